@@ -44,8 +44,26 @@ function sharedMachines(db: Database, { orgId, personId }: Somebody): string[] {
   });
 }
 
+/** The sessions in which others can open a terminal beside an agent on the server. */
+const sharedClouds = (db: Database, { orgId, personId }: Somebody) =>
+  db
+    .prepare<[object], { id: string; name: string }>(
+      `SELECT r.id, r.name FROM rooms r WHERE r.org_id = @orgId AND r.status <> 'archived'
+         AND EXISTS (SELECT 1 FROM seats WHERE room_id = r.id AND runtime = 'cloud' AND status <> 'stopped')
+         AND (EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> @personId AND role <> 'viewer')
+           OR (r.visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> @personId)))
+       ORDER BY r.active_at DESC`,
+    )
+    .all({ orgId, personId })
+    .filter(({ id }) => (roomAccess(db, { id: personId }, id)?.role ?? 'viewer') !== 'viewer')
+    .map(
+      ({ name }) =>
+        `In “${name}” others can open a terminal beside the agents in the cloud. While one of these works for you, they can use all of these and read your private docs.`,
+    );
+
 /** A run's token lies on its machine, and whoever gets at that can use it as the agent does. */
 export const whoElseReaches = (db: Database, who: Somebody): string[] => [
   ...agentsElsewhere(db, who),
   ...sharedMachines(db, who),
+  ...sharedClouds(db, who),
 ];

@@ -77,8 +77,10 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
   // An agent takes over what it has read elsewhere, such as comments on the pull request.
   const agentsWriteup = writeup && issue.writeup_by === null && `The writeup as it stands:\n\n${writeup}`;
   const news = feedback.length > 0 && `What came on the pull request since:\n\n${feedback.join('\n\n')}`;
-  const sources = [agentsWriteup && 'the last attempt', news && 'the pull request on GitHub'];
-  const left = [agentsWriteup, news].filter(Boolean).join('\n\n');
+  // A colleague's machine may have worded it.
+  const failed = failure && `The last attempt failed: ${quote(failure)}`;
+  const sources = [(agentsWriteup || failed) && 'the last attempt', news && 'the pull request on GitHub'];
+  const left = [agentsWriteup, failed, news].filter(Boolean).join('\n\n');
   const parts = [
     `Settle this issue in ${issue.repo_url}. Your folder is a checkout of it, on the branch ${issue.branch}, made from ${issue.starting_ref}.`,
     source ? material(source, task) : task,
@@ -91,7 +93,6 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
     writeup &&
       !agentsWriteup &&
       `The writeup as it stands. People may have edited it, and answer questions there:\n\n${writeup}`,
-    failure && `The last attempt failed: ${quote(failure)}`,
     left.length > 0 &&
       `${news ? 'Deal with what came since' : 'Go on from there'}.\n${material(sources.filter(Boolean).join(' and '), left)}`,
     RULES,

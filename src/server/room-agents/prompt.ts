@@ -188,5 +188,6 @@ async function mapOf(ctx: ServerContext, seat: SeatRow): Promise<string | undefi
   }
   if (lines.length === 0) return undefined;
   const shown = lines.slice(0, MAX_ENTRIES).join('\n');
-  return `For orientation, your folder begins like this:\n${shown}${lines.length > MAX_ENTRIES ? '\n…' : ''}`;
+  const names = lines.length > MAX_ENTRIES ? `${shown}\n…` : shown;
+  return `For orientation, here is how your folder begins. ${othersWords('from its names', names)}`;
 }

@@ -69,7 +69,6 @@ export function IssueAgentCard({ issue, onChange }: Props) {
           </span>
         </div>
       )}
-      {issue.sharedOnly && <p className="text-sm text-muted">{issue.sharedOnly}</p>}
       {issue.status === 'running' && (
         <p className="text-sm text-muted">The agent can be changed once this run finishes.</p>
       )}

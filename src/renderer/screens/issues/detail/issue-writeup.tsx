@@ -24,7 +24,7 @@ function focusAtEnd(field: HTMLTextAreaElement | null): void {
 }
 
 export function IssueWriteup({
-  issue: { id, writeupMd, writeupFiles = [], status },
+  issue: { id, writeupMd, writeupFiles = [], status, sharedOnly },
   draft,
   isEditing,
   busy,
@@ -66,6 +66,7 @@ export function IssueWriteup({
             : 'No writeup yet.'}
         </p>
       )}
+      {sharedOnly && <p className="mt-2 text-sm text-muted">{sharedOnly}</p>}
     </section>
   );
 }
