@@ -23,25 +23,28 @@ const agentsElsewhere = (db: Database, { orgId, personId }: Somebody) =>
         `${agent} in “${room}” works on ${owner}’s own computer. While it works for you, ${owner} can use all of these and read your private docs there.`,
     );
 
+const MAX_NAMED = 3;
+
 /** The team's machines on which others may open a terminal, whichever work of the person's runs there. */
 function sharedMachines(db: Database, { orgId, personId }: Somebody): string[] {
-  const machines = db
+  // Narrowed down here, since `mayOpenTerminal` asks the store for each person.
+  const others = db.prepare<[object], { id: string; name: string }>(
+    `SELECT p.id, p.name FROM members m JOIN people p ON p.id = m.person_id
+     WHERE m.org_id = @org_id AND p.id <> @personId AND (m.role <> 'member' OR (@terminal_enabled = 1
+       AND (@visibility = 'everyone' OR p.id IN (SELECT value FROM json_each(@member_ids)))))
+     ORDER BY m.joined_at LIMIT ${MAX_NAMED + 1}`,
+  );
+  return db
     .prepare<[string], MachineRow>('SELECT * FROM machines WHERE org_id = ? AND hosted_agent IS NULL ORDER BY rowid')
     .all(orgId)
-    .filter((machine) => mayUseMachine(db, personId, machine));
-  if (machines.length === 0) return [];
-  const others = db
-    .prepare<string[], { id: string; name: string }>(
-      `SELECT p.id, p.name FROM members m JOIN people p ON p.id = m.person_id
-       WHERE m.org_id = ? AND p.id <> ? ORDER BY m.joined_at`,
-    )
-    .all(orgId, personId);
-  return machines.flatMap((machine) => {
-    const able = others.filter(({ id }) => mayOpenTerminal(db, id, machine)).map(({ name }) => name);
-    if (able.length === 0) return [];
-    const who = able.length > 3 ? `${able.length} others` : able.join(' and ');
-    return `On ${machine.name || machine.hostname}, a machine of the team, ${who} can open a terminal. While an agent works for you there, they can use all of these and read your private docs.`;
-  });
+    .filter((machine) => mayUseMachine(db, personId, machine))
+    .flatMap((machine) => {
+      const able = others.all({ ...machine, personId }).filter(({ id }) => mayOpenTerminal(db, id, machine));
+      if (able.length === 0) return [];
+      const names = able.slice(0, MAX_NAMED).map(({ name }) => name);
+      const who = (able.length > MAX_NAMED ? [...names, 'others'] : names).join(', ').replace(/, ([^,]*)$/, ' and $1');
+      return `On ${machine.name || machine.hostname}, a machine of the team, ${who} can open a terminal. While an agent works for you there, they can use all of these and read your private docs.`;
+    });
 }
 
 /** The sessions in which others can open a terminal beside an agent on the server. */
