@@ -12,7 +12,7 @@ const MONTH =
 
 const GIVES: Record<Wanted, RegExp> = {
   presence:
-    /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office|until)\b|\b(?:from|in|at|to) \p{Lu}/u,
+    /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office)\b|\b(?:from|in|at|to) (?!(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec|Mon|Tue|Wed|Thu|Fri|Sat|Sun))\p{Lu}/u,
   time: new RegExp(
     `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|every|each|daily|nightly|weekly|monthly|yearly|week(?:s|end)?|months?|quarter|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|year|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
     'i',

@@ -229,7 +229,7 @@ export function conceptsOf(search: Search, question: string): Asked {
     concepts.every(
       ({ personId, isLight, word }) => personId || isLight || wordsLike('away').includes(word) || word === 'away',
     ) &&
-    ASKS_PRESENCE.test(`${question} `);
+    ASKS_PRESENCE.test(question.replace(/\W*$/, ' '));
   const known = new Map<string, Read>();
   return {
     concepts,

@@ -2,7 +2,7 @@ import type { AskSource, AskToolStep } from '../../common/ask';
 import { bestPassage, clip } from '../search/passages';
 import { wordsOf } from '../search/words';
 import type { Asked } from './asked';
-import { CHANGED, type Evidence, evidenceIn } from './evidence';
+import { answeringSentences, CHANGED, type Evidence, evidenceIn } from './evidence';
 import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Search, type StepResult } from './found';
 import { holds } from './held-words';
 import { withoutCopies } from './near-copies';
@@ -205,20 +205,21 @@ function snippetOf({ passages, weights }: Found): string {
 
 const MAX_TITLE = 200;
 
-const MAX_WORDS = 80;
+const MAX_WORDS = 320;
 
 /** A session opens where it was said, and the page lights up the words. */
-function hrefOf({ href, kind }: Found, [best]: Evidence[] = []): string | null {
+function hrefOf({ href, kind }: Found, { wanted }: Asked, [best]: Evidence[] = []): string | null {
   if (kind !== 'room' || !href || !best?.passage.messageId) return href;
-  const sentence = best.sentences[best.held.indexOf(Math.max(...best.held))]!;
-  const words = new URLSearchParams({ message: best.passage.messageId, words: clip(sentence, MAX_WORDS) });
+  // Those that stand together can light up together.
+  const [said = ''] = answeringSentences(best, wanted, MAX_WORDS).join(' ').split(' … ');
+  const words = new URLSearchParams({ message: best.passage.messageId, words: clip(said, MAX_WORDS) });
   return `${href.split('?')[0]}?${words}`;
 }
 
-export const sourcesOf = ({ found, evidence }: Retrieved): AskSource[] =>
+export const sourcesOf = ({ found, evidence, asked }: Retrieved): AskSource[] =>
   found.map((each, index) => {
     const { kind, id, title, subtitle, at, score } = each;
-    const href = hrefOf(each, evidence.get(each));
+    const href = hrefOf(each, asked, evidence.get(each));
     const snippet = snippetOf(each);
     return { n: index + 1, kind, id, title: clip(title, MAX_TITLE), subtitle, snippet, href, at, score, used: false };
   });

@@ -213,6 +213,13 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
   ],
   [`(?:(?:this|last) )?(May|March)(?: (${YEAR}))?`, ofMonth, 'x'],
   [`(?:(?:this|last|the month of) )?(?!ma[ry])(${MONTH})(?: (${YEAR}))?`, ofMonth],
+  [
+    `(${WEEKDAYS.join('|')}) (?:of )?(last|this) week`,
+    ({ unit }, name, which) => {
+      const { from } = unit('week', which === 'last' ? -1 : 0);
+      return oneDay(from + ((indexIn(WEEKDAYS, name!) + 6) % 7) * DAY_MS);
+    },
+  ],
   [`(?:(this|last|next|past) )?(${WEEKDAYS.join('|')})${PART_OF_DAY}`, dayOfWeek],
   [`(?:(this|last|next|past) )?(${shortened(WEEKDAYS).join('|')})${PART_OF_DAY}`, dayOfWeek, 'x'],
   [
