@@ -52,13 +52,13 @@ async function writtenByModel(
   retrieved: Retrieved,
   sources: Answer['sources'],
 ): Promise<Written | null> {
-  const { ctx, reach, question, earlier, signal, onEvent } = asking;
+  const { ctx, reach, question, earlier, clock, signal, onEvent } = asking;
   if (!modelProvider(ctx)) return null;
   const began = performance.now();
   let hasSpoken = false;
   try {
     const by = await askModel(ctx, {
-      ...conversationFor(question, sources, earlier),
+      ...conversationFor(question, sources, { earlier, clock, note: retrieved.note }),
       signal,
       onText(text) {
         hasSpoken ||= text.trim() !== '';

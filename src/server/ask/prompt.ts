@@ -5,6 +5,7 @@ import type { Conversation } from '../model/vendors';
 import { clip } from '../search/passages';
 import { dayOf } from '../search/words';
 import { checkCitations } from './citations';
+import type { Clock } from './time-span';
 
 /** A message of the conversation before the question. */
 export interface Said {
@@ -25,7 +26,18 @@ const SYSTEM = `You are Ardix, the assistant who answers a team's questions from
 /** A number in brackets within a source would pass for the beginning of another. */
 const withoutNumbers = (text: string) => text.replace(/(?<!\w)\[(\d+(?: ?, ?\d+)*)\]/g, '($1)');
 
-export function conversationFor(question: string, sources: AskSource[], earlier: Said[]): Conversation {
+interface Around {
+  earlier: Said[];
+  clock: Clock;
+  /** What the records say beside the sources, such as that there is nothing of that time. */
+  note?: string;
+}
+
+export function conversationFor(
+  question: string,
+  sources: AskSource[],
+  { earlier, clock, note }: Around,
+): Conversation {
   // Drawn anew each time, so that no source can hold it.
   const secret = randomBytes(8).toString('hex');
   const marked = (name: string, entries: string[]) =>
@@ -38,7 +50,8 @@ export function conversationFor(question: string, sources: AskSource[], earlier:
     ({ n, title, subtitle, snippet }) => `[${n}] ${withoutNumbers(`${title} (${subtitle})\n${snippet}`)}`,
   );
   const parts = [
-    `Today is ${dayOf(Date.now())}.`,
+    `Today is ${dayOf(clock.now, clock.zone)}.`,
+    note && `The team's records say: ${note}`,
     marked('earlier', said),
     marked('sources', entries),
     `Question: ${question}`,

@@ -120,6 +120,14 @@ function laterChanges(search: Search, asked: Asked, candidates: Found[], evidenc
 
 const MAX_SUBJECT = 3;
 
+const textOf = ({ passages }: Found) =>
+  passages
+    .map(({ text }) => text)
+    .join(' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .toLowerCase();
+
 /** Goes through the steps, and keeps a row for each. */
 export async function retrieve(asking: Search, question: string, pinned?: Found): Promise<Retrieved> {
   const tools: AskToolStep[] = [];
@@ -185,15 +193,19 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   const { maxSources } = search.reach.options;
   const usual = withoutCopies(inTurns([waiting, people, records, ...texts, said, outside]));
   const least = Math.max(...usual.slice(0, maxSources).map(worthOf), 0);
-  const others = (search.judgedPostId ? [] : [...changes, ...candidates.values()])
+  const fuller = (search.judgedPostId ? [] : [...changes, ...candidates.values()])
     .filter(
       (found) => !usual.slice(0, maxSources).includes(found) && (weigh(found)[0]?.coverage ?? 0) >= MIN_BEST_SCORE,
     )
     .filter((found) => worthOf(found) > least)
     .sort((a, b) => worthOf(b) - worthOf(a))
     .slice(0, Math.ceil(OTHERS_SHARE * maxSources));
-  const first = usual.slice(0, Math.max(0, maxSources - others.length));
-  const found = folded(withoutCopies([...(pinned ? [pinned] : []), ...first, ...others, ...usual]), maxSources);
+  const first = usual.slice(0, Math.max(0, maxSources - fuller.length));
+  // The record behind a text that is asked about tells more than that, but not the very same text.
+  const others = withoutCopies([...first, ...fuller, ...usual]).filter(
+    (each) => !pinned || textOf(each) !== textOf(pinned),
+  );
+  const found = folded([...(pinned ? [pinned] : []), ...others], maxSources);
   for (const each of found) if (!each.heading) weigh(each);
   return { found, pinned, evidence, asked, note, tools, privateRoomsExcluded };
 }
