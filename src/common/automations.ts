@@ -113,6 +113,8 @@ export interface AutomationTrigger {
   eventFilter?: EventFilter;
   nextRunAt: number | null;
   lastFiredAt: number | null;
+  /** Why it can't start anything, in a sentence. */
+  failure?: string;
 }
 
 /** A kind of event that a connection has. */

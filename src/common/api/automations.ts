@@ -120,6 +120,8 @@ const settings = z.object({
     })
     .partial(),
   actions: z.array(action).max(MAX_AUTOMATION_ACTIONS, 'An automation may have 20 actions at most.'),
+  /** Of whoever saves it. Absent from older apps. */
+  timezone: z.string().trim().max(100),
 });
 
 export const automationInput = settings

@@ -9,6 +9,7 @@ import type { AutomationSnapshot } from '../../common/automations';
 import type { ActionDraft } from '../../common/chat';
 import { untilBack } from '../lib/no-answer';
 import { readAsDataUrl } from '../lib/read-file';
+import { localTimeZone } from '../lib/time-zone';
 import { client } from './client';
 import { workspaceQuery } from './request';
 
@@ -29,7 +30,7 @@ export const fetchAutomationRunTargets = async (orgId?: string | null) =>
 
 export const createAutomation = (input: AutomationInput) =>
   call('POST /automations', {
-    body: { ...input, orgId: input.orgId ?? undefined },
+    body: { ...input, orgId: input.orgId ?? undefined, timezone: localTimeZone() },
     fallback: 'Failed to create automation',
   });
 
@@ -37,7 +38,11 @@ export const fetchAutomation = (id: string) =>
   call('GET /automations/:id', { params: { id }, revalidate: true, fallback: 'Failed to load automation' });
 
 export const updateAutomation = (id: string, body: AutomationPatch) =>
-  call('PATCH /automations/:id', { params: { id }, body, fallback: 'Failed to save automation' });
+  call('PATCH /automations/:id', {
+    params: { id },
+    body: { ...body, timezone: localTimeZone() },
+    fallback: 'Failed to save automation',
+  });
 
 export const deleteAutomation = (id: string) =>
   call('DELETE /automations/:id', { params: { id }, fallback: 'Failed to delete automation' });

@@ -7,7 +7,7 @@ import { settleRoomRuns, startWaitingRuns } from './dispatch';
 import { lookAtDueFeeds } from './feeds';
 import { sendDueLetters } from './outbox';
 import { removeSomeHistory } from './remove';
-import { fireDueSchedules } from './schedules';
+import { fireDueSchedules, leaveOutMissedRuns } from './schedules';
 import { removeLooseUploads } from './uploads';
 import { clockSignal, clockState, errands, reportFault } from './wake';
 
@@ -52,6 +52,7 @@ export const automationClock = perServer((ctx) => {
   const chores = [
     settleRoomRuns,
     expireApprovals,
+    leaveOutMissedRuns,
     fireDueSchedules,
     lookAtDueFeeds,
     startWaitingRuns,
@@ -87,6 +88,7 @@ export const automationClock = perServer((ctx) => {
   clockSignal(ctx).on('wake', wake);
   ctx.events.on('listening', () => {
     state.isOpen = true;
+    state.openedAt = Date.now();
     failLostCalls(ctx);
     wake();
   });

@@ -4,20 +4,25 @@ import { Failure, sentenceFor } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { connectionById } from '../integrations/connection';
-import { addActivity } from './activity';
 import { automationById, DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
 import { fillTemplate, type Payload, passesFilter } from './event-record';
 import { requireConnection } from './rights';
 import { eventTypeOf } from './sources/catalog';
 import type { Item } from './sources/event-type';
 import { cancelRuns, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
-import { type EventSettings, settingsOf, type TriggerRow, updateTrigger } from './trigger';
+import { type EventSettings, settingsOf, type TriggerRow, triggerById, updateTrigger } from './trigger';
+import { clearTrouble, noteTrouble } from './troubles';
 import { errands, pacer, reportFault, runErrand } from './wake';
 
 const MAX_AT_ONCE = 8;
 const REMEMBERED_MS = 90 * DAY_MS;
 /** Of one transaction. */
 const MAX_ITEMS_AT_ONCE = 10;
+/** Some 15 minutes. */
+const MAX_QUIET_FAILURES = 4;
+
+/** A refusal, such as of a token, stays until somebody does something about it. */
+export const isLasting = (error: unknown) => error instanceof Failure && error.status < 500;
 
 interface FeedRow {
   id: string;
@@ -35,22 +40,16 @@ const updateFeed = (db: Database, id: string, changes: Partial<FeedRow>) =>
 const triggersOn = (db: Database, feedId: string) =>
   db.prepare<[string], TriggerRow>('SELECT * FROM automation_triggers WHERE feed_id = ? ORDER BY rowid').all(feedId);
 
-/** Told once, until it has gone well again. */
-function noteFailure(db: Database, trigger: TriggerRow, error: unknown): void {
-  if (updateTrigger(db, trigger.id, { is_failing: 1 })) {
-    addActivity(db, trigger.automation_id, 'trigger_failed', sentenceFor(error));
-  }
-}
-
 /** The feed's triggers whose runs act as somebody who may use its connection. */
-function entitledTriggers(db: Database, feed: FeedRow): TriggerRow[] {
+function entitledTriggers(ctx: ServerContext, feed: FeedRow): TriggerRow[] {
+  const { db } = ctx;
   return triggersOn(db, feed.id).filter((trigger) => {
     const { actor_id, org_id } = automationById(db, trigger.automation_id)!;
     try {
       return requireConnection(db, { id: actor_id }, org_id, feed.connection_id);
     } catch (error) {
       updateTrigger(db, trigger.id, { is_listening: 0 });
-      noteFailure(db, trigger, error);
+      noteTrouble(ctx, trigger.id, sentenceFor(error));
       return false;
     }
   });
@@ -76,16 +75,31 @@ function fire(ctx: ServerContext, trigger: TriggerRow, event: Payload): void {
     cancelRuns(ctx, automation.id, why, (run) => isQueued(run) && run.concurrency_key === concurrencyKey);
   }
   const message = `An event came: ${String(event.summary).slice(0, 200)}`;
-  if (runsLeft(ctx.db, automation) <= 0) noteLimit(ctx.db, automation);
+  const left = runsLeft(ctx.db, automation);
+  if (automation.notification_only && left <= 1) {
+    updateTrigger(ctx.db, trigger.id, { held_count: trigger.held_count + 1, held_event: JSON.stringify(event) });
+  } else if (left <= 0) noteLimit(ctx, automation);
   else queueRun(ctx, automation, { source: 'composio', message, triggerId: trigger.id, event, concurrencyKey });
+}
+
+/** A rule runs no agent, so a flood doesn't silence it: beyond the limit one alert stands for all events of a look. */
+function sumUpHeld(ctx: ServerContext, { id, automation_id }: TriggerRow): void {
+  const { held_count: count, held_event } = triggerById(ctx.db, id)!;
+  if (count === 0 || held_event === null) return;
+  const latest: Payload = JSON.parse(held_event);
+  const more = `${count} more`;
+  const event = count === 1 ? latest : { ...latest, title: more, summary: `${more}, the latest: ${latest.summary}` };
+  updateTrigger(ctx.db, id, { held_count: 0, held_event: null });
+  const message = count === 1 ? `An event came: ${String(latest.summary).slice(0, 200)}` : `${more} events came.`;
+  queueRun(ctx, automationById(ctx.db, automation_id)!, { source: 'composio', message, triggerId: id, event });
 }
 
 /** An item is noted in one transaction with its runs, and the place moves last: one that is seen twice starts one run. */
 async function lookAt(ctx: ServerContext, feed: FeedRow): Promise<void> {
   const { db } = ctx;
-  const asking = entitledTriggers(db, feed);
+  const asking = entitledTriggers(ctx, feed);
   if (asking.length === 0) return void updateFeed(db, feed.id, { place: null });
-  const stillAsking = () => entitledTriggers(db, feed).filter(({ id }) => asking.some((each) => each.id === id));
+  const stillAsking = () => entitledTriggers(ctx, feed).filter(({ id }) => asking.some((each) => each.id === id));
   try {
     const type = eventTypeOf(ctx, connectionById(db, feed.connection_id)!, feed.slug);
     const { place, items } = await type.look({
@@ -101,14 +115,20 @@ async function lookAt(ctx: ServerContext, feed: FeedRow): Promise<void> {
       transaction(ctx, () => {
         for (const item of items.slice(at, at + MAX_ITEMS_AT_ONCE)) {
           if (!isEvent(db, feed.id, item)) continue;
-          for (const trigger of triggers) if (trigger.is_listening) fire(ctx, trigger, item.payload);
+          for (const { id, is_listening } of triggers) {
+            if (is_listening) fire(ctx, triggerById(db, id)!, item.payload);
+          }
         }
       });
       await pace();
     }
     transaction(ctx, () => {
       updateFeed(db, feed.id, { place: JSON.stringify(place), failures: 0 });
-      for (const { id } of stillAsking()) updateTrigger(db, id, { is_listening: 1, is_failing: 0 });
+      for (const trigger of stillAsking()) {
+        sumUpHeld(ctx, trigger);
+        updateTrigger(db, trigger.id, { is_listening: 1 });
+        clearTrouble(db, trigger);
+      }
       db.prepare('DELETE FROM automation_seen WHERE feed_id = ? AND seen_at < ?').run(
         feed.id,
         Date.now() - REMEMBERED_MS,
@@ -118,7 +138,24 @@ async function lookAt(ctx: ServerContext, feed: FeedRow): Promise<void> {
     if (!(error instanceof Failure)) reportFault(ctx, error);
     const failures = feed.failures + 1;
     updateFeed(db, feed.id, { failures, next_look_at: Date.now() + Math.min(HOUR_MS, MINUTE_MS * 2 ** failures) });
-    for (const trigger of stillAsking()) noteFailure(db, trigger, error);
+    // An outage of some minutes is nobody's business.
+    const mayPass = !isLasting(error) && failures < MAX_QUIET_FAILURES;
+    for (const { id } of stillAsking()) noteTrouble(ctx, id, sentenceFor(error), { mayPass });
+  }
+}
+
+/** Fails with a sentence where a service refuses such a question for good. One that is away may well answer later. */
+export async function lookOnce(ctx: ServerContext, { connectionId, triggerSlug, triggerConfig }: EventSettings) {
+  const { db } = ctx;
+  const isHeard = db.prepare(
+    'SELECT 1 FROM automation_feeds WHERE connection_id = ? AND slug = ? AND settings = ? AND failures = 0 AND place IS NOT NULL',
+  );
+  if (isHeard.get(connectionId, triggerSlug, JSON.stringify(triggerConfig))) return;
+  const type = eventTypeOf(ctx, connectionById(db, connectionId)!, triggerSlug);
+  try {
+    await type.look({ ctx, connectionId, settings: triggerConfig, place: null });
+  } catch (error) {
+    if (isLasting(error)) throw error;
   }
 }
 
@@ -142,16 +179,15 @@ export function lookAtDueFeeds(ctx: ServerContext): void {
 }
 
 /** For a connection that is being removed. */
-export function switchOffTriggersOf({ db }: ServerContext, connectionId: string): void {
+export function switchOffTriggersOf(ctx: ServerContext, connectionId: string): void {
+  const { db } = ctx;
   const label = connectionById(db, connectionId)?.label;
-  const automationIds = db
+  const triggerIds = db
     .prepare<[string], string>(
-      `UPDATE automation_triggers SET enabled = 0, feed_id = NULL, is_listening = 0
-       WHERE enabled = 1 AND settings ->> 'connectionId' = ? RETURNING automation_id`,
+      `UPDATE automation_triggers SET enabled = 0, feed_id = NULL, is_listening = 0, is_failing = 0
+       WHERE enabled = 1 AND settings ->> 'connectionId' = ? RETURNING id`,
     )
     .pluck()
     .all(connectionId);
-  for (const id of automationIds) {
-    addActivity(db, id, 'trigger_updated', `${label} was disconnected, so its trigger was switched off.`);
-  }
+  for (const id of triggerIds) noteTrouble(ctx, id, `${label} was disconnected, so its trigger was switched off.`);
 }

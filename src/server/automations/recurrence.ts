@@ -124,13 +124,31 @@ export function readSchedule({ rrule, timezone }: Schedule, anchorAt: number): (
   // In the zone itself the library leaves out a time that a clock change skips, so days are counted on the wall.
   const goesByWall = !/HOURLY|MINUTELY/.test(parts.get('FREQ')!);
   const first = `DTSTART;TZID=${goesByWall ? 'UTC' : timezone}:${start.toISOString().replace(/[-:]|\..*/g, '')}`;
-  const rruleString = `${first}\nRRULE:${[...parts].map((part) => part.join('=')).join(';')}`;
-  let rule: RRuleTemporal;
-  try {
-    rule = new library!.RRuleTemporal({ rruleString, maxIterations: MAX_ITERATIONS });
-  } catch {
-    throw badInput('The parts of that schedule rule don’t go together.');
+  function read(): RRuleTemporal {
+    const rruleString = `${first}\nRRULE:${[...parts].map((part) => part.join('=')).join(';')}`;
+    try {
+      return new library!.RRuleTemporal({ rruleString, maxIterations: MAX_ITERATIONS });
+    } catch {
+      throw badInput('The parts of that schedule rule don’t go together.');
+    }
   }
+
+  /** How many times lie between the round hour or minute from which the library counts, and the anchor. */
+  function timesBeforeAnchor(): number {
+    const begun = read();
+    const end = goesByWall ? anchor : anchorAt;
+    let count = 0;
+    let time = begun.next(new Date(end - HOUR_MS - 1));
+    for (; time && time.epochMilliseconds < end; time = begun.next(time)) count++;
+    return count;
+  }
+
+  const count = parts.get('COUNT');
+  if (count) {
+    parts.delete('COUNT');
+    parts.set('COUNT', String(Number(count) + timesBeforeAnchor()));
+  }
+  const rule = read();
 
   function nextOnWall(after: number): number | null {
     // Clocks that have just gone forward show a later time than one that is still to come.

@@ -28,12 +28,14 @@ import {
   changeTrigger,
   createAutomation,
   removeTrigger,
+  requireEvents,
   takeOver,
   updateSkill,
 } from './save';
 import { listAutomations, listRules, runTargets, snapshotOf } from './snapshot';
 import { suggestTemplate } from './suggest-template';
 import { endRun, limitSentence, queueRun, runsLeft } from './transitions';
+import { triggerById } from './trigger';
 import { addUpload, readableUpload } from './uploads';
 
 /** For polls, which mostly find nothing new. */
@@ -74,6 +76,8 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
       tagged({ automations: listAutomations(db, person, workspaceOf(db, person, query.orgId).id) }),
     'POST /automations': async ({ person, body }) => {
       await loadRecurrence();
+      const { id } = workspaceOf(db, person, body.orgId);
+      for (const trigger of body.triggers) await requireEvents(ctx, person, id, trigger);
       return snapshotOf(db, person, createAutomation(ctx, person, body));
     },
     'GET /automations/run-targets': ({ person, query }) => ({
@@ -108,10 +112,18 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
       return snapshot(person, params.id);
     },
 
-    'POST /automations/:id/triggers': ({ person, params, body }) =>
-      change(person, params.id, (automation) => addTrigger(ctx, person, automation, body)),
-    'PATCH /automations/:id/triggers/:triggerId': ({ person, params, body }) =>
-      change(person, params.id, (automation) => changeTrigger(ctx, person, automation, params.triggerId, body)),
+    'POST /automations/:id/triggers': async ({ person, params, body }) => {
+      await loadRecurrence();
+      await requireEvents(ctx, person, managedAutomation(db, person, params.id).org_id, body);
+      return change(person, params.id, (automation) => addTrigger(ctx, person, automation, body));
+    },
+    'PATCH /automations/:id/triggers/:triggerId': async ({ person, params, body }) => {
+      await loadRecurrence();
+      const { id, org_id } = managedAutomation(db, person, params.id);
+      const trigger = triggerById(db, params.triggerId);
+      if (trigger?.automation_id === id) await requireEvents(ctx, person, org_id, body, trigger);
+      return change(person, params.id, (automation) => changeTrigger(ctx, person, automation, params.triggerId, body));
+    },
     'DELETE /automations/:id/triggers/:triggerId': ({ person, params }) =>
       change(person, params.id, (automation) => removeTrigger(ctx, person, automation, params.triggerId)),
 

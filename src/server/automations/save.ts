@@ -9,8 +9,10 @@ import { nameText } from '../../common/api/name-text';
 import { DEFAULT_AUTOMATION_POLICY, MAX_AUTOMATION_TRIGGERS } from '../../common/automations';
 import { notificationPreview } from '../../common/notification-preview';
 import type { Person, ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { badInput, conflict, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
+import { isTimeZone } from '../core/time-zone';
 import { transaction } from '../core/transaction';
 import { notify } from '../notices/notify';
 import { isManager, membersOf, workspaceOf } from '../workspaces/workspace-of';
@@ -24,6 +26,7 @@ import {
   type Settings,
   updateAutomation,
 } from './automation';
+import { lookOnce } from './feeds';
 import { answerFor, othersParts } from './others-parts';
 import { pinNamedSkills, pinsOf, updatePinnedSkill } from './pinned-skills';
 import { requireActions, requireConnection, requireRunner } from './rights';
@@ -48,6 +51,10 @@ import { nameFiles } from './uploads';
 function firstWords(prompt: string): string {
   const words = nameText.parse(notificationPreview(prompt)).split(' ').slice(0, 8).join(' ');
   return notificationPreview(words, 60).replace(/[.,:;]$/, '') || 'Automation';
+}
+
+function noteTimeZone(db: Database, id: string, { timezone }: { timezone?: string }): void {
+  if (isTimeZone(timezone)) updateAutomation(db, id, { timezone });
 }
 
 /** The settings with what a request says of them. */
@@ -109,6 +116,7 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
       writer,
     );
     const { id, name } = automation;
+    noteTimeZone(db, id, input);
     nameFiles(db, person.id, id, settings.prompt);
     pinNamedSkills(db, person, automation, { chosenBy: writer });
     for (const [index, trigger] of triggers.entries()) insertTrigger(db, id, trigger, input.triggers[index]!.enabled);
@@ -165,6 +173,7 @@ function changeSettings(ctx: ServerContext, person: Person, before: AutomationRo
     ...(changed.some((key) => WHAT_POSTS_SAY.includes(key)) && { actions_by: person.id }),
     updated_at: Math.max(Date.now(), before.updated_at + 1),
   });
+  noteTimeZone(db, id, patch);
   if (hasNewPrompt) pinNamedSkills(db, person, { ...before, ...settings }, { before: before.prompt });
   addActivity(db, id, 'updated', `${person.name} changed the settings.`);
   if (hasNewPrompt || runsOtherwise) actAs(ctx, person, { ...before, ...settings });
@@ -248,6 +257,29 @@ export function pauseAutomationsOf(ctx: ServerContext, orgId: string, personId: 
     armTriggers(ctx, { id, enabled: 0 });
     addActivity(ctx.db, id, 'paused', `${why} Whoever resumes it becomes its owner.`);
   }
+}
+
+const asksTheSame = (a: TriggerPatch, b: TriggerPatch) =>
+  a.connectionId === b.connectionId &&
+  a.triggerSlug === b.triggerSlug &&
+  isDeepStrictEqual(a.triggerConfig, b.triggerConfig);
+
+/** Asks the service for the events of a trigger before it is saved: a mistyped repository is refused then and there. */
+export async function requireEvents(
+  ctx: ServerContext,
+  person: Person,
+  orgId: string,
+  wanted: TriggerPatch,
+  before?: TriggerRow,
+): Promise<void> {
+  const { enabled = before?.enabled !== 0, ...changes } = wanted;
+  const held = before && settingsOf(before);
+  const merged = { ...held, ...changes };
+  if (merged.kind !== 'composio_event' || !enabled) return;
+  const isHeard = held?.kind === 'composio_event' && before?.enabled === 1 && asksTheSame(held, merged);
+  if (isHeard) return;
+  const settings = checkTrigger(ctx, person, orgId, merged);
+  if (settings.kind === 'composio_event') await lookOnce(ctx, settings);
 }
 
 export function addTrigger(ctx: ServerContext, person: Person, automation: AutomationRow, wanted: TriggerInput): void {

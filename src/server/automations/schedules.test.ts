@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
 
@@ -65,6 +65,30 @@ test('a time has one run, also when the clock is set back, and none while the la
   await world.pass(HOUR_MS);
   expect(hoursOf(waiting)).toEqual([2]);
   expect(await missed(waiting)).toEqual(['1 missed time was left out.']);
+});
+
+test('the choice for missed times also holds where only the machine was away', async () => {
+  const hours = 'FREQ=DAILY;BYHOUR=9,15;BYMINUTE=0';
+  const made = [];
+  for (const policy of ['skip', 'run_once', 'catch_up']) made.push(await world.create(schedule(policy, hours)));
+  const busy = await world.create(schedule('skip', hours));
+  await world.agentOf(await world.run(busy));
+  await world.settle();
+  await world.unplug();
+  for (const minutes of [9 * 60, 9 * 60 + 1, 9 * 60 + 3, 15 * 60, 15 * 60 + 1, 15 * 60 + 3]) {
+    vi.setSystemTime(midnight + minutes * MINUTE_MS);
+    await world.settle();
+  }
+  await world.pass(MINUTE_MS);
+  const waiting = async ({ id }: { id: string }) =>
+    (await world.read({ id })).runs.filter(({ status }) => status !== 'cancelled').length;
+  expect(made.map(hoursOf)).toEqual([
+    [9, 15],
+    [9, 15],
+    [9, 15],
+  ]);
+  expect(await Promise.all(made.map(waiting))).toEqual([0, 1, 2]);
+  expect((await world.read(made[1]!)).runs[0]).toMatchObject({ status: expect.not.stringMatching('cancelled') });
 });
 
 test('times that pass while it is paused are not missed, and only a new rule or zone moves the anchor', async () => {

@@ -217,4 +217,11 @@ export const automationMigrations = [
        AND kind = 'created' AND message LIKE '%, for ' || p.name || ', created the automation.')
      AND NOT EXISTS (SELECT 1 FROM automation_activity a JOIN people p ON p.id = owner_id
        WHERE automation_id = automations.id AND kind = 'resumed' AND message = p.name || ' resumed the automation.');`,
+  `-- Why it can't start runs, in a sentence.
+   ALTER TABLE automation_triggers ADD COLUMN failure TEXT;
+   -- Events of a flood that a rule has yet to sum up, and the latest of them as JSON.
+   ALTER TABLE automation_triggers ADD COLUMN held_count INTEGER NOT NULL DEFAULT 0;
+   ALTER TABLE automation_triggers ADD COLUMN held_event TEXT;
+   -- Of whoever last saved it, for runs that no schedule starts.
+   ALTER TABLE automations ADD COLUMN timezone TEXT;`,
 ];

@@ -23,6 +23,7 @@ import { pinsOf } from './pinned-skills';
 import { seesRun } from './rights';
 import { type AutomationRunRow, automationRunById, liveRunsOf, type RunSettings, updateRun } from './run';
 import { updateTrigger } from './trigger';
+import { tellOwners } from './troubles';
 import { filesOf } from './uploads';
 import { wakeClock } from './wake';
 
@@ -43,9 +44,11 @@ export const limitSentence = ({ max_runs_per_day: most }: AutomationRow) =>
   `This automation has reached its limit of ${most} ${most === 1 ? 'run' : 'runs'} in 24 hours.`;
 
 /** Said once, however many more fires the limit keeps back. */
-export function noteLimit(db: Database, automation: AutomationRow): void {
-  if (activityOf(db, automation.id, 1)[0]?.kind === 'run_skipped') return;
-  addActivity(db, automation.id, 'run_skipped', limitSentence(automation));
+export function noteLimit(ctx: ServerContext, automation: AutomationRow): void {
+  if (activityOf(ctx.db, automation.id, 1)[0]?.kind === 'run_skipped') return;
+  const body = limitSentence(automation);
+  addActivity(ctx.db, automation.id, 'run_skipped', body);
+  tellOwners(ctx, automation, { title: `${automation.name} was held back`, body, tab: 'settings' });
 }
 
 export interface Fire {

@@ -38,7 +38,11 @@ export interface TriggerRow {
   next_run_at: number | null;
   feed_id: string | null;
   is_listening: number;
+  /** 2 once its automation's owner was told. */
   is_failing: number;
+  failure: string | null;
+  held_count: number;
+  held_event: string | null;
   last_fired_at: number | null;
 }
 
@@ -67,7 +71,10 @@ export const deleteTrigger = (db: Database, id: string) =>
 export function triggerRecord(row: TriggerRow): AutomationTrigger {
   const settings = settingsOf(row);
   const { id, enabled, next_run_at: nextRunAt, last_fired_at: lastFiredAt } = row;
-  const record = { id, kind: settings.kind, enabled: enabled === 1, config: {}, nextRunAt, lastFiredAt };
+  const record = {
+    ...{ id, kind: settings.kind, enabled: enabled === 1, config: {}, nextRunAt, lastFiredAt },
+    ...(row.failure && { failure: row.failure }),
+  };
   if (settings.kind === 'manual') return record;
   if (settings.kind === 'schedule') {
     const { rrule: scheduleRrule, timezone: scheduleTimezone, misfirePolicy } = settings;
@@ -130,7 +137,8 @@ export function armTriggers(ctx: ServerContext, automation: Pick<AutomationRow, 
     const feed_id = settings?.kind === 'composio_event' ? feedFor(db, settings) : null;
     updateTrigger(db, trigger.id, { next_run_at });
     if (feed_id === trigger.feed_id) continue;
-    updateTrigger(db, trigger.id, { feed_id, is_listening: 0, is_failing: 0 });
+    const fresh = { is_listening: 0, is_failing: 0, failure: null, held_count: 0, held_event: null };
+    updateTrigger(db, trigger.id, { feed_id, ...fresh });
     db.prepare('UPDATE automation_feeds SET next_look_at = 0 WHERE id = ?').run(feed_id);
   }
   wakeClock(ctx);

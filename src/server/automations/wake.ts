@@ -14,7 +14,7 @@ export const wakeClock = (ctx: ServerContext) => afterCommit(ctx, () => clockSig
 export const errands = perServer(() => new Map<string, Promise<void>>());
 
 /** The clock runs from when the server listens until it stops. */
-export const clockState = perServer(() => ({ isOpen: false }));
+export const clockState = perServer(() => ({ isOpen: false, openedAt: 0 }));
 
 export function reportFault(ctx: ServerContext, error: unknown): void {
   // A server that has stopped leaves the rest to the next one.

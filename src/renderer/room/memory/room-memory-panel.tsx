@@ -11,6 +11,7 @@ import { knowledgeHref } from '../../navigation/knowledge-href';
 import { useCanManageOrg, useOrgs } from '../../state/orgs-store';
 import { repoName } from '../../widgets/memory/memory-labels';
 import { ScopeMemoryPanel } from '../../widgets/memory/scope-memory-panel';
+import { useMemoryService } from '../../widgets/memory/use-memory-service';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { useRoomEvent } from '../context/use-live-resource';
 import { AutoRemember } from './auto-remember';
@@ -47,12 +48,13 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
   useRoomEvent('room-snapshot', refresh);
 
   const repoUrl = agent?.repoUrl ?? agent?.originUrl;
+  const hasService = useMemoryService(orgId);
   const list = { orgId, canManage, refreshKey };
   const readOnly = { ...list, canWrite: false, includeProposed: false };
   return (
     <RightOverlay
       title="Memory"
-      subtitle="Supermemory-backed context for this room's agents"
+      subtitle={`${hasService ? 'Supermemory-backed context' : 'Context'} for this room's agents`}
       onClose={onClose}
       headerRight={
         !isGuest && (

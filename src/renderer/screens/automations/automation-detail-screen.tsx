@@ -11,7 +11,6 @@ import { PageLoading } from '../../kit/page-loading';
 import { Tabs } from '../../kit/tabs';
 import { composeHref } from '../../navigation/compose-href';
 import { useRouter } from '../../navigation/router';
-import { useHasDraft } from '../../state/drafts';
 import { useOrgs } from '../../state/orgs-store';
 import { scopeOf } from '../../state/scope-of';
 import { useSelectWorkspaceOnce } from '../../state/use-select-workspace-once';
@@ -23,7 +22,7 @@ import { AutomationHeader } from './detail/automation-header';
 import { DraftsPanel } from './detail/drafts-panel';
 import { LatestResult, SharedOnlyNote, SkillUpdates, TrackingDocCard } from './detail/overview-cards';
 import { RunsPanel } from './detail/runs-panel';
-import { AutomationSettingsPanel, settingsPlace } from './detail/settings-panel';
+import { AutomationSettingsPanel } from './detail/settings-panel';
 import { TriggersPanel } from './detail/triggers-panel';
 import { type AutomationControls, useAutomation } from './detail/use-automation';
 import { useDetailView } from './detail/use-detail-view';
@@ -38,13 +37,13 @@ function AutomationDetailBody({ id }: { id: string }) {
   const router = useRouter();
   const { resource, controls, dialog } = useAutomation(id);
   const snapshot = resource.data;
-  const hasEdits = useHasDraft(settingsPlace(id));
   useSelectWorkspaceOnce(snapshot ? scopeOf(snapshot.automation.orgId) : undefined);
   if (resource.loading) return <PageLoading>Loading automation…</PageLoading>;
 
   const selectScope = (scope: WorkspaceScope) => {
     writeSelectedWorkspace(scope);
-    if (!hasEdits) router.push('/automations');
+    // Unsaved edits wait here for their writer.
+    router.push('/automations');
   };
   return (
     <RecordShell onSelectScope={selectScope} createHref={composeHref(snapshot?.automation.orgId ?? undefined)}>

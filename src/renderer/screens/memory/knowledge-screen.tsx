@@ -2,6 +2,7 @@ import { EmptyHint } from '../../kit/empty-hint';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { canManageOrg } from '../../state/workspace-roles';
+import { useMemoryService } from '../../widgets/memory/use-memory-service';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { KnowledgeTabs } from './knowledge/knowledge-tabs';
@@ -20,6 +21,7 @@ function KnowledgeBody() {
   const { workspace, search, setParams, shell, openId } = useMemoryPage('memory');
   const { orgId, selectScope } = workspace;
   const tab = tabOf(search);
+  const hasService = useMemoryService(orgId);
   return (
     <DashboardShell
       {...shell}
@@ -32,7 +34,7 @@ function KnowledgeBody() {
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Knowledge"
-          description="The team brain every agent reads from — workspace decisions, repository facts, room handoffs, and your personal notes, stored in Supermemory."
+          description={`The team brain every agent reads from — workspace decisions, repository facts, room handoffs, and your personal notes, ${hasService ? 'stored in Supermemory' : 'kept by this server'}.`}
         />
         {orgId ? (
           <KnowledgeTabs

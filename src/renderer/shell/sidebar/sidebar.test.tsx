@@ -31,19 +31,19 @@ const acme = { id: 'a', name: 'Acme', isPersonal: false, role: 'member' };
 
 afterEach(cleanup);
 
-function show() {
+function show(path = '/room/r1') {
   const openPage = vi.fn();
   render(
     <ThemeProvider>
       <ShellActionsContext value={{ openPage } as never}>
-        <TabNavContext value={{ tabId: 't', pathname: '/room/r1', search: '' } as never}>
+        <TabNavContext value={{ tabId: 't', pathname: path, search: '' } as never}>
           <Sidebar
             width={240}
             collapsed={false}
             onResize={() => {}}
             onToggle={() => {}}
             activeTabId="t"
-            activePathname="/room/r1"
+            activePathname={path}
             worker={{ state: 'off', activeRuns: [] }}
           />
         </TabNavContext>
@@ -78,6 +78,20 @@ test('a session gives way to the list of the workspace that is chosen, and whoev
   expect(openPage).toHaveBeenCalledExactlyOnceWith('/dashboard', { mode: 'current' });
   expect(readSelectedWorkspace()).toBe('a');
   await vi.waitFor(() => expect(readSelectedWorkspace()).toBe('personal'));
+});
+
+test.each([
+  ['/docs/d1', '/artifacts'],
+  ['/skills/s1', '/skills'],
+  ['/skills/new', undefined],
+])('from %s another workspace leads to %s', async (path, list) => {
+  server.fetchOrgs.mockResolvedValue([personal, acme]);
+  server.fetchRooms.mockResolvedValue([]);
+  writeSelectedWorkspace('personal');
+  const openPage = show(path);
+  fireEvent.click(screen.getAllByTitle('owner@example.com')[0]!);
+  fireEvent.click(await screen.findByRole('menuitemradio', { name: 'Acme' }));
+  expect(openPage.mock.calls).toEqual(list ? [[list, { mode: 'current' }]] : []);
 });
 
 test('without the server a team keeps the name that this computer remembers', async () => {

@@ -99,6 +99,14 @@ interface Props {
   worker: WorkerStatus;
 }
 
+/** What belongs to its workspace can't turn to another: the page gives way to the list that it stands in. */
+function listOf(pathname: string): string | undefined {
+  // Leads on to the session used last there.
+  if (pathname.startsWith('/room/')) return '/dashboard';
+  if (/^\/docs\/./.test(pathname)) return '/artifacts';
+  return /^\/skills\/(?!new$)./.test(pathname) ? '/skills' : undefined;
+}
+
 export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, activePathname, worker }: Props) {
   const { user } = useAuth();
   const { openPage } = useShellActions();
@@ -109,8 +117,8 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
 
   const chooseWorkspace = (next: WorkspaceScope) => {
     selectScope(next);
-    // A session belongs to its workspace and can't turn to another; the list leads on to the one used last there.
-    if (activePathname.startsWith('/room/')) openPage('/dashboard', { mode: 'current' });
+    const list = listOf(activePathname);
+    if (list) openPage(list, { mode: 'current' });
   };
   const open = (href: string) => (newWindow: boolean) => openPage(href, { mode: newWindow ? 'new' : 'current' });
   const newTeam = () => {

@@ -18,6 +18,15 @@ export function EnabledBadge({ enabled, pending = 0 }: { enabled: boolean; pendi
   );
 }
 
+/** Beside a trigger that is on and can't start anything. Its row says why. */
+export const TriggerFailurePill = ({ failure }: { failure?: string }) => (
+  <span className="flex" title={failure}>
+    <StatusPill dot tone="danger">
+      Not listening
+    </StatusPill>
+  </span>
+);
+
 export function RunStatusPill({ status }: { status: AutomationRunStatus }) {
   if (status === 'completed') return null;
   const { label, tone } = RUN_META[status] ?? RUN_META.queued;

@@ -30,6 +30,8 @@ interface Props {
   /** Where a new one may live; the first is chosen. */
   scopes: readonly ScopeChoice[];
   defaultRepoUrl?: string;
+  /** Whether Supermemory has the workspace's memories. */
+  hasService?: boolean;
 }
 
 /** Writes a new memory or edits one. */
@@ -38,7 +40,7 @@ export function MemoryEditor(props: Props) {
   return shown && <EditorDialog key={key} {...props} initial={shown === 'new' ? undefined : shown} />;
 }
 
-function EditorDialog({ open, place, onClose, onSubmit, initial, scopes, defaultRepoUrl }: Props) {
+function EditorDialog({ open, place, onClose, onSubmit, initial, scopes, defaultRepoUrl, hasService }: Props) {
   const start = useMemo(
     () => ({
       kind: initial?.kind ?? 'decision',
@@ -80,7 +82,7 @@ function EditorDialog({ open, place, onClose, onSubmit, initial, scopes, default
       open={open}
       onClose={onClose}
       title={initial ? 'Edit memory' : 'New memory'}
-      description="Stored in Supermemory · injected into agent runs as reference data"
+      description={`${hasService ? 'Stored in Supermemory' : 'Kept by this server'} · injected into agent runs as reference data`}
       className="top-[4vh] max-h-[92vh] w-[min(680px,calc(100vw-32px))]"
       footer={
         <>

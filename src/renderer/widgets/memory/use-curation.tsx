@@ -9,6 +9,7 @@ import { MemoryEditor } from './memory-editor';
 import { PromoteDialog } from './promote-dialog';
 import type { ScopeChoice } from './scope-fields';
 import { useMemoryActions } from './use-memory-actions';
+import { useMemoryService } from './use-memory-service';
 
 interface Options {
   orgId: string;
@@ -31,6 +32,7 @@ export function useCuration(options: Options) {
   const [openId, setOpenId] = useState(initialOpenId || null);
   const [editing, setEditing] = useState<MemoryItem | 'new' | null>(null);
   const [promoting, setPromoting] = useState<MemoryItem | null>(null);
+  const hasService = useMemoryService(editing && orgId);
   const edited = editing && editing !== 'new' ? editing : undefined;
 
   const { loadWhole, pin, reject, archive } = actions;
@@ -78,6 +80,7 @@ export function useCuration(options: Options) {
         initial={edited}
         scopes={scopes}
         defaultRepoUrl={defaultRepoUrl}
+        hasService={hasService}
         onSubmit={save}
         onClose={() => setEditing(null)}
       />

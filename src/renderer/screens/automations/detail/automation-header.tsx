@@ -13,9 +13,11 @@ import type { DetailTab } from './use-detail-view';
 
 function whenItRuns({ automation, triggers }: AutomationSnapshot): string {
   if (!automation.enabled) return 'Paused. Triggers do not fire until you resume this automation.';
-  const primary = triggers.find(({ kind }) => kind !== 'manual') ?? triggers[0];
-  if (!primary) return 'No trigger configured — runs only when started manually.';
-  const times = triggers.flatMap(({ enabled, nextRunAt }) => (enabled && nextRunAt) || []);
+  if (triggers.length === 0) return 'No trigger configured — runs only when started manually.';
+  const on = triggers.filter(({ enabled }) => enabled);
+  const primary = on.find(({ kind }) => kind !== 'manual') ?? on[0];
+  if (!primary) return 'Every trigger is switched off — runs only when started manually.';
+  const times = on.flatMap(({ nextRunAt }) => nextRunAt ?? []);
   return triggerTitle(primary) + nextRunSuffix(times.length > 0 ? Math.min(...times) : null);
 }
 

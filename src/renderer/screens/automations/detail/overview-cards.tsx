@@ -131,7 +131,7 @@ export function LatestResult({ runs, onOpenRun }: { runs: AutomationRun[]; onOpe
   );
   return (
     <section>
-      <SectionHeader title="Latest result" actions={actions} />
+      <SectionHeader title={result ? 'Latest result' : 'Drafts'} actions={actions} />
       {result && (
         <Panel className="p-4">
           <RunOutput text={result.outputText!.trim()} />

@@ -21,7 +21,7 @@ import { RoomLink } from '../room-link';
 import { isDirty, patchOf, SAVED_FIELDS, type SettingsForm, storedForm } from './settings-form';
 import type { PanelProps } from './use-automation';
 
-export const settingsPlace = (automationId: string) => `automation:${automationId}`;
+const settingsPlace = (automationId: string) => `automation:${automationId}`;
 
 const CAPTION = '-mb-1.5 text-ui font-medium text-secondary';
 

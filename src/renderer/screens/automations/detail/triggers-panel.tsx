@@ -11,7 +11,7 @@ import { RowIcon, SettingsRow } from '../../../kit/settings/settings-row';
 import { StatusPill } from '../../../kit/settings/status-pill';
 import { Switch } from '../../../kit/switch';
 import { counted } from '../../../lib/counted';
-import { TriggerIcon } from '../../../widgets/automations/automation-badges';
+import { TriggerFailurePill, TriggerIcon } from '../../../widgets/automations/automation-badges';
 import { triggerSubtitle, triggerTitle } from '../../../widgets/automations/automation-labels';
 import { TimeAgo } from '../../../widgets/automations/time-ago';
 import { AutomationTriggerModal } from './trigger-modal';
@@ -68,7 +68,7 @@ function TriggerRow({
   snapshot,
   controls,
 }: PanelProps & { trigger: AutomationTrigger; onEdit: () => void }) {
-  const { id, kind, enabled, lastFiredAt } = trigger;
+  const { id, kind, enabled, lastFiredAt, failure } = trigger;
   const { automation, canManage } = snapshot;
   const title = triggerTitle(trigger);
   const key = `trigger:${id}`;
@@ -88,15 +88,20 @@ function TriggerRow({
       title={
         <div className="flex flex-wrap items-center gap-x-2">
           <span className="min-w-0 font-medium">{title}</span>
-          <StatusPill dot tone={enabled ? 'success' : 'muted'}>
-            {enabled ? 'Enabled' : 'Disabled'}
-          </StatusPill>
+          {enabled && failure ? (
+            <TriggerFailurePill />
+          ) : (
+            <StatusPill dot tone={enabled ? 'success' : 'muted'}>
+              {enabled ? 'Enabled' : 'Disabled'}
+            </StatusPill>
+          )}
           <span className="text-xs text-faint">
             {lastFiredAt && <TimeAgo prefix="Last fired " time={lastFiredAt} />}
           </span>
         </div>
       }
       description={triggerSubtitle(trigger) || filterSummary(trigger)}
+      below={failure && <p className="text-sm text-danger-text">{failure}</p>}
     >
       <Switch
         label={`${enabled ? 'Disable' : 'Enable'} ${title}`}

@@ -4,7 +4,13 @@ import type { AutomationListItem, AutomationRun, AutomationTrigger } from '../..
 import { cn } from '../../../lib/cn';
 import { automationHref } from '../../../navigation/automation-href';
 import { Link } from '../../../navigation/router';
-import { EnabledBadge, ModeBadge, RunStatusPill, TriggerIcon } from '../../../widgets/automations/automation-badges';
+import {
+  EnabledBadge,
+  ModeBadge,
+  RunStatusPill,
+  TriggerFailurePill,
+  TriggerIcon,
+} from '../../../widgets/automations/automation-badges';
 import { triggerTitle } from '../../../widgets/automations/automation-labels';
 import { TimeAgo } from '../../../widgets/automations/time-ago';
 import { AgentBadge } from '../../../widgets/machines/agent-badge';
@@ -21,6 +27,7 @@ interface Props {
 /** The rows of a group make up its card: the first and the last have its corners. */
 export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast }: Props) {
   const { id, name, enabled, mode, executorBackend, executorModelId, lastRunAt } = item.automation;
+  const failure = item.triggers.find((trigger) => trigger.failure)?.failure;
   return (
     <div className={isLast ? 'pb-6' : undefined}>
       <Link
@@ -37,6 +44,7 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
             <EnabledBadge enabled={enabled} pending={pendingOf(item)} />
             <span className="truncate font-medium text-ink">{name}</span>
             <ModeBadge mode={mode} />
+            {failure && <TriggerFailurePill failure={failure} />}
             <AgentBadge
               backend={executorBackend}
               modelId={executorModelId}

@@ -5,7 +5,7 @@ import { Chip } from '../../../kit/chip';
 import { Switch } from '../../../kit/switch';
 import { counted } from '../../../lib/counted';
 import { ActionIcon } from '../../../widgets/automations/actions/actions-fields';
-import { EnabledBadge, TriggerIcon } from '../../../widgets/automations/automation-badges';
+import { EnabledBadge, TriggerFailurePill, TriggerIcon } from '../../../widgets/automations/automation-badges';
 import { triggerTitle } from '../../../widgets/automations/automation-labels';
 import { TimeAgo } from '../../../widgets/automations/time-ago';
 
@@ -35,6 +35,7 @@ export function RuleRow({ rule: { automation, triggers }, roomNames, canManage, 
           <EnabledBadge enabled={enabled} />
           <span className="truncate font-medium text-ink">{name}</span>
           <Badge>Notification</Badge>
+          {trigger?.failure && <TriggerFailurePill failure={trigger.failure} />}
         </span>
         <span className="mt-1 flex flex-wrap items-center gap-1.5 text-sm text-muted">
           {trigger && <TriggerIcon kind={trigger.kind} />}

@@ -101,7 +101,9 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
             />
           </>
         )}
-        {tab === 'learned' && <LearnedFeed {...live} onCountChange={setFeedCount} />}
+        {tab === 'learned' && (
+          <LearnedFeed {...live} hasService={overview?.settings.keySource === 'org'} onCountChange={setFeedCount} />
+        )}
         {tab === 'graph' && (
           <>
             <SectionHeader

@@ -23,6 +23,8 @@ import { RefreshButton } from './refresh-button';
 interface Props {
   orgId: string;
   refreshKey: number;
+  /** Whether Supermemory has the workspace's memories. */
+  hasService?: boolean;
   /** Gets the number of proposals after every load. */
   onCountChange?: (count: number) => void;
 }
@@ -38,7 +40,7 @@ async function loadFeed(orgId: string) {
 const idOf = ({ id }: MemoryItem) => id;
 
 /** What waits for a person's review, and what was saved without one. */
-export function LearnedFeed({ orgId, refreshKey, onCountChange }: Props) {
+export function LearnedFeed({ orgId, refreshKey, hasService, onCountChange }: Props) {
   const feed = useRefreshed(orgId, loadFeed, refreshKey);
   const { actions, cardActions, dialogs } = useCuration({ orgId, reload: feed.reload });
   const { onOpen, onReject } = cardActions;
@@ -87,7 +89,7 @@ export function LearnedFeed({ orgId, refreshKey, onCountChange }: Props) {
       <section aria-label="Learned automatically">
         <SectionHeader
           title="Learned automatically"
-          description="Saved from finished runs, issues, swarms and agents, with secrets removed. Supermemory pulls out the facts and keeps them current. Forget anything that's wrong."
+          description={`Saved from finished runs, issues, swarms and agents, with secrets removed.${hasService ? ' Supermemory pulls out the facts and keeps them current.' : ''} Forget anything that's wrong.`}
           actions={<RefreshButton list={feed} />}
         />
         {feed.loading && <Skeleton className="h-40 rounded-lg" />}

@@ -13,14 +13,13 @@ import type { KnowledgeTab } from './tabs';
 const MAX_REPOS = 8;
 const STATS = 'grid grid-cols-2 gap-3 @3xl:grid-cols-4';
 const NOTHING_YET = ['shared', 'repo', 'room', 'user'].map((scope): [string, number] => [scope, 0]);
-const HOW_IT_WORKS = {
+const howItWorks = (hasService: boolean) => ({
   'Read by context':
     'Session runs read workspace + room + matching repo (personal memory only in the runs that its author directs). Issues read workspace + repo + issue. Swarms read workspace + repo + swarm.',
-  'Remembers automatically':
-    'Finished runs, issues and swarms are saved to room and repo memory, and agents save facts they learn. Secrets are removed first; Supermemory extracts, updates and de-duplicates the facts.',
+  'Remembers automatically': `Finished runs, issues and swarms are saved to room and repo memory, and agents save facts they learn. Secrets are removed first${hasService ? '; Supermemory extracts, updates and de-duplicates the facts' : ''}.`,
   'People stay in control':
     "Pinned memories always win. Forget anything wrong from Learned and it won't come back. Every run leaves a receipt of what it used.",
-};
+});
 
 interface Props {
   overview: KnowledgeOverview | null;
@@ -92,7 +91,7 @@ export function Overview({ overview, onOpenTab }: Props) {
       </div>
       <SettingsCard title="How the brain works">
         <dl className="grid gap-x-6 gap-y-3 px-4 py-3.5 @lg:grid-cols-3">
-          {Object.entries(HOW_IT_WORKS).map(([title, text]) => (
+          {Object.entries(howItWorks(settings.keySource === 'org')).map(([title, text]) => (
             <div key={title}>
               <dt className="text-ui font-medium text-ink">{title}</dt>
               <dd className="mt-0.5 text-sm text-muted">{text}</dd>

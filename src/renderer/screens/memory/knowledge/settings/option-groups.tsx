@@ -27,6 +27,7 @@ interface Props {
 /** What is learned, what runs receive, and what connectors may do. Each control saves by itself. */
 export function OptionGroups({ settings, canManage, saving, patch }: Props) {
   const disabled = !canManage || saving;
+  const hasService = settings.keySource === 'org';
   const choice = <Name extends 'dreamingMode' | 'autoMemory' | 'archivePolicy'>(
     name: Name,
     title: string,
@@ -81,7 +82,7 @@ export function OptionGroups({ settings, canManage, saving, patch }: Props) {
           'autoMemory',
           'Auto-remember',
           AUTO_MEMORY_OPTIONS,
-          'Nuvra records runs, issues, swarms and pull requests (secrets removed), then distills each into a short digest and dated facts — who did what, and what shipped when. Personal or sensitive content stays out of team memory. Distillation uses the OpenAI API (not used for training); Supermemory versions and merges the facts. Forget anything wrong from Learned.',
+          `Nuvra records runs, issues, swarms and pull requests (secrets removed), then distills each into a short digest and dated facts — who did what, and what shipped when. Personal or sensitive content stays out of team memory. ${hasService ? 'Distillation uses the OpenAI API (not used for training); Supermemory versions and merges the facts.' : 'This server keeps the facts. It has a model of OpenAI write them only where it was given a key.'} Forget anything wrong from Learned.`,
         )}
         <Row
           title="Remember Space conversations"
@@ -93,7 +94,7 @@ export function OptionGroups({ settings, canManage, saving, patch }: Props) {
           'archivePolicy',
           'Archive policy',
           ARCHIVE_POLICIES,
-          'Exclude keeps the document in Supermemory but filters it out; delete removes it permanently.',
+          `Exclude keeps the document${hasService ? ' in Supermemory' : ''} but filters it out; delete removes it permanently.`,
         )}
       </Group>
       <Group
@@ -106,7 +107,7 @@ export function OptionGroups({ settings, canManage, saving, patch }: Props) {
         {number('budgetChars', 'Context budget', 500, 'Maximum characters of memory injected per run.')}
         <Row
           title="Include profiles"
-          description="Always-on workspace, room, and personal profile snippets from Supermemory."
+          description={`Always-on workspace, room, and personal profile snippets${hasService ? ' from Supermemory' : ''}.`}
         >
           {toggle('includeProfiles', 'Include profiles')}
         </Row>

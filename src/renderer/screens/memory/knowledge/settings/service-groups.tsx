@@ -23,7 +23,7 @@ interface Props extends Pick<SettingsActions, 'act' | 'isBusy'> {
 
 function connectionStatus({ supermemoryConfigured, keySource, keyHint }: BrainSettings): string {
   if (!supermemoryConfigured) return 'Not connected — memory surfaces are read-only until a key is added.';
-  return keySource === 'org' ? `Team key ${keyHint}` : `Using ${keyHint || 'Nuvra-managed project'}`;
+  return keySource === 'org' ? `Team key ${keyHint}` : 'No key: this server keeps the memories itself.';
 }
 
 export function ConnectionGroup(props: Props & { onStored: (settings: BrainSettings) => void }) {
@@ -44,7 +44,11 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
     <Group
       icon={KeyRound}
       title="Supermemory connection"
-      description="Every memory in this team is stored in Supermemory under plove:org:… container tags."
+      description={
+        settings.keySource === 'org'
+          ? 'Every memory in this team is stored in Supermemory under plove:org:… container tags.'
+          : 'With a key of your own, the memories of this team are stored in Supermemory instead of on this server.'
+      }
     >
       <Row title="Status" description={connectionStatus(settings)}>
         <StatusPill dot tone={isConnected ? 'success' : 'danger'}>

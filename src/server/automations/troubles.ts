@@ -1,0 +1,37 @@
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { notify } from '../notices/notify';
+import { roleIn } from '../workspaces/workspace-of';
+import { addActivity } from './activity';
+import { type AutomationRow, automationById, automationPath } from './automation';
+import { type TriggerRow, triggerById, updateTrigger } from './trigger';
+
+/** Of `is_failing`. A first trouble that may pass by itself is only noted. */
+const [NOTED, TOLD] = [1, 2];
+
+/** Tells whoever relies on an automation that it doesn't do what they set up. */
+export function tellOwners(
+  ctx: ServerContext,
+  { id, org_id, owner_id, actor_id }: AutomationRow,
+  { title, body, tab }: { title: string; body: string; tab: string },
+): void {
+  const people = [...new Set([owner_id, actor_id])].filter((person) => roleIn(ctx.db, org_id, person));
+  const href = automationPath(id, { tab });
+  notify(ctx, people, { kind: 'run_failed', title, body, href, roomName: '', orgId: org_id });
+}
+
+/** Notes why a trigger can't start runs. Said once, until it has gone well again. */
+export function noteTrouble(ctx: ServerContext, triggerId: string, why: string, { mayPass = false } = {}): void {
+  const { db } = ctx;
+  const trigger = triggerById(db, triggerId);
+  const automation = trigger && automationById(db, trigger.automation_id);
+  if (!automation) return;
+  if (trigger.is_failing === 0) addActivity(db, automation.id, 'trigger_failed', why);
+  updateTrigger(db, triggerId, { failure: why, is_failing: Math.max(trigger.is_failing, mayPass ? NOTED : TOLD) });
+  if (mayPass || trigger.is_failing === TOLD) return;
+  const what = automation.notification_only ? 'alerts nobody at the moment' : 'doesn’t start at the moment';
+  tellOwners(ctx, automation, { title: `${automation.name} ${what}`, body: why, tab: 'triggers' });
+}
+
+export const clearTrouble = (db: Database, { id }: TriggerRow) =>
+  updateTrigger(db, id, { is_failing: 0, failure: null });
