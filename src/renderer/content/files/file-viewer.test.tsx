@@ -53,6 +53,17 @@ test('the arrow keys go round, Escape closes', async () => {
   expect(close).toHaveBeenCalledTimes(1);
 });
 
+test('the strip of files follows to the current one', async () => {
+  const scrollTo = vi.fn();
+  Element.prototype.scrollTo = scrollTo;
+  vi.spyOn(HTMLElement.prototype, 'offsetLeft', 'get').mockImplementation(function (this: HTMLElement) {
+    return this.textContent === 'c.txt' ? 900 : 0;
+  });
+  await show(['a.txt', 'b.txt', 'c.txt'].map((name) => file(name)));
+  await press('ArrowLeft');
+  expect(scrollTo).toHaveBeenLastCalledWith({ left: 900 });
+});
+
 test('the arrow keys stay with a dialog over the viewer, and with what has used them', async () => {
   await show([file('a.txt'), file('b.txt')]);
   render(<div role="dialog" aria-label="Palette" />);
