@@ -28,6 +28,8 @@ const OLD_SENTENCES = {
   needs_branch: null,
   /** A proposal reads otherwise than when it was opened. */
   memory_changed: null,
+  /** A pull request has other commits than those that were on screen. Nothing was sent. */
+  pull_request_moved: null,
   plan_limit: null,
   rate_limit: null,
 } satisfies Record<string, RegExp | null>;

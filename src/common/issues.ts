@@ -117,7 +117,7 @@ export const canRunIssueNow = isOneOf('draft', 'queued', 'failed', 'in_review');
 export const canCancelIssue = isOneOf('draft', 'queued', 'running');
 export const canRetryIssue = isOneOf('failed', 'cancelled', 'needs_input');
 export const canMarkIssueDone = isOneOf('in_review');
-export const canChangeIssueAgent = isOneOf('draft', 'queued', 'failed', 'cancelled');
+export const canChangeIssueAgent = isOneOf('draft', 'queued', 'needs_input', 'in_review', 'failed', 'cancelled');
 export const canDeleteIssue = (status: unknown): boolean => status !== 'running';
 
 /** The first Linear key in a text, such as "PER-9" in a ticket's address. */

@@ -13,6 +13,8 @@ export interface PullRequestDetail {
   deletions: number;
   changedFiles: number;
   headRef: string;
+  /** The last commit that this describes. Who reviews or merges says it, so that nothing unseen is meant. */
+  headSha?: string;
   baseRef: string;
   createdAt?: number;
   updatedAt?: number;

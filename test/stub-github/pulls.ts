@@ -138,6 +138,11 @@ export function servePulls({ route }: Router, { loginOf }: Accounts, repositorie
   });
 
   route('GET /repos/:owner/:repo/pulls/:number', (request) => asAnswered(pullOf(request)));
+  route('PATCH /repos/:owner/:repo/pulls/:number', (request) => {
+    const pull = pullOf(request);
+    const { title = pull.title, body = pull.body } = request.body;
+    return asAnswered(Object.assign(pull, { title, body }));
+  });
   route('GET /repos/:owner/:repo/pulls/:number/files', (request) => paged(compare(pullOf(request)).files, request));
 
   route('PUT /repos/:owner/:repo/pulls/:number/merge', (request) => {
@@ -145,6 +150,10 @@ export function servePulls({ route }: Router, { loginOf }: Accounts, repositorie
     if (pull.draft) return new Reply(405, { message: 'Pull Request is still a draft' });
     if (pull.state !== 'open' || compare(pull).hasConflicts)
       return new Reply(405, { message: 'Pull Request is not mergeable' });
+    const { sha } = request.body ?? {};
+    if (sha && sha !== compare(pull).headSha) {
+      return new Reply(409, { message: 'Head branch was modified. Review and try the merge again.' });
+    }
     mergePull(pull, request.body?.merge_method ?? 'merge', loginOf(request));
     return { sha: headOf(pull.repository, pull.base), merged: true, message: 'Pull Request successfully merged' };
   });

@@ -11,7 +11,7 @@ interface Said {
   association?: string;
 }
 
-type Review = Said & { state: string };
+type Review = Said & { state: string; commitId?: string };
 /** With a path it stands on a line. */
 type Comment = Said & { path?: string; line?: number; isOutdated?: boolean; reviewId?: number };
 type Stored<T> = T & { id: number; pull: PullRequest; at: string };
@@ -88,7 +88,7 @@ export function serveReviews({ route }: Router, { loginOf }: Accounts, { pullOf,
       if (!shownLines(file.patch).includes(line)) return unprocessable('Line could not be resolved');
     }
     const from = { login, association: login.endsWith('[bot]') ? 'NONE' : undefined };
-    const review = addReview(pull, { ...from, body, state: STATES[event]! });
+    const review = addReview(pull, { ...from, body, state: STATES[event]!, commitId: request.body.commit_id });
     for (const { path, line, body } of onLines) addComment(pull, { ...from, path, line, body, reviewId: review.id });
     return asReview(review);
   });

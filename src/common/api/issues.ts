@@ -81,7 +81,14 @@ const linearImport = inWorkspace.extend({
 });
 export type LinearImportInput = z.input<typeof linearImport>;
 
+/** The head that was on screen. Older apps don't say it. */
+const headSha = z
+  .string()
+  .regex(/^[0-9a-f]{7,64}$/i, 'A commit has a hexadecimal name.')
+  .optional();
+
 const reviewInput = z.object({
+  headSha,
   verdict: z.enum(REVIEW_VERDICTS),
   body: z.string().trim().default(''),
   comments: z
@@ -125,8 +132,16 @@ export const issueEndpoints = {
     answer: answer<OrchestrationBatch[]>(),
   },
 
-  'GET /issues/:id/pull': { waits: true, answer: answer<PullRequestBundle>() },
+  // With `fresh` GitHub is asked for all of it, also for what it told a moment ago.
+  'GET /issues/:id/pull': {
+    waits: true,
+    query: z.object({ fresh: z.string().optional() }),
+    answer: answer<PullRequestBundle>(),
+  },
   // "nuvra" when the review went out under the product's name, else the member's login.
   'POST /issues/:id/pull/review': { body: reviewInput, answer: answer<{ postedAs: string }>() },
-  'POST /issues/:id/pull/merge': { body: z.object({ method: z.enum(MERGE_METHODS) }), answer: answer<MergeResult>() },
+  'POST /issues/:id/pull/merge': {
+    body: z.object({ method: z.enum(MERGE_METHODS), headSha }),
+    answer: answer<MergeResult>(),
+  },
 } satisfies Endpoints;

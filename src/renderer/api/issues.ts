@@ -57,11 +57,17 @@ export const importLinearIssues = (body: LinearImportInput) =>
 export const fetchOrchestrationBatches = (query: InWorkspace & { roomId?: string }) =>
   call('GET /issues/orchestration', { query, fallback: 'Failed to load orchestration' });
 
-export const fetchIssuePullRequest = (id: string) =>
-  call('GET /issues/:id/pull', { waits: true, params: { id }, fallback: 'Failed to load pull request' });
+/** `fresh`: also what GitHub told the server a moment ago is asked for again. */
+export const fetchIssuePullRequest = (id: string, { fresh = false } = {}) =>
+  call('GET /issues/:id/pull', {
+    waits: true,
+    params: { id },
+    query: fresh ? { fresh: '1' } : {},
+    fallback: 'Failed to load pull request',
+  });
 
 export const submitIssuePullRequestReview = (id: string, body: PullRequestReviewInput) =>
   call('POST /issues/:id/pull/review', { params: { id }, body, fallback: 'Failed to submit review' });
 
-export const mergeIssuePullRequest = (id: string, method: MergeMethod) =>
-  call('POST /issues/:id/pull/merge', { params: { id }, body: { method }, fallback: 'Failed to merge pull request' });
+export const mergeIssuePullRequest = (id: string, body: { method: MergeMethod; headSha?: string }) =>
+  call('POST /issues/:id/pull/merge', { params: { id }, body, fallback: 'Failed to merge pull request' });

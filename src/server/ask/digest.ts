@@ -1,7 +1,7 @@
 import type { AskDigest } from '../../common/ask';
 import type { ServerContext } from '../core/app';
+import { grouped } from '../core/grouped';
 import { readerOf } from '../memory/reader';
-import { grouped } from './grouped';
 import type { Asker } from './question-log';
 import { reachOf } from './reach';
 import { countsIn, recordsIn } from './records';

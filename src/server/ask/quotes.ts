@@ -1,11 +1,12 @@
 /** The answer without a model: the sources' own sentences, with who and when. Where they may not be meant, it says so. */
+
+import { grouped } from '../core/grouped';
 import { clip } from '../search/passages';
 import { byStem } from '../search/stems';
 import { dayOf, wordsOf } from '../search/words';
 import type { Wanted } from './asked';
 import { answeringSentences, CHANGED, type Evidence } from './evidence';
 import type { Found } from './found';
-import { grouped } from './grouped';
 import { coverageOf } from './held-words';
 import { type Intent, isQuestion } from './intent';
 import type { Retrieved } from './retrieve';

@@ -20,6 +20,9 @@ const MAX_TITLE = 256;
 const MAX_BODY = 65_000;
 
 const pullRequest = z.object({ html_url: z.string().startsWith('https://') });
+const pullText = z.object({ body: z.string().nullish() });
+/** GitHub's own form has other line ends. */
+const textOf = ({ body }: z.infer<typeof pullText>) => (body ?? '').replace(/\r\n/g, '\n').trim();
 const branchPull = z.object({ merged_at: z.string().nullish(), head: z.object({ sha: z.string() }) });
 
 /** The pull requests of a repository, by the workspace's GitHub connection. Fails with a sentence without one. */
@@ -44,6 +47,17 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
       throw failureOf(response, `The workspace’s GitHub connection may not open pull requests in ${fullName}.`);
     },
 
+    /** Gives one a new text, unless a person has written there since. Answers whether the new one stands there now. */
+    async updateText(url: string, { body, replaces }: { body: string; replaces: string }): Promise<boolean> {
+      const path = `/pulls/${url.split('/').at(-1)}`;
+      const wanted = cut(body, MAX_BODY);
+      const found = textOf(await repository.read(path, pullText, { fresh: true }));
+      if (found === textOf({ body: wanted })) return true;
+      if (found !== textOf({ body: cut(replaces, MAX_BODY) })) return false;
+      repository.parse(await repository.send('PATCH', path, { body: wanted }), pullText);
+      return true;
+    },
+
     /** The last commit that was merged from a branch; null unless its latest pull request was merged. */
     async mergedFrom(branch: string): Promise<string | null> {
       const query = { state: 'all', head: `${fullName.split('/')[0]}:${branch}`, direction: 'desc', per_page: '1' };
@@ -57,16 +71,17 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
 const mergeResult = z.object({ merged: z.boolean(), message: z.string().optional() });
 
 /**
- * Through the account that is `preferred`, unless that may only read the repository. That GitHub can't merge it, as
- * with conflicts or missing checks, is an answer and no failure.
+ * Through the account that is `preferred`, unless that may only read the repository, and only while `sha` is the head.
+ * That GitHub can't merge it, as with conflicts or missing checks, is an answer and no failure.
  */
 export async function mergePullRequest(
   repository: GithubRepository,
   number: number,
   method: MergeMethod,
-  preferred?: GithubRepository,
+  { sha, preferred }: { sha?: string; preferred?: GithubRepository } = {},
 ): Promise<MergeResult> {
-  const send = (through: GithubRepository) => through.send('PUT', `/pulls/${number}/merge`, { merge_method: method });
+  const send = (through: GithubRepository) =>
+    through.send('PUT', `/pulls/${number}/merge`, { merge_method: method, sha });
   const first = preferred && (await send(preferred));
   const response = first && !isDenied(first) ? first : await send(repository);
   if (response.status === 405 || response.status === 409) return { merged: false, message: reasonOf(response) };

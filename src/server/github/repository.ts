@@ -18,6 +18,9 @@ export const repositoryOnGithub = (url: string): string | null => ADDRESS.exec(u
 
 const gitRef = z.object({ object: z.object({ sha: z.string() }) });
 const comparison = z.object({ commits: z.array(z.unknown()) });
+const newCommits = z.object({
+  commits: z.array(z.object({ commit: z.object({ message: z.string() }) }).transform(({ commit }) => commit.message)),
+});
 
 export type GithubRepository = ReturnType<typeof githubRepository>;
 
@@ -63,11 +66,19 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
   }
   const hasBranch = async (branch: string) => (await headOf(branch)) !== null;
 
+  const compare = (base: string, head: string) =>
+    get(`/compare/${[base, head].map(encodeURIComponent).join('...')}`, { fresh: true });
+
   /** Whether a branch or commit has another commit with all that came before it. */
   async function contains(base: string, commit: string): Promise<boolean> {
-    const range = [base, commit].map(encodeURIComponent).join('...');
-    const response = await get(`/compare/${range}`, { fresh: true });
+    const response = await compare(base, commit);
     return !isDenied(response) && parse(response, comparison).commits.length === 0;
+  }
+
+  /** The messages of the commits that `head` has and `base` lacks, oldest first. None where GitHub can't tell. */
+  async function messagesBetween(base: string, head: string): Promise<string[]> {
+    const response = await compare(base, head);
+    return isDenied(response) ? [] : parse(response, newCommits).commits;
   }
 
   return {
@@ -85,7 +96,7 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     },
 
     /** A request that changes something. What its status means is for the caller to say. */
-    send: (method: 'POST' | 'PUT', path: string, body: object) =>
+    send: (method: 'POST' | 'PUT' | 'PATCH', path: string, body: object) =>
       githubRequest(ctx, token, method, `/repos/${fullName}${path}`, body).finally(() => readCache(ctx).expire()),
 
     /** A token that was revoked reaches nothing. */
@@ -96,6 +107,7 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     headOf,
     hasBranch,
     contains,
+    messagesBetween,
     defaultBranch: async () => parse(await get(''), z.object({ default_branch: z.string() })).default_branch,
 
     /** Refuses unless the token reaches the repository, and `branch` in it, right now. */

@@ -16,7 +16,7 @@ import { conflict, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { jobById } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
-import { isMachineGone, mayRunJobsOn, requireJobRights } from '../jobs/rights';
+import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { addJob, cancelJob, deleteJobsOf } from '../jobs/transitions';
 import { deleteMemoriesOf } from '../memory/changes';
 import { settleNotices } from '../notices/notify';
@@ -28,7 +28,6 @@ import { learnFromFinish } from './issue-lessons';
 import { pickupSettings } from './settings';
 
 const ATTEMPT_MS = 2 * 60 * 60_000;
-const MACHINE_GONE = 'Its machine is no longer there for this workspace. Choose another place to run.';
 
 function requireStatus({ status }: IssueRow, isAllowed: (status: unknown) => boolean, what: string): void {
   if (!isAllowed(status)) throw conflict(`This issue is “${issueStatusLabel(status)}” now, so ${what}.`);
@@ -52,11 +51,15 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
     timeLimitMs: ATTEMPT_MS,
   };
   const job_id = addJob(ctx, wanted);
+  const { status } = issue;
+  const isWaiting = status === 'in_review' || status === 'needs_input';
+  const returns_to = isWaiting ? status : status === 'queued' || status === 'running' ? issue.returns_to : null;
   const isMixed = issue.writeup_by !== null && issue.writeup_by !== person.id;
   updateIssue(ctx.db, issue.id, {
     status: 'queued',
     run_after: runAfter,
     job_id,
+    returns_to,
     ...(isMixed && { mixed_job_id: job_id }),
   });
   // The issue has its new job already, so it doesn't take this end for its own.
@@ -65,17 +68,9 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
 
 function enqueue(ctx: ServerContext, person: Person, issue: IssueRow, delayMs?: number): void {
   const delay = delayMs ?? issue.pickup_delay_ms ?? pickupSettings(ctx.db, issue.org_id).defaultPickupDelayMs;
-  const { id, org_id: orgId, machine_id: machineId } = issue;
-  // A refusal would leave it for good in a status in which no other place can be chosen.
-  const isStranded = !canChangeIssueAgent(issue.status) && machineId && isMachineGone(ctx.db, orgId, machineId);
   transaction(ctx, () => {
-    if (isStranded) {
-      updateIssue(ctx.db, id, { status: 'failed', error: MACHINE_GONE });
-      addIssueEvent(ctx.db, id, 'failed', MACHINE_GONE);
-    } else {
-      schedule(ctx, person, issue, Date.now() + delay);
-      addIssueEvent(ctx.db, id, 'queued', `By ${person.name}${delay === 0 ? ', to start at once' : ''}`);
-    }
+    schedule(ctx, person, issue, Date.now() + delay);
+    addIssueEvent(ctx.db, issue.id, 'queued', `By ${person.name}${delay === 0 ? ', to start at once' : ''}`);
     settleNotices(ctx, issue.id);
   });
 }
@@ -95,11 +90,12 @@ export function retryIssue(ctx: ServerContext, person: Person, issue: IssueRow, 
   enqueue(ctx, person, issue, delayMs);
 }
 
-/** Gives the issue a status in which nothing runs, and stops what does. */
+/** Ends the issue, or only an attempt at one that waits for people, and stops what runs. */
 function close(ctx: ServerContext, issue: IssueRow, status: 'cancelled' | 'done', message: string): void {
   transaction(ctx, () => {
     updateIssue(ctx.db, issue.id, {
-      status,
+      status: (status === 'cancelled' && issue.returns_to) || status,
+      returns_to: null,
       job_id: null,
       finished_at: Date.now(),
       ...(status === 'done' && { error: null }),
@@ -123,6 +119,12 @@ export function cancelIssue(ctx: ServerContext, person: Person, issue: IssueRow)
 export function finishIssue(ctx: ServerContext, id: string, message: string): void {
   const issue = issueById(ctx.db, id);
   if (issue && issue.status !== 'done') close(ctx, issue, 'done', message);
+}
+
+/** Nobody reviews a pull request that was closed. One that an agent works on is opened anew. */
+export function dropIssue(ctx: ServerContext, id: string, message: string): void {
+  const issue = issueById(ctx.db, id);
+  if (issue?.status === 'in_review') close(ctx, issue, 'cancelled', message);
 }
 
 /** Later attempts work by it, so whoever saves it answers for all of it. Saved as it was, it is theirs too. */

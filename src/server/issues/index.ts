@@ -7,6 +7,7 @@ import { memoryPlaces } from '../memory/tags';
 import { chatCommands } from '../room-agents/commands';
 import { attemptTools } from './attempt-tools';
 import { countIssueUsage } from './count-usage';
+import { followPullRequests } from './follow-pulls';
 import { issueById, issueIdsIn } from './issue';
 import { issueCommand } from './issue-command';
 import { removeFilesOf } from './issue-file';
@@ -34,6 +35,7 @@ export const issues: Feature = {
       return issue && { orgId: issue.org_id, name: issue.title };
     });
     issueRoutes(api, ctx);
+    followPullRequests(ctx);
 
     ctx.events.on('workspace-ending', (orgId) => {
       removeFilesOf(ctx, issueIdsIn(ctx.db, orgId));

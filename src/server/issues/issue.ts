@@ -38,6 +38,8 @@ export interface IssueRow {
   people_wrote: '' | 'unread' | 'read';
   writeup_by: string | null;
   mixed_job_id: string | null;
+  returns_to: 'in_review' | 'needs_input' | null;
+  pr_text: string | null;
   question: string | null;
   feedback_in_prompt: string;
   feedback_handled: string;
@@ -235,3 +237,7 @@ export const lastFailure = (db: Database, id: string) =>
     )
     .pluck()
     .get(id) ?? undefined;
+
+/** Those whose pull request waits for people. */
+export const issuesInReview = (db: Database) =>
+  db.prepare<[], IssueRow>("SELECT * FROM issues WHERE status = 'in_review' AND pr_url IS NOT NULL").all();

@@ -9,7 +9,7 @@ import { readFiles } from '../github/read-pull-request';
 import { isDenied } from '../github/refusals';
 import { type GithubRepository, githubRepository } from '../github/repository';
 import { addIssueEvent, type IssueRow, issueById } from './issue';
-import { PRODUCT, pullRequestFor, requireOpen, reviewsInOwnName } from './pull-request';
+import { PRODUCT, pullRequestFor, requireHead, requireOpen, reviewsInOwnName } from './pull-request';
 import { insertReview, signatureOf, VERDICTS } from './review';
 
 /** GitHub wants a text for everything but an approval. */
@@ -22,14 +22,15 @@ export async function postReview(
   issue: IssueRow,
   input: ParsedReviewInput,
 ): Promise<string> {
-  const { verdict, body, comments } = input;
+  const { verdict, body, comments, headSha } = input;
   if (!body && comments.length === 0 && verdict !== 'approve')
     throw badInput('Write a review comment before submitting.');
   const { repository, pull, own } = await pullRequestFor(ctx, person, issue, { fresh: true });
   requireOpen(pull);
+  await requireHead(ctx, repository, pull, headSha);
   const { event } = VERDICTS[verdict];
   const send = (through: GithubRepository, review: { event: string; body: string }) =>
-    through.send('POST', `/pulls/${pull.number}/reviews`, { ...review, comments });
+    through.send('POST', `/pulls/${pull.number}/reviews`, { ...review, comments, commit_id: pull.headSha });
 
   const sendForMember = async () => {
     const signed = [signatureOf(verdict, person.name), body].filter(Boolean).join('\n\n');

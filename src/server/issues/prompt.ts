@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { framed } from '../agent-tools/material';
 import type { ServerContext } from '../core/app';
 import { readCache } from '../github/read-cache';
@@ -14,11 +15,13 @@ const RULES = `How to work:
 - Read the repository’s own instructions first (such as AGENTS.md, CLAUDE.md, CONTRIBUTING.md and the README).
 - Make the smallest change that settles the issue, and run the repository’s checks.
 - Stay on your branch. Don’t push and don’t open a pull request: when you have ended, the server commits your changes and does both.
-- Before you end, save the writeup with plove_save_writeup: what changed and why, how it was checked, and what is left. It becomes the text of the pull request and never goes into the repository.
+- Before you end, save the writeup with plove_save_writeup: what changed and why, how it was checked, and what is left. It becomes the text of the pull request, so it describes the whole change as it is now, and never goes into the repository.
 - Only if you can’t go on without a person’s decision, call plove_ask_for_input and end. Nothing is pushed then.`;
 
 const MAX_QUOTED = 8000;
 const MAX_FEEDBACK = 100;
+const MAX_LOOKS = 3;
+const LOOK_AGAIN_MS = 1000;
 
 /** Text from outside that says what is wanted. */
 const material = (source: string, text: string) =>
@@ -29,11 +32,20 @@ const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice(0, MAX
 
 const REVIEW_WORDS: Record<string, string> = { APPROVED: 'approved', CHANGES_REQUESTED: 'requested changes' };
 
-/** What the team said that no delivered attempt has seen, and the checks that fail. */
-async function readFeedback(ctx: ServerContext, issue: IssueRow): Promise<string[]> {
+/** GitHub decides only when it is asked whether a pull request can be merged, some moments later. */
+async function readDecided(ctx: ServerContext, issue: IssueRow) {
+  for (let tries = 0; ; tries++) {
+    const found = await loadPullRequest(ctx, issue, { fresh: true });
+    if (found.pull.mergeable !== null || found.pull.state === 'closed' || tries === MAX_LOOKS) return found;
+    await delay(LOOK_AGAIN_MS, null, { ref: false });
+  }
+}
+
+/** What the team said that no delivered attempt has seen, and the checks that fail; and whether its base has moved on. */
+async function readFeedback(ctx: ServerContext, issue: IssueRow): Promise<{ news: string[]; conflict?: string }> {
   // A review of the last seconds is what "Run now" is most often pressed for.
   readCache(ctx).expire();
-  const { repository, pull } = await loadPullRequest(ctx, issue);
+  const { repository, pull } = await readDecided(ctx, issue);
   const discussion = await readDiscussion(repository, pull);
   const { reviews, comments } = withOwnReviews(ctx.db, issue.id, discussion);
   const said = [
@@ -49,7 +61,7 @@ async function readFeedback(ctx: ServerContext, issue: IssueRow): Promise<string
   // By id, since GitHub's clock isn't ours and a failed attempt has handled nothing.
   updateIssue(ctx.db, issue.id, { feedback_in_prompt: JSON.stringify(said.map(({ id }) => id)) });
   const handled = new Set<string>(JSON.parse(issue.feedback_handled));
-  return [
+  const news = [
     ...said
       .filter(({ id }) => !handled.has(id))
       .sort((a, b) => a.at - b.at)
@@ -59,6 +71,12 @@ async function readFeedback(ctx: ServerContext, issue: IssueRow): Promise<string
       .filter(({ state }) => state === 'failed')
       .map(({ name, description, url }) => [`The check “${name}” failed.`, description, url].filter(Boolean).join(' ')),
   ];
+  if (pull.mergeable !== false) return { news };
+  const base = pull.baseRef;
+  return {
+    news,
+    conflict: `The pull request can’t be merged: it conflicts with ${base}. Run \`git fetch origin\`, then \`git merge origin/${base}\`, settle the conflicts so that what both sides meant holds, and commit the merge.`,
+  };
 }
 
 /** All that an attempt knows: each begins a new conversation. */
@@ -70,7 +88,7 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
     ? `the Linear ticket ${issue.linear_key}`
     : isFiledByAgent(ctx.db, id) && 'an agent, which wrote it for a person of the team';
   const attachments = await Promise.all(filesOf(ctx.db, id, 'attachments').map((file) => attachmentFor(ctx, id, file)));
-  const feedback = prUrl ? await readFeedback(ctx, issue) : [];
+  const { news: feedback, conflict } = prUrl ? await readFeedback(ctx, issue) : { news: [] };
   const failure = lastFailure(ctx.db, id);
   const unfinished = unfinishedBranches(ctx.db, id);
   const task = `# ${title}\n\n${description}`.trim();
@@ -93,8 +111,9 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
     writeup &&
       !agentsWriteup &&
       `The writeup as it stands. People may have edited it, and answer questions there:\n\n${writeup}`,
+    conflict,
     left.length > 0 &&
-      `${news ? 'Deal with what came since' : 'Go on from there'}.\n${material(sources.filter(Boolean).join(' and '), left)}`,
+      `${news ? 'Deal with what came since, and say in the writeup what you did about each comment' : 'Go on from there'}.\n${material(sources.filter(Boolean).join(' and '), left)}`,
     RULES,
   ];
   return { prompt: parts.filter(Boolean).join('\n\n'), attachments, memoryQuery: task };

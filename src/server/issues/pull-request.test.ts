@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import { MERGE_METHODS, type PullRequestBundle } from '../../common/pull-requests';
@@ -5,6 +6,7 @@ import { saveInstallation } from '../github/installation';
 import { readCache } from '../github/read-cache';
 import { type IssueWorld, startIssueWorld } from '../testing/issues';
 import type { TestPerson } from '../testing/server';
+import { lookAtPullRequests } from './follow-pulls';
 
 let world: IssueWorld;
 beforeAll(async () => {
@@ -172,4 +174,82 @@ test('a draft and a conflict aren’t merged; a merge on GitHub’s site is noti
   github.commitFiles(repository, 'main', { 'a.txt': 'one\ntwo\nthree\n' });
   github.mergePull(pull, 'squash', 'colleague');
   expect([(await bundleOf(issue)).detail.state, (await world.read(issue)).status]).toEqual(['merged', 'done']);
+});
+
+test('what was decided before a push isn’t sent, names the commits that came, and goes out for the next head', async () => {
+  const { github } = world;
+  const { repository, issue, pull } = await world.inReview();
+  const { headSha } = (await bundleOf(issue)).detail;
+  github.commitFiles(repository, issue.branch!, { 'unseen.txt': 'unseen\n' });
+  const comments = [{ path: 'a.txt', line: 2, body: 'Here' }];
+  const refused = {
+    status: 409,
+    body: { code: 'pull_request_moved', error: expect.stringMatching(/new commits came: “/) },
+  };
+  expect(await world.act(issue, 'pull/merge', { method: 'squash', headSha })).toMatchObject(refused);
+  expect(await world.act(issue, 'pull/review', { verdict: 'approve', comments, headSha })).toMatchObject(refused);
+  expect([pull.state, github.reviews.filter((review) => review.pull === pull)]).toEqual(['open', []]);
+
+  // What is loaded next is the new state in all its parts, however short ago the old one was read.
+  const next: PullRequestBundle = (await world.owner.call('GET', `/issues/${issue.id}/pull`)).body;
+  expect(next.files.map(({ path }) => path)).toEqual(['a.txt', 'unseen.txt']);
+  const seen = { headSha: next.detail.headSha };
+  expect((await world.act(issue, 'pull/review', { verdict: 'comment', comments, ...seen })).status).toBe(200);
+  expect(github.reviews.at(-1)!.commitId).toBe(next.detail.headSha);
+
+  // A push between the server's look and GitHub's merge.
+  const undo = github.route('PUT /repos/:owner/:repo/pulls/:number/merge', () => {
+    undo();
+    github.commitFiles(repository, issue.branch!, { 'late.txt': 'late\n' });
+    return new Reply(409, { message: 'Head branch was modified. Review and try the merge again.' });
+  });
+  expect(await world.act(issue, 'pull/merge', { method: 'squash', ...seen })).toMatchObject(refused);
+  expect(github.requests.findLast(({ method }) => method === 'PUT')!.body.sha).toBe(next.detail.headSha);
+});
+
+test('an issue follows its pull request: a second reviewer, a push, a conflict, and the ends on GitHub’s own site', async () => {
+  const { github, server, member } = world;
+  const { repository, issue, pull } = await world.inReview();
+  const read = (await bundleOf(issue, member)).detail.headSha;
+  github.commitFiles(repository, issue.branch!, { 'b.txt': 'by a colleague\n' });
+  const review = { verdict: 'request_changes', body: 'Spell it out' };
+  expect((await world.act(issue, 'pull/review', { ...review, headSha: read }, member)).status).toBe(409);
+  const { headSha } = (await bundleOf(issue, member)).detail;
+  expect((await world.act(issue, 'pull/review', { ...review, headSha }, member)).status).toBe(200);
+
+  github.commitFiles(repository, 'main', { 'a.txt': 'one\nother\nthree\n' });
+  await world.act(issue, 'run-now');
+  await world.agentOf(issue);
+  expect((await world.act(issue, 'cancel')).body.status).toBe('in_review');
+  await world.act(issue, 'run-now');
+  const agent = await world.agentOf(issue);
+  expect(agent.run.prompt).toContain('Spell it out');
+  expect(agent.run.prompt).toContain('it conflicts with main');
+  const merge =
+    'git fetch -q origin; git merge -q origin/main; printf "one\\nTwo, other\\nthree\\n" >a.txt; git commit -qam Merge';
+  execFileSync('sh', ['-c', merge], { cwd: agent.run.repoPath, stdio: 'ignore' });
+  agent.end('Spelled it out.');
+  await world.until(issue, 'in_review');
+  expect((await bundleOf(issue)).detail.mergeable).toBe(true);
+
+  // Several in one repository, of which one was merged and one closed.
+  const others = [];
+  for (const name of ['c.txt', 'd.txt']) {
+    const filed = await world.file(repository);
+    const other = await world.agentOf(filed);
+    other.write(name, 'new\n');
+    other.end();
+    others.push(await world.until(filed, 'in_review'));
+  }
+  github.mergePull(pull, 'squash', 'colleague');
+  github.pulls.at(-1)!.state = 'closed';
+  readCache(server.ctx).expire();
+  await lookAtPullRequests(server.ctx);
+  const found = await Promise.all([issue, ...others].map(world.read));
+  expect(found.map(({ status }) => status)).toEqual(['done', 'in_review', 'cancelled']);
+
+  readCache(server.ctx).expire();
+  github.requests.length = 0;
+  await lookAtPullRequests(server.ctx);
+  expect(github.requests.filter(({ path }) => path.startsWith(`/repos/${repository}/`))).toHaveLength(1);
 });

@@ -1,29 +1,34 @@
 import type { MergeMethod, MergeResult, PullRequestBundle } from '../../common/pull-requests';
+import { shorten } from '../../common/shorten';
 import type { Person, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { mergePullRequest } from '../github/pull-requests';
+import { readCache } from '../github/read-cache';
 import { type PullRequestHead, readDiscussion, readFiles, readPullRequest, rollUp } from '../github/read-pull-request';
 import { type GithubRepository, githubRepository, workspaceRepository } from '../github/repository';
 import { githubLogin, githubToken } from '../keys/github';
 import { workspaceOf } from '../workspaces/workspace-of';
-import { finishIssue } from './actions';
+import { dropIssue, finishIssue } from './actions';
 import { type IssueRow, issueFor } from './issue';
 import { reviewDecision, withOwnReviews } from './review';
 
 /** What `postedAs` and `reviewsAs` say of a review under the product's name. */
 export const PRODUCT = 'nuvra';
 
+export const numberOf = ({ pr_url }: Pick<IssueRow, 'pr_url'>) => Number(/\/pull\/(\d+)/.exec(pr_url ?? '')?.[1]);
+
 function locate(ctx: ServerContext, issue: IssueRow) {
-  const number = Number(/\/pull\/(\d+)/.exec(issue.pr_url ?? '')?.[1]);
+  const number = numberOf(issue);
   if (!number) throw conflict('This issue has no pull request yet.');
   return { repository: workspaceRepository(ctx, issue.org_id, issue.repo_url), number };
 }
 
-/** The issue's pull request through the workspace's connection. One that is found merged makes the issue done. */
+/** The issue's pull request through the workspace's connection. The issue follows one that was merged or closed. */
 export async function loadPullRequest(ctx: ServerContext, issue: IssueRow, options?: { fresh: boolean }) {
   const { repository, number } = locate(ctx, issue);
   const pull = await readPullRequest(repository, number, options);
   if (pull.state === 'merged') finishIssue(ctx, issue.id, `Pull request #${number} was merged on GitHub`);
+  if (pull.state === 'closed') dropIssue(ctx, issue.id, `Pull request #${number} was closed on GitHub without merging`);
   return { repository, pull };
 }
 
@@ -59,7 +64,13 @@ export async function pullRequestFor(
 export const reviewsInOwnName = (own: OwnAccount, { author }: PullRequestHead): own is Required<OwnAccount> =>
   own.repository !== undefined && own.login?.toLowerCase() !== author.toLowerCase();
 
-export async function readBundle(ctx: ServerContext, person: Person, issue: IssueRow): Promise<PullRequestBundle> {
+export async function readBundle(
+  ctx: ServerContext,
+  person: Person,
+  issue: IssueRow,
+  { fresh = false } = {},
+): Promise<PullRequestBundle> {
+  if (fresh) readCache(ctx).expire();
   const { repository, number } = locate(ctx, issue);
   // The pages of files follow each other and need only the number, so they begin first; the checks need the head.
   const [files, { pull, own, discussion }] = await Promise.all([
@@ -70,7 +81,7 @@ export async function readBundle(ctx: ServerContext, person: Person, issue: Issu
     })),
   ]);
   const { reviews, comments } = withOwnReviews(ctx.db, issue.id, discussion);
-  const { headSha: _, awaitsReview, ...detail } = pull;
+  const { awaitsReview, ...detail } = pull;
   const login = own.login;
   return {
     detail: { ...detail, reviewDecision: reviewDecision(reviews, awaitsReview) },
@@ -89,16 +100,44 @@ export function requireOpen({ state }: PullRequestHead): void {
   if (state === 'merged' || state === 'closed') throw conflict(`This pull request is ${state} already.`);
 }
 
+const MAX_NAMED = 3;
+
+/** Refuses what was decided by another state of the pull request than `pull` is in, and says what came since. */
+export async function requireHead(
+  ctx: ServerContext,
+  repository: GithubRepository,
+  pull: PullRequestHead,
+  shown = pull.headSha,
+): Promise<void> {
+  if (pull.headSha.startsWith(shown.toLowerCase())) return;
+  readCache(ctx).expire();
+  const messages = await repository.messagesBetween(shown, pull.headSha).catch(() => []);
+  const named = messages.slice(-MAX_NAMED).map((message) => `“${shorten(message.split('\n')[0]!, 80)}”`);
+  const more = messages.length > named.length ? ` and ${messages.length - named.length} more` : '';
+  const what = named.length > 0 ? `new commits came: ${named.join(', ')}${more}` : 'its commits were changed';
+  throw conflict(
+    `Nothing was sent. Since you loaded this pull request, ${what}. Look at them first.`,
+    'pull_request_moved',
+  );
+}
+
 export async function mergeIssue(
   ctx: ServerContext,
   person: Person,
   issue: IssueRow,
-  method: MergeMethod,
+  { method, headSha }: { method: MergeMethod; headSha?: string },
 ): Promise<MergeResult> {
   const { repository, pull, own } = await pullRequestFor(ctx, person, issue, { fresh: true });
   requireOpen(pull);
   if (pull.draft) throw conflict('This pull request is a draft. Mark it ready on GitHub first.');
-  const result = await mergePullRequest(repository, pull.number, method, own.repository);
+  await requireHead(ctx, repository, pull, headSha);
+  const result = await mergePullRequest(repository, pull.number, method, {
+    sha: pull.headSha,
+    preferred: own.repository,
+  });
+  // A push between the two requests is no fault of the pull request's.
+  const now = !result.merged && (await readPullRequest(repository, pull.number, { fresh: true }).catch(() => null));
+  if (now) await requireHead(ctx, repository, now, pull.headSha);
   if (result.merged) finishIssue(ctx, issue.id, `${person.name} merged pull request #${pull.number}`);
   return result;
 }

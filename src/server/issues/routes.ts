@@ -66,12 +66,13 @@ export function issueRoutes(api: App, ctx: ServerContext): void {
     },
     'GET /issues/orchestration': ({ person, query }) => batchesFor(db, person, query),
 
-    'GET /issues/:id/pull': ({ person, params }) => readBundle(ctx, person, issueFor(db, person, params.id)),
+    'GET /issues/:id/pull': ({ person, params, query }) =>
+      readBundle(ctx, person, issueFor(db, person, params.id), { fresh: query.fresh !== undefined }),
     'POST /issues/:id/pull/review': async ({ person, params, body }) => ({
       postedAs: await postReview(ctx, person, issueFor(db, person, params.id), body),
     }),
     'POST /issues/:id/pull/merge': ({ person, params, body }) =>
-      mergeIssue(ctx, person, issueFor(db, person, params.id), body.method),
+      mergeIssue(ctx, person, issueFor(db, person, params.id), body),
   });
 
   for (const kind of FILE_KINDS) {

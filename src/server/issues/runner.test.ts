@@ -86,12 +86,13 @@ test('a later attempt gets what the team said since, once, and works on the same
   await world.act(issue, 'run-now');
   const failing = await world.agentOf(issue);
   failing.fail('Out of memory');
-  expect(await world.until(issue, 'failed')).toMatchObject({
+  // Its pull request is as good as before.
+  expect(await world.until(issue, 'in_review')).toMatchObject({
     error: 'Out of memory',
     writeupMd: 'Changed the second line.',
   });
 
-  await world.act(issue, 'retry', { pickupDelayMs: 0 });
+  await world.act(issue, 'run-now');
   const third = await world.agentOf(issue);
   const told = [
     'Member requested changes:\nNot yet',
@@ -112,6 +113,7 @@ test('a later attempt gets what the team said since, once, and works on the same
     writeupMd: 'Spelled it out.',
   });
   expect(github.git(repository, 'ls-tree', '--name-only', issue.branch!)).toBe('a.txt\ntheirs.txt\n');
+  expect(pull.body).toBe('Changed the second line.\n\nSpelled it out.');
 
   github.checkRuns.length = 0;
   await world.act(issue, 'run-now');
@@ -120,6 +122,20 @@ test('a later attempt gets what the team said since, once, and works on the same
   idle.end('Nothing to do.');
   expect((await world.until(issue, 'in_review')).writeupMd).toBe('Spelled it out.');
   expect(pullsOf(repository)).toHaveLength(1);
+
+  for (const [theirs, expected] of [
+    ['', 'Both lines.'],
+    ['A colleague’s words', 'A colleague’s words'],
+  ]) {
+    if (theirs) pull.body = theirs;
+    await world.act(issue, 'run-now');
+    const agent = await world.agentOf(issue);
+    agent.write('a.txt', `one\nTwo\n${theirs}three\n`);
+    await agent.call('plove_save_writeup', { markdown: 'Both lines.' });
+    agent.end();
+    await world.until(issue, 'in_review');
+    expect(pull.body).toBe(expected);
+  }
 });
 
 test('a closed pull request gets a new one, also without its branch; a merged one makes the issue done', async () => {
@@ -200,7 +216,7 @@ test.each([
   expect(await lastNotice()).toMatchObject({ kind: 'run_failed', body: error });
 });
 
-test('an issue in review whose machine was removed fails at its next start, and can then be moved', async () => {
+test('an issue in review whose machine was removed stays there, and can be moved', async () => {
   const { owner, home } = world;
   const spare = await playCheckouts(owner, 'spare', join(home.path, 'spare'));
   const filed = await world.file(world.repository(), { machineId: 'spare' });
@@ -209,10 +225,8 @@ test('an issue in review whose machine was removed fails at its next start, and 
   first.end();
   const { prUrl } = await world.until(filed, 'in_review');
   await owner.call('DELETE', '/machines/spare');
-  expect((await world.act(filed, 'run-now')).body).toMatchObject({
-    status: 'failed',
-    error: expect.stringContaining('Choose another place'),
-  });
+  expect((await world.act(filed, 'run-now')).body.error).toContain('Choose another place');
+  expect((await world.read(filed)).status).toBe('in_review');
 
   await owner.call('PATCH', `/issues/${filed.id}`, { machineId: 'laptop' });
   await world.act(filed, 'run-now');

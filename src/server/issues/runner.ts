@@ -31,7 +31,8 @@ export const issueRunner = (ctx: ServerContext): JobOwner => ({
     // If it was merged meanwhile, this ends the issue and the job.
     if (issue.pr_url) await loadPullRequest(ctx, issue, { fresh: true });
     const { title, linear_key: key } = issue;
-    return { commitMessage: key ? `${title} (${key})` : title, pullRequest: { title, body: pullRequestText(issue) } };
+    const text = { body: pullRequestText(issue), replaces: issue.pr_text ?? '', isRevised: issue.has_saved === 1 };
+    return { commitMessage: key ? `${title} (${key})` : title, pullRequest: { title, ...text } };
   },
 
   onLeftovers(issueId, left) {
@@ -100,7 +101,7 @@ function endAttempt(
   ctx: ServerContext,
   issue: IssueRow,
   job: JobRow,
-  { outcome, prUrl, error, reply, hasChanges }: JobEnd,
+  { outcome, prUrl, prText, error, reply, hasChanges }: JobEnd,
 ): void {
   const { db } = ctx;
   const { id, title, question } = issue;
@@ -110,28 +111,34 @@ function endAttempt(
   // Never those of people, below which they stand then.
   const kept = isNews && !issue.people_wrote ? '' : issue.writeup_md;
   const writeup = (isNews && kept ? `${kept}\n\n${words}` : kept) || words;
-  const end = (changes: Partial<IssueRow> & Pick<IssueRow, 'status'>, message?: string) => {
-    const left = { job_id: null, reply_md: null, question: null, finished_at: Date.now(), writeup_md: writeup || null };
+  const end = (
+    changes: Partial<IssueRow> & Pick<IssueRow, 'status'>,
+    message?: string,
+    kind: string = changes.status,
+  ) => {
+    const rest = { job_id: null, returns_to: null, reply_md: null, question: null, finished_at: Date.now() };
+    const left = { ...rest, writeup_md: writeup || null };
     // What people saved last stays theirs, also with the agent's words below it.
     updateIssue(db, id, { ...left, ...(!issue.people_wrote && { writeup_by: null }), ...changes });
-    addIssueEvent(db, id, changes.status, message);
+    addIssueEvent(db, id, kind, message);
   };
 
   if (outcome === 'cancelled') {
-    end({ status: 'cancelled' });
+    end({ status: issue.returns_to ?? 'cancelled' }, undefined, 'cancelled');
   } else if (outcome === 'done' && question) {
     end({ status: 'needs_input', writeup_md: withQuestion(writeup, question) }, question);
     notifyCreator(ctx, issue, { kind: 'review', title: `Needs input: ${title}`, body: question });
   } else if (prUrl) {
     const isNew = prUrl !== issue.pr_url;
     if (isNew || hasChanges) addIssueEvent(db, id, isNew ? 'pull_request_opened' : 'pull_request_updated', prUrl);
-    const changes = { pr_url: prUrl, feedback_handled: issue.feedback_in_prompt };
+    const changes = { pr_url: prUrl, pr_text: prText ?? issue.pr_text, feedback_handled: issue.feedback_in_prompt };
     end({ status: 'in_review', ...changes }, hasChanges ? undefined : 'The agent changed nothing this time.');
     if (hasChanges) learnFromAttempt(ctx, issue, job, writeup, prUrl);
     notifyCreator(ctx, issue, { kind: 'review', title: `In review: ${title}`, body: writeup });
   } else {
     const sentence = error ?? 'The agent changed nothing, so there is no pull request.';
-    end({ status: 'failed', error: sentence }, sentence);
+    // What people were asked before still waits for them.
+    end({ status: issue.returns_to ?? 'failed', error: sentence }, sentence, 'failed');
     notifyCreator(ctx, issue, { kind: 'run_failed', title: `Failed: ${title}`, body: sentence });
   }
 }

@@ -117,4 +117,8 @@ export const issueMigrations = [
    ALTER TABLE issues ADD COLUMN mixed_job_id TEXT;
    UPDATE issues SET mixed_job_id = job_id WHERE orders_of IS NULL;
    ALTER TABLE issues DROP COLUMN orders_of;`,
+  `-- Where it goes back to when the attempt that is queued or running is cancelled or fails; null without such a place.
+   ALTER TABLE issues ADD COLUMN returns_to TEXT;
+   -- The text that this server last gave its pull request. Another one there is a person's.
+   ALTER TABLE issues ADD COLUMN pr_text TEXT;`,
 ];

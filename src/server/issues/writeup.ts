@@ -71,7 +71,12 @@ export function pullRequestText(issue: IssueRow): string {
   );
   const ticket =
     issue.linear_key && `Linear: ${issue.linear_url ? `[${issue.linear_key}](${issue.linear_url})` : issue.linear_key}`;
-  return [text.trim(), ticket].filter(Boolean).join('\n\n');
+  const whole = (text: string) => [text.trim(), ticket].filter(Boolean).join('\n\n');
+  const before = issue.pr_text ?? '';
+  // The last words of an agent without a writeup are only about this attempt.
+  if (issue.has_saved || !before) return whole(text);
+  const said = ticket && before.endsWith(ticket) ? before.slice(0, -ticket.length) : before;
+  return whole(`${said.trim()}\n\n${text.trim()}`);
 }
 
 export const withQuestion = (writeup: string, question: string) =>

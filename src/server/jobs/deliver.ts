@@ -12,7 +12,7 @@ import { listPublished } from '../uploads/artifacts';
 import { explainGitFailure, isGithubAway } from './git-failure';
 import { jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
-import { emitJobEvent, ownerOf } from './owner';
+import { emitJobEvent, type JobEnd, ownerOf } from './owner';
 import { type PlaceRow, placeOf, updatePlace } from './place-row';
 import { reachMachine, type Step } from './step';
 import { endJob, replyOf } from './transitions';
@@ -29,7 +29,7 @@ export async function deliverJob(ctx: ServerContext, step: Step): Promise<void> 
   const until = Date.now() + deliveryMs;
   for (let tries = 0; ; tries++) {
     try {
-      return endJob(ctx, job.id, { outcome: 'done', prUrl: await deliver(ctx, step) });
+      return endJob(ctx, job.id, { outcome: 'done', ...(await deliver(ctx, step)) });
     } catch (error) {
       if (!mayPass(error) || Date.now() >= until) throw error;
       await wait(delay(Math.min(MAX_RETRY_MS, retryMs * 2 ** tries), null, { ref: false }));
@@ -41,8 +41,8 @@ export async function deliverJob(ctx: ServerContext, step: Step): Promise<void> 
   }
 }
 
-/** Answers the address of the pull request, where there is to be one and the branch has work. */
-async function deliver(ctx: ServerContext, step: Step): Promise<string | undefined> {
+/** Answers the pull request, where there is to be one and the branch has work. */
+async function deliver(ctx: ServerContext, step: Step): Promise<Pick<JobEnd, 'prUrl' | 'prText'>> {
   const { job, wait } = step;
   const place = placeOf(ctx.db, job)!;
   const readFile = (path: string) => readPlaceFile(ctx, step, place, path);
@@ -55,19 +55,21 @@ async function deliver(ctx: ServerContext, step: Step): Promise<string | undefin
     return (await wait(listPublished(ctx, run, [reply], () => {}))).map(({ path }) => path);
   };
   const delivery = await wait(ownerOf(ctx, job).delivery(job, { reply, readFile, listArtifacts }));
-  if (!delivery || !job.repo_url) return undefined;
+  if (!delivery || !job.repo_url) return {};
 
   const pushed = await push(ctx, step, place, delivery.commitMessage);
-  if (!pushed.hasWork || !delivery.pullRequest) return undefined;
-  const { title, body } = delivery.pullRequest;
-  return wait(
-    pullRequestsOf(ctx, job.org_id, job.repo_url).open({
-      head: pushed.branch,
-      base: job.starting_ref!,
-      title: withoutSecrets(ctx, job, title),
-      body: withoutSecrets(ctx, job, body),
-    }),
+  if (!pushed.hasWork || !delivery.pullRequest) return {};
+  const { title, replaces, isRevised } = delivery.pullRequest;
+  const body = withoutSecrets(ctx, job, delivery.pullRequest.body);
+  const pulls = pullRequestsOf(ctx, job.org_id, job.repo_url);
+  const prUrl = await wait(
+    pulls.open({ head: pushed.branch, base: job.starting_ref!, title: withoutSecrets(ctx, job, title), body }),
   );
+  if (replaces === undefined) return { prUrl };
+  const isNews = isRevised || jobById(ctx.db, job.id)!.has_changes === 1;
+  const isOurs =
+    isNews && (await wait(pulls.updateText(prUrl, { body, replaces: withoutSecrets(ctx, job, replaces) })));
+  return { prUrl, ...(isOurs && { prText: body }) };
 }
 
 async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: string): Promise<Delivered> {

@@ -34,6 +34,8 @@ export interface JobEnd {
   /** Whether this job added something to its branch. */
   hasChanges: boolean;
   prUrl?: string;
+  /** The pull request's text, where that is the server's own. */
+  prText?: string;
   error?: string;
   cause?: FailureCause;
 }
@@ -64,7 +66,13 @@ export interface Brief extends Pick<RunPromptPayload, 'attachments'> {
 interface Delivery {
   commitMessage: string;
   /** Without it the branch is only pushed. */
-  pullRequest?: { title: string; body: string };
+  pullRequest?: {
+    title: string;
+    body: string;
+    /** What the server last wrote there. If it still stands, work that is new or `isRevised` brings it up to date. */
+    replaces?: string;
+    isRevised?: boolean;
+  };
 }
 
 export interface FinishedRun {

@@ -38,7 +38,11 @@ export const replyOf = (ctx: ServerContext, job: JobRow): string =>
   withoutSecrets(ctx, job, (job.run_id && lastReply(ctx.db, job.run_id, { onlyFinished: true })?.content) || '');
 
 /** Ends a job in whatever step it is; one that has ended stays as it is. */
-export function endJob(ctx: ServerContext, id: string, end: Pick<JobEnd, 'outcome' | 'prUrl' | 'error' | 'cause'>) {
+export function endJob(
+  ctx: ServerContext,
+  id: string,
+  end: Pick<JobEnd, 'outcome' | 'prUrl' | 'prText' | 'error' | 'cause'>,
+) {
   const { db } = ctx;
   transaction(ctx, () => {
     const job = jobById(db, id);

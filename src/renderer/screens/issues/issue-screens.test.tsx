@@ -357,6 +357,30 @@ describe('the pull request', () => {
     ]);
   });
 
+  test('after a push a review is kept and explained, and its comments follow their lines', async () => {
+    serveBundle({ files: [file('a.ts')] }, { headSha: 'aaaaaaa' });
+    await open(IssuePrScreen, '/issues/i1/pr');
+    clickNumber('.add');
+    type('Comment on a.ts:8', 'Why?');
+    clickNumber('.diff-line');
+    type('Comment on a.ts:7', 'This goes');
+    const moved = Object.assign(new Error('New commits came.'), { code: 'pull_request_moved' });
+    const send = serve('POST /issues/i1/pull/review', moved);
+    serveBundle(
+      { files: [file('a.ts', { patch: '@@ -7,1 +7,4 @@\n+first\n-old\n+more\n+new' })] },
+      { headSha: 'bbbbbbb' },
+    );
+    await press('Comment');
+    expect(alert()).toBe('New commits came.');
+    expect([typed('Comment on a.ts:9'), typed('Comment on a.ts:7')]).toEqual(['Why?', 'This goes']);
+    screen.getByText('This line has changed, so this won’t be sent.');
+    await press('Comment');
+    expect(send.mock.calls).toMatchObject([
+      [{ headSha: 'aaaaaaa', comments: [{ line: 8 }, { line: 7 }] }],
+      [{ headSha: 'bbbbbbb', comments: [{ line: 9, body: 'Why?' }] }],
+    ]);
+  });
+
   test('a second click on a line leads to its comment at once, not in the middle of typing another', async () => {
     serveBundle({ files: [file('a.ts')] });
     await open(IssuePrScreen, '/issues/i1/pr');

@@ -1,8 +1,8 @@
 import { personById } from '../../accounts/people';
+import { grouped } from '../../core/grouped';
 import { dayOf } from '../../search/words';
 import type { Evidence } from '../evidence';
 import { type Found, MIN_BEST_SCORE, type Search, type StepResult, skipped, subtitleOf } from '../found';
-import { grouped } from '../grouped';
 
 const SAME_START = 40;
 const [MAX_PEOPLE, MAX_DEEDS] = [3, 3];

@@ -17,3 +17,15 @@ export function noDiffText({ binary, additions, deletions }: PullRequestFile): s
   if (binary) return 'Binary file — diff not shown.';
   return additions + deletions === 0 ? 'File without changes' : 'Diff too large to display. Open it on GitHub.';
 }
+
+/** The lines of the new version that a diff shows, by their numbers. */
+export function shownLines(patch: string): Map<number, string> {
+  const lines = new Map<number, string>();
+  let next = 0;
+  for (const line of patch.split('\n')) {
+    const hunk = /^@@ -\S+ \+(\d+)/.exec(line);
+    if (hunk) next = Number(hunk[1]);
+    else if (line[0] === ' ' || line[0] === '+') lines.set(next++, line.slice(1));
+  }
+  return lines;
+}

@@ -11,7 +11,7 @@ import type { Draft } from '../../../state/drafts';
 import { noDiffText, splitPath, unifiedPatch } from './changed-file';
 import { CommentableLines } from './commentable-lines';
 import { DiffStat, PlaceChip } from './pull-request-marks';
-import { addPendingComment, isOnFileOf, type PendingLineComment, type ReviewDraft } from './review-draft';
+import { addPendingComment, lineNow, type PendingLineComment, type ReviewDraft } from './review-draft';
 
 const FILE_ROW_HEIGHT = 44;
 const FILE_LETTER: Record<string, string> = { added: 'A', removed: 'D', renamed: 'R', copied: 'C' };
@@ -39,18 +39,18 @@ export const FilesTab = memo(function FilesTab({ bundle, selectedPath, onSelect,
   const added = useRef<string>(null);
   const fields = useRef(new Map<string, HTMLElement | null>());
   const addComment = useCallback(
-    (path: string, line: number) => {
-      const id = `${path}:${line}`;
-      const field = fields.current.get(id);
+    (file: PullRequestFile, line: number) => {
+      const place = `${file.path}:${line}`;
+      const field = fields.current.get(place);
       if (field) return field.focus();
-      added.current = id;
-      setDraft((draft) => addPendingComment(draft, path, line));
+      added.current = place;
+      setDraft((draft) => addPendingComment(draft, file, line));
     },
     [setDraft],
   );
-  const holdField = (field: HTMLElement | null, id: string) => {
-    fields.current.set(id, field);
-    if (!field || id !== added.current) return;
+  const holdField = (field: HTMLElement | null, place: string) => {
+    fields.current.set(place, field);
+    if (!field || place !== added.current) return;
     added.current = null;
     field.focus();
   };
@@ -59,7 +59,9 @@ export const FilesTab = memo(function FilesTab({ bundle, selectedPath, onSelect,
       ...draft,
       comments: draft.comments.flatMap((held) => (held.id !== id ? held : body === null ? [] : { ...held, body })),
     }));
-  const shown = comments.filter((comment) => comment.path === file?.path || !isOnFileOf(files, comment));
+  const shown = comments
+    .map((comment) => ({ ...comment, now: lineNow(files, comment) }))
+    .filter(({ path, now }) => path === file?.path || now === null);
 
   return (
     <div className="grid grid-cols-1 gap-3 @4xl:h-[max(360px,100vh-520px)] @4xl:grid-cols-[300px_minmax(0,1fr)] @4xl:grid-rows-1">
@@ -77,13 +79,15 @@ export const FilesTab = memo(function FilesTab({ bundle, selectedPath, onSelect,
           <p className={PANE_NOTE}>Select a file to view its diff.</p>
         )}
         <div className="flex max-h-1/2 shrink-0 flex-col gap-2 overflow-y-auto border-t border-line p-3 pt-2 empty:hidden">
-          {shown.map(({ id, path, line, body }) => (
+          {shown.map(({ id, path, line, now, body }) => (
             <div key={id}>
               <div className="mb-1 flex items-center gap-2">
-                <PlaceChip path={path} line={line} />
-                {path !== file?.path && (
+                <PlaceChip path={path} line={now ?? line} />
+                {now === null && (
                   <span className="text-xs text-warning-text">
-                    No longer in this pull request, so it won’t be sent.
+                    {files.some((each) => each.path === path)
+                      ? 'This line has changed, so this won’t be sent.'
+                      : 'No longer in this pull request, so it won’t be sent.'}
                   </span>
                 )}
                 <IconButton
@@ -95,9 +99,9 @@ export const FilesTab = memo(function FilesTab({ bundle, selectedPath, onSelect,
                 />
               </div>
               <Textarea
-                ref={(field) => holdField(field, id)}
+                ref={(field) => holdField(field, now === null ? id : `${path}:${now}`)}
                 rows={2}
-                aria-label={`Comment on ${path}:${line}`}
+                aria-label={`Comment on ${path}:${now ?? line}`}
                 placeholder="Leave a comment on this line…"
                 className="block"
                 value={body}
@@ -154,7 +158,7 @@ const FileList = memo(function FileList({ files, selected, onSelect }: ListProps
 
 interface DiffProps {
   file: PullRequestFile;
-  onLineClick: (path: string, line: number) => void;
+  onLineClick: (file: PullRequestFile, line: number) => void;
 }
 
 const FileDiff = memo(function FileDiff({ file, onLineClick }: DiffProps) {
@@ -166,7 +170,7 @@ const FileDiff = memo(function FileDiff({ file, onLineClick }: DiffProps) {
         {patch && 'Click a line number to comment'}
       </div>
       {patch ? (
-        <CommentableLines onChoose={(line) => onLineClick(file.path, line)}>
+        <CommentableLines onChoose={(line) => onLineClick(file, line)}>
           <PatchView patch={patch} windowed />
         </CommentableLines>
       ) : (

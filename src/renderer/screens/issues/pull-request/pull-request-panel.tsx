@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import type { PullRequestBundle } from '../../../../common/pull-requests';
 import { fetchIssuePullRequest } from '../../../api/issues';
 import { Banner } from '../../../kit/banner';
@@ -24,7 +24,16 @@ interface Props {
 }
 
 export function PullRequestPanel({ issueId, prUrl, onMerged }: Props) {
-  const pull = useResource(prUrl, () => fetchIssuePullRequest(issueId));
+  const isRefresh = useRef(false);
+  const pull = useResource(prUrl, () => {
+    const fresh = isRefresh.current;
+    isRefresh.current = false;
+    return fetchIssuePullRequest(issueId, { fresh });
+  });
+  const refresh = () => {
+    isRefresh.current = true;
+    return pull.reload();
+  };
   const state = pull.data?.detail.state;
   usePoll(pull.reload, state === 'merged' || state === 'closed' ? 0 : POLL_MS, prUrl, { later: true });
   const review = useReview(issueId, pull.reload, onMerged);
@@ -40,7 +49,7 @@ export function PullRequestPanel({ issueId, prUrl, onMerged }: Props) {
     );
   }
   if (!pull.data) return <LoadError message={pull.error} onRetry={pull.reload} />;
-  return <PullRequestView bundle={pull.data} pull={pull} review={review} />;
+  return <PullRequestView bundle={pull.data} pull={pull} refresh={refresh} review={review} />;
 }
 
 /** The buttons that cause these lines are a screen further down. */
@@ -49,10 +58,11 @@ const reveal = (line: HTMLElement | null) => void line?.scrollIntoView?.({ block
 interface ViewProps {
   bundle: PullRequestBundle;
   pull: Pick<Resource<unknown>, 'error' | 'reload'>;
+  refresh: () => Promise<void>;
   review: Review;
 }
 
-function PullRequestView({ bundle, pull, review }: ViewProps) {
+function PullRequestView({ bundle, pull, refresh, review }: ViewProps) {
   const { detail, files, checks, checkRollup } = bundle;
   const [tab, setTab] = useState<'files' | 'conversation' | 'checks'>('files');
   const [selectedPath, setSelectedPath] = useState<string | null>(null);
@@ -61,7 +71,7 @@ function PullRequestView({ bundle, pull, review }: ViewProps) {
   const outcome = review.error || review.notice;
   return (
     <div className="flex flex-col gap-3">
-      <PullRequestHeader detail={detail} onRefresh={pull.reload} />
+      <PullRequestHeader detail={detail} onRefresh={refresh} />
       <Tabs
         label="Pull request"
         active={tab}

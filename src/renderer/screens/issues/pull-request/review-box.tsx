@@ -15,7 +15,7 @@ import { Textarea } from '../../../kit/textarea';
 import { useConfirm } from '../../../kit/use-confirm';
 import { counted } from '../../../lib/counted';
 import { DraftNote, StrandedText } from '../../../widgets/drafts/draft-note';
-import { hasText, isOnFileOf } from './review-draft';
+import { hasText, lineNow } from './review-draft';
 import { timeAgo } from './timeline';
 import type { Review } from './use-review';
 
@@ -68,9 +68,10 @@ export function ReviewBox({ bundle, review }: Props) {
       </>
     );
   }
-  const attached = comments.filter((comment) => hasText(comment) && isOnFileOf(files, comment));
+  const attached = comments.filter((comment) => hasText(comment) && lineNow(files, comment) !== null);
   return (
-    <Panel className="flex flex-col gap-2.5 p-4">
+    // Notices above it push it down, but never out of a window that has the room.
+    <Panel className="flex flex-col gap-2.5 p-4 [@media(min-height:800px)]:sticky [@media(min-height:800px)]:bottom-0">
       <div className="flex flex-wrap items-center justify-between gap-x-3">
         <Label>Review</Label>
         <p className="text-sm text-muted">{reviewerLine(reviewer)}</p>
@@ -92,7 +93,7 @@ export function ReviewBox({ bundle, review }: Props) {
             key={verdict}
             {...look}
             disabled={review.isSubmitting || !reviewer?.canReview}
-            onClick={() => review.submitReview(verdict, files)}
+            onClick={() => review.submitReview(verdict, bundle)}
           >
             {label}
           </Button>
@@ -114,7 +115,8 @@ function MergeControls({ bundle: { detail, reviewer }, review: { merge, isMergin
   const isRefused = detail.mergeable === false;
   const confirmMerge = async () => {
     const title = `Merge pull request #${detail.number} with ${method}?`;
-    if (await confirm.ask({ title, text: 'This also marks the issue done.', action: 'Merge' })) merge(method);
+    if (await confirm.ask({ title, text: 'This also marks the issue done.', action: 'Merge' }))
+      merge(method, detail.headSha);
   };
   return (
     <div className="ml-auto flex gap-2">

@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import type { MergeMethod, PullRequestFile, ReviewVerdict } from '../../../../common/pull-requests';
+import { isFailure } from '../../../../common/failure-codes';
+import type { MergeMethod, PullRequestBundle, ReviewVerdict } from '../../../../common/pull-requests';
 import { mergeIssuePullRequest, submitIssuePullRequestReview } from '../../../api/issues';
 import { useAction } from '../../../lib/use-action';
 import { useDraft } from '../../../state/drafts';
-import { EMPTY_REVIEW, hasText, isOnFileOf, withoutSent } from './review-draft';
+import { EMPTY_REVIEW, hasText, lineNow, withoutSent } from './review-draft';
 
 export const useReviewDraft = (issueId: string) => useDraft(`issue:${issueId}:review`, EMPTY_REVIEW);
 
@@ -23,16 +24,27 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     merging.setError('');
   };
 
-  const submitReview = (verdict: ReviewVerdict, files: PullRequestFile[]) => {
+  /** When others pushed meanwhile, their commits are on screen before the sentence that names them. */
+  const send = <T>(request: Promise<T>) =>
+    request.catch(async (failure) => {
+      if (isFailure(failure, 'pull_request_moved')) await reload();
+      throw failure;
+    });
+
+  const submitReview = (verdict: ReviewVerdict, { detail: { headSha }, files }: PullRequestBundle) => {
     begin();
-    const sent = { ...draft.value, comments: draft.value.comments.filter((comment) => isOnFileOf(files, comment)) };
+    const placed = draft.value.comments.flatMap((comment) => {
+      const line = lineNow(files, comment);
+      return line === null ? [] : { comment, line };
+    });
+    const sent = { ...draft.value, comments: placed.map(({ comment }) => comment) };
     const body = sent.text.trim();
-    const comments = sent.comments
-      .filter(hasText)
-      .map(({ path, line, body }) => ({ path, line, side: 'RIGHT' as const, body: body.trim() }));
+    const comments = placed
+      .filter(({ comment }) => hasText(comment))
+      .map(({ comment: { path, body }, line }) => ({ path, line, side: 'RIGHT' as const, body: body.trim() }));
     if (!body && comments.length === 0) return submitting.setError('Write a review comment before submitting.');
     void submitting.run(async () => {
-      const { postedAs } = await submitIssuePullRequestReview(issueId, { verdict, body, comments });
+      const { postedAs } = await send(submitIssuePullRequestReview(issueId, { verdict, body, comments, headSha }));
       draft.change((draft) => withoutSent(draft, sent));
       setNotice(
         postedAs === 'nuvra'
@@ -43,10 +55,10 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     });
   };
 
-  const merge = (method: MergeMethod) => {
+  const merge = (method: MergeMethod, headSha?: string) => {
     begin();
     void merging.run(async () => {
-      const { merged, message } = await mergeIssuePullRequest(issueId, method);
+      const { merged, message } = await send(mergeIssuePullRequest(issueId, { method, headSha }));
       const refusal = message || 'GitHub did not merge the pull request.';
       setNotice(merged ? `Merged with ${method}. The issue is now done.` : refusal);
       if (merged) onMerged();
