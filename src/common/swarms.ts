@@ -62,6 +62,8 @@ export interface Swarm {
   machineName?: string;
   /** Absent for a swarm that only researches. */
   repoUrl?: string;
+  /** Of the build. */
+  prUrl?: string;
   cyclesDone: number;
   /** Absent until it is started. */
   deadlineAt?: number;

@@ -186,8 +186,9 @@ export const changeLimits = action({ done: 'changed', from: canStopSwarm }, (ctx
   wakeJobs(ctx);
   if (deadlineHours !== undefined) {
     const allowed = Math.round(deadlineHours * HOUR_MS);
-    const deadline_at = swarm.deadline_at && swarmClock(ctx).now() + allowed;
-    updateSwarm(db, id, { time_allowed_ms: allowed, deadline_at });
+    const now = swarmClock(ctx).now();
+    const deadline_at = swarm.deadline_at && now + allowed;
+    updateSwarm(db, id, { time_allowed_ms: allowed, deadline_at, held_at: swarm.held_at && now });
     // A warning that the orchestrator hasn't had yet is no longer true.
     deleteWakesOfKind(db, id, 'deadline');
     addSwarmEvent(db, id, 'deadline_changed', `To ${deadlineHours} h from now, by ${person.name}`);
@@ -195,7 +196,7 @@ export const changeLimits = action({ done: 'changed', from: canStopSwarm }, (ctx
   if (budgetUsd === swarm.budget_usd) return;
   deleteWakesOfKind(db, id, 'budget');
   addSwarmEvent(db, id, 'budget_changed', `To ${dollars(budgetUsd)}, by ${person.name}`);
-  if (swarm.stop_reason === 'budget' && budgetUsd > swarm.spent_usd) resume(ctx, person, swarm);
+  if (swarm.stop_reason === 'budget' && budgetUsd > swarm.spent_usd) resume(ctx, person, swarmById(db, id)!);
 });
 
 export const deleteSwarm = action(

@@ -64,7 +64,7 @@ export function teamLines(db: Database, swarm: SwarmRow): string[] {
 
 export function limitsText(db: Database, swarm: SwarmRow, now: number): string {
   const { budget_usd: budget, spent_usd: spent, cycles_done: cycles, max_workers } = swarm;
-  const minutes = Math.max(0, Math.floor((swarm.deadline_at! - now) / 60_000));
+  const minutes = Math.max(0, Math.floor((swarm.deadline_at! - (swarm.held_at ?? now)) / 60_000));
   const mean = cycles > 0 ? ` A cycle has cost ${dollars(spent / cycles)} on average.` : '';
   return [
     `Budget left: ${dollars(Math.max(0, budget - spent))} of ${dollars(budget)}.${mean}`,

@@ -1,7 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { UserNotification } from '../../common/workspaces';
 import { NO_TOKENS, type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
-import { updateSwarm } from './swarm';
+import { changeSwarm } from './engine';
+import { awaitApproval } from './status';
+import { swarmById, updateSwarm } from './swarm';
 
 const [SECOND, MINUTE, HOUR] = [1000, 60_000, 3_600_000];
 
@@ -70,7 +72,7 @@ test('a cycle always costs: by its tokens without a cost, by its characters with
   expect(spentUsd).toBeCloseTo(4.8 + (second.prompt.length / 4) * 3e-6, 4);
 });
 
-test('the deadline warns at nine tenths, can be moved, and ends also a paused swarm with its running cycle', async () => {
+test('the deadline warns at nine tenths, can be moved, and ends a swarm with its running cycle', async () => {
   const swarm = await withWorkers(['a']);
   const a = await swarm.next('a');
   world.pass(9 * HOUR - 1);
@@ -80,14 +82,39 @@ test('the deadline warns at nine tenths, can be moved, and ends also a paused sw
   expect(lead.prompt).toContain('Nine tenths of the time');
   await lead.end();
   await swarm.patch({ deadlineHours: 2 });
-  await swarm.act('pause');
   world.pass(2 * HOUR - 1);
-  expect(await swarm.standing()).toBe('paused: paused_by_user');
+  expect(await swarm.busy()).toContain('a');
   world.pass(1);
   expect(await swarm.standing()).toBe('stopped: deadline');
   expect(await swarm.events('limit_deadline')).toHaveLength(1);
   expect(a.isOver()).toBe(true);
   expect(await noticesOf(swarm)).toEqual(['run_finished']);
+});
+
+test('over a weekend the deadline stands still for whoever has to decide, and only time at work counts', async () => {
+  const swarm = await withWorkers(['a']);
+  const a = await swarm.next('a');
+  const WEEKEND = 60 * HOUR;
+  const deadline = async () => (await swarm.read()).swarm.deadlineAt!;
+  const friday = await deadline();
+  world.pass(HOUR);
+  await swarm.act('pause');
+  world.pass(WEEKEND);
+  expect([await swarm.standing(), a.isOver()]).toEqual(['paused: paused_by_user', false]);
+  await swarm.act('resume');
+  expect(await deadline()).toBe(friday + WEEKEND);
+
+  // Paused while it waits for approval, it still waits for that afterwards.
+  const { db } = world.server.ctx;
+  changeSwarm(world.server.ctx, swarm.id, () => awaitApproval(world.server.ctx, swarmById(db, swarm.id)!, 'Build it?'));
+  world.pass(WEEKEND);
+  await swarm.act('pause');
+  world.pass(WEEKEND);
+  await swarm.act('resume');
+  expect(await swarm.standing()).toBe('awaiting_approval');
+  world.pass(WEEKEND);
+  await swarm.act('approve', { note: '' });
+  expect([await swarm.standing(), await deadline()]).toEqual(['building', friday + 4 * WEEKEND]);
 });
 
 test('no cycle starts beyond the 500th, and that one ends the swarm', async () => {

@@ -115,9 +115,10 @@ export function nextStep(state: SwarmState, now: number): NextStep {
   const { swarm, obstacle } = state;
   const { status, deadline_at: deadline, budget_usd: budget, spent_usd: spent } = swarm;
   if (deadline === null || isTerminalSwarmStatus(status)) return { kind: 'rest', until: null };
-  if (now >= deadline) return { kind: 'stop', reason: 'deadline' };
   if (swarm.cycles_done >= MAX_CYCLES) return { kind: 'stop', reason: 'max_cycles' };
-  if (!isActiveSwarmStatus(status)) return { kind: 'rest', until: deadline };
+  // While it waits for people only they end it: its deadline stands still.
+  if (!isActiveSwarmStatus(status)) return { kind: 'rest', until: null };
+  if (now >= deadline) return { kind: 'stop', reason: 'deadline' };
 
   if (obstacle) return { kind: 'fail', sentence: obstacle };
   if (spent >= budget) return { kind: 'pause_for_budget' };

@@ -211,4 +211,7 @@ export const swarmMigrations = [
    CREATE INDEX swarm_events_of_swarm ON swarm_events (swarm_id);`,
   // The commit of the swarm's branch on GitHub when a verifier's cycle began.
   'ALTER TABLE swarm_cycles ADD COLUMN head_sha TEXT',
+  `-- Since when the swarm waits for a person, while its deadline stands still.
+   ALTER TABLE swarms ADD COLUMN held_at INTEGER;
+   UPDATE swarms SET held_at = updated_at WHERE status IN ('paused', 'awaiting_approval');`,
 ];

@@ -10,6 +10,7 @@ import type { NewNotice } from '../notices/notice';
 import { notify, settleNotices } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
 import { orchestratorOf, reviveAgent } from './agent';
+import { swarmClock } from './clock';
 import { type SwarmRow, updateSwarm } from './swarm';
 
 const MAX_NOTICE = 200;
@@ -28,20 +29,37 @@ export function cancelWaitingCycles(ctx: ServerContext, swarmId: string): void {
   }
 }
 
+/** From now on the swarm waits for a person, if it didn't already. */
+const heldFrom = (ctx: ServerContext, { held_at }: SwarmRow) => ({ held_at: held_at ?? swarmClock(ctx).now() });
+
+/** The deadline, moved by the time for which the swarm has waited. */
+function releasedDeadline(ctx: ServerContext, swarm: SwarmRow): Partial<SwarmRow> {
+  const { deadline_at: before, warned_deadline: warned, held_at } = swarm;
+  if (held_at === null || before === null) return {};
+  const deadline_at = before + Math.max(0, swarmClock(ctx).now() - held_at);
+  return { held_at: null, deadline_at, warned_deadline: warned === before ? deadline_at : warned };
+}
+
 /** With a `text` the swarm has paused by itself, and its creator is told why. */
 export function pauseSwarm(ctx: ServerContext, swarm: SwarmRow, reason: SwarmPauseReason, text?: string): void {
-  updateSwarm(ctx.db, swarm.id, { status: 'paused', paused_in: swarm.status, stop_reason: reason });
+  updateSwarm(ctx.db, swarm.id, {
+    status: 'paused',
+    paused_in: swarm.status,
+    stop_reason: reason,
+    ...heldFrom(ctx, swarm),
+  });
   if (text) notifyCreator(ctx, swarm, 'review', reason === 'needs_input' ? 'Needs input' : 'Paused', text);
 }
 
 export function awaitApproval(ctx: ServerContext, swarm: SwarmRow, note: string): void {
-  updateSwarm(ctx.db, swarm.id, { status: 'awaiting_approval', approval_note: note });
+  updateSwarm(ctx.db, swarm.id, { status: 'awaiting_approval', approval_note: note, ...heldFrom(ctx, swarm) });
   notifyCreator(ctx, swarm, 'approval', 'Approve the build', note);
 }
 
 /** Lets a swarm go on that was paused or waited for approval. */
 export function continueSwarm(ctx: ServerContext, swarm: SwarmRow, status: SwarmStatus = swarm.paused_in!): void {
-  updateSwarm(ctx.db, swarm.id, { status, paused_in: null, stop_reason: null, stalls: 0 });
+  const released = status === 'awaiting_approval' ? {} : releasedDeadline(ctx, swarm);
+  updateSwarm(ctx.db, swarm.id, { status, paused_in: null, stop_reason: null, stalls: 0, ...released });
   reviveAgent(ctx.db, orchestratorOf(ctx.db, swarm.id));
   if (status !== 'awaiting_approval') settleNotices(ctx, swarm.id);
 }
@@ -62,7 +80,7 @@ interface Ending {
 /** Final. Cycles are aborted, but for that of an orchestrator which has declared the swarm done. */
 export function endSwarm(ctx: ServerContext, swarm: SwarmRow, { status, reason, text }: Ending): void {
   const { db } = ctx;
-  updateSwarm(db, swarm.id, { status, paused_in: null, stop_reason: reason, ended_at: Date.now() });
+  updateSwarm(db, swarm.id, { status, paused_in: null, held_at: null, stop_reason: reason, ended_at: Date.now() });
   const spared = status === 'done' && orchestratorOf(db, swarm.id).id;
   for (const job of openJobsOf(db, swarm.id)) if (job.agent_id !== spared) cancelJob(ctx, job.id);
   releasePlaces(ctx, swarm.id);

@@ -32,6 +32,7 @@ export interface SwarmRow extends NewSwarm {
   tokens_used: number;
   cycles_done: number;
   deadline_at: number | null;
+  held_at: number | null;
   warned_budget: number | null;
   warned_deadline: number | null;
   stalls: number;
@@ -109,8 +110,9 @@ const toRecord = (row: NamedRow): Swarm => ({
   machineId: row.machine_id ?? undefined,
   machineName: row.machine_name ?? undefined,
   repoUrl: row.repo_url ?? undefined,
+  prUrl: row.pr_url ?? undefined,
   cyclesDone: row.cycles_done,
-  deadlineAt: row.deadline_at ?? undefined,
+  deadlineAt: row.deadline_at === null ? undefined : row.deadline_at + (row.held_at ? Date.now() - row.held_at : 0),
   creatorName: row.creator_name ?? undefined,
   spentUsd: row.spent_usd,
   budgetUsd: row.budget_usd,

@@ -1,10 +1,11 @@
-import { Download, GitBranch, Pause, Play, Settings2, Square } from 'lucide-react';
+import { Download, GitBranch, GitPullRequest, Pause, Play, Settings2, Square } from 'lucide-react';
 import { repoLabel } from '../../../../common/github-repo';
 import {
   canPauseSwarm,
   canResumeSwarm,
   canStartSwarm,
   canStopSwarm,
+  isActiveSwarmStatus,
   isTerminalSwarmStatus,
   type Swarm,
   type SwarmAction,
@@ -13,6 +14,7 @@ import {
 import { Button } from '../../../kit/button';
 import { IconButton } from '../../../kit/icon-button';
 import { counted } from '../../../lib/counted';
+import { Link } from '../../../navigation/router';
 import { useOrgs } from '../../../state/orgs-store';
 import { RelativeTime } from '../model/relative-time';
 import {
@@ -88,10 +90,17 @@ function Facts({ swarm }: { swarm: Swarm }) {
           {repoLabel(repoUrl)}
         </span>
       )}
+      {swarm.prUrl && (
+        <Link href={swarm.prUrl} className="flex items-center gap-1 text-accent-text hover:underline">
+          <GitPullRequest size={12} strokeWidth={1.75} aria-hidden />
+          Pull request #{swarm.prUrl.split('/').at(-1)}
+        </Link>
+      )}
       <span className="tabular-nums">{counted(swarm.cyclesDone, 'cycle')}</span>
       {!!deadlineAt && !isTerminalSwarmStatus(swarm.status) && (
         <span>
           deadline <RelativeTime time={deadlineAt} />
+          {!isActiveSwarmStatus(swarm.status) && ', standing still'}
         </span>
       )}
       {creatorName && <span>by {creatorName}</span>}

@@ -6,6 +6,7 @@ import { cardRowClass } from '../../../kit/card-row';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { PageRows } from '../../../kit/page-rows';
 import { cn } from '../../../lib/cn';
+import { Link } from '../../../navigation/router';
 import { RelativeTime } from '../model/relative-time';
 import { labelFor } from '../model/swarm-formats';
 import { TONE_TEXT } from '../model/swarm-meta';
@@ -50,7 +51,15 @@ export function SwarmActivity({ events, agents }: { events: SwarmEvent[]; agents
             <p className="min-w-0 grow basis-80 break-words text-ink">
               {agent && <span className="text-muted">{agent} </span>}
               {/* A failure is quoted to the letter. */}
-              {EVENT_TONE[kind] === 'danger' ? message : withoutMarkdownSigns(message)}
+              {kind === 'pull_request_opened' ? (
+                <Link href={message} className="text-accent-text hover:underline">
+                  {message}
+                </Link>
+              ) : EVENT_TONE[kind] === 'danger' ? (
+                message
+              ) : (
+                withoutMarkdownSigns(message)
+              )}
             </p>
           </div>
         );
