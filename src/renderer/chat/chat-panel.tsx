@@ -46,6 +46,8 @@ interface Props extends MessageActions {
   pendingApprovals?: ToolApprovalRequest[];
   /** Draws such a request, where it was made. */
   drawApproval?: DrawApproval;
+  /** The agent at work takes no more than a line. */
+  compact?: boolean;
   avatarFor?: (userId: string | undefined, name: string) => SenderAvatar;
   scroller?: Ref<RowScrollerHandle>;
 }
@@ -203,6 +205,7 @@ function AtWork({
   filterAgentId,
   agentStatusDetail,
   pendingApprovals,
+  compact = false,
 }: Props & { shown: ChatMessage[] }) {
   const state = useMemo(() => busyOrbState(shown), [shown]);
   const agent = agents.find(({ id, status }) => (filterAgentId ? id === filterAgentId : status === 'running'));
@@ -216,8 +219,18 @@ function AtWork({
     [resolvedTheme, glow, light, dark],
   );
   return (
-    <div role="status" aria-live="polite" className={cn(SLACK_INDENT, 'flex items-center gap-3 pt-4 text-muted')}>
-      <ThinkingOrb state={state} colors={colors} resting={isAsking} aria-label="Agent is working" />
+    <div
+      role="status"
+      aria-live="polite"
+      className={cn(SLACK_INDENT, 'flex items-center gap-3 text-muted', compact ? 'pt-1 text-sm' : 'pt-4')}
+    >
+      <ThinkingOrb
+        state={state}
+        size={compact ? 24 : undefined}
+        colors={colors}
+        resting={isAsking}
+        aria-label="Agent is working"
+      />
       {agentStatusDetail}
     </div>
   );

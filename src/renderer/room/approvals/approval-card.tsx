@@ -4,7 +4,7 @@ import { PatchView } from '../../content/code/patch-view';
 import { ToolApprovalCode } from './agent-code';
 import type { ToolApprovalStatus } from './approval-status';
 import { DetailBox } from './detail-box';
-import { ToolApproval, type ToolApprovalParameter } from './tool-approval';
+import { Decisions, ToolApproval, type ToolApprovalParameter } from './tool-approval';
 
 const SHELL_TOOL_RE = /^(?:shell|bash|run_terminal_cmd|runterminalcmd|terminal|execute|command)(?:toolcall)?$/i;
 
@@ -72,8 +72,16 @@ interface Props {
   onDecide: (approved: boolean, alwaysAllow?: boolean) => void;
 }
 
+const decisionsOf = ({ canDecide, onlyOnce, onDecide }: Props) =>
+  canDecide && {
+    onApprove: () => onDecide(true, false),
+    ...(!onlyOnce && { onAlwaysAllow: () => onDecide(true, true) }),
+    onDeny: () => onDecide(false),
+  };
+
 /** What an agent asks the room's people to allow. */
-export function ApprovalCard({ request, canDecide, onlyOnce, deciding, agentName, onDecide }: Props) {
+export function ApprovalCard(props: Props) {
+  const { request, canDecide, deciding, agentName } = props;
   const isPending = request.status === 'pending';
   return (
     <ToolApproval
@@ -85,11 +93,38 @@ export function ApprovalCard({ request, canDecide, onlyOnce, deciding, agentName
       parameters={detailsOf(request)}
       status={toCardStatus(request, deciding)}
       defaultOpen={isPending}
-      {...(canDecide && {
-        onApprove: () => onDecide(true, false),
-        ...(!onlyOnce && { onAlwaysAllow: () => onDecide(true, true) }),
-        onDeny: () => onDecide(false),
-      })}
+      {...decisionsOf(props)}
     />
+  );
+}
+
+/** The same where there is little room: what would run stands in full beside its buttons, and scrolls if it is long. */
+export function CompactApproval(props: Props & { more: number }) {
+  const { request, deciding, agentName, more } = props;
+  const title = `Allow ${request.toolName} to run?`;
+  const decisions = decisionsOf(props);
+  return (
+    <section
+      tabIndex={-1}
+      aria-label={title}
+      aria-busy={deciding}
+      className="mx-2 mt-2 flex shrink-0 flex-col gap-1 rounded-lg border border-warning-line bg-surface px-2.5 py-2 [--detail-height:3.75rem]"
+    >
+      <p className="flex gap-2 text-sm whitespace-nowrap">
+        <span className="truncate font-medium text-ink">{title}</span>
+        <span className="truncate text-muted">{agentName}</span>
+        {more > 0 && <span className="ml-auto text-warning-text">{more} more</span>}
+      </p>
+      {detailsOf(request).map(({ id, value }) => (
+        <div key={id} className="text-sm">
+          {value}
+        </div>
+      ))}
+      {decisions ? (
+        <Decisions isPending={!deciding} {...decisions} />
+      ) : (
+        <p className="text-sm text-muted">Waiting for another editor to approve or deny.</p>
+      )}
+    </section>
   );
 }

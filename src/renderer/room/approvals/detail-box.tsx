@@ -26,7 +26,10 @@ export function DetailBox({ className, children }: { className?: string; childre
       <div
         ref={ref}
         onScroll={({ currentTarget }) => setGoesOn(hasMoreBelow(currentTarget))}
-        className={cn('max-h-[min(20rem,30vh)] overflow-auto rounded-md border border-line', className)}
+        className={cn(
+          'max-h-[var(--detail-height,min(20rem,30vh))] overflow-auto rounded-md border border-line',
+          className,
+        )}
       >
         {children}
       </div>

@@ -158,7 +158,7 @@ interface DecisionsProps extends Pick<Props, 'onApprove' | 'onAlwaysAllow' | 'on
   isPending: boolean;
 }
 
-function Decisions({ ref, isPending, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
+export function Decisions({ ref, isPending, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
   return (
     <div
       ref={ref}

@@ -345,6 +345,7 @@ export const PloveInput = memo(function PloveInput({
           onAction={act}
           formatting={enableFormatting}
           collapsible={!tall}
+          compact={compact}
           minRows={tall ? 4 : compact ? 1 : 2}
           maxRows={tall ? 10 : compact ? 4 : 8}
           allowEmptySubmit={files.length > 0}

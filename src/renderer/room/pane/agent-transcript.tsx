@@ -9,6 +9,7 @@ import { resolveAgentRunStatus } from '../live/agent-status';
 import { useRoomReceipts } from '../memory/room-receipts';
 import { useSpace } from '../spaces/space-context';
 import { RoomApproval } from './room-approval';
+import { useIsTile } from './tile';
 import { useLockReason } from './use-lock-reason';
 import { useOnSent } from './use-on-sent';
 
@@ -75,6 +76,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
       onRevertMessage={mayDirect ? revert : undefined}
       pendingApprovals={room.pendingApprovals}
       drawApproval={drawApproval}
+      compact={useIsTile()}
       hasMoreHistory={hasMore}
       loadingOlderHistory={room.loadingOlderHistory}
       loadOlderHistory={useCallback(() => loadOlderHistory(agentId ?? undefined), [loadOlderHistory, agentId])}

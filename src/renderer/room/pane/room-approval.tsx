@@ -1,11 +1,12 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { mayInRoom } from '../../../common/room-rights';
-import { ApprovalCard } from '../approvals/approval-card';
+import { ApprovalCard, CompactApproval } from '../approvals/approval-card';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { drivesAgent } from '../live/room-state';
+import { useIsTile } from './tile';
 
-/** A request as it stands now, and whether this person may decide about it. */
-export function RoomApproval({ request: recorded }: { request: ToolApprovalRequest }) {
+/** A request as it stands now, and what this person may do about it. */
+function useApproval(recorded: ToolApprovalRequest) {
   const { id, agentId, driverUserId, accountUserId } = recorded;
   const { handleDecideApproval } = useRoomContext('handleDecideApproval');
   // What was decided is known from the transcript first.
@@ -23,14 +24,32 @@ export function RoomApproval({ request: recorded }: { request: ToolApprovalReque
       }),
   );
   const isOthersAccount = useRoomValue(({ userId }) => accountUserId !== undefined && accountUserId !== userId);
-  return (
-    <ApprovalCard
-      request={recorded.status === 'pending' && pending ? pending : recorded}
-      canDecide={canDecide}
-      onlyOnce={isOthersAccount}
-      deciding={deciding}
-      agentName={agentName}
-      onDecide={(approved, alwaysAllow) => handleDecideApproval(id, approved, alwaysAllow)}
-    />
-  );
+  return {
+    request: recorded.status === 'pending' && pending ? pending : recorded,
+    canDecide,
+    onlyOnce: isOthersAccount,
+    deciding,
+    agentName,
+    onDecide: (approved: boolean, alwaysAllow?: boolean) => handleDecideApproval(id, approved, alwaysAllow),
+  };
 }
+
+export function RoomApproval({ request }: { request: ToolApprovalRequest }) {
+  const approval = useApproval(request);
+  const isTile = useIsTile();
+  if (isTile && approval.request.status === 'pending') {
+    return <p className="text-sm text-muted">Asks to run {request.toolName}. Decide at the top.</p>;
+  }
+  return <ApprovalCard {...approval} />;
+}
+
+/** What a tile's room waits for, whichever of its chats is shown and however far that has scrolled. */
+export function TileApproval() {
+  const first = useRoomValue(({ pendingApprovals }) => pendingApprovals[0]);
+  const count = useRoomValue(({ pendingApprovals }) => pendingApprovals.length);
+  return first && <FirstApproval key={first.id} request={first} more={count - 1} />;
+}
+
+const FirstApproval = ({ request, more }: { request: ToolApprovalRequest; more: number }) => (
+  <CompactApproval {...useApproval(request)} more={more} />
+);

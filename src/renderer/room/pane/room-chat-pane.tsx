@@ -24,6 +24,7 @@ import { AgentSplitGrid } from './agent-split-grid';
 import { FirstTaskGuide } from './first-task-guide';
 import { IntegrationLine } from './integration-line';
 import { NewAgent } from './new-agent';
+import { TileApproval } from './room-approval';
 import { SelectedDriverControls } from './selected-driver-controls';
 import { SpaceView } from './space-view';
 import { useIsTile } from './tile';
@@ -121,7 +122,10 @@ function Centre({ pane, roomBox }: Boxes) {
   return (
     <>
       {isTile ? (
-        <TileBar />
+        <>
+          <TileBar />
+          <TileApproval />
+        </>
       ) : (
         <RoomHeader
           roomBox={roomBox}

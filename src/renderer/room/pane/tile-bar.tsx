@@ -1,5 +1,6 @@
 import { Maximize2, X } from 'lucide-react';
 import { IconButton } from '../../kit/icon-button';
+import { useOrgs } from '../../state/orgs-store';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AttentionBadge } from '../header/attention-badge';
 import { plainError } from './composer-area';
@@ -8,6 +9,9 @@ import { plainError } from './composer-area';
 export function TileBar() {
   const { attention, onExpand, onRemove } = useRoomContext('attention', 'onExpand', 'onRemove');
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
+  const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
+  // Sessions of several workspaces stand side by side, and may share a name.
+  const workspace = useOrgs().find(({ id, isPersonal }) => (orgId ? id === orgId : isPersonal));
   const error = useRoomValue((view) => plainError(view.agentSendError || view.actionError || view.agentError));
   return (
     <>
@@ -15,6 +19,11 @@ export function TileBar() {
         <h2 dir="auto" title={name} className="min-w-0 truncate font-semibold text-ink">
           {name}
         </h2>
+        {workspace && (
+          <span title={workspace.name} className="min-w-8 shrink-[9] truncate text-sm text-muted">
+            {workspace.name}
+          </span>
+        )}
         <AttentionBadge attention={attention} />
         <div className="ml-auto flex">
           <IconButton size="sm" icon={Maximize2} label="Focus session" onClick={onExpand} />

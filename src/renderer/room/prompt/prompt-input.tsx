@@ -41,6 +41,8 @@ export interface PromptInputProps extends AreaProps {
   formatting?: boolean;
   /** One line until the text needs more. */
   collapsible?: boolean;
+  /** That line also in a narrow box, with the text and how to send it; the rest comes with the text. */
+  compact?: boolean;
   allowEmptySubmit?: boolean;
   submitDisabled?: boolean;
   modelDisabled?: boolean;
@@ -79,6 +81,7 @@ export function PromptInput({
   maxRows = 8,
   formatting = false,
   collapsible = false,
+  compact = false,
   allowEmptySubmit = false,
   submitDisabled = false,
   disabled = false,
@@ -112,6 +115,7 @@ export function PromptInput({
   const chosen = model ?? ownModel;
   if (hasGrown && !text) setGrown(false);
   const expanded = !collapsible || Boolean(header) || (hasGrown && text !== '');
+  const isOneLine = compact && !expanded && text === '';
   const canSubmit = (text.trim() !== '' || allowEmptySubmit) && !disabled && !loading && !submitDisabled;
 
   const change = (next: string) => {
@@ -174,14 +178,20 @@ export function PromptInput({
       )}
     >
       {header}
-      {formatting && !disabled && <FormattingToolbar editor={editor} />}
+      {formatting && !disabled && !isOneLine && <FormattingToolbar editor={editor} />}
       {preview}
       {/* In a narrow box the buttons would leave the text no room beside them. */}
-      <div className={cn('flex items-center gap-x-1', expanded ? 'flex-wrap gap-y-2' : '@max-md/prompt:flex-wrap')}>
+      <div
+        className={cn(
+          'flex items-center gap-x-1',
+          expanded ? 'flex-wrap gap-y-2' : !isOneLine && '@max-md/prompt:flex-wrap',
+        )}
+      >
         <div
           className={cn(
             'min-w-0 px-1.5',
-            expanded ? 'basis-full' : 'order-1 flex-1 @max-md/prompt:order-none @max-md/prompt:basis-full',
+            expanded ? 'basis-full' : 'order-1 flex-1',
+            !expanded && !isOneLine && '@max-md/prompt:order-none @max-md/prompt:basis-full',
           )}
         >
           {formatting ? (
@@ -215,10 +225,10 @@ export function PromptInput({
             onOpenChange={opens('actions')}
           />
         )}
-        <div className="order-2 flex min-w-0 items-center gap-1 @max-md/prompt:flex-1">
+        <div className={cn('order-2 flex min-w-0 items-center gap-1', !isOneLine && '@max-md/prompt:flex-1')}>
           {toolbarExtra}
           {leadingAction}
-          {models.length > 0 && (
+          {models.length > 0 && !isOneLine && (
             <ModelPicker
               models={models}
               value={chosen}

@@ -42,6 +42,10 @@ async function saveList(rooms: RoomListItem[], scope: WorkspaceScope): Promise<v
   } while (from < Math.min(rooms.length, MAX_OFFLINE_ROOMS) && newestLists.get(scope) === rooms);
 }
 
+/** Lists that this computer remembered: in the order in which their rooms were last opened, which isn't the list's. */
+const remembered = new WeakSet<RoomListItem[]>();
+export const isRemembered = (rooms: RoomListItem[]) => remembered.has(rooms);
+
 /** The workspace's sessions: at once what this computer remembers of them, then what the server says. */
 export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> {
   const saved = useRef<RoomListItem[]>(null);
@@ -63,7 +67,12 @@ export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> 
   const { seed } = sessions;
   useEffect(() => {
     offline.listRooms(scope).then(
-      (remembered) => remembered.length > 0 && seed(remembered.map(asListItem)),
+      (found) => {
+        if (found.length === 0) return;
+        const rooms = found.map(asListItem);
+        remembered.add(rooms);
+        seed(rooms);
+      },
       () => {},
     );
   }, [scope, seed]);

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { RoomListItem } from '../../../../common/rooms';
 import type { WorkspaceScope } from '../../../api/workspace-scope';
 import type { Resource } from '../../../lib/resource';
-import { useListedRooms } from '../use-listed-rooms';
+import { isRemembered, useListedRooms } from '../use-listed-rooms';
 import { mergeRoomList } from './room-list';
 
 /** The workspace's sessions in the order in which they were first shown. */
@@ -11,7 +11,8 @@ export function useSessionList(scope: WorkspaceScope): Resource<RoomListItem[]> 
   const { data } = listed;
   const [shown, setShown] = useState({ from: data, rooms: data });
   if (shown.from === data) return { ...listed, data: shown.rooms };
-  const rooms = data && mergeRoomList(shown.rooms ?? [], data);
+  const before = shown.from && isRemembered(shown.from) ? [] : shown.rooms;
+  const rooms = data && mergeRoomList(before ?? [], data);
   setShown({ from: data, rooms });
   return { ...listed, data: rooms };
 }
