@@ -3,7 +3,7 @@ import { Popover as Radix } from 'radix-ui';
 import { createContext, type ReactElement, type ReactNode, useContext, useRef, useState } from 'react';
 import { cn } from '../lib/cn';
 import { useLayer, useLayerHost } from '../lib/layers';
-import { moveFocus } from './arrow-keys';
+import { moveFocus, moveToTyped } from './arrow-keys';
 import { useReleaseFocus } from './release-focus';
 
 /** Closes the enclosing popover; does nothing outside one. */
@@ -79,7 +79,11 @@ export function Popover({
             first.focus({ preventScroll: true });
           }}
           onCloseAutoFocus={(event) => event.preventDefault()}
-          onKeyDown={(event) => role === 'menu' && moveFocus(event, MENU_STOPS, 'y')}
+          onKeyDown={(event) => {
+            if (role !== 'menu') return;
+            moveFocus(event, MENU_STOPS, 'y');
+            moveToTyped(event, MENU_STOPS);
+          }}
           className={cn(
             'z-(--z-menu) flex max-h-(--radix-popover-content-available-height) min-w-50 animate-rise flex-col overflow-y-auto rounded-lg border border-line bg-raised p-1 shadow-pop outline-none data-[state=closed]:animate-[leave_var(--time-close)_ease-in_both]',
             className,

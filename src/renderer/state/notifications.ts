@@ -49,6 +49,18 @@ export function useRoomSeen(roomId: string | null): void {
   }, [isOnView, roomId]);
 }
 
+/** Whoever looks at a page has read how the work that it shows ended. */
+export function useNoticesSeen(href: string): void {
+  const isOnView = useOnView();
+  const { items } = useNotifications();
+  useEffect(() => {
+    const isSeen = (item: UserNotification) =>
+      item.readAt === null && item.href === href && (item.kind === 'run_finished' || item.kind === 'run_failed');
+    const seen = isOnView ? items.filter(isSeen).map(({ id }) => id) : [];
+    if (seen.length > 0) void markNotificationsRead(seen);
+  }, [isOnView, items, href]);
+}
+
 function receive(notice: UserNotification): void {
   const watched = [...roomsOnView].find(({ roomId }) => roomId === notice.roomId);
   const { isReadInRoom, countsInInbox } = noticeTerms(notice.kind);

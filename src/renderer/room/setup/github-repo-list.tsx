@@ -119,17 +119,18 @@ export function GithubRepoList({
   );
 }
 
-function RepoSearch({
-  repos,
-  error,
-  github,
-  selectedUrl,
-  startingRef,
-  onSelect,
-}: Pick<Props, 'repos' | 'error' | 'github' | 'selectedUrl' | 'startingRef' | 'onSelect'>) {
+interface SearchProps extends Pick<Props, 'repos' | 'selectedUrl' | 'onSelect'> {
+  error?: string;
+  github?: WorkspaceGithubStatus | null;
+  /** Takes the address of any other repository too, with this branch; left out, only those of the list. */
+  startingRef?: string;
+}
+
+/** A list of repositories that is searched by typing. It fills a popover. */
+export function RepoSearch({ repos, error, github, selectedUrl, startingRef, onSelect }: SearchProps) {
   const listId = useId();
   const [search, setSearch] = useState('');
-  const pasted = pastedRepo(search, repos, startingRef);
+  const pasted = startingRef === undefined ? null : pastedRepo(search, repos, startingRef);
   const found = pasted ? [pasted, ...filterAgentRepos(repos, search)] : filterAgentRepos(repos, search);
   // Begins at what is chosen, so that it is in view.
   const [cursor, setCursor] = useState(() =>
@@ -157,7 +158,7 @@ function RepoSearch({
         aria-controls={listId}
         aria-activedescendant={found.length > 0 ? optionId(cursor) : undefined}
         aria-label="Search repositories"
-        placeholder="Search or paste GitHub URL"
+        placeholder={startingRef === undefined ? 'Search repositories' : 'Search or paste GitHub URL'}
         value={search}
         onChange={(event) => {
           setSearch(event.target.value);

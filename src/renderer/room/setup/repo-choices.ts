@@ -85,3 +85,12 @@ export async function loadAgentRepoChoices({ orgId }: { orgId?: string }): Promi
     error: github?.connected === false ? '' : error,
   };
 }
+
+/** From here on a menu is searched and no longer scrolled. */
+const MANY_REPOS = 12;
+export const areManyRepos = (repos: readonly unknown[] | null | undefined): boolean =>
+  (repos?.length ?? 0) > MANY_REPOS;
+
+/** The workspace's repositories as choices of the search. */
+export const asRepoChoices = (repos: readonly GithubRepository[]): RepoChoice[] =>
+  mergeAgentRepos({ github: repos, cursor: [] });

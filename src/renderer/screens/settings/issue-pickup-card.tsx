@@ -93,6 +93,7 @@ function AgentRows({ orgId, form, onChange }: RowsProps & { orgId?: string }) {
               options={options}
               value={form}
               onMachine={form.machineId !== null}
+              machine={machines?.find(({ id }) => id === form.machineId)}
               onChange={onChange}
             />
           )

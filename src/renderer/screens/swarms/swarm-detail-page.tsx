@@ -9,6 +9,7 @@ import { LoadError } from '../../kit/load-error';
 import { PageLoading } from '../../kit/page-loading';
 import { composeHref } from '../../navigation/compose-href';
 import { useRouter } from '../../navigation/router';
+import { useNoticesSeen } from '../../state/notifications';
 import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { RecordShell } from '../../widgets/page/dashboard-shell';
 import { SceneLayout } from './detail/scene-layout';
@@ -40,6 +41,7 @@ export function SwarmDetailPage() {
   const hasUnsentNote = useApprovalNote(id).isUnsent;
   const tabs = useRef<HTMLDivElement>(null);
   useTimeTicks();
+  useNoticesSeen(`/swarms/${id}`);
   if (resource.loading) return <PageLoading>Loading swarm…</PageLoading>;
 
   const selectScope = (scope: WorkspaceScope) => {
@@ -87,11 +89,14 @@ export function SwarmDetailPage() {
                 />
               )}
               <SwarmBanner snapshot={snapshot} controls={controls} onOpenTab={openTab} />
-              <Mission
-                goal={snapshot.swarm.goal}
-                isOpen={isMissionOpen}
-                onToggle={() => setMissionOpen(!isMissionOpen)}
-              />
+              {/* A short goal is the title already. */}
+              {snapshot.swarm.goal.trim() !== snapshot.swarm.title && (
+                <Mission
+                  goal={snapshot.swarm.goal}
+                  isOpen={isMissionOpen}
+                  onToggle={() => setMissionOpen(!isMissionOpen)}
+                />
+              )}
               <StatTiles snapshot={snapshot} counts={counts} />
               <SwarmTabs
                 ref={tabs}

@@ -1,12 +1,13 @@
 import { CircleAlert, LoaderCircle } from 'lucide-react';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
-import type { AgentBackendOption } from '../../../common/workspaces';
+import type { AgentBackendOption, Machine } from '../../../common/workspaces';
 import { RadioCards } from '../../kit/radio-cards';
 import { Select } from '../../kit/select';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { ModelProviderLogo } from '../logos/model-provider-logo';
 import { cloudBackendLogo, cloudBackendName } from './agent-backends';
+import { machineHasBackend } from './machines';
 
 export interface AgentBackendChoice {
   backend: string;
@@ -46,12 +47,22 @@ interface Props {
   onChange: (value: AgentBackendChoice) => void;
   /** A machine is chosen. It has its own tools and sign-ins, so what the cloud lacks is of no account. */
   onMachine?: boolean;
+  /** That machine, as soon as it is known: its agents say what it lacks. */
+  machine?: Machine;
   label?: string;
   className?: string;
 }
 
 /** Who does a piece of background work, and with which model. */
-export function AgentBackendPicker({ options, value, onChange, onMachine, label = 'Agent', className }: Props) {
+export function AgentBackendPicker({
+  options,
+  value,
+  onChange,
+  onMachine,
+  machine,
+  label = 'Agent',
+  className,
+}: Props) {
   const isReady = (option: AgentBackendOption) => onMachine || option.ready;
   const chosen = options?.find(({ backend }) => backend === value.backend);
   const choose = (backend: AgentBackendKind) => {
@@ -83,11 +94,14 @@ export function AgentBackendPicker({ options, value, onChange, onMachine, label 
                 <span className="truncate">{option.label}</span>
               </>
             ),
-            description: isReady(option) ? (
-              readyLine(option, onMachine)
-            ) : (
-              <span className="text-warning-text">Not set up</span>
-            ),
+            description:
+              machine && !machineHasBackend(machine, option.backend) ? (
+                <span className="text-warning-text">Not installed there</span>
+              ) : isReady(option) ? (
+                readyLine(option, onMachine)
+              ) : (
+                <span className="text-warning-text">Not set up</span>
+              ),
           }))}
         />
       ) : (

@@ -18,7 +18,13 @@ interface Props {
 export function FreshAgentFields({ options, machines, value, onChange }: Props) {
   return (
     <>
-      <AgentBackendPicker options={options} value={value} onChange={onChange} onMachine={value.machineId !== null} />
+      <AgentBackendPicker
+        options={options}
+        value={value}
+        onChange={onChange}
+        onMachine={value.machineId !== null}
+        machine={machines?.find(({ id }) => id === value.machineId)}
+      />
       <RunTargetPicker
         machines={machines}
         backend={value.backend}

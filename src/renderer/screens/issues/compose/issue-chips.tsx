@@ -1,10 +1,13 @@
 import { ChevronDown, CircleDashed, FolderGit2, Timer, TriangleAlert, Zap } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useState } from 'react';
+import { repoKey } from '../../../../common/github-repo';
 import { MenuItem } from '../../../kit/menu-item';
 import { Popover } from '../../../kit/popover';
 import { cn } from '../../../lib/cn';
 import { Link } from '../../../navigation/router';
 import { settingsHref } from '../../../navigation/settings-href';
+import { RepoSearch } from '../../../room/setup/github-repo-list';
+import { areManyRepos, asRepoChoices } from '../../../room/setup/repo-choices';
 import { ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
 import { AgentBackendPicker } from '../../../widgets/machines/agent-backend-picker';
 import { cloudBackendLogo, cloudBackendName } from '../../../widgets/machines/agent-backends';
@@ -24,7 +27,7 @@ const PRIORITIES = ['low', 'medium', 'high', 'urgent'] as const;
 
 /** The row of chips under a new issue's text. */
 export function IssueChips({ orgId, choices }: { orgId?: string; choices: IssueChoices }) {
-  const { mode, priority, repo, pick } = choices;
+  const { mode, priority, pick } = choices;
   const { icon: ModeIcon, label } = MODES[mode];
   return (
     <div className="flex flex-wrap gap-1.5">
@@ -50,13 +53,7 @@ export function IssueChips({ orgId, choices }: { orgId?: string; choices: IssueC
         ))}
       </Popover>
       <IssueAgentChip choices={choices} />
-      <Popover
-        label="Repository"
-        className="max-w-90"
-        trigger={<Chip mark={<FolderGit2 size={14} strokeWidth={1.75} />}>{repo?.fullName ?? 'Repository'}</Chip>}
-      >
-        <RepoMenu orgId={orgId} choices={choices} />
-      </Popover>
+      <RepoChip orgId={orgId} choices={choices} />
     </div>
   );
 }
@@ -115,6 +112,7 @@ function IssueAgentChip({ choices }: { choices: IssueChoices }) {
         options={options}
         value={agent}
         onMachine={machineId !== null}
+        machine={machines?.find(({ id }) => id === machineId)}
         onChange={(agent) => pick({ agent })}
       />
       <RunTargetPicker
@@ -123,6 +121,35 @@ function IssueAgentChip({ choices }: { choices: IssueChoices }) {
         value={machineId}
         onChange={(machineId) => pick({ machineId })}
       />
+    </Popover>
+  );
+}
+
+function RepoChip({ orgId, choices }: { orgId?: string; choices: IssueChoices }) {
+  const [open, setOpen] = useState(false);
+  const { repos, repo, pick } = choices;
+  const isLong = areManyRepos(repos.data);
+  return (
+    <Popover
+      open={open}
+      onOpenChange={setOpen}
+      label="Repository"
+      role={isLong ? 'dialog' : 'menu'}
+      className={isLong ? 'w-90 overflow-hidden p-0' : 'max-w-90'}
+      trigger={<Chip mark={<FolderGit2 size={14} strokeWidth={1.75} />}>{repo?.fullName ?? 'Repository'}</Chip>}
+    >
+      {isLong ? (
+        <RepoSearch
+          repos={asRepoChoices(repos.data!)}
+          selectedUrl={repo?.url ?? ''}
+          onSelect={({ url }) => {
+            setOpen(false);
+            pick({ repoUrl: repos.data!.find((each) => repoKey(each.url) === repoKey(url))?.url ?? url });
+          }}
+        />
+      ) : (
+        <RepoMenu orgId={orgId} choices={choices} />
+      )}
     </Popover>
   );
 }

@@ -115,6 +115,7 @@ function AgentEditor({ orgId, initial, onCancel, onSave }: EditorProps) {
         options={backends.options}
         value={choice}
         onMachine={machineId !== null}
+        machine={machines?.find(({ id }) => id === machineId)}
         onChange={(agent) => setChoice({ ...agent, backend: parseCloudBackend(agent.backend) ?? backend, machineId })}
       />
       <RunTargetPicker

@@ -1,5 +1,7 @@
 import { ChevronDown, GitBranch } from 'lucide-react';
+import { useState } from 'react';
 import { isFailure } from '../../../../common/failure-codes';
+import { repoKey } from '../../../../common/github-repo';
 import { MAX_SWARM_RUNNING, MAX_SWARM_WORKERS } from '../../../../common/swarms';
 import { IS_MAC } from '../../../api/platform';
 import { createSwarm } from '../../../api/swarms';
@@ -16,6 +18,8 @@ import { Textarea } from '../../../kit/textarea';
 import { moneyText } from '../../../lib/money';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
+import { RepoSearch } from '../../../room/setup/github-repo-list';
+import { areManyRepos, asRepoChoices, type RepoChoice } from '../../../room/setup/repo-choices';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { AgentBackendPicker } from '../../../widgets/machines/agent-backend-picker';
 import { RunTargetPicker } from '../../../widgets/machines/run-target-picker';
@@ -38,6 +42,7 @@ const EXAMPLES = [
 ];
 
 const RESEARCH_ONLY = 'Research only (no repository)';
+const NO_REPOSITORY: RepoChoice = { url: '', fullName: RESEARCH_ONLY, private: null, defaultBranch: '', sources: [] };
 
 interface Props {
   orgId?: string;
@@ -83,7 +88,11 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
                 <Checkbox checked={startNow} onChange={(startNow) => set({ startNow })} />
                 Start immediately
               </label>
-              <span className="text-xs text-faint max-sm:hidden">{IS_MAC ? '⌘↵' : 'Ctrl ↵'}</span>
+              {form.missing ? (
+                <span className="text-sm text-muted">{form.missing}</span>
+              ) : (
+                <span className="text-xs text-faint max-sm:hidden">{IS_MAC ? '⌘↵' : 'Ctrl ↵'}</span>
+              )}
               <Button variant="primary" busy={pending} disabled={!input} onClick={submit}>
                 {pending ? 'Creating…' : startNow ? 'Launch swarm' : 'Create draft'}
               </Button>
@@ -101,6 +110,7 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
             options={form.options}
             value={form.agent}
             onMachine={form.machineId !== null}
+            machine={form.machines?.find(({ id }) => id === form.machineId)}
             onChange={(agentPick) => set({ agentPick })}
           />
           <RunTargetPicker
@@ -160,6 +170,8 @@ function MissionFields({ form: { title, goal, set } }: { form: SwarmForm }) {
 }
 
 function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
+  const [open, setOpen] = useState(false);
+  const isLong = areManyRepos(repos.data);
   const trigger = (
     <Button icon={GitBranch} className="max-w-72">
       <span className="truncate">{repo ? (repo.fullName ?? repo.url) : RESEARCH_ONLY}</span>
@@ -172,26 +184,46 @@ function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
       <Popover
         trigger={trigger}
         label="Repository"
-        className="max-w-96"
-        onOpenChange={(isOpen) => isOpen && repos.error && repos.reload()}
+        role={isLong ? 'dialog' : 'menu'}
+        className={isLong ? 'w-96 overflow-hidden p-0' : 'max-w-96'}
+        open={open}
+        onOpenChange={(isOpen) => {
+          setOpen(isOpen);
+          if (isOpen && repos.error) void repos.reload();
+        }}
       >
-        <MenuItem checked={!repo} onSelect={() => set({ repoUrl: '' })}>
-          {RESEARCH_ONLY}
-        </MenuItem>
-        {repos.data?.map((each) => (
-          <MenuItem
-            key={each.url}
-            checked={each === repo}
-            hint={each.private ? 'private' : undefined}
-            onSelect={() => set({ repoUrl: each.url })}
-          >
-            {each.fullName ?? each.url}
-          </MenuItem>
-        ))}
-        {!repos.data?.length && (
-          <p className="px-2 py-1.5 text-sm text-muted">
-            {repos.loading ? 'Loading repositories…' : failure || 'Connect GitHub in Settings to list repositories.'}
-          </p>
+        {isLong ? (
+          <RepoSearch
+            repos={[NO_REPOSITORY, ...asRepoChoices(repos.data!)]}
+            selectedUrl={repo?.url ?? ''}
+            onSelect={({ url }) => {
+              setOpen(false);
+              set({ repoUrl: url && (repos.data!.find((each) => repoKey(each.url) === repoKey(url))?.url ?? url) });
+            }}
+          />
+        ) : (
+          <>
+            <MenuItem checked={!repo} onSelect={() => set({ repoUrl: '' })}>
+              {RESEARCH_ONLY}
+            </MenuItem>
+            {repos.data?.map((each) => (
+              <MenuItem
+                key={each.url}
+                checked={each === repo}
+                hint={each.private ? 'private' : undefined}
+                onSelect={() => set({ repoUrl: each.url })}
+              >
+                {each.fullName ?? each.url}
+              </MenuItem>
+            ))}
+            {!repos.data?.length && (
+              <p className="px-2 py-1.5 text-sm text-muted">
+                {repos.loading
+                  ? 'Loading repositories…'
+                  : failure || 'Connect GitHub in Settings to list repositories.'}
+              </p>
+            )}
+          </>
         )}
       </Popover>
       <p className="text-sm text-muted">

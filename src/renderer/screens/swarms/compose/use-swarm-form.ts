@@ -55,8 +55,16 @@ export function useSwarmForm(orgId: string | undefined) {
   const repo = repos.data?.find(({ url }) => url === fields.repoUrl);
   const goal = fields.goal.trim();
   const budgetUsd = readMoney(fields.budget);
-  const isComplete =
-    goal.length >= MIN_SWARM_GOAL_LENGTH && Number.isFinite(budgetUsd) && budgetUsd >= 1 && isAgentReady;
+  const hasBudget = Number.isFinite(budgetUsd) && budgetUsd >= 1;
+  /** What it still needs, else "". */
+  const missing =
+    goal.length < MIN_SWARM_GOAL_LENGTH
+      ? `Describe the goal in at least ${MIN_SWARM_GOAL_LENGTH} characters.`
+      : !hasBudget
+        ? 'The budget must be at least $1.'
+        : isAgentReady
+          ? ''
+          : 'Choose an agent that is set up where the workers run.';
 
   const input: SwarmInput = {
     goal,
@@ -83,6 +91,7 @@ export function useSwarmForm(orgId: string | undefined) {
     machines,
     machineId,
     agent,
-    input: isComplete ? input : null,
+    missing,
+    input: missing ? null : input,
   };
 }

@@ -1,5 +1,5 @@
 import { Bot, Coins, Lightbulb, ListChecks, type LucideIcon } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { SwarmSnapshot } from '../../../../common/swarms';
 import { Label } from '../../../kit/label';
 import { Progress } from '../../../kit/progress';
@@ -9,15 +9,28 @@ import { CARD, EstimatedHint, ShowMore } from '../model/swarm-marks';
 import type { SwarmCounts } from './swarm-counts';
 
 export function Mission({ goal, isOpen, onToggle }: { goal: string; isOpen: boolean; onToggle: () => void }) {
+  const text = useRef<HTMLParagraphElement>(null);
+  const [isCut, setCut] = useState(false);
+  useLayoutEffect(() => {
+    const box = text.current!;
+    // Open, it shows all there is.
+    const measure = () => !isOpen && setCut(box.scrollHeight > box.clientHeight + 1);
+    measure();
+    const observer = globalThis.ResizeObserver && new ResizeObserver(measure);
+    observer?.observe(box);
+    return () => observer?.disconnect();
+  }, [isOpen]);
   return (
     <section className={cn(CARD, 'px-4 pt-2 pb-3')}>
       <div className="flex items-center justify-between">
         <h2>
           <Label>Mission</Label>
         </h2>
-        <ShowMore isOpen={isOpen} onToggle={onToggle} />
+        {(isCut || isOpen) && <ShowMore isOpen={isOpen} onToggle={onToggle} />}
       </div>
-      <p className={cn('break-words whitespace-pre-wrap text-secondary', !isOpen && 'line-clamp-2')}>{goal}</p>
+      <p ref={text} className={cn('break-words whitespace-pre-wrap text-secondary', !isOpen && 'line-clamp-2')}>
+        {goal}
+      </p>
     </section>
   );
 }
