@@ -22,17 +22,17 @@ export function moveFocus(event: KeyboardEvent<HTMLElement>, selector: string, a
 }
 
 const TYPED_MS = 800;
-let typed = { text: '', at: 0 };
+let typed: { text: string; at: number; box?: HTMLElement } = { text: '', at: 0 };
 
 /** Moves the focus to the next element that begins with what is being typed. */
 export function moveToTyped(event: KeyboardEvent<HTMLElement>, selector: string): void {
   const { key, target } = event;
   const isLetter = [...key].length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
   if (!isLetter || event.nativeEvent.isComposing || (target as HTMLElement).matches('input, textarea')) return;
-  const isMore = event.timeStamp - typed.at < TYPED_MS;
+  const isMore = typed.box === event.currentTarget && event.timeStamp - typed.at < TYPED_MS;
   // A blank presses the element, unless it stands inside a name.
   if (key === ' ' && !(isMore && typed.text)) return;
-  typed = { text: (isMore ? typed.text : '') + key.toLowerCase(), at: event.timeStamp };
+  typed = { text: (isMore ? typed.text : '') + key.toLowerCase(), at: event.timeStamp, box: event.currentTarget };
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)];
   const at = stops.indexOf(document.activeElement as HTMLElement);
   // One letter again and again goes through all that begin with it.

@@ -85,3 +85,24 @@ test('a menu begins with its first entry, and the arrow keys pass through all of
   }
   expect(stops).toEqual(['Settings', 'Research', 'New team', 'Settings', 'New team']);
 });
+
+test.each([
+  ['s', 'Search'],
+  ['pu', 'Pulse'],
+  ['payments a', 'Payments api'],
+  ['pp', 'Pulse'],
+])('in a menu the typed letters %j lead to %s', async (letters, name) => {
+  const user = userEvent.setup();
+  render(
+    <Popover trigger={<button type="button">Open</button>}>
+      {['Payouts', 'Search', 'Payments api', 'Pulse'].map((name) => (
+        <MenuItem key={name} onSelect={() => {}}>
+          {name}
+        </MenuItem>
+      ))}
+    </Popover>,
+  );
+  await user.click(screen.getByText('Open'));
+  await user.keyboard(letters);
+  expect(document.activeElement?.textContent).toBe(name);
+});

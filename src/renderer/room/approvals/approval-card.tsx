@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { shorten } from '../../../common/shorten';
 import { PatchView } from '../../content/code/patch-view';
@@ -98,11 +99,19 @@ export function ApprovalCard(props: Props) {
   );
 }
 
+/** The next request takes the place of the one before, and a second click must not allow what nobody has read. */
+const UNREAD_MS = 600;
+
 /** The same where there is little room: what would run stands in full beside its buttons, and scrolls if it is long. */
 export function CompactApproval(props: Props & { more: number }) {
   const { request, deciding, agentName, more } = props;
   const title = `Allow ${request.toolName} to run?`;
   const decisions = decisionsOf(props);
+  const [isUnread, setUnread] = useState(true);
+  useEffect(() => {
+    const timer = setTimeout(setUnread, UNREAD_MS, false);
+    return () => clearTimeout(timer);
+  }, []);
   return (
     <section
       tabIndex={-1}
@@ -121,7 +130,9 @@ export function CompactApproval(props: Props & { more: number }) {
         </div>
       ))}
       {decisions ? (
-        <Decisions isPending={!deciding} {...decisions} />
+        <div inert={isUnread}>
+          <Decisions isPending={!deciding} {...decisions} />
+        </div>
       ) : (
         <p className="text-sm text-muted">Waiting for another editor to approve or deny.</p>
       )}
