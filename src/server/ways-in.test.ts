@@ -421,9 +421,15 @@ const APPROVED = {
     );
     await byOwner.finish('', []);
     await team.learned();
-    expect((await team.list('scope=repo&status=active')).map(({ preview }) => preview)).toEqual([
-      'Refunds are made on Mondays.',
-    ]);
+    const [saved, ...others] = await team.list('scope=repo&status=active');
+    expect([saved!.preview, others]).toEqual(['Refunds are made on Mondays.', []]);
+    // Promoted by a person it is still an agent's text, whose pictures wait for a click.
+    const { body } = await team.brain(team.owner, 'POST', `/memories/${saved!.id}/promote`, {
+      scope: 'shared',
+      mode: 'copy',
+      version: saved!.updatedAt,
+    });
+    expect(body.memory).toMatchObject({ source: 'human', isByAgent: true });
   },
 
   async 'an admin does the same with the draft of a member’s automation'() {
