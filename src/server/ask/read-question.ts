@@ -47,6 +47,8 @@ const MIN_WEIGHT = 0.45;
 
 /** Of a word that no text holds, which may only be another way to say it. */
 const UNKNOWN_WEIGHT = 0.8;
+/** What a word counts that people use for another. Less than one that was only nearby, so that it is never exact. */
+const ALIKE = 0.7;
 
 const MAX_PINNED = 8;
 
@@ -181,8 +183,8 @@ export function conceptsOf(search: Search, question: string): Asked {
       for (const other of wordsLike(word)) {
         const parts = wordsOf(other);
         const form = parts.length === 1 ? stemOf(parts[0]!) : other.replace('-', '');
-        if (!forms.has(form)) forms.set(form, 0.75);
-        if (!forms.has(other)) forms.set(other, 0.75);
+        if (!forms.has(form)) forms.set(form, ALIKE);
+        if (!forms.has(other)) forms.set(other, ALIKE);
       }
     }
     const isLight = isLightWord(word) || isOfDeciding(word) || (/^\d+$/.test(word) && !isKnown(word));
