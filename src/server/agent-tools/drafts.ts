@@ -140,6 +140,7 @@ const heldCall = ({ provider, tool, connection_id }: DraftRow): HeldCall => ({
   provider,
   tool,
   connectionId: connection_id,
+  isUnheard: true,
 });
 
 export function discardDraft(ctx: ServerContext, person: Decider, roomId: string, id: string): ActionDraft {

@@ -31,6 +31,8 @@ export interface HeldCall {
   provider: string;
   tool: string;
   connectionId: string;
+  /** Its agent has gone on, and isn't given the answer. */
+  isUnheard?: boolean;
 }
 
 /** What stands behind `plove_hub`. It is asked anew for every call, and does its own checks and its own audit. */

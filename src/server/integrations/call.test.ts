@@ -7,6 +7,7 @@ import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { addAuditEntry, whileWaiting } from './audit';
 import { callOutsideTool, type OutsideCaller, recordCall } from './call';
+import { integrationMigrations } from './schema';
 
 let server: TestServer;
 let owner: TestPerson;
@@ -275,6 +276,18 @@ describe('custom servers of the same name', () => {
     expect(await use((await add(other.url)).name)).toBe('Done');
     expect(stub.calls).toEqual([]);
   });
+
+  test('a block holds for the old and the new server of a connection whose address was corrected', async () => {
+    stub.tools = [...TOOLS];
+    const other = await startOther();
+    const files = await add(stub.url);
+    await setPolicy({ blockedTools: [files.name], externalWrites: 'allow' });
+    server.ctx.db.prepare("UPDATE connections SET health = 'error' WHERE id = ?").run(files.id);
+    await api(owner, 'PATCH', `/connections/${files.id}`, { mcpUrl: other.url });
+    await api(owner, 'PATCH', `/connections/${files.id}`, { securityReviewed: true });
+    const again = await add(stub.url);
+    for (const { name } of [files, again]) expect(await serverCall(name, { writes: 'allow' })).toMatch(/blocked/);
+  });
 });
 
 test('a connection that never worked, or may not be used, takes the team’s tools from nobody', async () => {
@@ -298,6 +311,21 @@ test('an app at an address of somebody’s own obeys the switch for custom serve
   expect(await asLender()).toMatch(/switched off/);
 });
 
+test.each([
+  ['was never saved', null, 'Done'],
+  ['is on for other hosts', { allowCustomMcp: true, customMcpHosts: ['files.team.example'] }, 'Done'],
+  ['was switched off', { allowCustomMcp: false, customMcpHosts: [] }, expect.stringMatching(/switched off/)],
+])('after the update a team’s app at its own address goes on where the policy %s', async (_, policy, answer) => {
+  await grant('read');
+  const { db } = server.ctx;
+  db.prepare('DELETE FROM integration_policies WHERE org_id = ?').run(orgId);
+  if (policy) await setPolicy(policy);
+  db.exec(integrationMigrations[3]!);
+  expect(await serverCall(READ)).toEqual(answer);
+  const { customMcpHosts } = (await api(owner, 'GET', '/policy')).policy;
+  expect(customMcpHosts.toSorted()).toEqual(['127.0.0.1', ...(policy?.customMcpHosts ?? [])]);
+});
+
 test('a held call is checked again, and goes through the connection that it was held for or not at all', async () => {
   await grant('read_write');
   const own = await grant('own');
@@ -319,6 +347,20 @@ test('a held call is checked again, and goes through the connection that it was 
   expect(await outcomes()).toBe(
     'approval_requested blocked approval_requested approval_requested blocked blocked blocked',
   );
+});
+
+test('a held call goes through the team’s connection also after its person has connected an account', async () => {
+  await grant('read_write');
+  const { hub, roomId, card, decide, draft } = await startRun();
+  await hub.call(COMMENT, { body: 'Hello' });
+  const held = hub.call(WRITE);
+  await card();
+  await grant('own');
+  await decide(true);
+  expect(textOf(await held)).toBe('Done');
+  const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}/send`;
+  expect((await owner.call('POST', path, { args: {} })).body.draft.status).toBe('sent');
+  expect(tokensSent()).toEqual(['read_write', 'read_write']);
 });
 
 test('a call is in the audit before it is answered, and is cancelled with its run', async () => {

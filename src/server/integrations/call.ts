@@ -43,6 +43,8 @@ export interface CallOptions {
   signal?: AbortSignal;
   /** The connection that a person has let this call go through. */
   approvedFor?: string;
+  /** The agent isn't given the answer. */
+  isUnheard?: boolean;
 }
 
 /** Adds an audit entry, and answers its number. */
@@ -108,19 +110,18 @@ export async function callOutsideTool(
   caller: OutsideCaller,
   name: string,
   args: ToolArguments,
-  { signal = new AbortController().signal, approvedFor }: CallOptions = {},
+  { signal = new AbortController().signal, approvedFor, isUnheard }: CallOptions = {},
 ): Promise<ToolResult> {
-  const [found] = resolveTools(ctx.db, caller, name);
+  const [found] = resolveTools(ctx.db, { ...caller, connectionId: approvedFor }, name);
   const wasHeld = approvedFor !== undefined;
   function refuse(error: string): never {
     recordCall(ctx, caller, name, found, 'blocked', { error, wasHeld });
     throw forbidden(error);
   }
-  if (wasHeld && found?.connection.id !== approvedFor)
-    refuse('The connection that this was held for can’t be used any more.');
+  if (wasHeld && !found) refuse('The connection that this was held for can’t be used any more.');
   if (!found) refuse(whyMissing(ctx, caller, name));
   if (found.refusal) refuse(found.refusal);
-  if (!found.tool.is_write) return carryOut(ctx, caller, found, args, signal);
+  if (!found.tool.is_write) return carryOut(ctx, caller, found, args, { signal, isUnheard });
 
   const { refusal, ask, store, drafts } = writeRule(ctx, caller, found);
   if (refusal) refuse(refusal);
@@ -147,7 +148,7 @@ export async function callOutsideTool(
     });
     return { content: [{ type: 'text', text: 'This waits for a person’s approval. You will be told how it went.' }] };
   }
-  if (!ask || wasHeld) return carryOut(ctx, caller, found, args, signal);
+  if (!ask || wasHeld) return carryOut(ctx, caller, found, args, { signal, isUnheard });
 
   const entry = recordCall(ctx, caller, name, found, 'approval_requested');
   const decision = await whileWaiting(ctx.db, entry, () => ask(args, signal));
@@ -161,7 +162,7 @@ async function carryOut(
   caller: OutsideCaller,
   found: GrantedTool,
   args: ToolArguments,
-  signal: AbortSignal,
+  options: CallOptions,
 ): Promise<ToolResult> {
   const { connection, tool, name } = found;
   // Written first, so that a crash hides no call.
@@ -170,7 +171,7 @@ async function carryOut(
   let news: string | undefined;
   try {
     const conversation = conversationOf(ctx.db, caller);
-    ({ result, news } = await sendCall(ctx, connection, conversation, tool.remote_name, args, signal));
+    ({ result, news } = await sendCall(ctx, connection, conversation, tool.remote_name, args, options));
   } catch (error) {
     setAuditOutcome(ctx.db, entry, 'error', error instanceof ToolRefusal ? TOOL_ERROR : sentenceFor(error));
     if (error instanceof OutsideError && error.httpStatus === 401) setHealth(ctx, connection, error.message);

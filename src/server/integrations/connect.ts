@@ -24,7 +24,7 @@ import { connectionRecord } from './connection-record';
 import { replaceTools, toolsOf } from './connection-tool';
 import { endpointOf, requireSecret } from './credentials';
 import { revokeLeasesOf } from './lease';
-import { keepListedTools } from './listed-names';
+import { keepBlocksAtAddress, keepListedTools } from './listed-names';
 import { addressGuard, checkAddress, parseMcpUrl } from './outside/address-guard';
 import { OutsideError, withDeadline } from './outside/outside-error';
 import { type Endpoint, type ListedTool, openSession } from './outside/session';
@@ -142,6 +142,7 @@ async function correctAddress(
   transaction(ctx, () => {
     const now = connectionIn(ctx.db, row.org_id, row.id);
     if (now.version !== row.version) throw conflict('Somebody has just changed this connection. Look at it again.');
+    keepBlocksAtAddress(ctx, row);
     updateConnection(ctx.db, row.id, {
       ...sealedColumns(ctx, { url: url.href, header: secret.header, token: token ?? secret.token }),
       host: url.hostname,

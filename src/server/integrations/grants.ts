@@ -18,6 +18,8 @@ export interface Grantee {
   teamOnly?: boolean;
   /** The providers that it is limited to; empty or absent for all. */
   providers?: string[];
+  /** Only this connection, whichever now stands in front of it. */
+  connectionId?: string;
 }
 
 /** A connection that somebody has, and why nothing may be called through it now, where that is so. */
@@ -32,7 +34,7 @@ export interface Grant {
  * workspace doesn't allow, stands in front of none. Never cached.
  */
 export function grantsFor(db: Database, who: Grantee, policy = policyOf(db, who.orgId)): Grant[] {
-  const { orgId, personId, roomId, teamOnly, providers = [] } = who;
+  const { orgId, personId, roomId, teamOnly, providers = [], connectionId } = who;
   if (!roleIn(db, orgId, personId)) return [];
   const connections = connectionsFor(db, orgId, personId);
   const from = (source: Grant['source'], rows: ConnectionRow[]) => rows.map((connection) => ({ connection, source }));
@@ -57,6 +59,7 @@ export function grantsFor(db: Database, who: Grantee, policy = policyOf(db, who.
   const chosen = new Map<string, Grant>();
   for (const grant of all) {
     const { id, provider } = grant.connection;
+    if (connectionId && id !== connectionId) continue;
     const app = provider === 'custom' ? id : provider;
     const before = chosen.get(app);
     if (!before || (!isUsable(db, before) && isUsable(db, grant))) chosen.set(app, grant);

@@ -32,7 +32,7 @@ export function connectionHub(ctx: ServerContext): ToolHub {
 
   function recordUnsent(from: ToolCaller, { provider, tool, connectionId }: HeldCall, error: string): void {
     const [caller, name] = [outsideCaller(from), fullToolName(provider, tool)];
-    const found = resolveTools(db, caller, name).find(({ connection }) => connection.id === connectionId);
+    const [found] = resolveTools(db, { ...caller, connectionId }, name);
     recordCall(ctx, caller, name, found, 'blocked', { error, wasHeld: true });
   }
 
@@ -54,7 +54,8 @@ export function connectionHub(ctx: ServerContext): ToolHub {
         throw conflict(refusal);
       }
       const name = fullToolName(held.provider, held.tool);
-      return callOutsideTool(ctx, outsideCaller(caller), name, args, { approvedFor: held.connectionId });
+      const { connectionId: approvedFor, isUnheard } = held;
+      return callOutsideTool(ctx, outsideCaller(caller), name, args, { approvedFor, isUnheard });
     },
     onDiscard: recordUnsent,
   };

@@ -30,6 +30,7 @@ beforeEach(async () => {
         return `Opened ${page}`;
       },
     },
+    { name: 'send_message', call: () => 'Sent' },
     { name: 'get_stuck', call: () => new Promise(() => {}) },
   ]);
   browser.sessions = new Map();
@@ -115,6 +116,19 @@ test.each([
   await lose();
   expect(await agent.page()).toMatch(GONE);
   expect(await agent.page()).toBe('No page is open');
+});
+
+test('a draft that a person sends doesn’t take the news from its agent', async () => {
+  const { roomId, window, work } = await startAgent(owner);
+  const agent = await work();
+  await agent.open('Invoices');
+  await owner.call('PATCH', `/integrations/${orgId}/policy`, { externalWrites: 'approval' });
+  await agent.use('send_message', { text: 'Hello' });
+  const draft = await vi.waitUntil(() => window.messages.flatMap((each) => each.actionDrafts ?? [])[0]);
+  browser.sessions!.clear();
+  const { body } = await owner.call('POST', `/rooms/${roomId}/action-drafts/${draft.id}/send`, { args: draft.args });
+  expect(body.draft.status).toBe('sent');
+  expect(await agent.page()).toMatch(GONE);
 });
 
 test('one call that is given up takes nothing else along; a server that hangs gets a new session', async () => {

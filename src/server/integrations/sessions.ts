@@ -165,7 +165,7 @@ export function sendCall(
   conversation: Conversation,
   name: string,
   args: ToolArguments,
-  cancel?: AbortSignal,
+  { signal: cancel, isUnheard }: { signal?: AbortSignal; isUnheard?: boolean },
 ): Promise<{ result: ToolResult; news?: string }> {
   async function attempt(signal: AbortSignal, isFirst: boolean): Promise<{ result: ToolResult; news?: string }> {
     const shared = sharedSession(ctx, row, conversation);
@@ -176,13 +176,13 @@ export function sendCall(
       if (session.isStateful) noteOpen(ctx, shared);
       const result = await session.callTool(name, args, signal);
       shared.givenUp = 0;
-      return { result, news: takeNews(shared, row) };
+      return { result, news: isUnheard ? undefined : takeNews(shared, row) };
     } catch (error) {
       const wasForgotten = shared.session?.wasForgotten(error);
       // The request of a call that was given up stays open for as long as its session does, but so does all the rest.
       const isStuck = signal.aborted && (!shared.session?.isStateful || ++shared.givenUp >= MAX_GIVEN_UP);
       if (wasForgotten || isStuck) retire(ctx, shared);
-      const news = error instanceof ToolRefusal && takeNews(shared, row);
+      const news = error instanceof ToolRefusal && !isUnheard && takeNews(shared, row);
       if (news) throw new ToolRefusal(`${news}\n${error.message}`);
       if (!wasForgotten || !isFirst) throw error;
     } finally {
