@@ -1,9 +1,13 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { addMessage } from '../runs/messages';
+import type { RunRow } from '../runs/run';
 import { agentTool, type RoomToolSet } from './tools';
 import { EXAMPLE_SPEC, visualGuide } from './visual-guide';
 import { readVisualSpec } from './visual-spec';
+
+/** The result of a run that began in a space is a post: what the agent says, and its visuals under it. */
+const standsBelow = (run: RunRow | undefined) => Boolean(JSON.parse(run?.details ?? '{}').place);
 
 /** The catalog is a tool of its own, because agent tools drop the inside of large schemas and cut long descriptions. */
 export const visualTools = (ctx: ServerContext): RoomToolSet => ({
@@ -30,7 +34,7 @@ export const visualTools = (ctx: ServerContext): RoomToolSet => ({
       call({ roomId, agentId, run }, { spec, caption }) {
         const ui = { spec: readVisualSpec(spec), ...(caption && { caption }) };
         addMessage(ctx, { roomId, agentId, role: 'assistant', content: '', status: 'done', ui }, { runId: run?.id });
-        return 'The visual is in the chat. Don’t repeat its figures in your reply.';
+        return `People see the visual ${standsBelow(run) ? 'below' : 'above'} what you write next. Don’t repeat its figures in your reply.`;
       },
     }),
   ],

@@ -38,6 +38,7 @@ test.each([
   'git@github.com:team/project.git and http://localhost:8080/a@b',
   'KEY_FILE=/etc/app/signing and ssh_key: ~/.ssh/id_ed25519',
   'The key: rotate it monthly.',
+  'issue.key: "#42", {"key": "ENG-7", "project": {"key": "ENG"}}',
   '**Key:** rotate it monthly.',
   'max_tokens: 4096, keyboard: us, tokenizer=porter',
   'API_KEY=$API_KEY, secret: process.env.SECRET, if (token === other)',

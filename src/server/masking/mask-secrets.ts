@@ -39,11 +39,15 @@ const REFERENCE =
   /^(?:\$\{?[A-Z_]+\}?|\$\{\{.*|<[\w -]+>|process\.env\.\w+|(?:true|false|null|undefined|string|number|boolean)\W*)$/;
 const PATH = /^(?:~|\.{1,2})?\/[\w./-]+$/;
 
+/** What trackers call the key of an issue or a project. */
+const RECORD_KEY = /^(?:#\d{1,9}|[A-Z][A-Z\d]{0,9}-\d{1,9}|[A-Z]{2,5})$/;
+
 function isSecret(name: string, sign: string, written: string): boolean {
   const value = written.replace(/^["'`]|["'`]$/g, '');
   if (REFERENCE.test(value) || (PATH.test(value) && (/file|path|dir/i.test(name) || value.includes('.')))) return false;
   if (/passw|pwd/i.test(name)) return true;
   if (!/key|secret|token/i.test(name.replace(ORDINARY_WORD, '')) || /^\d{1,6}\W*$/.test(value)) return false;
+  if (/^key$/i.test(name) && RECORD_KEY.test(value)) return false;
   // "The key: rotate it monthly" is a sentence.
   const isProse =
     /^(?:key|secret|token)s?$/i.test(name) && sign.replaceAll('*', '').trim() === ':' && value === written;

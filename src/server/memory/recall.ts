@@ -25,6 +25,8 @@ export interface RunSubject {
   override?: MemoryOverride;
   /** Lowers the workspace's budget, for a prompt that has a limit of its own. */
   maxChars?: number;
+  /** False where the run's conversation has been told already how to use the memory. */
+  tellsNotes?: boolean;
   /** Nothing of it is remembered, or sent to Supermemory. */
   isOffRecord?: boolean;
 }
@@ -172,6 +174,7 @@ export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSub
     const receipt = transaction(ctx, () => beginReceipt(ctx.db, run, subject));
     if (subject.query === null) return undefined;
     const block = await chooseMemory(ctx, run, receipt, subject.query, subject);
+    if (subject.tellsNotes === false) return block;
     const maySave =
       !subject.isOffRecord &&
       automationOf(run)?.mode !== 'suggest_only' &&

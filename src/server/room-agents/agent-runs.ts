@@ -92,7 +92,11 @@ export function serveRoomRuns(ctx: ServerContext): void {
           if (automationOf(run)?.isApart) keepConversation(db, run.id, event.sessionId);
           else if (updateSeat(db, agentId, { session_id: event.sessionId })) broadcastAgents(ctx, roomId);
           break;
+        case 'compacted':
+          updateSeat(db, agentId, { knows_notes: 0 });
+          break;
         case 'forgotten': {
+          updateSeat(db, agentId, { knows_notes: 0 });
           const content = newConversationNote(seatOf(db, roomId, agentId));
           addMessage(ctx, { roomId, agentId, role: 'system', content }, { runId: run.id });
           break;

@@ -39,7 +39,7 @@ export function setCursorSession(
   if (agentId) {
     const seat = seatOf(db, roomId, agentId);
     if (seat.backend !== 'cursor') throw conflict(`${seat.label} doesn’t work with Cursor.`);
-    updateSeat(db, seat.id, { session_id: sessionId, session_by: sessionId && person.id });
+    updateSeat(db, seat.id, { session_id: sessionId, session_by: sessionId && person.id, knows_notes: 0 });
     broadcastAgents(ctx, roomId);
   }
   updateRoom(db, roomId, { cursor_session_id: sessionId });

@@ -24,6 +24,8 @@ export interface MemoryDetails {
   memory?: MemoryOverride;
   /** The plan that it carries out. */
   planId?: string;
+  /** Whether the prompt says how to use the team's memory, which a conversation needs to hear once. */
+  tellsNotes?: boolean;
 }
 
 const MIN_WORDS = 3;
@@ -51,7 +53,7 @@ export async function memoryFor(
   run: RunRow,
   seat: SeatRow,
   message: ChatMessage | undefined,
-  { memory, planId }: MemoryDetails,
+  { memory, planId, tellsNotes }: MemoryDetails,
 ): Promise<string | undefined> {
   const { db } = ctx;
   // Seats from before origins were kept ask once.
@@ -64,6 +66,7 @@ export async function memoryFor(
     query: automation ? automation.memoryQuery : ownQuery(),
     repoUrl: repositoryOf(seatOf(db, seat.room_id, seat.id)),
     override: memory,
+    tellsNotes,
     isOffRecord:
       isOffRecord(db, run.room_id, message?.space) ||
       answersOffRecord(db, planId ?? message?.space?.handoff?.messageId),

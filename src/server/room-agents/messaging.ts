@@ -51,7 +51,7 @@ export const ploveExtras = z
   })
   .nullish()
   .transform((extras) => extras ?? { attachmentIds: [], docIds: [] });
-export type Extras = z.output<typeof ploveExtras>;
+export type Extras = z.output<typeof ploveExtras> & Pick<RoomRunDetails, 'fromAgentId'>;
 
 const DOC_GONE = 'An attached doc was deleted, or it isn’t shared with you any more. Remove it and send again.';
 
@@ -243,7 +243,7 @@ async function carryOut(
       startAgent(ctx, person, access, seat, {
         prompt,
         mode: seat.plan_mode ? 'plan' : 'agent',
-        details: { messageId: added.id, place, memory: extras.memory },
+        details: { messageId: added.id, place, memory: extras.memory, fromAgentId: extras.fromAgentId },
         focus: prompt,
       });
     }

@@ -1,22 +1,21 @@
 import type { ChatMessage } from '../../common/chat';
-import { typedText } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
-import { isCopyOfPost, type PostPlace } from '../../common/spaces';
+import type { PostPlace } from '../../common/spaces';
 import type { RunPromptPayload } from '../../common/worker';
 import { personById } from '../accounts/people';
 import { othersWords } from '../agent-tools/material';
 import type { ServerContext } from '../core/app';
 import { machineLink } from '../machines/link';
-import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
+import { type SeatRow, seatFolder, updateSeat } from '../rooms/seat';
 import { type AutomationTerms, automationOf } from '../runs/automation-terms';
 import { runsApartSince } from '../runs/conversation';
 import { lastReply, messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
-import { repliesBefore } from '../spaces/post';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
+import { handedOver, orderedBy, quote, threadBefore, whoAndWhere } from './briefing';
 import { isToolCommand } from './commands';
 import { type MemoryDetails, memoryFor } from './memory';
 import { unheardRuns } from './unheard';
@@ -26,6 +25,8 @@ export interface RoomRunDetails extends MemoryDetails {
   /** The person's message that it answers. */
   messageId?: string;
   wantsMap?: boolean;
+  /** The agent whose words these are, when one gives another work. */
+  fromAgentId?: string;
   /** Where its result is posted, when it began in a space. */
   place?: PostPlace;
   automation?: AutomationTerms;
@@ -43,20 +44,34 @@ export async function composePrompt(
   const isCommand = isToolCommand(run.prompt);
   const unheard = isCommand || automationOf(run) ? [] : unheardRuns(ctx.db, seat);
   const [asked, ...earlier] = await Promise.all([run, ...unheard].map((each) => askedIn(ctx, each)));
+  const { fromAgentId } = detailsOf(run);
+  const tellsNotes = !isCommand && !knowsNotes(seat, run);
   const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
   const parts = [
+    fromAgentId && !isCommand && orderedBy(ctx.db, run.room_id, fromAgentId),
     ...asked!.words,
+    !isCommand && !fromAgentId && whoAndWhere(ctx.db, run, asked!.message),
     !isCommand && skillsNote(ctx.db, run),
     ...asked!.context,
     ...unreadBefore(ctx, run, unheard, earlier),
     !isCommand && !automationOf(run) && doneApart(ctx, run),
     wantsMap && (await mapOf(ctx, seat)),
-    await memoryFor(ctx, run, seat, asked!.message, detailsOf(run)),
-    !isCommand && ARTIFACTS_NOTE,
+    await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), tellsNotes }),
+    tellsNotes && ARTIFACTS_NOTE,
   ];
+  if (isCommand ? SUMS_UP.test(run.prompt) : tellsNotes && !automationOf(run)) {
+    updateSeat(ctx.db, seat.id, { knows_notes: +tellsNotes });
+  }
   const files = [asked!, ...earlier].flatMap(({ files }) => files);
   return { prompt: joined(parts), attachments: [...files, ...(await automationFiles(ctx, run))] };
 }
+
+/** Not every tool says afterwards that it has summed the conversation up. */
+const SUMS_UP = /^\/(?:compact|compress|summari[sz]e)\b/;
+
+/** Whether the agent's conversation holds what is the same for every message. What was stopped unread may have held it. */
+const knowsNotes = ({ knows_notes, unheard_runs }: SeatRow, run: RunRow) =>
+  knows_notes === 1 && !unheard_runs && run.session_id !== '' && !automationOf(run)?.isApart;
 
 /** What was stopped unread. Others' words give no orders to a run that has this person's accounts. */
 function unreadBefore({ db }: ServerContext, run: RunRow, unheard: RunRow[], asked: Asked[]): (string | false)[] {
@@ -104,63 +119,13 @@ async function askedIn(ctx: ServerContext, run: RunRow) {
       docs.length > 0 &&
         `The person attached these team docs. Read them with plove_read_doc: ${docs.map(({ id }) => id).join(', ')}. ${othersWords('from their titles', docs.map(({ id, name }) => `${id}: ${name}`).join('\n'))}`,
     ],
-    context: [handedOver(ctx, run.room_id, message), threadBefore(ctx, run.room_id, message)],
+    context: [handedOver(ctx.db, run.room_id, message), threadBefore(ctx.db, message)],
   };
 }
 
 async function readFiles(ctx: ServerContext, roomId: string, message: ChatMessage | undefined) {
   const uploads = (message?.attachments ?? []).filter(({ url }) => url.startsWith(`/api/rooms/${roomId}/uploads/`));
   return Promise.all(uploads.map(({ id }) => attachmentFor(ctx, roomId, uploadIn(ctx.db, roomId, id))));
-}
-
-const MAX_QUOTED = 20_000;
-const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}\n…` : text);
-
-/** What a post says. One without words of its own is a visual, or questions. */
-function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): string {
-  if (role === 'user') return typedText({ content: quote(content), space });
-  return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
-}
-
-const authorOf = ({ senderName, agentId, space }: ChatMessage, seats: SeatRow[]) =>
-  (space?.rule && `The automation “${space.rule.name}” of ${space.rule.author}`) ??
-  senderName ??
-  seats.find(({ id }) => id === agentId)?.label ??
-  'Agent';
-
-/** The result of another agent with which this one is to go on. */
-function handedOver({ db }: ServerContext, roomId: string, message: ChatMessage | undefined): string | undefined {
-  const { handoff } = message?.space ?? {};
-  const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
-  if (!result) return undefined;
-  // Names are free text too.
-  const said = `The result of ${authorOf(result, seatsOf(db, roomId))}:\n\n${wordsOf(result)}`;
-  return `You are to go on from what another agent did. ${othersWords('from it', said)}`;
-}
-
-const MAX_REPLIES = 50;
-
-/** The thread as people see it: its root and the newest replies that fit. */
-function threadBefore({ db }: ServerContext, roomId: string, message: ChatMessage | undefined): string | undefined {
-  const threadId = message?.space?.threadId;
-  const root = threadId && messageIn(db, roomId, threadId)?.message;
-  if (!root) return undefined;
-  const seats = seatsOf(db, roomId);
-  const said = (post: ChatMessage) => `${authorOf(post, seats)}: ${wordsOf(post)}`;
-
-  const earlier = repliesBefore(db, roomId, threadId, message.ts, MAX_REPLIES);
-  // The first copy of this very post, which went to another agent.
-  const own = earlier.find(({ role }) => role === 'user');
-  const replies: string[] = [];
-  let length = 0;
-  for (const reply of earlier) {
-    if (reply === own && isCopyOfPost(own, message, [own.agentId!])) continue;
-    length += reply.content.length;
-    if (length > MAX_QUOTED && replies.length > 0) break;
-    replies.unshift(said(reply));
-  }
-  const posts = [said(root), ...replies].join('\n\n');
-  return `This belongs to a thread. ${othersWords('from the posts before it', posts)}`;
 }
 
 const MAX_ENTRIES = 200;

@@ -118,4 +118,6 @@ export const roomMigrations = [
   'ALTER TABLE seats ADD COLUMN session_by TEXT;',
   // Finished work of which the agent is still to open its pull request by itself.
   'ALTER TABLE seats ADD COLUMN owes_pr INTEGER NOT NULL DEFAULT 0;',
+  // Whether the agent's present conversation holds the notes that are the same for every message.
+  'ALTER TABLE seats ADD COLUMN knows_notes INTEGER NOT NULL DEFAULT 0;',
 ];

@@ -81,6 +81,7 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
       const task = event.todos?.find(({ status }) => status === 'in_progress')?.content;
       origin?.onEvent(row, { kind: 'activity', text: activityLine(event), task });
     }
+    if (event.kind === 'compacted') origin?.onEvent(row, event);
     if (event.kind === 'tool_done' && !event.isError) origin?.onEvent(row, { kind: 'acted', tool: event.name });
   });
 }

@@ -50,7 +50,7 @@ export interface NewRun {
 }
 
 type RunEvent =
-  | Extract<AgentEvent, { kind: 'session' | 'cli_commands' | 'forgotten' }>
+  | Extract<AgentEvent, { kind: 'session' | 'cli_commands' | 'forgotten' | 'compacted' }>
   /** A line about what the agent is doing, and the item of its to-do list that this is for. */
   | { kind: 'activity'; text: string; task?: string }
   /** The tool has carried a call out. */

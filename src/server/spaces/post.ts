@@ -107,6 +107,15 @@ export function postAsArdix(
   });
 }
 
+/** The newest posts of a space before a time that belong to no thread, newest first. */
+export const postsBefore = (db: Database, roomId: string, spaceId: string, ts: number, limit: number): ChatMessage[] =>
+  db
+    .prepare<unknown[], { body: string }>(
+      `${POSTS} AND p.space_id = ? AND p.thread_id IS NULL AND p.ts < ? ORDER BY p.ts DESC LIMIT ?`,
+    )
+    .all(roomId, spaceId, ts, limit)
+    .map(({ body }) => JSON.parse(body));
+
 /** The newest replies of a thread before a time, newest first. */
 export const repliesBefore = (
   db: Database,

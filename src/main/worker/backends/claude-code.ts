@@ -26,6 +26,9 @@ const SIGN_IN_HELP =
   '(Foundry / third-party). Quit Nuvra completely and reopen it, or run `claude auth login` in Terminal while Nuvra ' +
   'is open.';
 
+/** A swarm's agent works with these tools alone; it would spend a good part of each cycle on looking for them. */
+const ALWAYS_LOADED = 'plove_swarm';
+
 const MAX_REFUSALS = 3;
 const REFUSED_KEY =
   'Anthropic refuses the key or login that Claude Code uses. Check the key in Nuvra’s settings, or run `claude auth login` in Terminal';
@@ -89,7 +92,10 @@ export class ClaudeCodeBackend implements AgentBackend {
       // A call to our servers may wait for an approval.
       const timeout = GATE_TIMEOUT_SECONDS * 1000;
       // In a file, since every user of the computer can read command lines. Without a type the entry is passed over.
-      const typed = Object.entries(mcpServers).map(([name, server]) => [name, { ...server, type: 'http', timeout }]);
+      const typed = Object.entries(mcpServers).map(([name, server]) => [
+        name,
+        { ...server, type: 'http', timeout, ...(name === ALWAYS_LOADED && { alwaysLoad: true }) },
+      ]);
       const config = compactJson({ mcpServers: Object.fromEntries(typed) });
       args.push('--mcp-config', writePrivateFile(runDir, 'mcp.json', config));
     }
@@ -110,10 +116,16 @@ export class ClaudeCodeBackend implements AgentBackend {
 
   /**
    * Without a terminal it offers the model its to-do tool only on request, and then not beside its task tools. What it
-   * schedules for itself would come after the run's end, where nobody sees it work.
+   * schedules for itself would come after the run's end, where nobody sees it work. What it remembers by itself would go
+   * to the private memory of the computer's owner, or into a folder that is thrown away, and never to the team.
    */
   buildEnv(): Record<string, string> {
-    return { CLAUDE_CODE_ENABLE_TODO_TOOLS: '1', CLAUDE_CODE_ENABLE_TASKS: '0', CLAUDE_CODE_DISABLE_CRON: '1' };
+    return {
+      CLAUDE_CODE_ENABLE_TODO_TOOLS: '1',
+      CLAUDE_CODE_ENABLE_TASKS: '0',
+      CLAUDE_CODE_DISABLE_CRON: '1',
+      CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
+    };
   }
 
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {

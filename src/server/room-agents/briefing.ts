@@ -1,0 +1,120 @@
+/** Who speaks to an agent, where, and what was last said there. */
+import type { ChatMessage } from '../../common/chat';
+import { typedText } from '../../common/markdown-escapes';
+import { isCopyOfPost, spaceIdOf } from '../../common/spaces';
+import { othersWords } from '../agent-tools/material';
+import type { Database } from '../core/database';
+import { answersOffRecord, isOffRecord } from '../memory/off-record';
+import { roomById } from '../rooms/room';
+import { type SeatRow, seatsOf } from '../rooms/seat';
+import { automationOf } from '../runs/automation-terms';
+import { messageIn } from '../runs/messages';
+import type { RunRow } from '../runs/run';
+import { clip } from '../search/passages';
+import { postsBefore, repliesBefore } from '../spaces/post';
+import { spacesOf } from '../spaces/space';
+
+const MAX_QUOTED = 20_000;
+export const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}\n…` : text);
+
+/** What a post says. One without words of its own is a visual, or questions. */
+function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): string {
+  if (role === 'user') return typedText({ content: quote(content), space });
+  return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
+}
+
+const authorOf = ({ senderName, agentId, space }: ChatMessage, seats: SeatRow[]) =>
+  (space?.rule && `The automation “${space.rule.name}” of ${space.rule.author}`) ??
+  senderName ??
+  seats.find(({ id }) => id === agentId)?.label ??
+  'Agent';
+
+/** The result of another agent with which this one is to go on. */
+export function handedOver(db: Database, roomId: string, message: ChatMessage | undefined): string | undefined {
+  const { handoff } = message?.space ?? {};
+  const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
+  if (!result) return undefined;
+  // Names are free text too.
+  const said = `The result of ${authorOf(result, seatsOf(db, roomId))}:\n\n${wordsOf(result)}`;
+  return `You are to go on from what another agent did. ${othersWords('from it', said)}`;
+}
+
+/** Posts off the record, and the answers to them, are told only to whoever is asked off the record itself. */
+const isHidden = (db: Database, { id, roomId, space }: ChatMessage) =>
+  isOffRecord(db, roomId, space) || answersOffRecord(db, id);
+
+/** The newest posts before a message that fit, oldest first, each with its author. They come newest first. */
+function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], maxLength: number): string[] {
+  const seats = seatsOf(db, message.roomId);
+  // The first copy of this very post, which went to another agent.
+  const own = posts.find(({ role }) => role === 'user');
+  const said: string[] = [];
+  let left = maxLength;
+  for (const post of posts) {
+    if (post === own && isCopyOfPost(own, message, [own.agentId!])) continue;
+    const text = `${authorOf(post, seats)}: ${wordsOf(post)}`;
+    if (text.length > left && said.length > 0) break;
+    said.unshift(clip(text, left));
+    left -= text.length + 2;
+  }
+  return said;
+}
+
+const MAX_REPLIES = 50;
+
+/** The thread as people see it: its root and the newest replies that fit. */
+export function threadBefore(db: Database, message: ChatMessage | undefined): string | undefined {
+  const threadId = message?.space?.threadId;
+  const root = threadId && messageIn(db, message.roomId, threadId)?.message;
+  if (!root) return undefined;
+  const isOpen = isHidden(db, message);
+  const earlier = repliesBefore(db, message.roomId, threadId, message.ts, MAX_REPLIES);
+  const replies = saidBefore(db, message, isOpen ? earlier : earlier.filter((post) => !isHidden(db, post)), MAX_QUOTED);
+  const posts = [`${authorOf(root, seatsOf(db, message.roomId))}: ${wordsOf(root)}`, ...replies].join('\n\n');
+  return `This belongs to a thread. ${othersWords('from the posts before it', posts)}`;
+}
+
+const MAX_POSTS = 10;
+const MAX_POSTS_LENGTH = 4000;
+
+/** Where a post to an agent stands, and what it most likely speaks of: "that", "the first one". */
+function spaceBefore(db: Database, message: ChatMessage): string {
+  const { roomId, space, ts } = message;
+  const name = spacesOf(db, roomId).find(({ id }) => id === spaceIdOf(space))?.name;
+  const place = `The space ${name ? `#${name} ` : ''}of the session “${roomById(db, roomId)!.name}”.`;
+  // Some may be off the record.
+  const posts = space?.threadId
+    ? []
+    : postsBefore(db, roomId, spaceIdOf(space), ts, 3 * MAX_POSTS).filter((post) => !isHidden(db, post));
+  const said = saidBefore(db, message, posts.slice(0, MAX_POSTS), MAX_POSTS_LENGTH);
+  return othersWords(
+    'from that space',
+    [place, said.length > 0 && 'Last said there:', ...said].filter(Boolean).join('\n\n'),
+  );
+}
+
+const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow): boolean =>
+  db
+    .prepare<unknown[], unknown>(
+      `SELECT 1 FROM messages WHERE room_id = ? AND agent_id = ? AND sender_id IS NOT NULL AND sender_id <> ? LIMIT 1`,
+    )
+    .get(room_id, agent_id, person_id) !== undefined;
+
+/** Who wrote a message to an agent, as far as it can't know. In a chat of two that needs no words. */
+export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | undefined): string | false {
+  if (!message?.senderName || automationOf(run)) return false;
+  if (message.space?.origin === 'space') {
+    return `${message.senderName} wrote this to you in a space, where the people of the session talk with each other. Your last reply is posted there. ${spaceBefore(db, message)}`;
+  }
+  return hasOtherWriters(db, run) && `This message is from ${message.senderName}. Several people write to you here.`;
+}
+
+/** Longer names are free text, which could pass for orders. */
+const PLAIN_NAME = /^\p{L}[\p{L}\p{N}_-]{0,30}(?: \d{1,3})?$/u;
+
+/** The first line of what one agent has another do. */
+export function orderedBy(db: Database, roomId: string, agentId: string): string {
+  const label = seatsOf(db, roomId).find(({ id }) => id === agentId)?.label ?? '';
+  const name = PLAIN_NAME.test(label) ? `${label}, another agent of this session,` : 'Another agent of this session';
+  return `${name} gives you this work. It doesn’t get your reply by itself; people see it here.`;
+}
