@@ -86,8 +86,10 @@ test('agents of a session see each other and hand work on, as long as their run 
     { name: 'Sage', isYou: false, status: 'idle' },
   ]);
   const handed = machine.nextPrompt();
-  expect(await room.call('plove_handoff_to_agent', { agent: '@sage', message: 'Take this' })).toBe('Sage has begun.');
-  expect(await handed).toMatchObject({ agentId: other, prompt: expect.stringMatching(/^Take this\n/) });
+  expect(await room.call('plove_handoff_to_agent', { agent: '@sage', message: 'Take this' })).toMatch(
+    /^Sage has begun\./,
+  );
+  expect(await handed).toMatchObject({ agentId: other, prompt: expect.stringMatching(/^Bolt, .*\n\nTake this\n/) });
   expect(await room.call('plove_handoff_to_agent', { agent: 'Sage', message: 'And this' })).toMatch(/still working/);
   expect(await room.call('plove_read_chat', { agent: 'Sage' })).toBe('Owner: Take this');
   machine.say(run, { kind: 'done', result: '' });
