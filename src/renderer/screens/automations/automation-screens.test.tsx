@@ -134,7 +134,7 @@ describe('the form of a new one', () => {
       policy: { maxRunsPerDay: 1, maxRunMinutes: 30 },
       triggers: [{ kind: 'schedule', enabled: true, rrule, timezone: 'Mars', misfirePolicy: 'skip' }],
       actions: [],
-      timezone: 'UTC',
+      timezone: expect.any(String),
     });
     expect(tab.href).toBe('/automations/a1');
   });

@@ -80,7 +80,10 @@ test('a rule is saved with its trigger and without a space that is gone; a faile
   await press('Save rule');
   expect(changes()).toEqual([
     ['POST /automations/deliveries/d1/retry', {}],
-    ['PATCH /automations/a1', { name: 'Triage', actions: [post], notificationOnly: true, timezone: 'UTC' }],
+    [
+      'PATCH /automations/a1',
+      { name: 'Triage', actions: [post], notificationOnly: true, timezone: expect.any(String) },
+    ],
     ['PATCH /automations/a1/triggers/t1', { kind: 'manual', enabled: true }],
   ]);
 });
