@@ -26,7 +26,8 @@ interface Props {
 export function SlackRow({ avatar, name, meta, ts, continued = false, children }: Props) {
   return (
     <div className={cn('flex gap-3', continued ? 'pt-2' : 'pt-5')}>
-      <div className="w-8 shrink-0 sm:w-9">{!continued && avatar}</div>
+      {/* As high as a long message, it would be what the browser keeps in place while rows above the view are drawn. */}
+      <div className="w-8 shrink-0 self-start sm:w-9">{!continued && avatar}</div>
       <div className="min-w-0 flex-1">
         {!continued && (
           <div className="mb-0.5 flex items-baseline gap-2">

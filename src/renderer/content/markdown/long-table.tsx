@@ -160,7 +160,7 @@ export const LongTableView = memo(function LongTableView({ table }: { table: Lon
   const { widths, least } = useMemo(() => columnsOf(table), [table]);
   return (
     <TableFrame ref={element} isFixed style={{ minWidth: least }}>
-      <colgroup>
+      <colgroup className="[overflow-anchor:none]">
         {widths.map((width, i) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a column is nothing but its place
           <col key={i} style={{ width }} />

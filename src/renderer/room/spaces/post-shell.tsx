@@ -31,7 +31,7 @@ export function PostShell({ postKey, avatar, header, ts, continued, highlight, t
             : 'hover:bg-control/40',
         )}
       >
-        <div className="flex w-9 shrink-0 items-start justify-center">
+        <div className="flex w-9 shrink-0 items-start justify-center self-start">
           {continued ? (
             <time
               dateTime={dateTime}
