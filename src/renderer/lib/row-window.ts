@@ -9,7 +9,7 @@ const DRAWN_AT_ONCE = 2;
 const BUDGET_MS = 4;
 const GIVEN_UP_AT_ONCE = 16;
 
-export interface RowWindowLimits {
+interface RowWindowLimits {
   /** How far beyond the view rows are drawn, in pixels, once they are needed within half of it. */
   margin: number;
   /** Of more drawn rows than these, the farthest are given up again, a few at a time. */

@@ -22,7 +22,7 @@ const MAX_ITEMS_AT_ONCE = 10;
 const MAX_QUIET_FAILURES = 4;
 
 /** A refusal, such as of a token, stays until somebody does something about it. */
-export const isLasting = (error: unknown) => error instanceof Failure && error.status < 500;
+const isLasting = (error: unknown) => error instanceof Failure && error.status < 500;
 
 interface FeedRow {
   id: string;

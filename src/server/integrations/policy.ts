@@ -46,7 +46,7 @@ function hostIn(line: string): string | undefined {
   return URL.canParse(address) ? new URL(address).hostname : undefined;
 }
 
-export const allowsHost = ({ customMcpHosts }: IntegrationPolicy, host: string) =>
+const allowsHost = ({ customMcpHosts }: IntegrationPolicy, host: string) =>
   customMcpHosts.some((line) => hostIn(line) === host);
 
 /** Why the workspace lets no agent use a connection. An app at an address of somebody's own is a custom server too. */

@@ -10,12 +10,6 @@ export function mayRunJobsOn(db: Database, personId: string, orgId: string, mach
   return !machine.org_id || machine.org_id === orgId || orgId.startsWith('pers_');
 }
 
-/** It was removed, or is the own computer of somebody who has left: nobody can run the workspace's work there. */
-export function isMachineGone(db: Database, orgId: string, machineId: string): boolean {
-  const machine = machineById(db, machineId);
-  return !machine || (!machine.org_id && !roleIn(db, orgId, machine.person_id));
-}
-
 export const notAMember = () => forbidden('Whoever started this is no longer a member of the workspace.');
 
 /** Asked when work is set up, and again at each start. A null machine is this server. */
