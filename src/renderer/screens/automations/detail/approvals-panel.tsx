@@ -32,7 +32,6 @@ export function ApprovalsPanel(props: PanelProps) {
 
 function ApprovalCard({ approval, snapshot, controls }: PanelProps & { approval: AutomationApproval }) {
   const { id, runId, toolName, route, detail, createdAt } = approval;
-  const through = route ? `through ${route.connector}, ${route.account} · ` : '';
   const decide = (decision: 'approve' | 'deny') =>
     controls.act(`${decision}:${id}`, () => decideAutomationApproval(id, decision));
   const isApproving = controls.isBusy(`approve:${id}`);
@@ -42,7 +41,12 @@ function ApprovalCard({ approval, snapshot, controls }: PanelProps & { approval:
       <SettingsRow
         icon={<RowIcon icon={Shield} className="border-warning-line bg-warning-soft text-warning" />}
         title={<span className="font-medium">{toolName}</span>}
-        description={<TimeAgo prefix={`${through}${runName(runId)} · `} time={createdAt} />}
+        description={
+          <>
+            {route && <div className="wrap-anywhere">{`Through ${route.connector}, ${route.account}`}</div>}
+            <TimeAgo prefix={`${runName(runId)} · `} time={createdAt} />
+          </>
+        }
         below={<PlainBlock>{detail || 'No arguments recorded.'}</PlainBlock>}
       >
         {snapshot.canManage && (
