@@ -46,13 +46,22 @@ function eraseTitle({ db }: ServerContext, id: string): void {
   eraseFromReceipts(db, id);
 }
 
-/** Takes a memory or a proposal out of use for good. One that is out already stays as it is. */
-export function retireMemory(ctx: ServerContext, row: MemoryRow, actor: Actor, successorId?: string): void {
+/**
+ * Takes a memory or a proposal out of use for good. One that is out already stays as it is. What only isn't so any more
+ * `mayReturn`: it is learned again once it is.
+ */
+export function retireMemory(
+  ctx: ServerContext,
+  row: MemoryRow,
+  actor: Actor,
+  successorId?: string,
+  { mayReturn = false } = {},
+): void {
   if (row.status !== 'active' && row.status !== 'proposed') return;
   const { db } = ctx;
   const isDeleted = optionsOf(db, row.org_id).archivePolicy === 'delete';
   transaction(ctx, () => {
-    forgetFacts(db, row);
+    if (!mayReturn) forgetFacts(db, row);
     const retired = updateMemory(db, row, {
       superseded_by_id: successorId,
       ...(isDeleted

@@ -36,6 +36,7 @@ export interface MemoryRow {
   content: string;
   revised_at: number | null;
   is_by_agent: number;
+  run_ids: string | null;
 }
 
 export interface NewMemory {
@@ -53,6 +54,8 @@ export interface NewMemory {
   author: { id?: string; name?: string; agentId?: string };
   evidence?: string[];
   gists?: string[];
+  /** The runs that found it out. */
+  runIds?: string[];
   promotedFrom?: { id: string; isMove: boolean };
 }
 
@@ -107,6 +110,7 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     created_at: now,
     updated_at: now,
     evidence: JSON.stringify(memory.evidence ?? []),
+    run_ids: memory.runIds?.length ? JSON.stringify(memory.runIds) : null,
     gists: memory.gists ? JSON.stringify(memory.gists.map(maskSecrets)) : null,
     ...textColumns(memory),
   };

@@ -73,14 +73,17 @@ describe.skipIf(!bin)('with the real Claude Code', () => {
     window.socket.emit('plove-message', agent.id, 'Fix the failing payout retries', null);
 
     await vi.waitFor(
-      async () => expect(await previews(`repo=${repoUrl}&repoScope=1`)).toContain('Changed `retry.txt`'),
+      async () =>
+        expect(await previews(`repo=${repoUrl}&repoScope=1`)).toMatch(
+          /The limit is three again\. Changed `retry\.txt`/,
+        ),
       SLOW,
     );
     const { prompt, results } = model.requests.at(-1)!;
     expect(prompt).toContain('retryWithBackoff');
     expect(prompt).not.toMatch(/No:|Invoices/);
     expect(results[0]!.text).toContain('numbered by year');
-    expect(await previews(`room=${roomId}`)).toMatch(/The limit is three again\.\nThe bank sleeps at night\.$/);
+    expect(await previews(`room=${roomId}`)).toBe('The bank sleeps at night.');
     expect((await brain('GET', `/receipts?runRef=${roomId}`)).receipts).toMatchObject([
       { titles: ['Fact', 'Fact'], stale: false },
     ]);

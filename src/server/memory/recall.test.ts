@@ -76,7 +76,7 @@ test('limit, threshold, profiles and budget act, and no memory leaves the block'
   const block = async () => blockOf(await here.promptFor('Inspect payout retries'));
   const hits = async () => (await block()).match(/\] Payout/g)?.length ?? 0;
 
-  expect(await block()).toMatch(/^\[goal.*\] Ship by spring\n\n/);
+  expect(await block()).toMatch(/^\[goal.*\] Ship by spring\nThe whole plan\.\n\n/);
   expect(await hits()).toBe(4);
   await set({ searchLimit: 2, includeProfiles: false });
   expect([await hits(), await block()]).toEqual([2, expect.not.stringContaining('spring')]);
@@ -127,6 +127,29 @@ test('agents search without the personal scope, and save within the rules', asyn
   expect(await list('q=merger')).toMatchObject([{ scopeId: closed.id, status: 'active', createdByName: 'Bolt' }]);
   await brain(owner, 'PUT', `/rooms/${closed.id}/auto-memory`, { policy: 'off' });
   expect(await save('More')).toContain('Auto-remember is off');
+});
+
+test('an agent isn’t told its own words, and replaces what isn’t true any more where it may write', async () => {
+  const { write, list, member, room } = await memoryTeam(server);
+  const here = await room();
+  const old = await write('The payout limit is three', here.scope);
+  const ofTeam = await write('Payouts go out on Friday');
+  const run = await here.ask('Raise the payout limit');
+  const replace = (content: string, replaces: string) =>
+    run.call('plove_save_memory', { title: content, content, kind: 'discovery', replaces });
+  expect(await replace('The payout limit is five', old.id)).toMatch(/in place of/);
+  expect(await replace('Payouts go out on Monday', ofTeam.id)).toMatch(/^Proposed.*stays in force/);
+  expect(await replace('Anything', 'mem_unknown')).toMatch(/no entry with that id/);
+  expect((await list('status=active')).map(({ title }) => title).sort()).toEqual([
+    'Payouts go out on Friday',
+    'The payout limit is five',
+  ]);
+  await run.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
+  expect(blockOf(await here.promptFor('What is the payout limit?'))).not.toContain('five');
+  const { socket, chat } = await here.window(member);
+  socket.emit('plove-message', here.agentId, '/clear', null);
+  await vi.waitUntil(() => chat().at(-1)?.includes('has forgotten'));
+  expect(blockOf(await here.promptFor('What is the payout limit?'))).toContain('five');
 });
 
 test('/remember saves a note, also while the agent works, and without a fact stores nothing', async () => {

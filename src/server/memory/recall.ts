@@ -4,6 +4,7 @@ import type { Database } from '../core/database';
 import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { automationOf, purposeOf } from '../runs/automation-terms';
+import { areOfConversation } from '../runs/conversation';
 import type { RunRow } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
 import { asReference, entryOf, headOf } from './block';
@@ -84,11 +85,12 @@ const pinnedIn = (db: Database, orgId: string, tags: Tag[]): Found[] =>
     .all({ orgId, tags: JSON.stringify(tags) })
     .map(foundOf);
 
+/** What people decided for the workspace and the place, whatever a run is about. What agents noted must bear on it. */
 function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
   countOperation(db, orgId, 'profile');
   const newest = db.prepare<string[], MemoryRow>(
     `SELECT * FROM memories INDEXED BY profile_memories WHERE org_id = ? AND tag = ? AND status = 'active'
-       AND kind IN ('goal', 'constraint', 'decision') ORDER BY seq DESC LIMIT ${PROFILE_TITLES}`,
+       AND kind IN ('goal', 'constraint', 'decision') AND (tag = 'shared' OR source IN ('human', 'chat_ingest')) ORDER BY seq DESC LIMIT ${PROFILE_TITLES}`,
   );
   return (
     tags
@@ -99,6 +101,9 @@ function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
       .map(({ row }) => foundOf(row))
   );
 }
+
+/** A title alone, like "Pricing", says nothing; a text that is hardly longer goes with it. */
+const MAX_SHORT = 300;
 
 /** Less of a memory isn't worth its place. */
 const MIN_ENTRY = 200;
@@ -130,7 +135,8 @@ function withinBudget(
   pinned.forEach(giveWhole);
   const floor = Math.max(0, left - budgetChars / 4);
   for (const found of profile) {
-    const entry = { found, text: headOf(found) };
+    const isShort = found.content.length <= MAX_SHORT && found.content !== found.title;
+    const entry = { found, text: isShort ? `${headOf(found)}\n${found.content}` : headOf(found) };
     if (whole.has(found.id) || left - costOf(entry) < floor) continue;
     titles.set(found.id, entry);
     left -= costOf(entry);
@@ -138,6 +144,10 @@ function withinBudget(
   hits.forEach(giveWhole);
   return { entries: [...titles.values(), ...whole.values()], chars: budgetChars - left, hasProfile: titles.size > 0 };
 }
+
+/** Whether the agent itself said it in this very conversation. What a person made of it since is news. */
+const isOwnWord = (db: Database, run: RunRow, row: MemoryRow | undefined): boolean =>
+  Boolean(row?.run_ids && row.revised_at === null && areOfConversation(db, run, JSON.parse(row.run_ids)));
 
 async function chooseMemory(
   ctx: ServerContext,
@@ -153,7 +163,7 @@ async function chooseMemory(
   const { question, hits } = await findForRun(ctx, receipt, tags, query);
   return transaction(ctx, () => {
     const options = optionsOf(db, orgId);
-    const wanted = (all: Found[]) => all.filter(({ id }) => !excludeIds.includes(id));
+    const wanted = (all: Found[]) => all.filter(({ id, row }) => !excludeIds.includes(id) && !isOwnWord(db, run, row));
     const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {
       pinned: wanted(pinnedIn(db, orgId, tags)),
       profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],

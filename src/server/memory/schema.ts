@@ -158,4 +158,6 @@ export const memoryMigrations = [
    UPDATE memories SET is_by_agent = 1 WHERE id IN (
      WITH RECURSIVE made (id) AS (SELECT id FROM memories WHERE source <> 'human'
        UNION SELECT m.id FROM memories m JOIN made ON m.promoted_from_id = made.id) SELECT id FROM made);`,
+  // The runs that a memory was learned from or saved by, as JSON.
+  'ALTER TABLE memories ADD COLUMN run_ids TEXT;',
 ];

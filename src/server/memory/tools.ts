@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { MAX_MEMORY_CONTENT, MAX_MEMORY_TITLE, MEMORY_KINDS } from '../../common/memory';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
-import { badInput, conflict, forbidden } from '../core/failure';
+import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
@@ -10,9 +10,11 @@ import { ordersOf } from '../runs/orders';
 import type { RunRow } from '../runs/run';
 import { asReference, entryOf } from './block';
 import { broadcastReceipt } from './broadcast';
+import { retireMemory } from './changes';
 import type { Found } from './find';
 import { keepFact } from './learning/keep-fact';
 import { readsLikeOrders } from './learning/orders';
+import { type MemoryRow, memoryById, updateMemory } from './memory';
 import { isPrivate, isTeamWide, putsInForce, readerOf, requireWriter } from './reader';
 import { findForRun, tagsOfRun } from './recall';
 import { addToReceipt, countSave, type ReceiptRow, receiptOfRun } from './receipt';
@@ -30,7 +32,13 @@ const fact = z.object({
   scope: z
     .enum(['room', 'issue', 'swarm', 'repo', 'workspace', 'shared'])
     .optional()
-    .describe('Without it, where you work: this room, issue or swarm. For the workspace an admin must accept it.'),
+    .describe(
+      'Whom it reaches. Without it: only agents in this session, issue or swarm. repo: agents that work on this repository, and no others; for what is true of its code. workspace: every agent of the team, automations too; for decisions on the business, customers or the way of working. An admin must accept that.',
+    ),
+  replaces: z
+    .string()
+    .optional()
+    .describe('The id of an entry that isn’t true any more (mem_…): this one takes its place, in its scope.'),
 });
 
 function runOf({ db }: ServerContext, { run }: ToolCaller): { run: RunRow; receipt: ReceiptRow } {
@@ -74,14 +82,32 @@ function targetOf({ db }: ServerContext, { place, repo_key }: ReceiptRow, scope:
   return `repo:${repo_key}`;
 }
 
-function saveMemory(ctx: ServerContext, caller: ToolCaller, { scope, ...text }: z.output<typeof fact>): string {
+/** The entry that an agent wants to replace: one that its run reads. */
+function replacedBy({ db }: ServerContext, run: RunRow, receipt: ReceiptRow, id: string): MemoryRow {
+  const row = memoryById(db, id.trim());
+  const isKnown =
+    row?.org_id === run.org_id && row.status === 'active' && tagsOfRun(db, run, receipt).includes(row.tag);
+  // Nothing of a private place reaches others this way.
+  const isElsewhere = row?.tag !== receipt.place && isPrivate(db, receipt.place);
+  if (!isKnown || isElsewhere || scopeOf(row.tag) === 'user') {
+    throw notFound('There is no entry with that id that you can replace. Look with plove_search_memory.');
+  }
+  return row;
+}
+
+function saveMemory(
+  ctx: ServerContext,
+  caller: ToolCaller,
+  { scope, replaces, ...text }: z.output<typeof fact>,
+): string {
   const { db } = ctx;
   const { run, receipt } = runOf(ctx, caller);
   const { org_id: orgId, place } = receipt;
   if (receipt.is_off_record) throw conflict('This thread is off the record, so nothing of it is remembered.');
   if (!remembersByItself(db, orgId, place)) throw conflict('Auto-remember is off here, so agents save nothing.');
   if (receipt.saves >= MAX_SAVES) throw conflict(`One run saves at most ${MAX_SAVES} memories.`);
-  const tag = targetOf(ctx, receipt, scope);
+  const replaced = replaces ? replacedBy(ctx, run, receipt, replaces) : undefined;
+  const tag = replaced?.tag ?? targetOf(ctx, receipt, scope);
   const reader = readerOf(db, orgId, caller.personId);
   if (!isTeamWide(tag)) requireWriter(ctx, reader, tag);
   else if (!reader.reads(tag)) throw forbidden('A guest’s run saves only to its room. Save it without a scope.');
@@ -95,8 +121,12 @@ function saveMemory(ctx: ServerContext, caller: ToolCaller, { scope, ...text }: 
       ? seatOf(db, run.room_id, run.agent_id).label
       : `${personBehind(db, caller.personId).name}’s agent`;
 
+  // Whoever may only propose takes nothing out of force, and nobody but a person what a person has pinned.
+  const isReplacing = replaced && !isProposal && !replaced.pinned;
   return transaction(ctx, () => {
     countSave(db, receipt);
+    // Before the new one is stored, which may say almost the same.
+    if (isReplacing) retireMemory(ctx, replaced, { name }, undefined, { mayReturn: true });
     const kept = keepFact(
       ctx,
       {
@@ -111,7 +141,16 @@ function saveMemory(ctx: ServerContext, caller: ToolCaller, { scope, ...text }: 
       },
       { reads: tagsOfRun(db, run, receipt), runIds: [run.id] },
     );
+    if (!kept && isReplacing) throw conflict('Nothing was changed: the team had forgotten what you would save.');
     if (!kept) return 'Not saved: the team had that forgotten.';
+    if (isReplacing) {
+      updateMemory(db, memoryById(db, replaced.id)!, { superseded_by_id: kept.row.id });
+      updateMemory(db, kept.row, { supersedes_id: replaced.id });
+      return `Saved as ${kept.row.id}, in place of ${replaced.id}.`;
+    }
+    if (replaced) {
+      return `Proposed as ${kept.row.id}. ${replaced.id} stays in force: only a person can replace it. Tell yours that it isn’t true any more.`;
+    }
     if (!kept.isNew) return `The team’s memory has that already (${kept.row.id}).`;
     return isProposal
       ? `Proposed as ${kept.row.id}. It counts once a person has accepted it.`

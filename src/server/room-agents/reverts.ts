@@ -4,6 +4,7 @@ import { perServer } from '../core/per-server';
 import { afterCommit, transaction } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
+import { filesChangedBy, unlearn } from '../memory/learning/learn';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
@@ -34,6 +35,7 @@ function markReverted(ctx: ServerContext, machineId: string, roomId: string, mes
   if (!found || run?.machine_id !== machineId || found.message.reverted) return;
   transaction(ctx, () => {
     saveMessage(ctx, { ...found.message, reverted: true });
+    if (filesChangedBy(ctx.db, run).length === 0) unlearn(ctx, run);
     afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('changes-reverted', { messageId }));
   });
   refreshDiff(ctx, roomId, run.agent_id, 0);

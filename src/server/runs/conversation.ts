@@ -21,6 +21,19 @@ export const othersSpokeTo = (db: Database, seat: Seat, personId: string | null)
     )
     .get({ room_id: seat.room_id, agent_id: seat.agent_id, personId }) !== undefined;
 
+/** Whether all these runs belong to the conversation in which a run goes on. */
+export const areOfConversation = (db: Database, run: RunRow, runIds: string[]): boolean =>
+  db
+    .prepare<[object], number>(
+      `SELECT count(*) FROM runs WHERE id IN (SELECT value FROM json_each(@runIds)) AND id <> @id
+         AND room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0
+         AND started_at >= ifnull((SELECT max(started_at) FROM runs
+           WHERE room_id = @room_id AND agent_id = @agent_id AND session_id = '' AND ${IS_APART} = 0), 0)`,
+    )
+    .pluck()
+    .get({ id: run.id, room_id: run.room_id, agent_id: run.agent_id, runIds: JSON.stringify(runIds) }) ===
+  runIds.length;
+
 /** The runs that the agent has had apart since it last ended one of its own conversation, oldest first. */
 export const runsApartSince = (db: Database, run: RunRow): RunRow[] =>
   db

@@ -1,8 +1,10 @@
 import type { ServerContext } from '../../core/app';
-import type { NewMemory } from '../memory';
+import { retireMemory } from '../changes';
+import type { MemoryRow, NewMemory } from '../memory';
 import { isPrivate, putsInForce, readerOf } from '../reader';
 import { repoKeyFor } from '../repos';
-import type { Tag } from '../tags';
+import { IN_TAGS, type Tag } from '../tags';
+import type { Distilled } from './distil';
 import { keepFact, knownAs } from './keep-fact';
 import type { Note, StoredLesson } from './lesson';
 
@@ -17,9 +19,8 @@ function joined(facts: NewMemory[]): NewMemory {
   };
 }
 
-/** Stores what was made of the lessons of one place, each note where it may go. Call it in a transaction. */
-export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], notes: Note[]): void {
-  const { db } = ctx;
+/** Where the lessons of one place may leave something. */
+function reachOf({ db }: ServerContext, lessons: StoredLesson[]) {
   const { orgId, place, source, repoUrl } = lessons.at(-1)!;
   // A guest's run has nothing of the workspace, and gives it nothing.
   const staysInPlace =
@@ -28,17 +29,51 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], notes: No
   const repoKey = repoKeyFor(db, orgId, repoUrl);
   const repo: Tag | null = repoKey ? `repo:${repoKey}` : null;
   const isSwarm = source === 'swarm_summary';
-  const wider = staysInPlace ? null : (repo ?? (isSwarm ? 'shared' : null));
+  const wider: Tag | null = staysInPlace ? null : (repo ?? (isSwarm ? 'shared' : null));
+  return { repoKey, repo, isSwarm, wider };
+}
+
+const inForce =
+  (ctx: ServerContext) =>
+  (tag: Tag, { orgId, personId, orders = 'person' }: StoredLesson): boolean =>
+    putsInForce(ctx, readerOf(ctx.db, orgId, personId ?? ''), tag, orders);
+
+const MAX_KNOWN = 15;
+
+/** The newest notes there that these lessons may take out of force. What people wrote or pinned is theirs. */
+export function notesBefore(ctx: ServerContext, lessons: StoredLesson[]): MemoryRow[] {
+  const { orgId, place } = lessons.at(-1)!;
+  const isInForce = inForce(ctx);
+  const tags = [place, reachOf(ctx, lessons).wider].filter(
+    (tag) => tag !== null && lessons.every((lesson) => isInForce(tag, lesson)),
+  );
+  return ctx.db
+    .prepare<unknown[], MemoryRow>(
+      `SELECT * FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status = 'active' AND pinned = 0
+         AND source IN ('auto_run', 'agent_proposed', 'issue_outcome') AND revised_at IS NULL
+       ORDER BY seq DESC LIMIT ${MAX_KNOWN}`,
+    )
+    .all({ orgId, tags: JSON.stringify(tags) });
+}
+
+/** Stores what was made of the lessons of one place, each note where it may go. Call it in a transaction. */
+export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes, outdated }: Distilled): void {
+  const { orgId, place, source } = lessons.at(-1)!;
+  const { repoKey, repo, isSwarm, wider } = reachOf(ctx, lessons);
+  const isStillKnown = new Set(outdated.length > 0 ? notesBefore(ctx, lessons).map(({ id }) => id) : []);
+  for (const row of outdated) {
+    if (isStillKnown.has(row.id)) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
+  }
   const origin = {
     reads: ['shared', place, repo ?? place] as Tag[],
     runIds: lessons.flatMap(({ runId }) => runId ?? []),
   };
 
-  const isInForce = (tag: Tag, { personId, orders = 'person' }: StoredLesson) =>
-    putsInForce(ctx, readerOf(db, orgId, personId ?? ''), tag, orders);
-
-  const factOf = ({ lesson, sources = [lesson], isForRepo, isOrder, gist, ...text }: Note): NewMemory => {
-    const tag = (isForRepo && wider) || place;
+  const isInForce = inForce(ctx);
+  const factOf = ({ lesson, sources = [lesson], isForRepo, isOrder, isRecord, gist, ...text }: Note): NewMemory => {
+    const wanted = (isForRepo && wider) || place;
+    // The record of a session's run isn't worth an admin's decision: it stays there instead.
+    const tag = isRecord && source === 'auto_run' && !isInForce(wanted, lesson) ? place : wanted;
     const isProposal = isOrder || (isSwarm && tag !== place) || !sources.every((each) => isInForce(tag, each));
     const { personId, personName, agent, changes } = lesson;
     return {
@@ -56,7 +91,7 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], notes: No
 
   const together = new Map<string, NewMemory[]>();
   for (const note of notes) {
-    if (note.isRecord && note.isForRepo && !wider) continue;
+    if (note.isRecord && note.isForRepo && !wider && source !== 'auto_run') continue;
     const fact = factOf(note);
     if (!note.isRecord || lessons.length === 1) keepFact(ctx, fact, origin);
     else if (knownAs(ctx, fact, origin) === undefined) {

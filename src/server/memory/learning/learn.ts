@@ -11,10 +11,11 @@ import { newId } from '../../core/secrets';
 import { afterCommit, transaction } from '../../core/transaction';
 import { maskSecrets } from '../../masking/mask-secrets';
 import { roomById } from '../../rooms/room';
-import { lastReply } from '../../runs/messages';
 import { ordersOf } from '../../runs/orders';
 import type { RunRow } from '../../runs/run';
 import { clip } from '../../search/passages';
+import { retireMemory } from '../changes';
+import type { MemoryRow } from '../memory';
 import { isOffRecord } from '../off-record';
 import { isPrivate } from '../reader';
 import { receiptOfRun } from '../receipt';
@@ -23,9 +24,10 @@ import { optionsOf, remembersByItself, roomPolicy } from '../settings';
 import { scopeIdOf } from '../tags';
 import { workQueue } from '../work-queue';
 import { distil } from './distil';
-import { keepNotes } from './keep-notes';
+import { keepNotes, notesBefore } from './keep-notes';
 import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from './lesson';
 import { ruleNotes } from './rule-notes';
+import { asksToUndo } from './undo';
 
 /** How long a place, and a space, must have been quiet before what happened there is learned together. */
 const learningPatience = perServer(() => ({ placeMs: 5 * 60_000, spaceMs: 10 * 60_000 }));
@@ -55,12 +57,12 @@ function mayLearn(ctx: ServerContext, { source, orgId, place }: Lesson): boolean
 async function workOff(ctx: ServerContext, batch: string): Promise<void> {
   const lessons = lessonsOf(ctx.db, batch, batch.startsWith('space:') ? MAX_POSTS : MAX_RUNS);
   const last = lessons.at(-1)!;
-  const notes = mayLearn(ctx, last) ? await distil(ctx, lessons) : null;
+  const made = mayLearn(ctx, last) ? await distil(ctx, lessons, notesBefore(ctx, lessons)) : null;
   try {
     // The lessons go in the transaction that stores their notes, so a crash neither loses nor repeats them.
     transaction(ctx, () => {
       if (!deleteLessons(ctx.db, batch, last.seq) || !mayLearn(ctx, last)) return;
-      keepNotes(ctx, lessons, notes ?? lessons.flatMap(ruleNotes));
+      keepNotes(ctx, lessons, made ?? { notes: lessons.flatMap(ruleNotes), outdated: [] });
     });
   } catch (error) {
     if (!ctx.db.open || isStoreDown(error)) throw error;
@@ -80,6 +82,7 @@ function queue(ctx: ServerContext, lesson: Lesson, batch: string, waitMs: number
     ...lesson,
     request: stored(lesson.request, length),
     reply: lesson.reply && stored(lesson.reply, length),
+    earlier: lesson.earlier && stored(lesson.earlier, length),
     at: Date.now(),
     personName: personById(db, lesson.personId ?? '')?.name ?? 'Somebody',
     wasPrivate: isPrivate(db, lesson.place),
@@ -102,7 +105,7 @@ export function filesChangedBy(db: Database, { id, folder }: Pick<RunRow, 'id' |
     db
       .prepare<[string], { path: string; tool: string }>(
         `SELECT DISTINCT path, ifnull(body ->> '$.toolName', '') AS tool FROM messages
-       WHERE run_id = ? AND path IS NOT NULL AND body ->> '$.status' = 'done'`,
+       WHERE run_id = ? AND path IS NOT NULL AND body ->> '$.status' = 'done' AND body ->> '$.reverted' IS NULL`,
       )
       .all(id)
       .flatMap(({ path, tool }) => (!isEditTool(tool) ? [] : isInside(path) ? path.slice(folder.length + 1) : path))
@@ -121,6 +124,48 @@ interface RoomWork {
   prUrl: string | null;
 }
 
+/** What the agent said in a run, the newest first. */
+const repliesOf = (db: Database, runId: string): string[] =>
+  db
+    .prepare<[string], string>(
+      `SELECT body ->> '$.content' FROM messages WHERE run_id = ? AND call_id IS NULL AND body ->> '$.role' = 'assistant'
+         AND body ->> '$.status' = 'done' AND body ->> '$.content' <> '' ORDER BY ts DESC`,
+    )
+    .pluck()
+    .all(runId);
+
+const MAX_STEPS_BACK = 50;
+
+/** The run whose changes an "undo that" takes back: each further one goes one change further back. */
+function undoneBy(db: Database, { id, room_id, agent_id }: RunRow): RunRow | undefined {
+  let left = 1;
+  return db
+    .prepare<unknown[], RunRow>(
+      `SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND rowid < (SELECT rowid FROM runs WHERE id = ?)
+       ORDER BY started_at DESC, rowid DESC LIMIT ${MAX_STEPS_BACK}`,
+    )
+    .all(room_id, agent_id, id)
+    .find((earlier) => {
+      if (asksToUndo(earlier.prompt)) left++;
+      else if (filesChangedBy(db, earlier).length > 0) left--;
+      return left === 0;
+    });
+}
+
+/** Takes back what was learned from a run whose changes are gone. What a person has rewritten since is theirs. */
+export function unlearn(ctx: ServerContext, { id, org_id }: RunRow): void {
+  transaction(ctx, () => {
+    ctx.db.prepare("DELETE FROM memory_lessons WHERE org_id = ? AND body ->> '$.runId' = ?").run(org_id, id);
+    const learned = ctx.db
+      .prepare<string[], MemoryRow>(
+        `SELECT * FROM memories WHERE org_id = ? AND run_ids = ? AND source = 'auto_run' AND revised_at IS NULL
+           AND status IN ('active', 'proposed')`,
+      )
+      .all(org_id, JSON.stringify([id]));
+    for (const row of learned) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
+  });
+}
+
 /** For the end of a run in a room. Only one that did something teaches something, and none with a stranger's text. */
 export function learnFromRun(
   ctx: ServerContext,
@@ -131,7 +176,13 @@ export function learnFromRun(
   const receipt = receiptOfRun(db, run.id);
   if (run.state !== 'done' || !receipt || receipt.is_off_record || receipt.run_kind === 'automation') return;
   if (!request || !db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
+  if (asksToUndo(run.prompt)) {
+    const undone = undoneBy(db, run);
+    if (undone) unlearn(ctx, undone);
+    return;
+  }
   const files = filesChangedBy(db, run);
+  const [reply, ...earlier] = repliesOf(db, run.id);
   learnLater(ctx, {
     source: 'auto_run',
     orgId: run.org_id,
@@ -141,7 +192,8 @@ export function learnFromRun(
     runId: run.id,
     agent: { id: run.agent_id, name: agentName },
     request,
-    reply: lastReply(db, run.id, { onlyFinished: true })?.content,
+    reply,
+    earlier: earlier.reverse().join('\n\n') || undefined,
     repoUrl,
     ...(files.length > 0 && { changes: { files, ...where } }),
   });

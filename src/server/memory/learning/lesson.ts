@@ -16,6 +16,8 @@ export interface Lesson {
   request: string;
   /** The last reply, the writeup, the conclusion. */
   reply?: string;
+  /** What the agent had said before that. */
+  earlier?: string;
   /** How it ended, where that is the news: "Pull request #4 was merged". */
   outcome?: string;
   agent?: { id?: string; name: string };

@@ -25,6 +25,7 @@ const proseOf = (markdown: string) =>
 
 export const titleOf = (text: string) => clip(proseOf(text)[0] ?? text.trim(), MAX_TITLE);
 
+/** One note for each lasting change. What was only looked at, tried or said is over with its run. */
 function runNotes(lesson: StoredLesson): Note[] {
   const { personName, agent, outcome, changes } = lesson;
   const isSwarm = lesson.source === 'swarm_summary';
@@ -46,7 +47,7 @@ function runNotes(lesson: StoredLesson): Note[] {
     isOrder: note.isOrder || readsLikeOrders(opening),
   };
   if (isSwarm) return [handoff, { ...handoff, isForRepo: true, kind: 'discovery' }];
-  if (!changes) return [handoff];
+  if (!changes) return outcome ? [handoff] : [];
 
   const { files, branch, prUrl } = changes;
   const more = files.length > MAX_FILES ? ` and ${files.length - MAX_FILES} more` : '';
@@ -55,9 +56,14 @@ function runNotes(lesson: StoredLesson): Note[] {
     files.length > 0 && `Changed ${named.join(', ')}${more}.`,
     prUrl ? `Pull request: ${prUrl}` : branch && `Branch: \`${branch}\``,
   ];
-  const content = [lead, ...lines].filter(Boolean).join('\n\n');
-  const gist = outcome ? handoff.gist : `${request}\n${named.join(' ')}`;
-  return [handoff, { ...note, isForRepo: true, kind: 'discovery', content, gist }];
+  const record = { ...note, isForRepo: true, kind: 'discovery' } as const;
+  if (lesson.source === 'issue_outcome') {
+    // Its next attempt needs the one, the repository the other.
+    const gist = outcome ? handoff.gist : `${request}\n${named.join(' ')}`;
+    return [handoff, { ...record, content: [lead, ...lines].filter(Boolean).join('\n\n'), gist }];
+  }
+  const content = [handoff.content, ...lines].filter(Boolean).join('\n\n');
+  return [{ ...record, content, gist: handoff.gist, isOrder: handoff.isOrder }];
 }
 
 const WORTH_KEEPING: [MemoryKind, RegExp][] = [
