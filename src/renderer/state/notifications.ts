@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { io, type Socket } from 'socket.io-client';
 import type { Inbox } from '../../common/api/notices';
 import { noticeTerms } from '../../common/notices';
@@ -53,11 +53,15 @@ export function useRoomSeen(roomId: string | null): void {
 export function useNoticesSeen(href: string): void {
   const isOnView = useOnView();
   const { items } = useNotifications();
+  /** Once each: a server that refuses isn't asked again and again. */
+  const marked = useRef(new Set<string>());
   useEffect(() => {
     const isSeen = (item: UserNotification) =>
       item.readAt === null && item.href === href && (item.kind === 'run_finished' || item.kind === 'run_failed');
     const seen = isOnView ? items.filter(isSeen).map(({ id }) => id) : [];
-    if (seen.length > 0) void markNotificationsRead(seen);
+    const fresh = seen.filter((id) => !marked.current.has(id));
+    for (const id of fresh) marked.current.add(id);
+    if (fresh.length > 0) void markNotificationsRead(fresh);
   }, [isOnView, items, href]);
 }
 

@@ -36,7 +36,8 @@ const REVIEW_WORDS: Record<string, string> = { APPROVED: 'approved', CHANGES_REQ
 async function readDecided(ctx: ServerContext, issue: IssueRow) {
   for (let tries = 0; ; tries++) {
     const found = await loadPullRequest(ctx, issue, { fresh: true });
-    if (found.pull.mergeable !== null || found.pull.state === 'closed' || tries === MAX_LOOKS) return found;
+    const isOpen = found.pull.state === 'open' || found.pull.state === 'draft';
+    if (found.pull.mergeable !== null || !isOpen || tries === MAX_LOOKS) return found;
     await delay(LOOK_AGAIN_MS, null, { ref: false });
   }
 }
