@@ -7,7 +7,7 @@ import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { ModelProviderLogo } from '../logos/model-provider-logo';
 import { cloudBackendLogo, cloudBackendName } from './agent-backends';
-import { machineHasBackend } from './machines';
+import { machineHasBackend, outdatedTool } from './machines';
 
 export interface AgentBackendChoice {
   backend: string;
@@ -96,7 +96,9 @@ export function AgentBackendPicker({
             ),
             description:
               machine && !machineHasBackend(machine, option.backend) ? (
-                <span className="text-warning-text">Not installed there</span>
+                <span title={outdatedTool(machine, option.backend)} className="text-warning-text">
+                  {outdatedTool(machine, option.backend) ? 'Too old there' : 'Not installed there'}
+                </span>
               ) : isReady(option) ? (
                 readyLine(option, onMachine)
               ) : (
