@@ -131,7 +131,7 @@ export function CompactApproval(props: Props & { more: number }) {
       ))}
       {decisions ? (
         <div inert={isUnread}>
-          <Decisions isPending={!deciding} {...decisions} />
+          <Decisions compact isPending={!deciding} {...decisions} />
         </div>
       ) : (
         <p className="text-sm text-muted">Waiting for another editor to approve or deny.</p>

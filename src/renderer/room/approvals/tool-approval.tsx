@@ -156,9 +156,11 @@ export function ToolApproval({
 interface DecisionsProps extends Pick<Props, 'onApprove' | 'onAlwaysAllow' | 'onDeny'> {
   ref?: ComponentProps<'div'>['ref'];
   isPending: boolean;
+  /** Short enough for one line of a tile. */
+  compact?: boolean;
 }
 
-export function Decisions({ ref, isPending, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
+export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
   return (
     <div
       ref={ref}
@@ -174,8 +176,12 @@ export function Decisions({ ref, isPending, onApprove, onAlwaysAllow, onDeny }: 
         </Decision>
       )}
       {onAlwaysAllow && (
-        <Decision title="Remember this tool for the rest of this session" onClick={onAlwaysAllow}>
-          Always allow this session
+        <Decision
+          title="Remember this tool for the rest of this session"
+          aria-label="Always allow this session"
+          onClick={onAlwaysAllow}
+        >
+          {compact ? 'Always allow' : 'Always allow this session'}
         </Decision>
       )}
       {onDeny && (
