@@ -115,6 +115,11 @@ test('over a weekend the deadline stands still for whoever has to decide, and on
   world.pass(WEEKEND);
   await swarm.act('approve', { note: '' });
   expect([await swarm.standing(), await deadline()]).toEqual(['building', friday + 4 * WEEKEND]);
+
+  // Only a person can end it then.
+  await swarm.act('pause');
+  await swarm.patch({ deadlineHours: 0 });
+  expect(await swarm.standing()).toBe('stopped: deadline');
 });
 
 test('no cycle starts beyond the 500th, and that one ends the swarm', async () => {

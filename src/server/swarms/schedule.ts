@@ -12,7 +12,8 @@ const DEADLINE_WARNING = 0.9;
 export const TASKS_PER_LOOK = 3;
 const MAX_TASKLESS_CYCLES = 3;
 
-type Limits = 'budget_usd' | 'spent_usd' | 'cycles_done' | 'max_running' | 'deadline_at' | 'time_allowed_ms';
+type Limits =
+  'budget_usd' | 'spent_usd' | 'cycles_done' | 'max_running' | 'deadline_at' | 'held_at' | 'time_allowed_ms';
 type Agent = Pick<AgentRow, 'id' | 'role' | 'state' | 'cycles' | 'retry_at' | 'taskless_cycles'>;
 
 export interface SwarmState {
@@ -115,10 +116,10 @@ export function nextStep(state: SwarmState, now: number): NextStep {
   const { swarm, obstacle } = state;
   const { status, deadline_at: deadline, budget_usd: budget, spent_usd: spent } = swarm;
   if (deadline === null || isTerminalSwarmStatus(status)) return { kind: 'rest', until: null };
+  // While it waits for people its time stands still.
+  if ((swarm.held_at ?? now) >= deadline) return { kind: 'stop', reason: 'deadline' };
   if (swarm.cycles_done >= MAX_CYCLES) return { kind: 'stop', reason: 'max_cycles' };
-  // While it waits for people only they end it: its deadline stands still.
   if (!isActiveSwarmStatus(status)) return { kind: 'rest', until: null };
-  if (now >= deadline) return { kind: 'stop', reason: 'deadline' };
 
   if (obstacle) return { kind: 'fail', sentence: obstacle };
   if (spent >= budget) return { kind: 'pause_for_budget' };
