@@ -24,6 +24,8 @@ export const othersParts = (db: Database, automation: AutomationRow) =>
 export function sharedOnlyNote(db: Database, automation: AutomationRow): string | undefined {
   const parts = othersParts(db, automation);
   if (parts.length === 0) return undefined;
+  // Whoever resumes it answers for it.
+  if (!automation.enabled && parts.every(({ by }) => by === '')) return 'An agent made this automation.';
   const nameOf = (id: string) => (id === '' ? 'an agent' : (personById(db, id)?.name ?? 'somebody else'));
   const reasons = parts.map(({ done, by }) => `${nameOf(by)} ${done}`).join(', ');
   return `Runs act as ${nameOf(automation.actor_id)}, but use only what the team shares, since ${reasons}.`;
@@ -38,5 +40,5 @@ export function answerFor(db: Database, person: { id: string }, automation: Auto
     ...(isTheirs(settings_by) && { settings_by: person.id }),
     ...(actions_by === '' && { actions_by: person.id }),
   });
-  claimPins(db, id, person.id);
+  claimPins(db, person, automation);
 }

@@ -43,11 +43,13 @@ export function pinsOf(
 const pin = (db: Database, automationId: string, { id, revision }: PinnedSkill, chosenBy: string) =>
   db.prepare('INSERT OR REPLACE INTO automation_skills VALUES (?, ?, ?, ?)').run(automationId, id, revision, chosenBy);
 
-/** For those that an agent named, and that nobody has chosen yet. */
-export const claimPins = (db: Database, automationId: string, personId: string) =>
-  db
-    .prepare("UPDATE automation_skills SET chooser_id = ? WHERE automation_id = ? AND chooser_id = ''")
-    .run(personId, automationId);
+/** For those that an agent named, and that nobody has chosen yet: as far as the person can read the text at their pins. */
+export function claimPins(db: Database, person: { id: string }, automation: AutomationRow): void {
+  const claim = db.prepare(
+    "UPDATE automation_skills SET chooser_id = ? WHERE automation_id = ? AND chooser_id = '' AND (skill_id, revision) = (?, ?)",
+  );
+  for (const { id, revision } of namedSkills(db, person, automation)) claim.run(person.id, automation.id, id, revision);
+}
 
 /** Pins the skills that new instructions name and `before` didn't. The others stay at their revision. */
 export function pinNamedSkills(

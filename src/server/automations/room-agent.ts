@@ -53,14 +53,15 @@ export function startRoomAgent(
   const terms = termsFor(db, run);
   // After an approval it goes on where it stopped.
   const before = run.answer === null || !run.turn_id ? undefined : runById(db, run.turn_id);
-  const isApart = before
-    ? automationOf(before)?.isApart === true
-    : terms.hasOwnOrders && othersSpokeTo(db, { room_id: seat.room_id, agent_id: seat.id }, actor_id);
+  const isMixed = othersSpokeTo(db, { room_id: seat.room_id, agent_id: seat.id }, actor_id);
+  const isApart = before ? automationOf(before)?.isApart === true : terms.hasOwnOrders && isMixed;
+  // While it waited for the approval, others could speak to the agent in the conversation in which it goes on.
+  const hasOwnOrders = terms.hasOwnOrders && (isApart || !isMixed);
   // Plan mode refuses the connected tools, also for reading, and ends in a plan that nobody approves.
   startAgent(ctx, person, access, seat, {
     prompt,
     mode: 'agent',
-    details: { messageId: message.id, automation: { ...terms, isApart } },
+    details: { messageId: message.id, automation: { ...terms, hasOwnOrders, isApart } },
     sessionId: isApart ? (before?.session_id ?? '') : undefined,
     focus: name,
   });

@@ -205,7 +205,7 @@ export function takeOver(
     throw conflict('Somebody has changed this automation meanwhile. Read it again before you take it over.');
   }
   transaction(ctx, () => {
-    for (const { id } of pinsOf(ctx.db, automation, person.id).filter(({ chosenBy }) => chosenBy !== person.id)) {
+    for (const { id } of pinsOf(ctx.db, automation, person.id)) {
       updatePinnedSkill(
         ctx.db,
         person,

@@ -102,7 +102,8 @@ export function fixSettings(db: Database, automation: AutomationRow, run: Automa
   const settings: RunSettings = {
     ...automation,
     files: filesOf(db, automation.id),
-    skills: pinsOf(db, automation),
+    // One that is shared with its person only later is none of this run's, whoever chose its text.
+    skills: pinsOf(db, automation, automation.actor_id),
     has_own_orders: othersParts(db, automation).length === 0,
   };
   updateRun(db, run.id, {

@@ -134,7 +134,7 @@ function saveWriteup({ db }: ServerContext, person: Person, issue: IssueRow, wri
   const isMixed = isEdited && issue.job_id !== null && jobById(db, issue.job_id)?.person_id !== person.id;
   updateIssue(db, issue.id, {
     ...(isEdited && { writeup_md, people_wrote: 'unread' }),
-    ...(writeup_md && { writeup_by: person.id }),
+    writeup_by: writeup_md ? person.id : null,
     ...(isMixed && { mixed_job_id: issue.job_id }),
   });
 }

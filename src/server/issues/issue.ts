@@ -184,7 +184,7 @@ function sharedOnlyNote(db: Database, { linear_id, text_by, writeup_by, job_id, 
   const reason = linear_id
     ? 'its text comes from a Linear ticket'
     : !text_by
-      ? 'its text holds what others said to an agent'
+      ? 'its text may hold what others said to an agent'
       : isOthers
         ? `${nameOf(writeup_by)} saved the writeup last. Once ${nameOf(text_by)} has read and saved it, attempts that they start use their own accounts again`
         : job_id && job_id === mixed_job_id && 'others wrote in the writeup that this attempt was given';

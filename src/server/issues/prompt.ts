@@ -94,7 +94,8 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
   const unfinished = unfinishedBranches(ctx.db, id);
   const task = `# ${title}\n\n${description}`.trim();
   // An agent takes over what it has read elsewhere, such as comments on the pull request.
-  const agentsWriteup = writeup && issue.writeup_by === null && `The writeup as it stands:\n\n${writeup}`;
+  const edited = issue.people_wrote ? '. People may have edited it, and answer questions there' : '';
+  const agentsWriteup = writeup && issue.writeup_by === null && `The writeup as it stands${edited}:\n\n${writeup}`;
   const news = feedback.length > 0 && `What came on the pull request since:\n\n${feedback.join('\n\n')}`;
   // A colleague's machine may have worded it.
   const failed = failure && `The last attempt failed: ${quote(failure)}`;

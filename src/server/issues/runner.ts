@@ -118,8 +118,9 @@ function endAttempt(
   ) => {
     const rest = { job_id: null, returns_to: null, reply_md: null, question: null, finished_at: Date.now() };
     const left = { ...rest, writeup_md: writeup || null };
-    // What people saved last stays theirs, also with the agent's words below it.
-    updateIssue(db, id, { ...left, ...(!issue.people_wrote && { writeup_by: null }), ...changes });
+    // With an agent's words below it, nobody's text is an order of its author. That of others stays theirs.
+    const isAgents = !issue.people_wrote || ((isNews || question) && issue.writeup_by === issue.text_by);
+    updateIssue(db, id, { ...left, ...(isAgents && { writeup_by: null }), ...changes });
     addIssueEvent(db, id, kind, message);
   };
 
