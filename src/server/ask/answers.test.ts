@@ -192,14 +192,15 @@ test('a pinned text is the first source and lends its words', async () => {
   const { content, citations } = await world.ask(world.member, 'What is this about?', { pinned: alone });
   expect([content, citations]).toEqual([expect.stringContaining('> Postbox or Pigeon?'), [1]]);
 
-  // An issue's own record tells what it is about.
+  // An issue tells itself what it is about, whatever else has a pull request.
+  await world.remember('Dark theme', 'Its pull request is merged.');
   const issue = {
     kind: 'issue',
     title: 'Issue: Export invoices',
     snippet: 'Writeup:\nColumns are separated.',
   } as const;
   const aboutIssue = await world.ask(world.member, 'What is this about?', { pinned: issue, issueId: 'iss_csv' });
-  expect(cited(aboutIssue)).toContain('/issues/iss_csv');
+  expect(cited(aboutIssue)[0]).toBe('/issues/iss_csv');
 
   const { content: snippet } = await room.post('Is the seat pricing too low, @Member?');
   const ofPost = await world.ask(world.owner, 'What do we know about this?', { pinned: { ...pinned, snippet } });

@@ -110,6 +110,11 @@ function quoteOf({ found, evidence, n }: Quote, { asked }: Retrieved, clock: Clo
   return `> ${asWords(tells ? `${title}: ${words}` : words)}\n>\n> — ${asWords(by)} [${n}]`;
 }
 
+function pinnedQuote({ passages, title }: Found, n: number): string {
+  const text = clip(passages[0]!.text.replace(/\s+/g, ' '), MAX_SENTENCE);
+  return `> ${asWords(text)}\n>\n> — ${asWords(title)} [${n}]`;
+}
+
 /** Undefined when nothing that was found is worth telling. */
 export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock): string | undefined {
   const { found, pinned, evidence, asked, note } = retrieved;
@@ -163,13 +168,15 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   // Where nothing was done, what was said may still tell.
   const isTold = note === undefined || lists.some((list) => list.startsWith(note.replace(/\.$/, '')));
   const told = [...(isTold ? [] : [note]), ...lists, ...answered.map((each) => quoteOf(each, retrieved, clock))];
+  // What a tagged issue is about it tells itself, and others only beside that.
+  const record = quotes.find((each) => pinned?.kind === 'issue' && each.found.id === pinned.id);
+  const own = record && !answered.includes(record) ? quoteOf(record, retrieved, clock) : undefined;
+  if (pinned?.kind === 'issue' && intent.words.length === 0 && answered.length > 0) {
+    told.unshift(own ?? pinnedQuote(pinned, found.indexOf(pinned) + 1));
+  }
   if (lists.length + answered.length > 0) return [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
 
-  if (pinned) {
-    const [text = ''] = pinned.passages.map((passage) => clip(passage.text, MAX_SENTENCE));
-    const n = found.indexOf(pinned) + 1;
-    return `I found nothing else about this.\n\n> ${asWords(text.replace(/\s+/g, ' '))}\n>\n> — ${asWords(pinned.title)} [${n}]`;
-  }
+  if (pinned) return own ?? `I found nothing else about this.\n\n${pinnedQuote(pinned, found.indexOf(pinned) + 1)}`;
   const nearest = quotes.find(
     ({ evidence: { coverage, worth, gives, isOther } }) =>
       !isOther && (coverage >= MIN_GUESS || (gives && worth >= MIN_REPLY)),
