@@ -68,8 +68,8 @@ export function SkillUpdates({ snapshot: { automation, skills = [], canManage },
         )
       }
     >
-      Runs read <SkillLink skill={{ id, name }} orgId={automation.orgId} /> at v{pinnedRevision}. v{latestRevision} is
-      in the repository.
+      {pinnedRevision > 0 ? 'Runs read' : 'Runs don’t read'} <SkillLink skill={{ id, name }} orgId={automation.orgId} />{' '}
+      {pinnedRevision > 0 ? `at v${pinnedRevision}` : 'yet'}. v{latestRevision} is in the repository.
     </Banner>
   ));
 }
