@@ -12,7 +12,7 @@ import type { Item } from './sources/event-type';
 import { cancelRuns, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
 import { type EventSettings, settingsOf, type TriggerRow, triggerById, updateTrigger } from './trigger';
 import { clearTrouble, noteTrouble } from './troubles';
-import { errands, pacer, reportFault, runErrand } from './wake';
+import { errands, pacer, reportFault, runErrand, wakeClock } from './wake';
 
 const MAX_AT_ONCE = 8;
 const REMEMBERED_MS = 90 * DAY_MS;
@@ -178,16 +178,22 @@ export function lookAtDueFeeds(ctx: ServerContext): void {
   }
 }
 
+/** For a connection that was mended: after failures the next look may be an hour away. */
+export function lookSoon(ctx: ServerContext, connectionId: string): void {
+  ctx.db.prepare('UPDATE automation_feeds SET next_look_at = 0 WHERE connection_id = ?').run(connectionId);
+  wakeClock(ctx);
+}
+
 /** For a connection that is being removed. */
 export function switchOffTriggersOf(ctx: ServerContext, connectionId: string): void {
   const { db } = ctx;
   const label = connectionById(db, connectionId)?.label;
   const triggerIds = db
     .prepare<[string], string>(
-      `UPDATE automation_triggers SET enabled = 0, feed_id = NULL, is_listening = 0, is_failing = 0
-       WHERE enabled = 1 AND settings ->> 'connectionId' = ? RETURNING id`,
+      `UPDATE automation_triggers SET is_failing = 0 WHERE enabled = 1 AND settings ->> 'connectionId' = ? RETURNING id`,
     )
     .pluck()
     .all(connectionId);
   for (const id of triggerIds) noteTrouble(ctx, id, `${label} was disconnected, so its trigger was switched off.`);
+  for (const id of triggerIds) updateTrigger(db, id, { enabled: 0, feed_id: null, is_listening: 0 });
 }

@@ -13,7 +13,7 @@ import { automationById } from './automation';
 import { automationClock } from './clock';
 import { countAutomationUsage } from './count-usage';
 import { outsideRules } from './decisions';
-import { switchOffTriggersOf } from './feeds';
+import { lookSoon, switchOffTriggersOf } from './feeds';
 import { freshAgents } from './fresh-agent';
 import { removeFilesIn } from './remove';
 import { managedAutomation } from './rights';
@@ -58,6 +58,7 @@ export const automations: Feature = {
       const agentRun = runById(db, agentRunId)!;
       if (isRestricted(agentRun)) endRun(ctx, automationOf(agentRun)!.runId, { status: 'failed', error: ACTS_UNASKED });
     });
+    events.on('connection-changed', (id) => lookSoon(ctx, id));
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
     events.on('workspace-ending', (orgId) => removeFilesIn(ctx, orgId));

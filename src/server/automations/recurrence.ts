@@ -136,7 +136,7 @@ export function readSchedule({ rrule, timezone }: Schedule, anchorAt: number): (
   /** How many times lie between the round hour or minute from which the library counts, and the anchor. */
   function timesBeforeAnchor(): number {
     const begun = read();
-    const end = goesByWall ? anchor : anchorAt;
+    const end = goesByWall ? anchor + (anchorAt % 1000) : anchorAt;
     let count = 0;
     let time = begun.next(new Date(end - HOUR_MS - 1));
     for (; time && time.epochMilliseconds < end; time = begun.next(time)) count++;

@@ -127,4 +127,16 @@ test('one broken schedule stops no other', async () => {
     triggers: [{ enabled: false }],
     events: [{ kind: 'trigger_failed' }, {}],
   });
+
+  const { id, failure } = (await world.read(broken)).triggers[0]!;
+  expect(failure).toBeTruthy();
+  const mended = { timezone: 'UTC', enabled: true };
+  const { body } = await world.owner.call('PATCH', `/automations/${broken.id}/triggers/${id}`, mended);
+  expect(body.triggers[0].failure).toBeUndefined();
+});
+
+test('a schedule that ends after some times counts none from before it was made', async () => {
+  const automation = await world.create(schedule('catch_up', 'FREQ=HOURLY;COUNT=3'));
+  await world.pass(5 * HOUR_MS);
+  expect(hoursOf(automation)).toEqual([1, 2, 3]);
 });

@@ -5,10 +5,10 @@ import { isOnline, machineById } from '../machines/machine';
 import { seatsOf } from '../rooms/seat';
 import { addActivity } from './activity';
 import { automationById, MINUTE_MS } from './automation';
-import { loadRecurrence, readSchedule } from './recurrence';
+import { loadRecurrence } from './recurrence';
 import type { AutomationRunRow } from './run';
 import { cancelRuns, endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
-import { type ScheduleSettings, settingsOf, type TriggerRow, triggerById, updateTrigger } from './trigger';
+import { type ScheduleSettings, settingsOf, type TriggerRow, timesSince, triggerById, updateTrigger } from './trigger';
 import { noteTrouble } from './troubles';
 import { clockState, pacer, reportFault } from './wake';
 
@@ -24,7 +24,7 @@ type Pace = ReturnType<typeof pacer>;
 /** The trigger's times up to now, oldest first, and its next one. */
 async function timesDue(trigger: TriggerRow, pace: Pace) {
   const now = Date.now();
-  const after = readSchedule(settingsOf<ScheduleSettings>(trigger), trigger.anchor_at);
+  const after = timesSince(settingsOf<ScheduleSettings>(trigger), trigger.anchor_at);
   const times: number[] = [];
   let next = trigger.next_run_at;
   while (next !== null && next <= now) {
@@ -126,7 +126,7 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
     .all(Date.now() - GRACE_MS);
   for (const run of waiting) {
     if (!isMachineAway(ctx, run)) continue;
-    endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away at that time, so the run was left out.' });
+    endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
   }
 }
 

@@ -29,7 +29,10 @@ import { wakeClock } from './wake';
 
 const SUMMARY_LENGTH = 200;
 
-/** How many more runs the automation may have now. One that was cancelled before it began doesn't count. */
+/**
+ * How many more runs the automation may have now. One that was cancelled before it began doesn't count, nor does that of
+ * the same time yesterday, which may have come a moment later than today's.
+ */
 export const runsLeft = (db: Database, { id, max_runs_per_day }: AutomationRow): number =>
   max_runs_per_day -
   db
@@ -38,16 +41,18 @@ export const runsLeft = (db: Database, { id, max_runs_per_day }: AutomationRow):
        AND (status <> 'cancelled' OR started_at IS NOT NULL)`,
     )
     .pluck()
-    .get(id, Date.now() - DAY_MS)!;
+    .get(id, Date.now() - DAY_MS + MINUTE_MS)!;
 
 export const limitSentence = ({ max_runs_per_day: most }: AutomationRow) =>
   `This automation has reached its limit of ${most} ${most === 1 ? 'run' : 'runs'} in 24 hours.`;
 
-/** Said once, however many more fires the limit keeps back. */
+/** Said once, however many more fires the limit keeps back, and told once a day. */
 export function noteLimit(ctx: ServerContext, automation: AutomationRow): void {
-  if (activityOf(ctx.db, automation.id, 1)[0]?.kind === 'run_skipped') return;
+  const recent = activityOf(ctx.db, automation.id);
+  if (recent[0]?.kind === 'run_skipped') return;
   const body = limitSentence(automation);
   addActivity(ctx.db, automation.id, 'run_skipped', body);
+  if (recent.some(({ kind, created_at }) => kind === 'run_skipped' && created_at > Date.now() - DAY_MS)) return;
   tellOwners(ctx, automation, { title: `${automation.name} was held back`, body, tab: 'settings' });
 }
 

@@ -6,7 +6,7 @@ import { badInput } from '../core/failure';
 import { newId } from '../core/secrets';
 import { updateRow } from '../core/update-row';
 import type { AutomationRow } from './automation';
-import { neverComes, plainRule, readSchedule } from './recurrence';
+import { neverComes, plainRule, readSchedule, type Schedule } from './recurrence';
 import { requireConnection } from './rights';
 import { checkedSettings, eventTypeOf } from './sources/catalog';
 import { wakeClock } from './wake';
@@ -85,6 +85,9 @@ export function triggerRecord(row: TriggerRow): AutomationTrigger {
   return { ...record, config, connectionId, composioTriggerSlug, eventFilter };
 }
 
+/** Answers its first time after a moment. A time that came just when it was made is none of those that it counts. */
+export const timesSince = (schedule: Schedule, madeAt: number) => readSchedule(schedule, madeAt + 1);
+
 /** A trigger's settings as they are stored, or a sentence on what is wrong with them. Schedules must be loaded. */
 export function checkTrigger(
   ctx: ServerContext,
@@ -94,7 +97,7 @@ export function checkTrigger(
 ): TriggerSettings {
   if (wanted.kind === 'schedule') {
     const schedule = { rrule: plainRule(wanted.rrule ?? ''), timezone: wanted.timezone || 'UTC' };
-    if (readSchedule(schedule, Date.now())(Date.now()) === null) throw neverComes();
+    if (timesSince(schedule, Date.now())(Date.now()) === null) throw neverComes();
     return { kind: 'schedule', ...schedule, misfirePolicy: wanted.misfirePolicy ?? 'run_once' };
   }
   if (wanted.kind !== 'composio_event') return { kind: 'manual' };
@@ -132,11 +135,12 @@ export function armTriggers(ctx: ServerContext, automation: Pick<AutomationRow, 
     const settings = automation.enabled && trigger.enabled ? settingsOf(trigger) : null;
     const next_run_at =
       settings?.kind === 'schedule'
-        ? (trigger.next_run_at ?? readSchedule(settings, trigger.anchor_at)(Date.now()))
+        ? (trigger.next_run_at ?? timesSince(settings, trigger.anchor_at)(Date.now()))
         : null;
     const feed_id = settings?.kind === 'composio_event' ? feedFor(db, settings) : null;
     updateTrigger(db, trigger.id, { next_run_at });
-    if (feed_id === trigger.feed_id) continue;
+    // One that is off keeps saying why. A schedule that is on could be read.
+    if (feed_id === trigger.feed_id && (feed_id || !settings)) continue;
     const fresh = { is_listening: 0, is_failing: 0, failure: null, held_count: 0, held_event: null };
     updateTrigger(db, trigger.id, { feed_id, ...fresh });
     db.prepare('UPDATE automation_feeds SET next_look_at = 0 WHERE id = ?').run(feed_id);

@@ -4,7 +4,7 @@ import { notify } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
 import { type AutomationRow, automationById, automationPath } from './automation';
-import { type TriggerRow, triggerById, updateTrigger } from './trigger';
+import { type TriggerRow, triggerById, triggersOf, updateTrigger } from './trigger';
 
 /** Of `is_failing`. A first trouble that may pass by itself is only noted. */
 const [NOTED, TOLD] = [1, 2];
@@ -29,6 +29,12 @@ export function noteTrouble(ctx: ServerContext, triggerId: string, why: string, 
   if (trigger.is_failing === 0) addActivity(db, automation.id, 'trigger_failed', why);
   updateTrigger(db, triggerId, { failure: why, is_failing: Math.max(trigger.is_failing, mayPass ? NOTED : TOLD) });
   if (mayPass || trigger.is_failing === TOLD) return;
+  // Such as a token that several of its triggers need.
+  const isKnown = triggersOf(db, automation.id).some(
+    ({ id, enabled, is_failing, failure }) =>
+      id !== triggerId && enabled === 1 && is_failing === TOLD && failure === why,
+  );
+  if (isKnown) return;
   const what = automation.notification_only ? 'alerts nobody at the moment' : 'doesn’t start at the moment';
   tellOwners(ctx, automation, { title: `${automation.name} ${what}`, body: why, tab: 'triggers' });
 }

@@ -70,6 +70,8 @@ export interface ServerEvents {
   'run-ended': [runId: string];
   /** A run's tool has edited or run something without asking first, as it was told to. Emitted after the commit. */
   'acted-unasked': [runId: string];
+  /** A connection to an outside service has a new key or address. */
+  'connection-changed': [connectionId: string];
   /** A connection to an outside service was removed. */
   'connection-removed': [connectionId: string];
   /** A message was stored whole, or has stopped streaming. It comes again with each later change. */

@@ -169,6 +169,7 @@ export async function changeConnection(
   if (mcpUrl) {
     await correctAddress(ctx, person, workspace, row, { mcpUrl, token });
     retireSessions(ctx, row.id);
+    ctx.events.emit('connection-changed', row.id);
     return testConnection(ctx, connectionIn(ctx.db, row.org_id, row.id));
   }
   const { url, header } = token ? requireSecret(ctx, row) : { url: '', header: '' };
@@ -180,6 +181,7 @@ export async function changeConnection(
   });
   if (token) {
     retireSessions(ctx, row.id);
+    ctx.events.emit('connection-changed', row.id);
     return testConnection(ctx, connectionIn(ctx.db, row.org_id, row.id));
   }
   broadcast(ctx, row.org_id, 'integration-status');
