@@ -29,6 +29,8 @@ import { automationRunById, RUN_HEAD, type RunHead } from './run';
 import { type TriggerRow, triggerRecord, triggersOf } from './trigger';
 
 const MAX_RUNS = 50;
+/** For a result, at each poll. */
+const MAX_SEARCHED = 2000;
 
 type InRoom = { room_id: string | null };
 
@@ -173,7 +175,14 @@ export function snapshotOf(db: Database, person: Person, automation: AutomationR
   const newest = heads(`WHERE automation_id = ? ORDER BY seq DESC LIMIT ${MAX_RUNS}`);
   // The run at work is the oldest of a long queue, and must still be there to watch and to cancel.
   const atWork = live("step IN ('agent', 'calling')").filter(({ seq }) => seq < newest.at(-1)!.seq);
-  const runs = [...newest.slice(0, MAX_RUNS - atWork.length), ...atWork];
+  // So must the latest result, behind all the runs that were left out while a machine was away.
+  const results =
+    newest.length < MAX_RUNS || newest.some(({ summary }) => summary !== null)
+      ? []
+      : heads(`WHERE seq = (SELECT max(seq) FROM (SELECT seq, summary FROM automation_runs WHERE automation_id = ?
+                 ORDER BY seq DESC LIMIT ${MAX_SEARCHED}) WHERE summary IS NOT NULL)`);
+  const behind = [...atWork, ...results].sort((a, b) => b.seq - a.seq);
+  const runs = [...newest.slice(0, MAX_RUNS - behind.length), ...behind];
   const asking = live("step = 'asking'");
   const shownIds = runs.map((run) => run.id);
   const older = unsentDraftsIn(db, automation.org_id).filter(
