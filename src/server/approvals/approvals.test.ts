@@ -349,18 +349,30 @@ test('nobody is asked about a call whose tool gave up while it was looked at', a
   await vi.waitFor(() => expect(member.approvals.map(({ detail }) => detail)).toEqual(['rm a']));
 });
 
+const act = (run: RunPromptPayload, callId: string, name: string) =>
+  machine.say(run, { kind: 'tool_start', callId, name, detail: 'a' }, { kind: 'tool_done', callId, name, detail: 'b' });
+
 test('a tool that acts without asking is pointed out, once, and stopped', async () => {
   const run = await start();
-  const act = (callId: string, name: string) =>
-    machine.say(
-      run,
-      { kind: 'tool_start', callId, name, detail: 'a' },
-      { kind: 'tool_done', callId, name, detail: 'b' },
-    );
-  act('1', 'Read');
-  act('2', 'Bash');
-  act('3', 'Edit');
+  act(run, '1', 'Read');
+  act(run, '2', 'Bash');
+  act(run, '3', 'Edit');
   await vi.waitFor(() => expect(host.chat().filter((line) => line.startsWith('*'))).toHaveLength(1));
   expect(host.chat()[3]).toMatch(/^\* Bolt acts without asking/);
   await vi.waitFor(() => expect(machine.aborts).toContainEqual({ roomId: run.roomId, agentId: run.agentId }));
+});
+
+test('a tool goes on that acts without asking when nobody wants to be asked, or about what no check covers', async () => {
+  const run = await start();
+  const setMode = (approvalMode: string) => owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode });
+  await setMode('off');
+  act(run, '1', 'Bash');
+  await vi.waitFor(() => expect(host.chat()).toHaveLength(3));
+  await setMode('all');
+  act(run, '2', 'createPlan');
+  act(run, '3', 'Bash');
+  const notes = () => host.chat().filter((line) => line.startsWith('*'));
+  await vi.waitFor(() => expect(notes()).toHaveLength(3));
+  expect(notes()[2]).toMatch(/acts without asking/);
+  expect(host.chat()).toHaveLength(7);
 });

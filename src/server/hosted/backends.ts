@@ -50,9 +50,10 @@ const KEY_NAMES: Record<KeyProvider, string> = {
   openai: 'an OpenAI key',
 };
 
-/** Whether a computer with these tools can run the backend. */
-export const hasBackend = (tools: AgentToolInfo[], wanted: AgentBackendKind): boolean =>
-  tools.some(({ id, installed, tooOld }) => installed && tooOld !== 'to run' && id === AGENT_TOOLS[wanted].id);
+/** Whether a computer with these tools can run the backend, also where it must ask before it acts. */
+export const hasBackend = (tools: AgentToolInfo[], wanted: AgentBackendKind, mustAsk = false): boolean =>
+  tools.some(({ id, installed }) => installed && id === AGENT_TOOLS[wanted].id) &&
+  !outdatedTool(tools, wanted, mustAsk);
 
 /** What to do about a tool that is too old for a run; "" when it isn't. Workers judge by the same record. */
 export function outdatedTool(tools: AgentToolInfo[], wanted: AgentBackendKind, mustAsk: boolean): string {

@@ -21,9 +21,12 @@ export async function usualAgent(
   if (ready.includes(settings.backend)) return {};
   if (ready[0]) return { backend: ready[0], machineId: null };
   const machines = machinesOf(ctx, person, orgId).filter(({ online }) => online);
-  for (const backend of MACHINE_BACKENDS) {
-    const machine = machines.find(({ agents }) => hasBackend(agents, backend));
-    if (machine) return { backend, machineId: machine.id };
+  // One that is too old to ask comes last: the issue then says how to update it.
+  for (const mustAsk of [true, false]) {
+    for (const backend of MACHINE_BACKENDS) {
+      const machine = machines.find(({ agents }) => hasBackend(agents, backend, mustAsk));
+      if (machine) return { backend, machineId: machine.id };
+    }
   }
   return {};
 }

@@ -141,6 +141,10 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
     const obstacle = slots <= 0 ? GROUP_FULL : obstacleOn(ctx, job, active);
     if (!obstacle || !hasHeard(job, obstacle[0])) writes++;
     if (obstacle) {
+      // It may have been installed or updated just now.
+      if (obstacle[0] === 'tool_missing' && job.machine_id && !hasHeard(job, 'tool_missing')) {
+        machineLink(ctx).send(job.machine_id, 'worker:find-tools', {});
+      }
       holdJob(ctx, job, ...obstacle);
       continue;
     }

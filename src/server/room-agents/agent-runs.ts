@@ -61,6 +61,7 @@ export function statusDetail(ctx: ServerContext, { id, room_id, status }: SeatRo
 /** The runs of the agents in rooms. */
 export function serveRoomRuns(ctx: ServerContext): void {
   const { db } = ctx;
+  const mustAsk = (run: RunRow) => hasApprovals(roomById(db, run.room_id)?.approval_mode) || isRestricted(run);
 
   const origin: RunOrigin = {
     async prepare(run) {
@@ -74,7 +75,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
         toolServersFor(ctx, run, token),
       ]);
       // Read again: waking a hosted agent takes long enough for somebody to change it.
-      const isHeld = hasApprovals(roomById(db, room.id)?.approval_mode) || isRestricted(run);
+      const isHeld = mustAsk(run);
       recordRunGate(db, run.id, isHeld);
       if (isHeld) expectQuestions(ctx, run.id);
       return {
@@ -112,7 +113,8 @@ export function serveRoomRuns(ctx: ServerContext): void {
           );
           break;
         case 'acted':
-          if (actedUnasked(ctx, run.id, event.tool)) {
+          // Approvals may have been switched off since it began.
+          if (mustAsk(run) && actedUnasked(ctx, run.id, event.tool)) {
             const content = actsUnasked(seatOf(db, roomId, agentId).label);
             addMessage(ctx, { roomId, agentId, role: 'system', content }, { runId: run.id });
             afterCommit(ctx, () => {

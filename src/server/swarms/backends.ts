@@ -11,7 +11,7 @@ async function isSetUp(ctx: ServerContext, swarm: SwarmRow, backend: AgentBacken
   if (backend === swarm.backend) return true;
   if (swarm.machine_id) {
     const tools: AgentToolInfo[] = JSON.parse(machineById(ctx.db, swarm.machine_id)?.agents ?? '[]');
-    return hasBackend(tools, backend);
+    return hasBackend(tools, backend, swarm.repo_url !== null);
   }
   const hasKey =
     AGENT_TOOLS[backend].hasFreeModels || keysOf(ctx, backend, swarm.creator_id!, swarm.org_id).some(({ key }) => key);

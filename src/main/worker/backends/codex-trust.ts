@@ -1,3 +1,4 @@
+import { versionOf } from '../agent-tools';
 import { asRecord, asText } from '../events/json';
 import { createJsonLines } from '../json-lines';
 import { killCli, spawnCli, whenEnded } from '../process';
@@ -6,7 +7,7 @@ import type { InstalledTool } from '../tool-process';
 
 const TIMEOUT_MS = 60_000;
 
-/** What each copy of Codex has answered for a hook. The check's command is the same for all runs. */
+/** What each version of each copy has answered for a hook. The check's command is the same for all runs. */
 const known = new Map<string, string>();
 
 /**
@@ -14,7 +15,7 @@ const known = new Map<string, string>();
  * hooks run that came with a repository, and which nobody has looked at.
  */
 export async function codexHookTrust(tool: InstalledTool, hooks: string, env: NodeJS.ProcessEnv): Promise<string> {
-  const key = `${tool.path}\n${hooks}`;
+  const key = [tool.path, await versionOf(tool), hooks].join('\n');
   const setting = known.get(key) ?? (await askForTrust(tool, hooks, env));
   known.set(key, setting);
   return setting;

@@ -45,10 +45,13 @@ export function machineForLackOfCloud(
   machines: readonly Machine[] | null,
 ): { machineId: string; agent: { backend: string; modelId: string } } | null {
   if (!options || !machines || options.some(({ ready }) => ready)) return null;
-  const withKnownTools = machines.filter(({ agents }) => agents.length > 0);
-  for (const backend of MACHINE_BACKENDS) {
-    const machineId = pickDefaultMachine(withKnownTools, backend);
-    if (machineId) return { machineId, agent: { backend, modelId: 'auto' } };
+  const upToDate = machines.map((machine) => ({ ...machine, agents: machine.agents.filter(({ tooOld }) => !tooOld) }));
+  for (const candidates of [upToDate, machines]) {
+    const withKnownTools = candidates.filter(({ agents }) => agents.length > 0);
+    for (const backend of MACHINE_BACKENDS) {
+      const machineId = pickDefaultMachine(withKnownTools, backend);
+      if (machineId) return { machineId, agent: { backend, modelId: 'auto' } };
+    }
   }
   return null;
 }

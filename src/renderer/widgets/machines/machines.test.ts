@@ -2,7 +2,13 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import type { Machine } from '../../../common/workspaces';
 import { testMachine } from '../../testing/machine';
-import { lastMachine, machinesForWorkspace, pickDefaultMachine, rememberMachine } from './machine-choice';
+import {
+  lastMachine,
+  machineForLackOfCloud,
+  machinesForWorkspace,
+  pickDefaultMachine,
+  rememberMachine,
+} from './machine-choice';
 import { accessLabel, expiresIn, sortMachines, statusLine, timeAgo } from './machine-ui';
 import { diskStatus, diskUsedFraction, formatBytes, formatUptime, machineHasBackend } from './machines';
 import { unavailable } from './run-target';
@@ -57,6 +63,14 @@ describe('the machine chosen for a new agent', () => {
   ])('is $what', ({ preferred, last, chosen }) => {
     if (last) rememberMachine(last);
     expect(pickDefaultMachine(machines, 'codex', preferred)).toBe(chosen);
+  });
+
+  it('comes with a tool that can ask, where it has one', () => {
+    const codex = { ...tool('codex', true), version: '0.140.0', tooOld: 'to ask' as const, update: 'codex update' };
+    const chosen = (...agents: Machine['agents']) =>
+      machineForLackOfCloud([], [testMachine('old', { agents })])?.agent.backend;
+    expect(chosen(codex, tool('cursor', true))).toBe('cursor');
+    expect(chosen(codex)).toBe('codex');
   });
 
   it('is none when no machine can do the work', () => {
