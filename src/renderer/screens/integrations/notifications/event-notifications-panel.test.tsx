@@ -57,10 +57,12 @@ test('a failed load is no empty list; a new rule needs an action and a trigger, 
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
-test('a rule is saved with its trigger and without a space that is gone; a failed delivery is tried again', async () => {
+test('a rule is saved with its trigger, on again, and without a space that is gone; a failed delivery is tried again', async () => {
   const post = { type: 'space_post' as const, roomId: 'room', message: 'New' };
   serve(RULES, {
-    rules: [{ automation: automation({ actions: [{ ...post, spaceId: 'gone' }] }), triggers: [trigger()] }],
+    rules: [
+      { automation: automation({ actions: [{ ...post, spaceId: 'gone' }] }), triggers: [trigger({ enabled: false })] },
+    ],
   });
   const failed = { id: 'd1', status: 'failed', channel: 'slack', attempts: 5, maxAttempts: 5, createdAt: 1 };
   serve('GET /automations/a1/deliveries', { deliveries: [failed] });

@@ -95,7 +95,9 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
   const save = () =>
     action.run(async () => {
       if (actions.length === 0) throw new Error('Add at least one notification action.');
-      const entries = { name: name.trim(), trigger: triggerInputFromDraft(draft), actions };
+      // It went off with a connection that was removed, and a rule has no other switch for it.
+      const trigger = { ...triggerInputFromDraft(draft), enabled: true };
+      const entries = { name: name.trim(), trigger, actions };
       await (rule ? updateRule(rule, entries) : createRule(orgId, entries)).finally(onChanged);
       unsaved.discard();
     }, onClose);
