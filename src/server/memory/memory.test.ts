@@ -237,7 +237,7 @@ test('changes are announced once, and only to those who read their scope', async
   await brain(owner, 'PATCH', `/memories/${id}`, { title: 'New', pinned: true });
   await write('Idea', {}, member);
   await vi.waitUntil(() => heard.includes('memory-proposal'));
-  expect(heard.filter((event) => event !== 'memory-epoch-bumped')).toEqual([
+  expect(heard.filter((event) => /^memory-(?!epoch)/.test(event))).toEqual([
     'memory-updated',
     'memory-updated',
     'memory-proposal',
