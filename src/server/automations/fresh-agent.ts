@@ -7,9 +7,10 @@ import { runById } from '../runs/run';
 import { automationFiles } from '../uploads/run-attachment';
 import { addActivity } from './activity';
 import { runFileLinker, saveArtifacts } from './artifacts';
+import { runPath } from './letters';
 import { promptFor, termsFor } from './prompt';
 import { type AutomationRunRow, addAgentRun, automationRunById, savePrompt, settingsOfRun, updateRun } from './run';
-import { endRun, markStarted, type RunEnding } from './transitions';
+import { endRun, markStarted, notifyOwners, type RunEnding } from './transitions';
 
 /** Hands the run to the jobs. After an approval the next job finds the place and the conversation of the last. */
 export function startFreshAgent(ctx: ServerContext, run: AutomationRunRow): void {
@@ -74,8 +75,19 @@ export function freshAgents(ctx: ServerContext): JobOwner {
     onEvent(job, event) {
       const run = automationRunById(db, job.owner_id);
       if (run?.job_id !== job.id) return;
-      if (event.kind === 'waiting') addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
-      else if (event.kind === 'started') markStarted(db, run);
+      if (event.kind === 'waiting') {
+        addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
+        // Waiting doesn't install it.
+        if (event.reason === 'tool_missing') {
+          const href = runPath(run);
+          notifyOwners(ctx, run, (name) => ({
+            kind: 'run_failed',
+            title: `${name} can’t start`,
+            body: event.text,
+            href,
+          }));
+        }
+      } else if (event.kind === 'started') markStarted(db, run);
       else if (event.kind === 'end') endRun(ctx, run.id, endingOf(run, event));
       else if (event.kind === 'prepared')
         addAgentRun(db, run, { id: jobById(db, job.id)!.run_id!, prompt: promptFor(db, run) });
