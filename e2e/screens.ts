@@ -72,7 +72,7 @@ export function screensOf(ids: Ids): Screen[] {
       Checks: 'No checks reported',
     }),
     at('swarms', '/swarms', 'Why is the checkout slow'),
-    at('new-swarm', '/swarms?compose=1', 'Machine’s sign-in'),
+    at('new-swarm', '/swarms?compose=1', 'OpenCode'),
     ...clicked('swarm', `/swarms/${ids.swarmId}`, {
       Board: 'price lookup',
       Agents: '1 cycle',
@@ -85,7 +85,7 @@ export function screensOf(ids: Ids): Screen[] {
     }),
     at('swarm-settings', `/swarms/${ids.swarmId}`, 'Budget (USD)', press('Swarm settings')),
     at('automations', '/automations', 'Morning triage'),
-    at('new-automation', '/automations/new', 'Machine’s sign-in'),
+    at('new-automation', '/automations/new', 'OpenCode'),
     ...tabs('automation', `/automations/${ids.automationId}`, {
       overview: 'Go through the new issues',
       runs: 'Show steps',
