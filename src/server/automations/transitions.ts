@@ -48,11 +48,13 @@ export const limitSentence = ({ max_runs_per_day: most }: AutomationRow) =>
 
 /** Said once, however many more fires the limit keeps back, and told once a day. */
 export function noteLimit(ctx: ServerContext, automation: AutomationRow): void {
-  const recent = activityOf(ctx.db, automation.id);
-  if (recent[0]?.kind === 'run_skipped') return;
+  if (activityOf(ctx.db, automation.id, 1)[0]?.kind === 'run_skipped') return;
+  const isTold = activityOf(ctx.db, automation.id).some(
+    ({ kind, created_at }) => kind === 'run_skipped' && created_at > Date.now() - DAY_MS,
+  );
   const body = limitSentence(automation);
   addActivity(ctx.db, automation.id, 'run_skipped', body);
-  if (recent.some(({ kind, created_at }) => kind === 'run_skipped' && created_at > Date.now() - DAY_MS)) return;
+  if (isTold) return;
   tellOwners(ctx, automation, { title: `${automation.name} was held back`, body, tab: 'settings' });
 }
 
