@@ -16,6 +16,8 @@ interface Run {
   cwd: string;
   env: NodeJS.ProcessEnv;
   server: McpServerSpec;
+  /** The command that is asked before each call, where calls are checked. */
+  hook?: string;
 }
 
 export type PlayedStep = ReturnType<typeof whoIs> & { step: SwarmStep; prompt: string };
@@ -24,15 +26,30 @@ export type PlayedStep = ReturnType<typeof whoIs> & { step: SwarmStep; prompt: s
 const program = (url: string) => `const args = process.argv.slice(2);
 if (!args.includes('--mcp-config')) console.log('2.1.0 (Claude Code)');
 else {
-  const { mcpServers } = JSON.parse(require('fs').readFileSync(args[args.indexOf('--mcp-config') + 1], 'utf8'));
-  const run = { prompt: args.at(-1), cwd: process.cwd(), env: process.env, server: mcpServers.plove_swarm };
+  const read = (option) => JSON.parse(require('fs').readFileSync(args[args.indexOf(option) + 1], 'utf8'));
+  const { mcpServers } = read('--mcp-config');
+  const hook = args.includes('--settings') ? read('--settings').hooks?.PreToolUse?.[0].hooks[0].command : undefined;
+  const run = { prompt: args.at(-1), cwd: process.cwd(), env: process.env, server: mcpServers.plove_swarm, hook };
   require('http').request('${url}', { method: 'POST' }, (lines) => lines.pipe(process.stdout)).end(JSON.stringify(run));
 }
 `;
 
+/** Why a command is refused; "" when it may run. */
+async function refusalOf({ cwd, env, hook }: Run, command: string): Promise<string> {
+  if (!hook) return '';
+  const call = { hook_event_name: 'PreToolUse', tool_name: 'Bash', tool_input: { command }, cwd };
+  return new Promise((done) => {
+    const asked = exec(hook, { cwd, env }, (error, out, err) => done(error || out.includes('"deny"') ? out + err : ''));
+    asked.stdin!.end(JSON.stringify(call));
+  });
+}
+
 /** A call that a restart of the server cut off is made again. Null once the run is over. */
-async function carryOut({ cwd, env, server }: Run, step: SwarmStep, isOver: () => boolean): Promise<string | null> {
+async function carryOut(run: Run, step: SwarmStep, isOver: () => boolean): Promise<string | null> {
+  const { cwd, env, server } = run;
   while (!isOver()) {
+    const refusal = 'shell' in step && (await refusalOf(run, step.shell));
+    if (refusal) return refusal;
     if ('shell' in step) return new Promise((done) => exec(step.shell, { cwd, env }, (_, out, err) => done(out + err)));
     try {
       return (await callTool(server, step.tool, step.args)).text;
