@@ -4,9 +4,9 @@ import { transaction } from '../core/transaction';
 import { isOnline, machineById } from '../machines/machine';
 import { seatsOf } from '../rooms/seat';
 import { addActivity } from './activity';
-import { automationById, MINUTE_MS } from './automation';
+import { automationById, DAY_MS, MINUTE_MS } from './automation';
 import { loadRecurrence } from './recurrence';
-import type { AutomationRunRow } from './run';
+import { type AutomationRunRow, liveRunsOf } from './run';
 import { cancelRuns, endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
 import { type ScheduleSettings, settingsOf, type TriggerRow, timesSince, triggerById, updateTrigger } from './trigger';
 import { noteTrouble } from './troubles';
@@ -80,17 +80,19 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
   if (!isUnchanged()) return;
   const automation = automationById(db, trigger.automation_id)!;
   const wanted = chosen(ctx, trigger, times, now);
-  const granted = wanted.slice(0, Math.max(0, runsLeft(db, automation)));
-  const leftOut = times.length - granted.length;
   const isOnlyLatest = settingsOf<ScheduleSettings>(trigger).misfirePolicy !== 'catch_up';
+  const givesWay = (run: AutomationRunRow) => isOnlyLatest && isQueued(run) && run.trigger_id === id;
+  // Those that give way to a newer time leave it their share of the daily limit.
+  const freed = liveRunsOf(db, automation.id).filter((run) => givesWay(run) && run.created_at > now - DAY_MS).length;
+  const granted = wanted.slice(0, Math.max(0, runsLeft(db, automation) + freed));
+  const leftOut = times.length - granted.length;
 
   for (let at = 0; isUnchanged(); at += MAX_RUNS_AT_ONCE) {
     const rest = granted[at + MAX_RUNS_AT_ONCE];
     expected = rest ?? next;
     transaction(ctx, () => {
-      if (isOnlyLatest && granted.length > 0) {
-        const isOlder = (run: AutomationRunRow) => isQueued(run) && run.trigger_id === id;
-        cancelRuns(ctx, automation.id, 'Its machine was away until a newer time came.', isOlder);
+      if (granted.length > 0) {
+        cancelRuns(ctx, automation.id, 'Its machine was away until a newer time came.', givesWay);
       }
       for (const scheduledFor of granted.slice(at, at + MAX_RUNS_AT_ONCE)) {
         queueRun(ctx, automation, {
