@@ -92,6 +92,7 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'Who wrote the refund rule?', ['Dan']],
   ['Ann', 'What did Dan say about Sonnenberg?', ['invoices by post']],
   ['Ann', 'What did we finish in Q1?', ['Dark mode', 'Import patients'], ['VAT']],
+  ['Dan', 'Are there any issues from me?', ['2 issues of yours', 'Reminders by SMS'], ['Finished', 'Booking page']],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
   for (const fact of holds) {

@@ -18,6 +18,8 @@ test.each([
   ['What did we finish in Q4?', 'from 1 October 2026 to 31 December 2026'],
   ['What came in the week of 3 May?', 'from 3 May 2027 to 9 May 2027'],
   ['What did we do before Christmas?', 'before 24 December 2026'],
+  ['What has Eva been up to this week?', 'from 10 May 2027 to 16 May 2027'],
+  ['What was finished up to 3 May?', 'before 4 May 2027'],
   ['What may we ship from version 1.2?', undefined],
 ])('%s', (question, name) => {
   const clock = { now: NOW, zone: 'UTC' };

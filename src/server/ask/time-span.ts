@@ -257,8 +257,9 @@ function readPoint(calendar: Calendar, text: string, at: number, hasLead: boolea
   return null;
 }
 
+/** "What is she up to this week?" names no end. */
 const LEAD =
-  /(?:(between|from)|(since|from|after|before|until|till|by|up to)|in|on|during|over|within|for|of|at|as of|around)(?: the)? /iuy;
+  /(?:(between|from)|(since|from|after|before|until|till|by|(?<!(?:\b(?:been|get|gets|got|getting)|(?:\b(?:is|are|was|were)|['’](?:s|re))(?: (?!\p{L}+ed\b|done\b)\p{L}+)?) )up to)|in|on|during|over|within|for|of|at|as of|around)(?: the)? /iuy;
 const AND = /\s*(?:and|to|until|till|through|up to|–|—|-)\s*(?:the )?/iuy;
 const WORD_START = /(?<![\p{L}\p{N}.,/-])[\p{L}\p{N}]/gu;
 const RECENT = /\b(?:recent(?:ly)?|lately)\b/i;

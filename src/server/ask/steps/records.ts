@@ -96,7 +96,7 @@ function wishOf({ intent, clock }: Search): Wish {
       ...(people?.isDoer && { personIds: people.ids }),
     },
     when: span ? (time ? nameOfSpan(span, clock) : 'in the past week') : '',
-    isFinished: isDone && !(isWork && people?.isDoer),
+    isFinished: isDone && !(isWork && (people?.isDoer || kinds)),
   };
 }
 
@@ -108,6 +108,10 @@ function headingFor(search: Search, { filter, when, isFinished }: Wish, count: n
   if (states && one) {
     const whose = name ? ` of ${name === 'you' ? 'yours' : name}` : '';
     return [`${count} ${nounFor(kinds, count)}${whose} ${count === 1 ? one : many}`, when].filter(Boolean).join(' ');
+  }
+  if (kinds && !isFinished) {
+    const whose = name ? ` ${name === 'you' ? 'of yours' : `of ${name}`}` : '';
+    return [`${count} ${nounFor(kinds, count)}${whose}`, when].filter(Boolean).join(' ');
   }
   if (!isFinished)
     return [name ? (name === 'you' ? 'Your work' : `${name}’s work`) : 'The team’s work', when]
@@ -124,6 +128,11 @@ function nothingFor(search: Search, { filter, when, isFinished }: Wish): string 
   if (one && states) {
     const noun = kinds?.length === 1 ? `No ${NOUNS[kinds[0]!]}` : 'Nothing';
     return [noun, name && `of ${name === 'you' ? 'yours' : name}`, one, when].filter(Boolean).join(' ');
+  }
+  if (kinds && !isFinished) {
+    return ['I found no', nounFor(kinds, 1), name && `of ${name === 'you' ? 'yours' : name}`, when]
+      .filter(Boolean)
+      .join(' ');
   }
   const what = name ? `that ${name} ${isFinished ? 'finished' : 'worked on'}` : 'that was finished';
   return ['I found nothing', what, when].filter(Boolean).join(' ');
