@@ -3,6 +3,7 @@ import { isStoreDown } from '../core/database';
 import { Failure, sentenceFor } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { runById } from '../runs/run';
+import { activityOf, addActivity } from './activity';
 import { automationById } from './automation';
 import { startFreshAgent, timeIsUp } from './fresh-agent';
 import { endingOfAgentRun, freeSeat, startRoomAgent } from './room-agent';
@@ -38,7 +39,14 @@ function startRun(ctx: ServerContext, waiting: AutomationRunRow): void {
   }
   const settings = hasBegun ? settingsOfRun(waiting) : automation;
   const seat = settings.room_id ? freeSeat(ctx, waiting.org_id, settings) : undefined;
-  if (seat === null) return;
+  if (seat === null) {
+    const isSaid = activityOf(ctx.db, automation.id).some(
+      (entry) => entry.run_id === waiting.id && entry.kind === 'run_waiting',
+    );
+    const message = 'The run waits until its session’s agent is free and its machine is there.';
+    if (!isSaid) addActivity(ctx.db, automation.id, 'run_waiting', message, waiting.id);
+    return;
+  }
   const run = hasBegun ? waiting : fixSettings(ctx.db, automation, waiting);
   if (seat) startRoomAgent(ctx, run, seat);
   else startFreshAgent(ctx, run);

@@ -82,11 +82,7 @@ test('the choice for missed times also holds where only the machine was away', a
   await world.pass(MINUTE_MS);
   const waiting = async ({ id }: { id: string }) =>
     (await world.read({ id })).runs.filter(({ status }) => status !== 'cancelled').length;
-  expect(made.map(hoursOf)).toEqual([
-    [9, 15],
-    [9, 15],
-    [9, 15],
-  ]);
+  expect(made.map(hoursOf)).toEqual([[9], [15], [9, 15]]);
   expect(await Promise.all(made.map(waiting))).toEqual([0, 1, 2]);
   expect((await world.read(made[1]!)).runs[0]).toMatchObject({ status: expect.not.stringMatching('cancelled') });
 });

@@ -3,17 +3,19 @@ import { isStoreDown } from '../core/database';
 import { transaction } from '../core/transaction';
 import { isOnline, machineById } from '../machines/machine';
 import { seatsOf } from '../rooms/seat';
-import { addActivity } from './activity';
-import { automationById, DAY_MS, MINUTE_MS } from './automation';
+import { activityOf, addActivity } from './activity';
+import { automationById, MINUTE_MS } from './automation';
 import { loadRecurrence } from './recurrence';
-import { type AutomationRunRow, liveRunsOf } from './run';
-import { cancelRuns, endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
+import { type AutomationRunRow, liveRunsOf, updateRun } from './run';
+import { endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
 import { type ScheduleSettings, settingsOf, type TriggerRow, timesSince, triggerById, updateTrigger } from './trigger';
 import { noteTrouble } from './troubles';
 import { clockState, pacer, reportFault } from './wake';
 
 /** A time that is reached later than this was missed. */
 const GRACE_MS = 2 * MINUTE_MS;
+/** A machine that was last seen this long before the server started wasn't there either. */
+const MAX_STOP_MS = 15 * MINUTE_MS;
 /** A schedule of every minute has that many in a week. */
 const MAX_COUNTED = 10_000;
 /** Of one transaction. */
@@ -35,35 +37,47 @@ async function timesDue(trigger: TriggerRow, pace: Pace) {
   return { times, next, now };
 }
 
-const hasQueuedRun = ({ db }: ServerContext, { id, automation_id }: TriggerRow) =>
-  db
-    .prepare(
-      `SELECT 1 FROM automation_runs INDEXED BY live_automation_runs
-       WHERE automation_id = ? AND step IS NOT NULL AND trigger_id = ? AND status = 'queued'`,
-    )
-    .get(automation_id, id) !== undefined;
-
-/** Whether the automation's agent has had no machine for a while. Those on this server are started when they are needed. */
-function isMachineAway(ctx: ServerContext, { automation_id }: { automation_id: string }): boolean {
+/** Of its machine, while that isn't there. An agent on this server is started when it is needed. */
+function goneSince(ctx: ServerContext, { automation_id }: { automation_id: string }): number | null {
   const { machine_id, room_id, agent_id, notification_only } = automationById(ctx.db, automation_id)!;
-  if (notification_only) return false;
+  if (notification_only) return null;
   const seat = room_id ? seatsOf(ctx.db, room_id).find(({ id }) => id === agent_id) : undefined;
   // It waits for that agent, not for the machine.
-  if (seat?.status === 'running') return false;
+  if (seat?.status === 'running') return null;
   const machineId = room_id ? seat?.machine_id : machine_id;
   const machine = machineId ? machineById(ctx.db, machineId) : undefined;
-  if (!machine || machine.hosted_agent || isOnline(ctx, machine.id)) return false;
-  // After a start of this server the machines take a moment to come back.
-  return Date.now() - Math.max(machine.last_seen_at, clockState(ctx).openedAt) > GRACE_MS;
+  if (!machine || machine.hosted_agent || isOnline(ctx, machine.id)) return null;
+  // While this server stood still for a while, its machines were there; they take a moment to come back.
+  const { openedAt } = clockState(ctx);
+  return openedAt - machine.last_seen_at < MAX_STOP_MS
+    ? Math.max(openedAt, machine.last_seen_at)
+    : machine.last_seen_at;
+}
+
+const isAway = (since: number | null) => since !== null && Date.now() - since > GRACE_MS;
+
+/** Its run that hasn't begun. */
+const waitingRunOf = (ctx: ServerContext, { id, automation_id }: TriggerRow) =>
+  liveRunsOf(ctx.db, automation_id).find((run) => isQueued(run) && run.trigger_id === id);
+
+/** Whether a time was left out since the machine went away: one such run tells enough. */
+function hasLeftOneOut(ctx: ServerContext, { id, automation_id }: TriggerRow, since: number | null): boolean {
+  if (!isAway(since) || Date.now() - clockState(ctx).openedAt <= GRACE_MS) return false;
+  const isLeftOut = ctx.db.prepare(
+    `SELECT 1 FROM automation_runs WHERE automation_id = ? AND trigger_id = ? AND scheduled_for > ?
+     AND status = 'cancelled' AND started_at IS NULL`,
+  );
+  return isLeftOut.get(automation_id, id, since) !== undefined;
 }
 
 /** Which of the times get a run. */
 function chosen(ctx: ServerContext, trigger: TriggerRow, times: number[], now: number): number[] {
   const { misfirePolicy } = settingsOf<ScheduleSettings>(trigger);
   if (misfirePolicy === 'catch_up') return times;
-  // One that waits its turn isn't missed. One that waits for its machine gives way to the latest.
-  if (hasQueuedRun(ctx, trigger) && !isMachineAway(ctx, trigger)) return [];
-  return misfirePolicy === 'run_once' || now - times.at(-1)! <= GRACE_MS ? times.slice(-1) : [];
+  if (waitingRunOf(ctx, trigger)) return [];
+  if (misfirePolicy === 'run_once') return times.slice(-1);
+  const isMissed = now - times.at(-1)! > GRACE_MS || hasLeftOneOut(ctx, trigger, goneSince(ctx, trigger));
+  return isMissed ? [] : times.slice(-1);
 }
 
 /** Each transaction makes runs and moves the trigger's next time past them, so a time has one run whatever happens. */
@@ -80,20 +94,14 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
   if (!isUnchanged()) return;
   const automation = automationById(db, trigger.automation_id)!;
   const wanted = chosen(ctx, trigger, times, now);
-  const isOnlyLatest = settingsOf<ScheduleSettings>(trigger).misfirePolicy !== 'catch_up';
-  const givesWay = (run: AutomationRunRow) => isOnlyLatest && isQueued(run) && run.trigger_id === id;
-  // Those that give way to a newer time leave it their share of the daily limit.
-  const freed = liveRunsOf(db, automation.id).filter((run) => givesWay(run) && run.created_at > now - DAY_MS).length;
-  const granted = wanted.slice(0, Math.max(0, runsLeft(db, automation) + freed));
+  const granted = wanted.slice(0, Math.max(0, runsLeft(db, automation)));
   const leftOut = times.length - granted.length;
+  const isOnce = settingsOf<ScheduleSettings>(trigger).misfirePolicy === 'run_once';
 
   for (let at = 0; isUnchanged(); at += MAX_RUNS_AT_ONCE) {
     const rest = granted[at + MAX_RUNS_AT_ONCE];
     expected = rest ?? next;
     transaction(ctx, () => {
-      if (granted.length > 0) {
-        cancelRuns(ctx, automation.id, 'Its machine was away until a newer time came.', givesWay);
-      }
       for (const scheduledFor of granted.slice(at, at + MAX_RUNS_AT_ONCE)) {
         queueRun(ctx, automation, {
           source: 'schedule',
@@ -104,11 +112,15 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
       }
       updateTrigger(db, id, { next_run_at: expected });
       if (rest !== undefined) return;
+      const waiting = isOnce && isAway(goneSince(ctx, trigger)) ? waitingRunOf(ctx, trigger) : undefined;
+      // What runs once the machine is back stands for the latest time.
+      if (waiting) updateRun(db, waiting.id, { scheduled_for: times.at(-1) });
       const isLimited = granted.length < wanted.length;
       if (leftOut > (isLimited ? 1 : 0)) {
         const count = times.length < MAX_COUNTED ? leftOut : `At least ${leftOut}`;
         const message = `${count} missed ${leftOut === 1 ? 'time was' : 'times were'} left out.`;
-        addActivity(db, automation.id, 'trigger_missed', message);
+        const isSaid = times.length === 1 && activityOf(db, automation.id, 1)[0]?.kind === 'trigger_missed';
+        if (!isSaid) addActivity(db, automation.id, 'trigger_missed', message);
       }
       if (isLimited) noteLimit(ctx, automation);
     });
@@ -127,7 +139,7 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
     )
     .all(Date.now() - GRACE_MS);
   for (const run of waiting) {
-    if (!isMachineAway(ctx, run)) continue;
+    if (!isAway(goneSince(ctx, run))) continue;
     endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
   }
 }

@@ -29,6 +29,8 @@ import { automationRunById, RUN_HEAD, type RunHead } from './run';
 import { type TriggerRow, triggerRecord, triggersOf } from './trigger';
 
 const MAX_RUNS = 50;
+/** Left out or cancelled before its turn: no run that people would look for. */
+const NEVER_BEGAN = "status = 'cancelled' AND started_at IS NULL";
 /** For a result, at each poll. */
 const MAX_SEARCHED = 2000;
 
@@ -115,7 +117,8 @@ function itemsIn(db: Database, person: Person, orgId: string, areRules: boolean)
   const runsOf = byAutomation(
     all<RunHead>(
       `SELECT ${RUN_HEAD} FROM automation_runs r WHERE seq IN (
-         SELECT (SELECT max(seq) FROM automation_runs WHERE automation_id = a.id) FROM automations a WHERE org_id = @orgId
+         SELECT (SELECT seq FROM automation_runs WHERE automation_id = a.id AND NOT (${NEVER_BEGAN}) ORDER BY seq DESC LIMIT 1)
+           FROM automations a WHERE org_id = @orgId
          UNION ALL SELECT seq FROM automations a CROSS JOIN automation_runs live INDEXED BY live_automation_runs
            ON live.automation_id = a.id AND step IS NOT NULL WHERE a.org_id = @orgId
        ) ORDER BY seq DESC`,
@@ -192,7 +195,10 @@ export function snapshotOf(db: Database, person: Person, automation: AutomationR
   const ofRun = groupBy(drafts, ({ run_id }) => run_id);
   const withResult = runs.find((run) => run.summary !== null && sees(run));
   return {
-    automation: automationRecord(automation, runs[0]),
+    automation: automationRecord(
+      automation,
+      runs.find((run) => run.status !== 'cancelled' || run.started_at !== null),
+    ),
     triggers: triggersOf(db, id).map(triggerRecord),
     runs: runs.map((run) => ({
       ...runRecord(run, sees(run), ofRun(run.id)),
