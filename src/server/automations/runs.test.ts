@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { startStubLinear } from '../../../test/stub-linear';
 import { workEnded } from '../room-agents/agent-runs';
 import { type AutomationWorld, FOLDER, startAutomationWorld } from '../testing/automations';
-import { connectApp, hubOf } from '../testing/integrations';
+import { connectApp, hubOf, TOKEN } from '../testing/integrations';
 import { enter } from '../testing/room';
 import { HOUR_MS, MINUTE_MS } from './automation';
 
@@ -431,9 +432,12 @@ test('an agent in a room creates an automation, paused, on its own tool and mach
   const { roomId, roomAgentId } = await world.seat({}, { backend: 'codex' });
   (await enter(world.owner, roomId)).socket.emit('plove-message', roomAgentId, 'Review new issues', null);
   const agent = await world.agentOf(roomId);
+  const linear = await startStubLinear(TOKEN);
+  Object.assign(world.server.ctx.config, { linearApi: linear.url });
   const [{ connectionId, events }] = JSON.parse(await agent.call('plove_list_event_types', {}));
   const trigger = { kind: 'composio_event', connectionId, triggerSlug: events[0].triggerSlug };
   const answer = await agent.call('plove_create_automation', { name: 'Review', prompt: 'Review it.', trigger });
+  linear.stop();
   const { automation } = await world.read({ id: /\(\/automations\/(\w+)\)/.exec(answer)![1]! });
   expect(automation).toMatchObject({
     enabled: false,

@@ -10,7 +10,7 @@ import { automationOf } from '../runs/automation-terms';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { automationPath } from './automation';
 import { loadRecurrence } from './recurrence';
-import { createAutomation } from './save';
+import { createAutomation, requireEvents } from './save';
 import { eventTypesOf } from './sources/catalog';
 
 export function automationTools(ctx: ServerContext): RoomToolSet {
@@ -65,6 +65,7 @@ export function automationTools(ctx: ServerContext): RoomToolSet {
         machineId,
         triggers: [trigger],
       };
+      await requireEvents(ctx, personBehind(db, personId), workspaceOf(db, { id: personId }, orgId).id, trigger);
       const { id } = createAutomation(ctx, personBehind(db, personId), wanted, label);
       return `Created, and paused until a person resumes it. Give them this link: [Open the automation](${automationPath(id)})`;
     },
