@@ -87,6 +87,16 @@ test('the choice for missed times also holds where only the machine was away', a
   expect((await world.read(made[1]!)).runs[0]).toMatchObject({ status: expect.not.stringMatching('cancelled') });
 });
 
+test.each([
+  ['FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR,SA,SU;BYHOUR=9;BYMINUTE=0', 1],
+  ['FREQ=HOURLY', 0],
+])('whoever relies on %s hears of a time that was left out', async (rrule, notices) => {
+  await world.create(schedule('skip', rrule));
+  await world.pass(10 * HOUR_MS, { restart: true });
+  const told = (await world.notices(world.owner)).filter(({ kind }) => kind === 'run_failed');
+  expect(told).toHaveLength(notices);
+});
+
 test('times that pass while it is paused are not missed, and only a new rule or zone moves the anchor', async () => {
   const automation = await world.create(schedule('catch_up', 'FREQ=DAILY;INTERVAL=2;BYHOUR=9'));
   const change = async (path: string, body: object) =>

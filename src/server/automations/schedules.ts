@@ -4,18 +4,20 @@ import { transaction } from '../core/transaction';
 import { isOnline, machineById } from '../machines/machine';
 import { seatsOf } from '../rooms/seat';
 import { activityOf, addActivity } from './activity';
-import { automationById, MINUTE_MS } from './automation';
+import { automationById, HOUR_MS, MINUTE_MS } from './automation';
 import { loadRecurrence } from './recurrence';
 import { type AutomationRunRow, liveRunsOf, updateRun } from './run';
 import { endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
 import { type ScheduleSettings, settingsOf, type TriggerRow, timesSince, triggerById, updateTrigger } from './trigger';
-import { noteTrouble } from './troubles';
+import { noteTrouble, tellOwners } from './troubles';
 import { clockState, pacer, reportFault } from './wake';
 
 /** A time that is reached later than this was missed. */
 const GRACE_MS = 2 * MINUTE_MS;
 /** A machine that was last seen this long before the server started wasn't there either. */
 const MAX_STOP_MS = 15 * MINUTE_MS;
+/** From one time to the next, a person would wait a day or more. */
+const RARE_MS = 20 * HOUR_MS;
 /** A schedule of every minute has that many in a week. */
 const MAX_COUNTED = 10_000;
 /** Of one transaction. */
@@ -80,6 +82,15 @@ function chosen(ctx: ServerContext, trigger: TriggerRow, times: number[], now: n
   return isMissed ? [] : times.slice(-1);
 }
 
+/** Of a schedule that comes again within hours nobody misses a time. */
+function tellOfMissedRun(ctx: ServerContext, automationId: string, time: number, next: number | null): void {
+  if (next !== null && next - time < RARE_MS) return;
+  const automation = automationById(ctx.db, automationId)!;
+  const body =
+    'Neither Nuvra nor its machine was there at that time. “If a run was missed” on its trigger can make up for it.';
+  tellOwners(ctx, automation, { title: `${automation.name} left out a run`, body, tab: 'triggers' });
+}
+
 /** Each transaction makes runs and moves the trigger's next time past them, so a time has one run whatever happens. */
 async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
   const { db } = ctx;
@@ -123,6 +134,9 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
         if (!isSaid) addActivity(db, automation.id, 'trigger_missed', message);
       }
       if (isLimited) noteLimit(ctx, automation);
+      else if (granted.length === 0 && now - times.at(-1)! > GRACE_MS && !waitingRunOf(ctx, trigger)) {
+        tellOfMissedRun(ctx, automation.id, times.at(-1)!, next);
+      }
     });
     await pace();
     if (rest === undefined) return;
@@ -141,6 +155,7 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
   for (const run of waiting) {
     if (!isAway(goneSince(ctx, run))) continue;
     endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
+    tellOfMissedRun(ctx, run.automation_id, run.scheduled_for!, triggerById(db, run.trigger_id!)?.next_run_at ?? null);
   }
 }
 
