@@ -46,20 +46,20 @@ const STATES: [State[], RegExp][] = [
   ],
   [['queued', 'draft'], /\b(?:queued(?: up)?|in the queue|next up|in (?:the )?backlog)\b/gi],
   [['draft'], /\bdrafts\b/gi],
-  [['cancelled'], /\b(?:cancell?ed|abandoned|called off)\b/gi],
+  [['cancelled'], /\b(?:cancell?ed|(?<=\bdid\b.*)cancel|abandoned|called off)\b/gi],
   [OPEN_STATES, /\b(?:(?:still )?open|outstanding|left(?: to do| over)?|remain(?:s|ing)?|to do)\b/gi],
   [['done'], new RegExp(`\\b(?:got |get |been )?(?:${FINISHED})\\b`, 'gi')],
 ];
 
 const WORK =
-  /\b(?:work(?:ed|s|ing)? on|work(?:ed|ing)?|(?:been |get |got )?up to|doing|(?<=\b(?:did|has|have) .{0,40})do(?:ne)?|busy with|happen(?:ed|ing)?|going on|went on|accomplish|get done)\b/gi;
+  /\b(?:work(?:ed|s|ing)? on|work(?:ed|ing)?|(?:been |get |got )?up to|doing|(?<=\b(?:did|has|have) .{0,40})do(?:ne)?|busy with|happen(?:ed|ing)?|going on|went on|(?<=\bdid \S+ )(?:file|create)|accomplish|get done)\b/gi;
 const FORM =
   /\b(?:what(?:['’]s)?|which|who(?:['’]s)?|how many|any(?:thing)?|some(?:thing)?|list|show|give|all|everything|nothing|is there|are there|do we have|have we|did we|was|were)\b/i;
 const HOW_IT_STANDS =
   /^(?:is|are|was|were|has|have|did|isn['’]t|hasn['’]t|haven['’]t|didn['’]t) (?!there\b|any)|\b(?:status|state|progress|news|updates?) (?:of|on|with|about|from|regarding)\b|\bwhat(?:['’]s| has| is)? (?:happened|happening|going on|up|the (?:status|state)) (?:to|with|on|of)\b|\bhow (?:far|is|are|['’]s)\b.*\b(?:going|coming|along|doing|far|progressing|are we|is it)\b|\bwho(?:['’]s| is| are)(?: currently| now)? (?:on|working on|doing|building|handling|fixing|busy with|taking care of|looking after)\b|\bwhen (?:did|was|were)\b|\bwho (?:has |had )?(?:already )?(?:\p{L}{2,}ed|built|wrote|made|did|found)\b/iu;
 /** They only say that a list is wanted. */
 const FILLING = new Set(
-  `activity create file report raise add already any mine ours latest last recent newestbody anyone anything around catch count currently does done everybody everyone everything get
+  `activity come came create file report raise add already any mine ours latest last recent newestbody anyone anything around catch count currently does done everybody everyone everything get
    give going got happen happened happening items just kind list moment new news now number people progress right show
    somebody someone something status state still summarise summarize summary team things thing today total up update
    updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created

@@ -92,7 +92,14 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'Who wrote the refund rule?', ['Dan']],
   ['Ann', 'What did Dan say about Sonnenberg?', ['invoices by post']],
   ['Ann', 'What did we finish in Q1?', ['Dark mode', 'Import patients'], ['VAT']],
+  ['Ann', 'What happened on 6 May?', ['Charité']],
   ['Dan', 'Are there any issues from me?', ['2 issues of yours', 'Reminders by SMS'], ['Finished', 'Booking page']],
+  ['Ann', 'Who is in my team?', ['5 people', 'Eva']],
+  ['Ann', 'Who is Dan?', ['Dan (admin)'], ['Sonnenberg']],
+  ['Ann', 'Why did the nightly backup fail?', ['key has expired'], ["I'm not sure"]],
+  ['Ann', 'What is our goal for the summer?', ['Forty practices'], ["I'm not sure"]],
+  ['Ann', 'Who was Ben talking to?', [NOTHING]],
+  ['Ann', 'How often did RabbitMQ go down in April?', ['twice']],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
   for (const fact of holds) {

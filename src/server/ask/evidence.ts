@@ -72,7 +72,10 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
   const { concepts, wanted, span, read } = asked;
   const total = concepts.reduce((sum, { weight }) => sum + weight, 0);
   const heavy = concepts.reduce((sum, { weight, isLight }) => sum + (isLight ? 0 : weight), 0);
-  const title = found.kind === 'room' ? undefined : read(`${found.title} ${found.sort ?? ''}`);
+  // Why an issue failed or was dropped is what its outcome tells, and its state needn't be said there.
+  const state = found.kind === 'issue' && wanted === 'reason' ? found.subtitle.split(' · ')[0]! : '';
+  const title = found.kind === 'room' ? undefined : read(`${found.title} ${found.sort ?? state}`);
+  const asksOutcome = concepts.some((concept) => !concept.isLight && holds(concept, read(state)) > 0);
   const all = found.passages.map(({ text }) => read(text));
   const evidence: Evidence[] = [];
   for (const [index, passage] of found.passages.entries()) {
@@ -112,10 +115,15 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     });
     // The very question was asked before, and this came next.
     const before = found.passages[index - 1];
-    const isReply = before?.onlyAsks === true && wanted !== undefined && wantedBy(before.text) === wanted;
+    const isReply =
+      before !== undefined &&
+      (before.onlyAsks || before.isRequest) === true &&
+      wanted !== undefined &&
+      wantedBy(before.text) === wanted;
     const gives =
       !wanted ||
       isReply ||
+      (asksOutcome && !passage.personId) ||
       (found.kind !== 'room' && GIVES[wanted].test(found.title)) ||
       sentences.some((sentence) => !isQuestion(sentence) && GIVES[wanted].test(sentence));
     // What is said afterwards is of another time.
@@ -129,7 +137,13 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       (passage.onlyAsks ? -0.5 : passage.isRequest ? -0.25 : 0) +
       (found.isLearned ? -0.08 : 0) +
       (found.isByAgent ? (wanted === 'reason' ? -0.1 : -0.04) : 0);
-    const isSure = !isLater && coverage >= SURE && !isMissing && isExact && gives && !passage.onlyAsks;
+    // Of somebody's many words, those are meant that hold what else is asked.
+    const isAnyOfTheirs =
+      wanted !== 'presence' &&
+      concepts.length > 1 &&
+      concepts.every((concept) => concept.personId || (concept.isLight && worthOf.get(concept)! < 0.5));
+    const isSure =
+      !isAnyOfTheirs && !isLater && coverage >= SURE && !isMissing && isExact && gives && !passage.onlyAsks;
     evidence.push({ passage, sentences, held: bySentence, coverage, gives, worth, isSure, isOther: isMissing });
   }
   return evidence.sort((a, b) => b.worth - a.worth);

@@ -32,6 +32,8 @@ export interface Intent {
   asksWho: boolean;
   /** It asks who is in the workspace. */
   asksMembers?: boolean;
+  /** It asks who the people are that it names. */
+  isWhoIs?: boolean;
   /** It asks who did something, and not who is something. */
   asksDoer?: boolean;
   asksWhy: boolean;
@@ -66,12 +68,13 @@ const DOER =
   /\bwho(?:['’]s| is| has| had| was)?(?: \p{L}+ly| already| last)? (?:work(?:ing|s)?|(?!need|want|agreed)\p{L}{2,}ed|built|building|wrote|writing|made|making|did|doing|fixing|adding|said|found)\b/iu;
 const MEMBERS =
   /\b(?:who(?:['’]s| is| are| else is| all is)? (?:all )?(?:in|on|part of|works? (?:in|at|for)|belongs? to) (?:our|the|this|my) (?:team|company|workspace)|(?:team|workspace) members|members of (?:the|our|this) (?:team|workspace)|how many (?:people|members|of us|colleagues|employees) (?:are|work|do we have|does)\b)(?=[^,]{0,40}$)/i;
+const WHO_IS = /^\W*who(?:['’]s| is) /i;
 const WORKED = /\b(?:work(?:ed|s|ing)? on|worked|touched)\b/gi;
 const COURTESY =
   /\b(?:(?:any|some)(?:one|body)(?: here)? (?:knows?|remembers?|recalls?)|do (?:we|you) (?:know|remember|recall)|(?:tell|remind|show|give) (?:me|us)|^(?:list|show|find|explain)(?: all)?|any idea|please)\b/gi;
 /** They say what kind of answer is wanted, which an answer seldom repeats. As rare words they would outweigh the subject. */
 const FRAME =
-  /\b(?:how (?:long|many|much|often|come|fast|quickly|slow|big|old|far|large|high|small|heavy|soon)|what time(?= (?:is|are|was|do|does|did)\b)|still|currently|current(?= \p{L}+)(?! (?:do|does|did|is|are|was|will|can)\b)|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/giu;
+  /\b(?:how (?:long|many|much|often|come|fast|quickly|slow|big|old|far|large|high|small|heavy|soon)|what time(?= (?:is|are|was|do|does|did)\b)|still|at the moment|at present|right now|these days|nowadays|currently|current(?= \p{L}+)(?! (?:do|does|did|is|are|was|will|can)\b)|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/giu;
 /** Beside a time they ask for everything that happened in it. */
 const ANY_WORK = new Set(
   `activity anything catch done everyone everybody get give going got happen happened happening news progress recap
@@ -98,7 +101,7 @@ interface Asked {
 const daysIn = (time: string) =>
   time
     .match(
-      /\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|january|february|march|april|may|june|july|august|september|october|november|december|christmas)\b/gi,
+      /\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|january|february|march|april|may|june|july|august|september|october|november|december|christmas|spring|summer|autumn|winter|q[1-4])\b/gi,
     )
     ?.join(' ') ?? '';
 const SAID =
@@ -132,6 +135,11 @@ function ownIntent(question: string, { clock = clockIn(), names }: Asked): Inten
       time ? nameless.replace(time, kept) : nameless,
     ),
   );
+  const isWhoIs =
+    names !== undefined &&
+    people !== undefined &&
+    WHO_IS.test(question) &&
+    wordsOf(withoutNames(question, names)).length === 0;
   const asksSaid = SAID.test(question) && words.every((word) => SAID.test(word) || ANY_WORK.has(word));
   const isGeneral =
     asksSaid ||
@@ -148,7 +156,8 @@ function ownIntent(question: string, { clock = clockIn(), names }: Asked): Inten
     asksSaid,
     asksNews,
     asksWho,
-    asksMembers: MEMBERS.test(question),
+    asksMembers: MEMBERS.test(question) || isWhoIs,
+    isWhoIs,
     asksDoer: asksWho && DOER.test(question),
     asksWhy: /\bwhy\b/i.test(question),
     asksNeeds,

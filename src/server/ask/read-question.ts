@@ -16,7 +16,7 @@ import { timeNamedIn } from './time-span';
 
 /** They are in many questions and say little of what is asked. */
 const LIGHT_WORDS =
-  `start begin end earliest able actually agree already must pick picked allowed always another anyone anything around available ask asked away bad best better big bit
+  `start begin end earliest able actually agree already care must pick picked allowed always another anyone anything around available ask asked away bad best better big bit
    bring call called can cannot change come current currently day days deal different do does doing done easy else ever
    everybody everyone exactly far find first full general get getting give given go goes going gone good got great had
    handle happen happened happens hand hard have having help important instead just keep kept kind know known last late
@@ -67,6 +67,10 @@ function partsOf(word: string, isKnown: (word: string) => boolean): string[] {
 /** Those that have the lists of all words, which only this connection sees. */
 const withWords = new WeakSet<Database>();
 
+/** The index holds stems, and "databas" would be shortened again. */
+const wordOfStem = (stem: string): string =>
+  [stem, `${stem}e`, stem.replace(/i$/, 'y')].find((word) => stemOf(word) === stem) ?? stem;
+
 /** The words of the index that a slip of the keys may have been meant for, but for its first letter. */
 function nearWords(db: Database, word: string): string[] {
   if (word.length < MIN_TYPO) return [];
@@ -83,7 +87,8 @@ function nearWords(db: Database, word: string): string[] {
       )
       .pluck()
       .all({ first: stem[0], next: `${stem[0]}\uffff`, least: stem.length - 1, most: stem.length + 1 })
-      .filter((term) => isTypoOf(stem, term)),
+      .filter((term) => isTypoOf(stem, term))
+      .map(wordOfStem),
   );
 }
 
@@ -95,7 +100,7 @@ const WANTED: [Wanted, RegExp][] = [
   ['reason', /\bwhy\b|\bhow come\b|\breasons?\b/i],
   [
     'number',
-    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do)\b.*\b(?:cost|price|port|number|percentage|limit|budget|size)\b|\bwhich (?:port|number|version)\b/i,
+    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do)\b.*\b(?:cost|price|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\bwhich (?:port|number|version)\b/i,
   ],
   [
     'time',
@@ -104,6 +109,9 @@ const WANTED: [Wanted, RegExp][] = [
   ['place', /\bwhere\b/i],
   ['person', /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me|with|to|for|from) )who(?:m|se|['’]s)?\b/i],
 ];
+
+/** "What is our goal for the winter?" speaks of the one to come. */
+const ASKS_HOW_IT_WAS = /\b(?:was|were|used to)\b|\b(?:wasn|weren)['’]t\b/i;
 
 export const wantedBy = (question: string) => WANTED.find(([, pattern]) => pattern.test(question))?.[0];
 
@@ -150,7 +158,8 @@ export function conceptsOf(search: Search, question: string): Asked {
   const people = new Map(
     (names?.people ?? []).flatMap(({ id, name }) => {
       const first = name.trim().toLowerCase().split(/\s+/)[0];
-      return first && intent.people?.ids.includes(id) ? [[first, id] as const] : [];
+      // Who somebody is stands in what is said of them, not in all that they said.
+      return first && !intent.isWhoIs && intent.people?.ids.includes(id) ? [[first, id] as const] : [];
     }),
   );
 
@@ -236,7 +245,10 @@ export function conceptsOf(search: Search, question: string): Asked {
   return {
     concepts,
     conceptOf,
-    span: intent.time && !intent.isPast ? timeNamedIn(intent.time, search.clock) : undefined,
+    span:
+      intent.time && !intent.isPast && ASKS_HOW_IT_WAS.test(question)
+        ? timeNamedIn(intent.time, search.clock)
+        : undefined,
     wanted: intent.asksDoer ? undefined : asksPresence ? 'presence' : wantedBy(question),
     read(text) {
       const before = known.get(text);

@@ -14,7 +14,8 @@ import { needsYouStep } from './steps/needs-you';
 import { peopleStep } from './steps/people';
 import { recordStep } from './steps/records';
 import { saidStep, sessionStep } from './steps/sessions';
-import { wordsLike } from './thesaurus';
+import { otherFormsOf, wordsLike } from './thesaurus';
+import { timeNamedIn } from './time-span';
 
 export interface Retrieved {
   /** In the order of their numbers. */
@@ -84,7 +85,7 @@ function widened(search: Search, { concepts, read }: Asked, best: Found | undefi
   const words = missing.flatMap(({ word, isName, isKnown, near }) => [
     ...(heavy.length > 0 ? [] : [word]),
     ...(isKnown ? [] : near()),
-    ...(isName ? [] : wordsLike(word)),
+    ...(isName ? [] : [...otherFormsOf(word), ...wordsLike(word)]),
   ]);
   if (words.length === 0) return undefined;
   const options = { ...search.reach.options, maxSources: MAX_WIDE };
@@ -119,6 +120,25 @@ function laterChanges(search: Search, asked: Asked, candidates: Found[], evidenc
 }
 
 const MAX_SUBJECT = 3;
+
+/** "We lost two bikes last winter" may have been said in spring. */
+async function toldLater(search: Search): Promise<Found[]> {
+  const { time, isPast, words } = search.intent;
+  const span = time && isPast && words.length > 0 ? timeNamedIn(time, search.clock) : undefined;
+  if (!span) return [];
+  const ofAnyTime = { ...search, intent: { ...search.intent, isPast: false } };
+  const hits = [memoryStep(ofAnyTime), sessionStep(ofAnyTime), await issueStep(ofAnyTime)];
+  return hits
+    .flatMap(({ found }) => found)
+    .map((found) => ({
+      ...found,
+      passages: found.passages.filter(({ text, at }) => {
+        const told = at && timeNamedIn(text, { ...search.clock, now: at });
+        return told && told.from >= span.from && told.to <= span.to;
+      }),
+    }))
+    .filter(({ passages }) => passages.length > 0);
+}
 
 const textOf = ({ passages }: Found) =>
   passages
@@ -175,7 +195,7 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
     const [best] = [...candidates.values()].sort((a, b) => worthOf(b) - worthOf(a));
     const wide = widened(search, asked, best);
     const hits = wide ? [memoryStep(wide), sessionStep(wide), await issueStep(wide)] : [];
-    for (const found of hits.flatMap((result) => result.found)) {
+    for (const found of [...hits.flatMap((result) => result.found), ...(await toldLater(search))]) {
       const key = `${found.kind} ${found.id}`;
       if (!candidates.has(key)) candidates.set(key, { ...found, score: weigh(found)[0]?.coverage ?? 0 });
     }
@@ -183,9 +203,10 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
 
   const changes = search.judgedPostId ? [] : laterChanges(search, asked, [...candidates.values()], evidence);
   const records = await step('recent_activity', recordStep);
-  // Who finished nothing may have told what they were at.
-  const { time, people: named } = search.intent;
-  const said = note && time && named?.isDoer ? saidStep(search, MAX_SAID).found : [];
+  // Who finished nothing may have told what they were at, and more happens than what is finished.
+  const { time, people: named, records: listed } = search.intent;
+  const asksAll = listed?.asksWork && !listed.states && !listed.kinds;
+  const said = note && time && (named?.isDoer || asksAll) ? saidStep(search, MAX_SAID).found : [];
   const people = await step('people', () => peopleStep(search, question, [...records, ...texts.flat()], weigh));
   const waiting = await step('needs_you', needsYouStep);
   const outside = await step('connected_tools', connectedToolStep);

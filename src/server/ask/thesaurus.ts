@@ -11,6 +11,7 @@ return refund reimburse reimbursement back
 warranty guarantee
 holiday vacation leave absent absence pto away
 away off out gone absent
+back away
 leave out exit
 holiday closed
 sick ill unwell
@@ -64,6 +65,12 @@ plane air airplane aircraft
 surgery operation
 increase grow rise up higher
 decrease reduce reduced lower cut
+damage damaged broken defect
+account user
+inactive unused idle
+add attach upload
+attempt attempts try tries
+theft stolen steal
 large big huge
 small little tiny
 previous former old earlier
@@ -187,6 +194,20 @@ man men
 child children
 person people
 mouse mice
+tyre tire
+colour color
+centre center
+metre meter
+litre liter
+fibre fiber
+grey gray
+mould mold
+catalogue catalog
+programme program
+licence license
+defence defense
+cheque check
+aluminium aluminum
 `;
 
 function groupedByStem(text: string): Map<string, string[]> {

@@ -187,16 +187,22 @@ function aboutStep(search: Search): StepResult {
 }
 
 function memberStep(search: Search): StepResult {
-  const { ctx, reach } = search;
+  const { ctx, reach, intent } = search;
   if (reach.isOnlyRoom) return skipped(ONLY_THIS_ROOM);
-  const members = ctx.db
+  const all = ctx.db
     .prepare<[string], { id: string; name: string; role: string; at: number }>(
       `SELECT p.id, p.name, m.role, m.joined_at AS at FROM members m JOIN people p ON p.id = m.person_id
        WHERE m.org_id = ? ORDER BY m.joined_at`,
     )
     .all(reach.orgId);
+  const asked = intent.isWhoIs ? all.filter(({ id }) => intent.people?.ids.includes(id)) : [];
+  const members = asked.length > 0 ? asked : all;
   const heading =
-    members.length === 1 ? '1 person is in this workspace' : `${members.length} people are in this workspace`;
+    asked.length > 0
+      ? 'In this workspace'
+      : members.length === 1
+        ? '1 person is in this workspace'
+        : `${members.length} people are in this workspace`;
   const found = members.map(
     ({ id, name, role, at }): Found => ({
       kind: 'event',
