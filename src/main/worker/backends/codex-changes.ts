@@ -16,12 +16,13 @@ export class CodexChanges {
   private ready: Promise<void>;
   private patience = WAIT_MS;
 
-  /** Begin with the thread: what a resumed one holds already is passed over. */
+  /** Begin with the thread: what a resumed one holds already is passed over. A new one holds nothing from before. */
   constructor(
     private readonly threadId: string,
     private readonly env: NodeJS.ProcessEnv,
+    isResumed: boolean,
   ) {
-    this.ready = this.skipEarlier().catch(() => {});
+    this.ready = isResumed ? this.skipEarlier().catch(() => {}) : Promise.resolve();
   }
 
   /** The next change of a file that hasn't been asked for yet. */

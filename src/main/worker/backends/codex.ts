@@ -28,6 +28,7 @@ export class CodexBackend implements AgentBackend {
   readonly command = AGENT_TOOLS.codex.program;
 
   private threadId = '';
+  private isResumed = false;
   private changes: CodexChanges | undefined;
 
   buildArgs(options: BackendBuildOptions): string[] {
@@ -55,6 +56,7 @@ export class CodexBackend implements AgentBackend {
     const check = codexCheck(options);
     // What is typed into a shell that is already open passes no hook, so there are no such shells.
     if (check) args.push('-c', check, ...codexTrust, '-c', 'features.unified_exec_tty=false');
+    this.isResumed = Boolean(sessionId);
     if (sessionId) args.push('resume', sessionId);
     return [...args, ...(MISREAD_PROMPT.test(prompt) ? ['--'] : []), prompt];
   }
@@ -74,7 +76,7 @@ export class CodexBackend implements AgentBackend {
       case 'thread.started': {
         const sessionId = asText(line.thread_id);
         this.threadId = sessionId;
-        this.changes = new CodexChanges(sessionId, context.env);
+        this.changes = new CodexChanges(sessionId, context.env, this.isResumed);
         return sessionId ? [{ kind: 'session', sessionId }] : [];
       }
       case 'error':
