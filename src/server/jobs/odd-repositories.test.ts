@@ -235,9 +235,11 @@ test.each(Object.entries(ISSUES))('an agent that %s', async (_, attempts) => {
   let issue: Issue | undefined;
   for (const { does, error, has, meanwhile, prints, never, notes } of attempts) {
     meanwhile?.(repository, issue?.branch ?? '');
+    // One whose work is in review stays there when a further attempt fails.
+    const failed = issue?.status === 'in_review' ? 'in_review' : 'failed';
     issue = await world.attempt(issue ?? repository, does);
     expect([issue.status, issue.error ?? ''], world.printed()).toEqual(
-      error ? ['failed', expect.stringMatching(error)] : ['in_review', ''],
+      error ? [failed, expect.stringMatching(error)] : ['in_review', ''],
     );
     if (prints !== undefined) expect(world.printed()).toContain(prints);
     if (has) expect(world.filesOn(repository, issue.branch!)).toEqual({ ...START, ...has });
