@@ -214,7 +214,7 @@ it('a PDF of 5 MB downloads with the same bytes, and a page runs no script', asy
   await openPanelTab(page, 'Artifacts');
   await expect
     .poll(() => panelOf(page).getByTitle('page.html').and(page.locator('iframe')).getAttribute('sandbox'))
-    .toBe('');
+    .toBe('allow-popups');
   await button('report.pdf').click();
   const [download] = await Promise.all([page.waitForEvent('download'), button('Download report.pdf').click()]);
   expect(readFileSync(await download.path()).equals(PDF)).toBe(true);

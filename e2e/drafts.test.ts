@@ -64,7 +64,7 @@ test('edited, sent all at once, retried and sent by two people together, each ma
   const prepare = (subject: string) => hub.call('plain__send_mail', { to: ['a@example.com'], subject, body: 'Hello' });
   for (const subject of ['One', 'Two', 'Three']) await prepare(subject);
 
-  await card(page, 'One').getByText('team@example.com').waitFor();
+  await card(page, 'One').getByText('team@example.com', { exact: true }).waitFor();
   await card(other, 'One').getByLabel('To').fill('unsent@example.com');
   await card(page, 'One').getByLabel('To').fill('b@example.com; c@example.com');
   await page.getByRole('button', { name: 'Send all (3)' }).click();

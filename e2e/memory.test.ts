@@ -97,7 +97,10 @@ it('what was written down once reaches an agent, whose reply says so until it is
 
   await showPage(page, `/room/${roomId}`);
   await openAgentChat(page);
-  model.play([{ shell: 'cat README.md' }, 'The payout job now waits between its tries.']);
+  model.play([
+    { write: 'retry.ts', content: 'export const tries = 3;\n' },
+    'The payout job now waits between its tries.',
+  ]);
   await send(page, 'fix the failing payout retries');
   await page.getByText('The payout job now waits between its tries.').first().waitFor();
   expectOnlyTheRightMemories();
@@ -110,6 +113,7 @@ it('what was written down once reaches an agent, whose reply says so until it is
   await button('More room actions').click();
   await page.getByRole('menu').getByText('Memory', { exact: true }).click();
   const drawer = page.getByRole('complementary', { name: 'Memory' });
+  await tab('Workspace').click();
   await drawer.getByText('Learned from run').waitFor();
   await tab('Agent').click();
   await drawer.getByText(/^2 memories · /).waitFor();

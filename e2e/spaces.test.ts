@@ -131,7 +131,8 @@ it('one post to two agents brings two results, which are answered in a thread an
   await expect.poll(() => posts('write the notes for').count()).toBe(1);
   await expect
     .poll(() => posts('I wrote the notes.').getByText('1 file changed').allTextContents())
-    .toEqual(Array(2).fill('1 file changed+2'));
+    // Both write the same file, so the second one may find the first one's lines.
+    .toEqual(Array(2).fill(expect.stringMatching(/^1 file changed\+[12]/)));
   expect((await editor.call('GET', '/notifications')).items).toHaveLength(1);
 
   const result = posts('I wrote the notes.')

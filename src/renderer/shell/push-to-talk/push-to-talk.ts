@@ -73,8 +73,8 @@ export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTal
   function onKeyDown(event: KeyboardEvent): void {
     if (event.repeat) return;
     clearTimeout(holdTimer);
-    // On a Mac, Option types signs such as @ and [. Escape also takes the words back.
-    if (target && event.altKey && !isPushToTalkKey(event) && event.key !== 'Escape') abort();
+    // On a Mac, Option types signs such as @ and [, and accents.
+    if (target && event.altKey && (event.key.length === 1 || event.key === 'Dead')) abort();
     const field = document.activeElement;
     if (isPushToTalkKey(event) && isPushToTalkField(field) && !dictationBusy()) {
       holdTimer = setTimeout(() => void begin(field), HOLD_MS);

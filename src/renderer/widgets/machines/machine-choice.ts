@@ -44,7 +44,8 @@ export function machineForLackOfCloud(
   options: readonly AgentBackendOption[] | null,
   machines: readonly Machine[] | null,
 ): { machineId: string; agent: { backend: string; modelId: string } } | null {
-  if (!options || !machines || options.some(({ ready }) => ready)) return null;
+  // Free models are there without anybody's choice.
+  if (!options || !machines || options.some(({ ready, auth }) => ready && auth !== 'free')) return null;
   const upToDate = machines.map((machine) => ({ ...machine, agents: machine.agents.filter(({ tooOld }) => !tooOld) }));
   for (const candidates of [upToDate, machines]) {
     const withKnownTools = candidates.filter(({ agents }) => agents.length > 0);
