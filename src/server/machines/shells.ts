@@ -298,7 +298,12 @@ export const shells = perServer((ctx) => {
   /** Ends the shell after its time, unless somebody looks at it again. */
   function endLater(shell: Shell): void {
     const isOver = () => Date.now() - shell.leftAt > shell.keepMs || shell.mayStay?.() === false;
-    shell.leaving = setInterval(() => isOver() && end(shell), Math.min(CHECK_LEFT_MS, shell.keepMs)).unref();
+    const check = () => {
+      // This server has stopped; the next one finds the shell in the database.
+      if (!db.open) clearInterval(shell.leaving);
+      else if (isOver()) end(shell);
+    };
+    shell.leaving = setInterval(check, Math.min(CHECK_LEFT_MS, shell.keepMs)).unref();
   }
 
   return {
