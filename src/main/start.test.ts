@@ -113,6 +113,16 @@ test.each([
   if (!ends) await quit(shell);
 });
 
+test('a link is opened although its start has a new version', async () => {
+  const shell = await startApp();
+  await shell.request(shell.opened[0]!, 'app:bootstrap');
+  const answer = vi.fn((_restart: boolean) => true);
+  await shell.emit('second-instance', ['node', 'start.mjs', 'nuvra://auth?code=c&state=s', '--new-version'], answer);
+  expect(answer.mock.calls).toEqual([[false]]);
+  expect([shell.opened[0]!.pushed('auth:error').length, shell.boxes]).toEqual([1, []]);
+  await quit(shell);
+});
+
 test('a start that names another server is asked about, one that names this one is not', async () => {
   const shell = await startApp(Object.assign(new FakeShell(), { answerToBox: 1 }));
   const start = (serverUrl: string) =>

@@ -125,8 +125,11 @@ export function start(options: {
   shell.on('open-url', openLink);
   shell.on('second-instance', (args, answer) => {
     const link = deepLinkFrom(args);
-    if (answer) void restarts.offerNewVersion(answer);
-    else if (link) openLink(link);
+    if (link) {
+      // Somebody waits for what it leads to, not for a new version.
+      answer?.(false);
+      openLink(link);
+    } else if (answer) void restarts.offerNewVersion(answer);
     else void restarts.secondStart(args);
   });
   shell.on('window-all-closed', () => {
