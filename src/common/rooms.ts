@@ -87,6 +87,8 @@ export interface RoomAgent {
   machineId?: string;
   machineName?: string;
   createdBy: string;
+  /** Servers of early versions don't say. */
+  createdAt?: number;
   cliCommands?: CliCommandCatalog;
   usage?: AgentUsage;
 }

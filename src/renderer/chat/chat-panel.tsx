@@ -2,7 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { type Ref, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
 import type { MemoryReceipt } from '../../common/memory';
-import { isSpaceMessage } from '../../common/message-kinds';
+import { isRoomNote, isSpaceMessage } from '../../common/message-kinds';
 import type { AgentStatus, RoomAgent } from '../../common/rooms';
 import { AgentMark } from '../kit/brand/agent-mark';
 import { Button } from '../kit/button';
@@ -56,9 +56,12 @@ const NO_AGENTS: RoomAgent[] = [];
 const NO_RECEIPTS: MemoryReceipt[] = [];
 const NO_REQUESTS: ToolApprovalRequest[] = [];
 
-function shownMessages(messages: ChatMessage[], agentId?: string | null): ChatMessage[] {
+/** `since` is when the agent came: what was changed in the room before doesn't concern its chat. */
+function shownMessages(messages: ChatMessage[], agentId?: string | null, since = 0): ChatMessage[] {
   const own = messages.filter((message) =>
-    agentId ? !message.agentId || message.agentId === agentId : !isSpaceMessage(message),
+    agentId
+      ? message.agentId === agentId || (!message.agentId && !(isRoomNote(message) && message.ts < since))
+      : !isSpaceMessage(message),
   );
   return placeRequests(own);
 }
@@ -66,8 +69,11 @@ function shownMessages(messages: ChatMessage[], agentId?: string | null): ChatMe
 /** The conversation with an agent: its work in turns, followed to its end until the reader moves away. */
 export function ChatPanel(props: Props) {
   const { messages, filterAgentId, hasMoreHistory = false, loadingOlderHistory = false, loadOlderHistory } = props;
-  const shown = useMemo(() => shownMessages(messages, filterAgentId), [messages, filterAgentId]);
-  const empty = shown.length === 0;
+  const since = props.agents?.find(({ id }) => id === filterAgentId)?.createdAt;
+  const shown = useMemo(() => shownMessages(messages, filterAgentId, since), [messages, filterAgentId, since]);
+  // A person can ask as well, for what they do in the agent's folder before it has said a word.
+  const asks = props.pendingApprovals?.some(({ agentId }) => !filterAgentId || agentId === filterAgentId);
+  const empty = !asks && shown.every(isRoomNote);
 
   useEffect(() => {
     if (empty && hasMoreHistory && !loadingOlderHistory) loadOlderHistory?.();

@@ -181,6 +181,7 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     ...(isLocal && seat.machine_id && { machineId: seat.machine_id }),
     ...(machine && { machineName: machine.name }),
     createdBy: seat.created_by,
+    createdAt: seat.created_at,
     ...(seat.cli_commands && { cliCommands: JSON.parse(seat.cli_commands) }),
     ...(seat.usage && { usage: JSON.parse(seat.usage) }),
   };

@@ -1,6 +1,6 @@
 import type { AgentFaceConfig, RoomAgent } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
-import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status';
+import { shownAgentStatus, WAITS_FOR_APPROVAL } from '../live/agent-status';
 
 /** One entry of the composer's @ menu. */
 export interface MentionOption {
@@ -18,13 +18,15 @@ export interface MentionOption {
 
 export const ARDIX_OPTION: MentionOption = { id: 'ardix', label: 'Ardix', kind: 'nuvra', status: 'Team brain' };
 
-export const agentMentionOption = (agent: RoomAgent, statusByAgent: Record<string, AgentRunStatus>): MentionOption => ({
+const BUSY: Partial<Record<string, string>> = { running: 'Working…', waiting: WAITS_FOR_APPROVAL };
+
+export const agentMentionOption = (agent: RoomAgent, room: Parameters<typeof shownAgentStatus>[1]): MentionOption => ({
   id: agent.id,
   label: agent.label,
   kind: 'agent',
   backend: agent.backend,
   face: agent.face,
-  status: resolveAgentRunStatus(agent, statusByAgent) === 'running' ? 'Working…' : undefined,
+  status: BUSY[shownAgentStatus(agent, room)],
 });
 
 export interface MentionTarget {

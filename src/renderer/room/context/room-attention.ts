@@ -1,6 +1,7 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
-import type { ReviewPing } from '../../../common/rooms';
-import type { AgentRunStatus } from '../live/agent-status';
+import type { ReviewPing, RoomAgent } from '../../../common/rooms';
+import { type AgentRunStatus, shownAgentStatus } from '../live/agent-status';
+import type { RoomSocketState } from '../live/room-state';
 
 /** The one thing that a room wants from its people right now. */
 export interface RoomAttention {
@@ -20,6 +21,24 @@ export interface AttentionSources {
   agentStatus: AgentRunStatus;
   statusByAgent: Readonly<Record<string, AgentRunStatus>>;
   unreadCount: number;
+}
+
+type Sources = Pick<
+  RoomSocketState,
+  'pendingApprovals' | 'errorByAgent' | 'pendingRequest' | 'agents' | 'statusByAgent'
+>;
+
+/** The agents that it is about. Of those that wait for a person, whoever waits longest comes first. */
+export function agentsOf({ kind }: RoomAttention, room: Sources): RoomAgent[] {
+  const ids = {
+    approval: () => room.pendingApprovals.map(({ agentId }) => agentId),
+    error: () => Object.keys(room.errorByAgent).filter((id) => room.errorByAgent[id]),
+    drive: () => [room.pendingRequest?.agentId],
+    running: () => room.agents.flatMap((agent) => (shownAgentStatus(agent, room) === 'running' ? [agent.id] : [])),
+    ping: () => [],
+    unread: () => [],
+  }[kind]();
+  return [...new Set(ids)].flatMap((id) => room.agents.find((agent) => agent.id === id) ?? []);
 }
 
 const counted = (kind: RoomAttention['kind'], one: string, count: number): RoomAttention => ({

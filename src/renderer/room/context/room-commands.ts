@@ -59,6 +59,7 @@ const SETTABLE = [
   'addingAgentOpen',
   'changesOpen',
   'artifactsOpen',
+  'soughtApprovalId',
 ] as const satisfies (keyof RoomChoices)[];
 
 type Setters = {

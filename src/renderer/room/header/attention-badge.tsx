@@ -1,6 +1,9 @@
+import type { RoomAgent } from '../../../common/rooms';
 import { Badge } from '../../kit/badge';
 import { cn } from '../../lib/cn';
-import type { RoomAttention } from '../context/room-attention';
+import { agentsOf, type RoomAttention } from '../context/room-attention';
+import { type RoomContextValue, useRoomContext } from '../context/room-context';
+import { useRoomNavigation } from '../side-panel/use-room-navigation';
 
 /** Three kinds wait for a person; the stronger the line, the sooner. */
 const TONE: Record<RoomAttention['kind'], string> = {
@@ -12,15 +15,58 @@ const TONE: Record<RoomAttention['kind'], string> = {
   unread: 'border-accent-line bg-accent-soft text-accent-text',
 };
 
-/** What a room wants from its people right now. */
-export function AttentionBadge({ attention, title }: { attention: RoomAttention | null; title?: string }) {
+type Titled = Pick<RoomContextValue, 'errorByAgent' | 'pendingRequest'>;
+
+/** What a room wants from its people right now. What is about an agent leads to its chat. */
+export function AttentionBadge() {
+  const room = useRoomContext(
+    'attention',
+    'agents',
+    'statusByAgent',
+    'pendingApprovals',
+    'errorByAgent',
+    'pendingRequest',
+    'setSoughtApprovalId',
+  );
+  const { selectAgent } = useRoomNavigation();
+  const { attention } = room;
   if (!attention) return null;
   const { kind, label, count } = attention;
-  return (
-    <Badge title={title} className={cn('border', TONE[kind])}>
+  const agents = agentsOf(attention, room);
+  const [first] = agents;
+  const title = titleOf(kind, agents, room);
+  const badge = (
+    <Badge title={first ? undefined : title} className={cn('border', TONE[kind])}>
       {kind === 'running' && <span aria-hidden className="size-1.5 animate-live rounded-full bg-success" />}
       {label}
       {count ? ` ${count}` : ''}
+      {kind !== 'running' && first && (
+        <span className="max-w-30 truncate border-l border-current/30 pl-1 @max-3xl:hidden">{first.label}</span>
+      )}
     </Badge>
   );
+  if (!first) return badge;
+  return (
+    <button
+      type="button"
+      title={title}
+      onClick={() => {
+        selectAgent(first.id);
+        if (kind === 'approval') room.setSoughtApprovalId(room.pendingApprovals[0]!.id);
+      }}
+      // The pill is lower than a finger or a tired hand needs.
+      className="relative flex shrink-0 rounded-full transition-[filter] duration-(--time-hover) after:absolute after:-inset-x-1 after:-inset-y-1 hover:brightness-95 dark:hover:brightness-125"
+    >
+      {badge}
+    </button>
+  );
+}
+
+function titleOf(kind: RoomAttention['kind'], agents: RoomAgent[], room: Titled): string | undefined {
+  const names = new Intl.ListFormat('en').format(agents.map(({ label }) => label));
+  const isOne = agents.length === 1;
+  if (kind === 'approval' && names) return `${names} ${isOne ? 'waits' : 'wait'} for approval`;
+  if (kind === 'drive') return `${room.pendingRequest?.name} wants control of ${names || 'all agents'}`;
+  if (kind === 'error') return agents.map(({ id, label }) => `${label}: ${room.errorByAgent[id]}`).join('\n');
+  return kind === 'running' && names ? `${names} ${isOne ? 'is' : 'are'} working` : undefined;
 }

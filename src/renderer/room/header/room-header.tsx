@@ -44,15 +44,10 @@ interface Props extends MenuTargets {
 
 /** The room's name, whom the composer talks to, what the room wants, and the way to all else that it offers. */
 export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
-  const room = useRoomContext('attention', 'onHome', 'splitActive', 'showDriverControls', 'openAgentsNavigator');
+  const room = useRoomContext('onHome', 'splitActive', 'showDriverControls', 'openAgentsNavigator');
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
   const spaceMode = useRoomValue(isSpaceMode);
   const hasLayouts = useRoomValue(isMultiAgent) && !spaceMode;
-  // The request itself shows only beside the agent that it is about.
-  const driveRequest = useRoomValue(({ pendingRequest, agents }) => {
-    const agent = agents.find(({ id }) => id === pendingRequest?.agentId);
-    return pendingRequest ? `${pendingRequest.name} wants control of ${agent?.label ?? 'all agents'}` : undefined;
-  });
   const { selectAgent } = useRoomNavigation();
   const [isLogOpen, setLogOpen] = useState(false);
   const bar = useRef<HTMLElement>(null);
@@ -79,7 +74,7 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
       {!room.splitActive && (spaceMode ? <SpaceCrumb /> : <AgentCrumb />)}
       {hasLayouts && !isSmall && <RoomViewMenu />}
       {room.splitActive && <SplitViewMenu />}
-      <AttentionBadge attention={room.attention} title={room.attention?.kind === 'drive' ? driveRequest : undefined} />
+      <AttentionBadge />
       <div className="ml-auto flex shrink-0 items-center gap-1.5">
         {!spaceMode && !isSmall && (
           <div className="flex items-center border-r border-line pr-2.5 empty:hidden">{targets.integrateControl}</div>

@@ -4,13 +4,16 @@ import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { cn } from '../../lib/cn';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { useRoomContext } from '../context/room-context';
-import { resolveAgentRunStatus } from '../live/agent-status';
+import { type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
+import { statusTone } from '../live/status-tone';
 import { UnreadPill } from '../side-panel/unread-pill';
 import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
 import { spaceChannel } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
 
-const LiveDot = () => <span aria-hidden className="size-2 shrink-0 animate-live rounded-full bg-success" />;
+const Dot = ({ status }: { status: ShownAgentStatus }) => (
+  <span aria-hidden className={cn('size-2 shrink-0 rounded-full', statusTone(status))} />
+);
 const Chevron = () => <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />;
 
 /** Stands in for the side panel where that is no column: where the person is, and a chip for each place to go. */
@@ -20,15 +23,16 @@ export function RoomMobileContextBar() {
     'selectedAgent',
     'chatFilterAgentId',
     'statusByAgent',
+    'pendingApprovals',
     'openAgentsNavigator',
     'openAgent',
   );
-  const { selectedAgent, chatFilterAgentId, statusByAgent } = room;
+  const { selectedAgent, chatFilterAgentId } = room;
   const spaceMode = chatFilterAgentId === null;
   const spaceName = useActiveSpaceName();
   const spaceId = useTeamNav()?.spaces.activeSpaceId ?? GENERAL_SPACE_ID;
   const unread = useShownSpace().unread[spaceChannel(spaceId)];
-  const isWorking = resolveAgentRunStatus(selectedAgent, statusByAgent) === 'running';
+  const status = selectedAgent ? shownAgentStatus(selectedAgent, room) : 'idle';
 
   const chips = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the current chip changes with the filter
@@ -49,7 +53,7 @@ export function RoomMobileContextBar() {
         className="flex h-8 w-2/5 max-w-52 shrink-0 items-center gap-2 rounded-md px-2 text-left transition-colors duration-(--time-hover) hover:bg-control"
       >
         {!spaceMode && selectedAgent ? (
-          <PanelAgentAvatar agent={selectedAgent} size={22} working={isWorking} showBadge={false} />
+          <PanelAgentAvatar agent={selectedAgent} size={22} working={status === 'running'} showBadge={false} />
         ) : (
           <span className="flex size-5.5 shrink-0 items-center justify-center rounded-sm bg-control text-muted">
             {spaceMode && <Hash size={13} strokeWidth={1.75} aria-hidden />}
@@ -59,10 +63,15 @@ export function RoomMobileContextBar() {
           {spaceMode ? `#${spaceName}` : (selectedAgent?.label ?? 'Choose an agent')}
         </span>
         {spaceMode && <UnreadPill unread={unread} />}
-        {!spaceMode && isWorking && (
-          <span className="flex items-center gap-1 text-xs text-success-text">
-            <LiveDot />
-            Working
+        {!spaceMode && (status === 'running' || status === 'waiting') && (
+          <span
+            className={cn(
+              'flex items-center gap-1 text-xs',
+              status === 'waiting' ? 'text-warning-text' : 'text-success-text',
+            )}
+          >
+            <Dot status={status} />
+            {status === 'waiting' ? 'Waits' : 'Working'}
           </span>
         )}
         <Chevron />
@@ -85,16 +94,17 @@ export function RoomMobileContextBar() {
         </PlaceChip>
         {room.agents
           .filter(({ id, status }) => status !== 'stopped' || id === chatFilterAgentId)
-          .map((agent) => (
+          .map((agent) => ({ agent, status: shownAgentStatus(agent, room) }))
+          .map(({ agent, status }) => (
             <PlaceChip
               key={agent.id}
               isCurrent={agent.id === chatFilterAgentId}
-              title={`Message ${agent.label}`}
+              title={`Message ${agent.label}${status === 'waiting' ? ' · waits for approval' : ''}`}
               onClick={() => room.openAgent(agent.id)}
             >
               <span className="flex size-4 shrink-0 items-center justify-center">
-                {resolveAgentRunStatus(agent, statusByAgent) === 'running' ? (
-                  <LiveDot />
+                {status === 'running' || status === 'waiting' ? (
+                  <Dot status={status} />
                 ) : (
                   <PanelAgentAvatar agent={agent} size={16} showBadge={false} />
                 )}

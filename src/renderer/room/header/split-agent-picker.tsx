@@ -3,7 +3,8 @@ import { Button } from '../../kit/button';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import { useRoomContext } from '../context/room-context';
-import { statusTone } from './status-tone';
+import { shownAgentStatus } from '../live/agent-status';
+import { statusTone } from '../live/status-tone';
 
 /** Shows, hides and focuses the agents that can stand side by side. */
 export function SplitAgentPicker() {
@@ -11,6 +12,7 @@ export function SplitAgentPicker() {
     'splitPool',
     'visibleIds',
     'statusByAgent',
+    'pendingApprovals',
     'handleShowSplitAgent',
     'handleHideSplitAgent',
     'handleFocusSplitAgent',
@@ -18,7 +20,8 @@ export function SplitAgentPicker() {
   if (room.splitPool.length === 0) return <p className="px-2 py-1.5 text-sm text-muted">No agents in this session.</p>;
   return (
     <ul className="flex flex-col gap-0.5">
-      {room.splitPool.map(({ id, label, status }) => {
+      {room.splitPool.map((agent) => {
+        const { id, label } = agent;
         const isVisible = room.visibleIds.includes(id);
         const show = () => room.handleShowSplitAgent(id);
         return (
@@ -31,7 +34,7 @@ export function SplitAgentPicker() {
           >
             <span
               aria-hidden
-              className={cn('size-2 shrink-0 rounded-full', statusTone(room.statusByAgent[id] ?? status))}
+              className={cn('size-2 shrink-0 rounded-full', statusTone(shownAgentStatus(agent, room)))}
             />
             <button
               type="button"

@@ -1,3 +1,4 @@
+import type { ToolApprovalRequest } from '../../../common/chat';
 import type { AgentStatus, RoomAgent } from '../../../common/rooms';
 
 /** What an agent is shown as: whether its seat was stopped for good is told elsewhere. */
@@ -33,4 +34,22 @@ export function resolveAgentRunStatus(
 ): AgentRunStatus {
   if (!agent) return 'idle';
   return statusByAgent[agent.id] ?? runStatusOf(agent.status);
+}
+
+/** "waiting" while one of its calls needs a person's approval: it doesn't work then, whatever its run says. */
+export type ShownAgentStatus = AgentStatus | 'waiting';
+
+export const WAITS_FOR_APPROVAL = 'Waits for approval';
+
+/** How an agent is shown wherever its state shows. */
+export function shownAgentStatus(
+  agent: Pick<RoomAgent, 'id' | 'status'>,
+  room: {
+    statusByAgent: Record<string, AgentRunStatus>;
+    pendingApprovals: readonly Pick<ToolApprovalRequest, 'agentId'>[];
+  },
+): ShownAgentStatus {
+  if (agent.status === 'stopped') return 'stopped';
+  if (room.pendingApprovals.some(({ agentId }) => agentId === agent.id)) return 'waiting';
+  return resolveAgentRunStatus(agent, room.statusByAgent);
 }

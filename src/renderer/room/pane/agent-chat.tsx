@@ -1,4 +1,5 @@
-import { isSpaceMessage } from '../../../common/message-kinds';
+import type { ChatMessage } from '../../../common/chat';
+import { isRoomNote, isSpaceMessage } from '../../../common/message-kinds';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { dynamic } from '../../kit/dynamic';
 import { cn } from '../../lib/cn';
@@ -8,6 +9,7 @@ import { AgentChips } from './agent-chips';
 import { AgentTranscript } from './agent-transcript';
 import { ChatSkeleton } from './chat-skeleton';
 import { ComposerArea } from './composer-area';
+import { SelectedDriverNotice } from './selected-driver-controls';
 import { useIsTile } from './tile';
 
 /** Decoration: the chat does without it if it can't be loaded. */
@@ -23,9 +25,11 @@ const NuvraLetterbloom = dynamic<{ className?: string }>(
 /** What there is to read in the selected agent's chat: "unknown" until the room or its offline copy has told. */
 export function chatContent({ selectedAgent, messages, isLive, ...room }: RoomView): 'unknown' | 'empty' | 'messages' {
   const id = selectedAgent?.id;
-  const isOwn = ({ agentId }: { agentId?: string }) => !agentId || agentId === id;
+  const isOwn = (message: ChatMessage) =>
+    !isRoomNote(message) && (id ? !message.agentId || message.agentId === id : !isSpaceMessage(message));
+  const asks = room.pendingApprovals.some(({ agentId }) => agentId === id);
   const hasMore = id ? room.hasMoreByAgent[id] : room.hasMoreHistory;
-  if (messages.some(id ? isOwn : (message) => !isSpaceMessage(message)) || hasMore || room.loadingOlderHistory) {
+  if (asks || messages.some(isOwn) || hasMore || room.loadingOlderHistory) {
     return 'messages';
   }
   return isLive || id ? 'empty' : 'unknown';
@@ -51,6 +55,7 @@ export function AgentChat() {
       )}
       {isTile && <AgentChips />}
       <div className="relative">
+        {!isTile && <SelectedDriverNotice />}
         <ComposerArea tall={isEmpty} />
       </div>
     </div>

@@ -4,8 +4,8 @@ import type { RoomAgent } from '../../../common/rooms';
 import { cn } from '../../lib/cn';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { liveAgents } from '../context/room-view';
-import { statusTone } from '../header/status-tone';
-import { resolveAgentRunStatus } from '../live/agent-status';
+import { shownAgentStatus } from '../live/agent-status';
+import { statusTone } from '../live/status-tone';
 
 /** What a tile shows: the room's space, or the chat of one of its agents. */
 export function AgentChips() {
@@ -33,9 +33,7 @@ const ChipButton = (props: ComponentProps<'button'>) => (
 
 function AgentChip({ agent, isCurrent }: { agent: RoomAgent; isCurrent: boolean }) {
   const { openAgent } = useRoomContext('openAgent');
-  const status = useRoomValue((view) => resolveAgentRunStatus(agent, view.statusByAgent));
-  // The approval's card stands in that agent's chat: its dot leads there.
-  const waits = useRoomValue((view) => view.pendingApprovals.some(({ agentId }) => agentId === agent.id));
+  const status = useRoomValue((view) => shownAgentStatus(agent, view));
   const isIntegrator = isIntegratorAgent(agent);
   return (
     <ChipButton
@@ -43,7 +41,7 @@ function AgentChip({ agent, isCurrent }: { agent: RoomAgent; isCurrent: boolean 
       aria-pressed={isCurrent}
       onClick={() => openAgent(agent.id)}
     >
-      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', waits ? 'bg-warning' : statusTone(status))} />
+      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', statusTone(status))} />
       <span className="truncate">{agent.label}</span>
       {isIntegrator && <span className="rounded-xs bg-control-strong px-1 text-2xs text-muted">int</span>}
     </ChipButton>

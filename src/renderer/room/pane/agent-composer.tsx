@@ -15,10 +15,10 @@ import { useLockReason } from './use-lock-reason';
 
 /** The agents that a chat can hand its reply to, as the @ menu shows them. */
 function useAgentMentions(currentId: string | null): MentionOption[] {
-  const { agents, statusByAgent } = useRoomContext('agents', 'statusByAgent');
+  const room = useRoomContext('agents', 'statusByAgent', 'pendingApprovals');
   return useMemo(
-    () => mentionableAgents(agents, currentId).map((agent) => agentMentionOption(agent, statusByAgent)),
-    [agents, statusByAgent, currentId],
+    () => mentionableAgents(room.agents, currentId).map((agent) => agentMentionOption(agent, room)),
+    [room, currentId],
   );
 }
 

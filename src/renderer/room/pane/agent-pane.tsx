@@ -8,12 +8,13 @@ import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
 import { useRoomContext, useRoomValue } from '../context/room-context';
-import { statusTone } from '../header/status-tone';
-import { resolveAgentRunStatus } from '../live/agent-status';
+import { shownAgentStatus, WAITS_FOR_APPROVAL } from '../live/agent-status';
+import { statusTone } from '../live/status-tone';
 import { AgentNameEditor } from '../side-panel/agent-name-editor';
 import { AgentComposer } from './agent-composer';
 import { AgentIntegration } from './agent-integration';
 import { AgentTranscript } from './agent-transcript';
+import { SelectedDriverNotice } from './selected-driver-controls';
 import { useAgentSend } from './use-agent-send';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useReadyToWrite } from './use-ready-to-write';
@@ -47,7 +48,8 @@ export function AgentPane({ agent, ...frame }: Props) {
     >
       <PaneHeader agent={agent} {...frame} />
       <AgentTranscript agentId={agent.id} />
-      <div className="px-3 pb-6">
+      <div className="relative px-3 pb-6">
+        {agent.id === selectedAgentId && <SelectedDriverNotice />}
         <AgentComposerStatus agent={agent} compact />
         <AgentComposer ref={composer} compact agent={agent} placeholder={`Message ${agent.label}…`} {...sending} />
       </div>
@@ -57,7 +59,7 @@ export function AgentPane({ agent, ...frame }: Props) {
 
 function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
   const { canManage, handleRenameAgent } = useRoomContext('canManage', 'handleRenameAgent');
-  const status = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent));
+  const status = useRoomValue((view) => shownAgentStatus(agent, view));
   const isDriving = useRoomValue(({ drivingAgentIds }) => drivingAgentIds.includes(agent.id));
   return (
     <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line px-3">
@@ -71,7 +73,11 @@ function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
       />
       {agent.planMode && <Badge>Plan</Badge>}
       {isDriving && <Badge icon={Crown}>Driving</Badge>}
-      <span className="ml-auto text-xs text-muted">{status}</span>
+      <span
+        className={cn('ml-auto truncate text-xs', status === 'waiting' ? 'text-warning-text' : 'shrink-0 text-muted')}
+      >
+        {status === 'waiting' ? WAITS_FOR_APPROVAL : status}
+      </span>
       <AgentIntegration agent={agent} compact />
       <IconButton
         size="sm"

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from 'react';
+import { type RefObject, useCallback, useEffect, useRef } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { ChatPanel } from '../../chat/chat-panel';
 import { lightUp } from '../../chat/list/light-up';
@@ -14,6 +14,25 @@ import { useLockReason } from './use-lock-reason';
 import { useOnSent } from './use-on-sent';
 
 const drawApproval = (request: ToolApprovalRequest) => <RoomApproval request={request} />;
+
+/** Whoever comes for a request sees it, wherever in the chat they have read before. */
+function useSoughtApproval(agentId: string | null, scroller: RefObject<RowScrollerHandle | null>): void {
+  const { messages, setSoughtApprovalId } = useRoomContext('messages', 'setSoughtApprovalId');
+  const sought = useRoomValue(({ pendingApprovals, soughtApprovalId }) =>
+    pendingApprovals.find((request) => request.id === soughtApprovalId && request.agentId === agentId),
+  );
+  useEffect(() => {
+    if (!sought) return;
+    const frame = requestAnimationFrame(() => {
+      const own = messages.filter((message) => message.agentId === agentId);
+      const holder = own.find(({ approval }) => approval?.id === sought.id);
+      // At the end the chat goes on following what comes.
+      if (!holder || holder === own.at(-1) || !scroller.current?.reveal(holder.id)) scroller.current?.toEnd();
+      setSoughtApprovalId(null);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [sought, messages, agentId, scroller, setSoughtApprovalId]);
+}
 
 /** The conversation with one agent or, without one, that of the room, with what the person may do in it. */
 export function AgentTranscript({ agentId }: { agentId: string | null }) {
@@ -57,6 +76,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
     });
     return () => cancelAnimationFrame(frame);
   }, [linked, isHere]);
+  useSoughtApproval(agentId, scroller);
   return (
     <ChatPanel
       scroller={scroller}

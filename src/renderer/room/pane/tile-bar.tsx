@@ -7,7 +7,7 @@ import { plainError } from './composer-area';
 
 /** The head of a room on the Wall: its name, what it wants, and what went wrong. */
 export function TileBar() {
-  const { attention, onExpand, onRemove } = useRoomContext('attention', 'onExpand', 'onRemove');
+  const { onExpand, onRemove } = useRoomContext('onExpand', 'onRemove');
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
   // Sessions of several workspaces stand side by side, and may share a name.
@@ -24,7 +24,7 @@ export function TileBar() {
             {workspace.name}
           </span>
         )}
-        <AttentionBadge attention={attention} />
+        <AttentionBadge />
         <div className="ml-auto flex">
           <IconButton size="sm" icon={Maximize2} label="Focus session" onClick={onExpand} />
           {onRemove && <IconButton size="sm" icon={X} label="Remove from wall" onClick={onRemove} />}

@@ -1,22 +1,39 @@
-import { LoaderCircle, Square } from 'lucide-react';
+import { LoaderCircle, ShieldAlert, Square } from 'lucide-react';
 import { isIntegratorAgent } from '../../../common/message-kinds';
-import type { AgentStatus, RoomAgent } from '../../../common/rooms';
+import type { RoomAgent } from '../../../common/rooms';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { MachineChip } from '../../widgets/machines/machine-chip';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { type ShownAgentStatus, shownAgentStatus, WAITS_FOR_APPROVAL } from '../live/agent-status';
 import { TypingLine } from '../spaces/typing';
 import type { ChannelUnread } from '../spaces/unread';
 import { AgentNameEditor } from './agent-name-editor';
 import { NavRow, ROW_ACTION_CLASS } from './nav-row';
 import { UnreadPill } from './unread-pill';
 
-export const WorkingIndicator = ({ size = 14, className }: { size?: number; className?: string }) => (
-  <span role="img" aria-label="Working" title="Working…" className={cn('flex shrink-0 text-success', className)}>
-    <LoaderCircle size={size} strokeWidth={2} aria-hidden className="animate-work" />
-  </span>
-);
+/** Says of one agent or several that they work or, before that, that one of them waits for a person. */
+export function BusyMark({ of, size = 14, className }: { of: ShownAgentStatus[]; size?: number; className?: string }) {
+  if (of.includes('waiting')) {
+    return (
+      <span
+        role="img"
+        aria-label={WAITS_FOR_APPROVAL}
+        title={WAITS_FOR_APPROVAL}
+        className={cn('flex shrink-0 text-warning', className)}
+      >
+        <ShieldAlert size={size} strokeWidth={2} aria-hidden />
+      </span>
+    );
+  }
+  if (!of.includes('running')) return null;
+  return (
+    <span role="img" aria-label="Working" title="Working…" className={cn('flex shrink-0 text-success', className)}>
+      <LoaderCircle size={size} strokeWidth={2} aria-hidden className="animate-work" />
+    </span>
+  );
+}
 
 const Tag = ({ title, children }: { title: string; children: string }) => (
   <span title={title} className="shrink-0 rounded-xs bg-control px-1 text-2xs text-muted">
@@ -39,20 +56,23 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
     'handleRenameAgent',
     'handleStopAgent',
   );
-  const status = useRoomValue(({ statusByAgent }) => statusByAgent[id] ?? agent.status);
+  const status = useRoomValue((view) => shownAgentStatus(agent, view));
   const driver = useRoomValue(({ participants }) =>
     participants.find(({ drivingAgentIds }) => drivingAgentIds?.includes(id)),
   );
-  const isWorking = status === 'running';
   return (
     <NavRow
       label={`Open ${label}`}
       title={`Open ${label}`}
       active={active}
       onSelect={onSelect}
-      className={cn('h-11', agent.status === 'stopped' && 'dimmed')}
+      className={cn(
+        'h-11',
+        status === 'stopped' && 'dimmed',
+        status === 'waiting' && 'bg-warning-soft ring-1 ring-warning-line ring-inset hover:bg-warning-soft',
+      )}
     >
-      <PanelAgentAvatar agent={agent} size={24} working={isWorking} showBadge={false} />
+      <PanelAgentAvatar agent={agent} size={24} working={status === 'running'} showBadge={false} />
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-1.5 leading-4.5">
           <AgentNameEditor
@@ -76,7 +96,7 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
           className={cn(ROW_ACTION_CLASS, '-mx-1.5')}
         />
       )}
-      {isWorking && <WorkingIndicator />}
+      <BusyMark of={[status]} />
       <UnreadPill unread={unread} hidden={active} />
       {driver && (
         <span
@@ -91,7 +111,8 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
   );
 }
 
-function whereabouts({ runtime, machineId, machineName }: RoomAgent, status: AgentStatus) {
+function whereabouts({ runtime, machineId, machineName }: RoomAgent, status: ShownAgentStatus) {
+  if (status === 'waiting') return <span className="truncate text-warning-text">{WAITS_FOR_APPROVAL}</span>;
   if (status === 'running') return <span className="shrink-0 text-success-text">Working…</span>;
   if (status === 'error') return <span className="shrink-0 text-danger-text">Needs attention</span>;
   if (runtime === 'cloud') return 'Cloud';
@@ -99,7 +120,7 @@ function whereabouts({ runtime, machineId, machineName }: RoomAgent, status: Age
 }
 
 /** Who is typing to the agent, else what it does or where it runs. */
-function AgentLine({ agent, status }: { agent: RoomAgent; status: AgentStatus }) {
+function AgentLine({ agent, status }: { agent: RoomAgent; status: ShownAgentStatus }) {
   const typing = useRoomValue(({ typingByAgent }) => typingByAgent[agent.id]);
   if (typing?.length) return <TypingLine names={typing.map(({ name }) => name)} />;
   return (

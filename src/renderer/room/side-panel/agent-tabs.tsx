@@ -8,11 +8,11 @@ import { writeStored } from '../../lib/page-storage';
 import { useEdgeDrag } from '../../lib/use-edge-drag';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { useRoomContext } from '../context/room-context';
-import { resolveAgentRunStatus } from '../live/agent-status';
+import { shownAgentStatus } from '../live/agent-status';
 import { useTeamNav } from '../spaces/team-nav';
 import { spaceChannel } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
-import { WorkingIndicator } from './agent-row';
+import { BusyMark } from './agent-row';
 import { navRowClass } from './nav-row';
 import { PanelBody } from './panel-body';
 import { COLLAPSED_KEY, clampWidth, RAIL_WIDTH, readStoredCollapsed, readStoredWidth, WIDTH_KEY } from './panel-layout';
@@ -76,7 +76,7 @@ export function AgentTabs() {
 }
 
 function Rail({ onExpand }: { onExpand: () => void }) {
-  const { agents, statusByAgent, canAddAgents } = useRoomContext('agents', 'statusByAgent', 'canAddAgents');
+  const room = useRoomContext('agents', 'statusByAgent', 'pendingApprovals', 'canAddAgents');
   const space = useTeamNav()?.spaces.activeSpace ?? GENERAL;
   const { unread } = useShownSpace();
   const { activeSpaceId, activeAgentId, selectSpace, selectAgent, addAgent } = useRoomNavigation();
@@ -93,22 +93,22 @@ function Rail({ onExpand }: { onExpand: () => void }) {
         />
       </RailButton>
       <hr className="my-1 w-5 border-line" />
-      {agents
+      {room.agents
         .filter(({ status }) => status !== 'stopped')
         .map((agent) => {
-          const isWorking = resolveAgentRunStatus(agent, statusByAgent) === 'running';
+          const status = shownAgentStatus(agent, room);
           const select = () => {
             selectAgent(agent.id);
             onExpand();
           };
           return (
             <RailButton key={agent.id} label={agent.label} active={agent.id === activeAgentId} onSelect={select}>
-              <PanelAgentAvatar agent={agent} size={24} working={isWorking} showBadge={false} />
-              {isWorking && <WorkingIndicator size={11} className="absolute right-0 bottom-0 rounded-full bg-page" />}
+              <PanelAgentAvatar agent={agent} size={24} working={status === 'running'} showBadge={false} />
+              <BusyMark of={[status]} size={11} className="absolute right-0 bottom-0 rounded-full bg-page" />
             </RailButton>
           );
         })}
-      {canAddAgents && (
+      {room.canAddAgents && (
         <IconButton
           icon={Plus}
           label="Add agent"

@@ -4,11 +4,11 @@ import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { RoomAgent } from '../../../common/rooms';
 import { UserAvatar } from '../../kit/user-avatar';
 import { useRoomContext } from '../context/room-context';
-import { resolveAgentRunStatus } from '../live/agent-status';
+import { type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
 import { useSpace } from '../spaces/space-context';
 import { type ChannelUnread, sumUnread } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
-import { AgentRow, WorkingIndicator } from './agent-row';
+import { AgentRow, BusyMark } from './agent-row';
 import { groupAgents } from './group-agents';
 import { DASHED_BUTTON_CLASS, GroupLabel, navRowClass } from './nav-row';
 import { Chevron, PanelSection } from './panel-section';
@@ -16,12 +16,8 @@ import { UnreadPill } from './unread-pill';
 import { useRoomNavigation } from './use-room-navigation';
 
 export function AgentsSection() {
-  const { statusByAgent, isLive, canManage, canAddAgents } = useRoomContext(
-    'statusByAgent',
-    'isLive',
-    'canManage',
-    'canAddAgents',
-  );
+  const room = useRoomContext('statusByAgent', 'pendingApprovals', 'isLive', 'canManage', 'canAddAgents');
+  const { isLive, canManage, canAddAgents } = room;
   const { agents, myUserId, avatarFor } = useSpace();
   const { unread } = useShownSpace();
   const { activeAgentId, selectAgent, addAgent } = useRoomNavigation();
@@ -31,8 +27,9 @@ export function AgentsSection() {
   const groups = teammates
     .map((group) => ({ ...group, ...avatarFor(group.userId, 'Teammate') }))
     .sort((a, b) => a.name.localeCompare(b.name));
-  const workingIn = (some: RoomAgent[]) =>
-    some.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running').length;
+  const statusesOf = (some: RoomAgent[]) => some.map((agent) => shownAgentStatus(agent, room));
+  const count = (wanted: ShownAgentStatus) => statusesOf(live).filter((status) => status === wanted).length;
+  const [waiting, working] = [count('waiting'), count('running')];
   const unreadIn = (some: RoomAgent[]) =>
     sumUnread(
       unread,
@@ -55,7 +52,9 @@ export function AgentsSection() {
       id="agents"
       title={groups.length === 0 && mine.length > 0 ? 'Your agents' : 'Agents'}
       count={live.length}
-      status={workingIn(live) > 0 ? `${workingIn(live)} working` : undefined}
+      status={
+        waiting > 0 ? <span className="text-warning-text">{waiting} waiting</span> : working > 0 && `${working} working`
+      }
       addLabel="Add agent"
       onAdd={canAddAgents ? addAgent : undefined}
       badge={<UnreadPill unread={unreadIn(live)} />}
@@ -79,7 +78,7 @@ export function AgentsSection() {
           label={name}
           avatar={<UserAvatar name={name} seed={userId} avatarUrl={avatarUrl} size={20} />}
           count={agents.length}
-          working={workingIn(agents) > 0}
+          statuses={statusesOf(agents)}
           unread={unreadIn(agents)}
           containsActive={holdsActive(agents)}
         >
@@ -104,14 +103,14 @@ interface GroupProps {
   label: string;
   avatar: ReactNode;
   count: number;
-  working?: boolean;
+  statuses?: ShownAgentStatus[];
   unread?: ChannelUnread;
   containsActive: boolean;
   children: ReactNode;
 }
 
 /** Open while it holds the agent on view, until the person decides. */
-function CollapsibleGroup({ label, avatar, count, working, unread, containsActive, children }: GroupProps) {
+function CollapsibleGroup({ label, avatar, count, statuses = [], unread, containsActive, children }: GroupProps) {
   const [chosen, setChosen] = useState<boolean>();
   const isOpen = chosen ?? containsActive;
   return (
@@ -128,7 +127,7 @@ function CollapsibleGroup({ label, avatar, count, working, unread, containsActiv
         <span className="min-w-0 flex-1 truncate">
           {label} <span className="text-faint">· {count}</span>
         </span>
-        {working && <WorkingIndicator />}
+        <BusyMark of={statuses} />
         <UnreadPill unread={unread} />
       </button>
       {isOpen && <div className="flex flex-col gap-px pl-4">{children}</div>}

@@ -23,7 +23,7 @@ interface Props {
   /** A line under the header. */
   hint?: string;
   /** What comes and goes stands in the header itself, so that the rows never move under the pointer. */
-  status?: string;
+  status?: ReactNode;
   onAdd?: () => void;
   addLabel?: string;
   /** Stands for the rows while they are folded away. */

@@ -10,6 +10,8 @@ import { cn } from '../../lib/cn';
 import { backendShortLabel } from '../../widgets/machines/agent-backends';
 import { useRoomContext } from '../context/room-context';
 import { roomRoleLabel } from '../context/room-roles';
+import { shownAgentStatus } from '../live/agent-status';
+import { statusTone } from '../live/status-tone';
 import { AgentAvatar } from './agent-marks';
 import { type SpacePerson, useSpace } from './space-context';
 import { statusText } from './status-text';
@@ -83,7 +85,7 @@ function secondLine({ driving, email, online }: SpacePerson): string {
 
 function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
   const { people, agents } = useSpace();
-  const room = useRoomContext('statusByAgent', 'canManage', 'setInviteOpen', 'setRosterOpen');
+  const room = useRoomContext('statusByAgent', 'pendingApprovals', 'canManage', 'setInviteOpen', 'setRosterOpen');
   const { canDm, openDm } = useOpenDm();
   const wanted = query.trim().toLowerCase();
   const matches = (text = '') => text.toLowerCase().includes(wanted);
@@ -111,12 +113,17 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
           <>
             {foundAgents.length > 0 && <Label className="px-2 pt-2 pb-1">Agents</Label>}
             {foundAgents.map((agent) => {
-              const status = room.statusByAgent[agent.id] ?? agent.status;
+              const status = shownAgentStatus(agent, room);
               const face = (
                 <span className="relative flex">
                   <AgentAvatar agent={agent} size={33} />
-                  {status === 'running' && (
-                    <span className="absolute right-0 bottom-0 size-2 animate-live rounded-full bg-success ring-2 ring-raised" />
+                  {(status === 'running' || status === 'waiting') && (
+                    <span
+                      className={cn(
+                        'absolute right-0 bottom-0 size-2 rounded-full ring-2 ring-raised',
+                        statusTone(status),
+                      )}
+                    />
                   )}
                 </span>
               );

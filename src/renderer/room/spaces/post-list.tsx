@@ -1,7 +1,8 @@
 import { memo, type ReactNode, type Ref } from 'react';
 import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
+import { cn } from '../../lib/cn';
 import { useRoomContext } from '../context/room-context';
-import { resolveAgentRunStatus } from '../live/agent-status';
+import { shownAgentStatus } from '../live/agent-status';
 import { AgentAvatar } from './agent-marks';
 import { SpaceAgentPost } from './agent-post';
 import { dayLabel } from './feed-time';
@@ -59,28 +60,40 @@ export function SpacePostList({ threadId, ...scroller }: Props) {
 
 function WorkingAgents({ threadId }: { threadId?: string }) {
   const { agents, openAgent } = useSpace();
-  const { statusByAgent } = useRoomContext('statusByAgent');
+  const room = useRoomContext('statusByAgent', 'pendingApprovals');
   const { activeThreadByAgent } = useShownSpace().timeline;
-  const working = agents.filter(
-    (agent) =>
-      resolveAgentRunStatus(agent, statusByAgent) === 'running' && activeThreadByAgent.get(agent.id) === threadId,
-  );
+  const working = agents
+    .filter(({ id }) => activeThreadByAgent.get(id) === threadId)
+    .map((agent) => ({ agent, status: shownAgentStatus(agent, room) }))
+    .filter(({ status }) => status === 'running' || status === 'waiting');
   return (
     <div aria-live="polite" className="flex flex-col items-start not-empty:pt-2">
-      {working.map((agent) => (
+      {working.map(({ agent, status }) => (
         <button
           key={agent.id}
           type="button"
-          title={`Watch ${agent.label} work`}
+          title={status === 'waiting' ? `Open ${agent.label}` : `Watch ${agent.label} work`}
           onClick={() => openAgent(agent.id)}
           className="flex h-8 max-w-full items-center gap-1.5 rounded-md pr-2 pl-1.5 text-muted transition-colors duration-(--time-hover) hover:bg-control"
         >
           <span className="relative mr-3 flex">
             <AgentAvatar agent={agent} size={24} />
-            <span className="absolute inset-0 animate-live rounded-sm ring-2 ring-success-line" />
+            <span
+              className={cn(
+                'absolute inset-0 rounded-sm ring-2',
+                status === 'waiting' ? 'ring-warning' : 'animate-live ring-success-line',
+              )}
+            />
           </span>
-          <span className="truncate font-medium text-ink">{agent.label}</span> is working
-          <TypingDots />
+          <span className="truncate font-medium text-ink">{agent.label}</span>
+          {status === 'waiting' ? (
+            <span className="text-warning-text">waits for approval</span>
+          ) : (
+            <>
+              is working
+              <TypingDots />
+            </>
+          )}
         </button>
       ))}
     </div>

@@ -1,6 +1,12 @@
-import type { AgentStatus } from '../../../common/rooms';
+import { type ShownAgentStatus, WAITS_FOR_APPROVAL } from '../live/agent-status';
 
-const TEXTS: Record<AgentStatus, string> = { idle: 'Idle', running: 'Working', error: 'Error', stopped: 'Stopped' };
+const TEXTS: Record<ShownAgentStatus, string> = {
+  idle: 'Idle',
+  running: 'Working',
+  waiting: WAITS_FOR_APPROVAL,
+  error: 'Error',
+  stopped: 'Stopped',
+};
 
 /** What an agent is doing, for the list of those in a space. */
-export const statusText = (status: AgentStatus | undefined): string => (status && TEXTS[status]) ?? TEXTS.idle;
+export const statusText = (status: ShownAgentStatus | undefined): string => (status && TEXTS[status]) ?? TEXTS.idle;

@@ -86,17 +86,17 @@ function useActiveChannel(spaceId: string): string | null {
 }
 
 function useMentionOptions(people: SpaceContextValue['people']): MentionOption[] {
-  const { agents, statusByAgent } = useRoomContext('agents', 'statusByAgent');
+  const room = useRoomContext('agents', 'statusByAgent', 'pendingApprovals');
   return useMemo(
     () => [
-      ...agents.filter(({ status }) => status !== 'stopped').map((agent) => agentMentionOption(agent, statusByAgent)),
+      ...room.agents.filter(({ status }) => status !== 'stopped').map((agent) => agentMentionOption(agent, room)),
       ...people.flatMap(({ userId, isMe, name, avatarUrl, color, online }): MentionOption[] =>
         userId && !isMe
           ? [{ id: userId, label: name, kind: 'person', avatarUrl, color, status: online ? 'Online' : undefined }]
           : [],
       ),
     ],
-    [agents, statusByAgent, people],
+    [room, people],
   );
 }
 
