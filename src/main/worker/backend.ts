@@ -20,6 +20,8 @@ export interface LocalGate extends RunGate {
 
 export interface BackendBuildOptions {
   prompt: string;
+  /** The tool gets the prompt by its standard input, so that no argument holds it. */
+  readsPrompt?: boolean;
   /** "auto" or empty: the tool's own default. */
   modelId: string;
   /** The conversation to resume. */

@@ -4,7 +4,7 @@ import spawn from 'cross-spawn';
 import type { KeyProvider } from '../../common/agent-tools';
 import { storedGithubCredentialEnv } from './git-credentials';
 
-const WINDOWS = process.platform === 'win32';
+const isWindows = () => process.platform === 'win32';
 
 /** How long a process may take to end by itself before it is forced. */
 const FORCE_AFTER_MS = 3000;
@@ -17,6 +17,8 @@ export interface CliOptions {
   env?: NodeJS.ProcessEnv;
   /** No input, output and errors read, unless told otherwise. */
   stdio?: StdioOptions;
+  /** All that its standard input holds. */
+  input?: string;
 }
 
 export interface ExecCliOptions {
@@ -35,14 +37,16 @@ export type CliFailure = Error & { code?: number | string; stdout: string; stder
  * Starts a program found on PATH with its arguments unchanged. On macOS and Linux it leads a process group of its own,
  * so that `killCli` reaches whatever it starts in turn.
  */
-export function spawnCli(command: string, args: string[], options: CliOptions = {}): ChildProcess {
+export function spawnCli(command: string, args: string[], { input, ...options }: CliOptions = {}): ChildProcess {
   const child = spawn(command, args, {
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
     ...options,
-    detached: !WINDOWS,
+    detached: !isWindows(),
     windowsHide: true,
   });
-  if (!WINDOWS) groupLeaders.add(child);
+  if (!isWindows()) groupLeaders.add(child);
+  // Whoever ends without reading it all has said why.
+  if (input !== undefined) child.stdin?.on('error', () => {}).end(input);
   return child;
 }
 
@@ -126,7 +130,7 @@ let endingTimer: NodeJS.Timeout | undefined;
 export function killCli(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined) return;
-  if (WINDOWS) {
+  if (isWindows()) {
     spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on('error', () => {});
     return;
   }

@@ -25,6 +25,7 @@ import { type ExtraFolders, withFolders } from './gate-folders';
 import { createJsonLines } from './json-lines';
 import { agentRunEnv, killCli, whenEnded } from './process';
 import { endWithThisProcess } from './process-watcher';
+import { promptDelivery } from './prompt-delivery';
 import { createRunFolder } from './run-folders';
 import { type InstalledTool, spawnTool } from './tool-process';
 import { assertFolder } from './workspace/git';
@@ -112,10 +113,10 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     openRuns.set(runDir, abort);
     let restore = async () => {};
     try {
-      const { tool, backend, args, env, mount } = await prepare(options, runDir);
+      const { tool, backend, args, input, env, mount } = await prepare(options, runDir);
       restore = mount?.restore ?? restore;
       if (aborted) throw new Error('The run was stopped before it began');
-      child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv });
+      child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv, input });
       endWithThisProcess(child);
       const events = withLastCall(backend, env, options.onEvent);
       const { edits } = options;
@@ -141,8 +142,10 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   const tool = await toolForRun(knownBackend(backendKind), gate !== undefined);
   const backend = getBackend(backendKind);
   const env: NodeJS.ProcessEnv = { ...agentRunEnv(runEnv), PWD: cwd };
+  const readsPrompt = promptDelivery(tool.kind, prompt) === 'input';
   const build: BackendBuildOptions = {
     prompt,
+    readsPrompt,
     modelId,
     sessionId: options.sessionId || null,
     mode,
@@ -171,7 +174,14 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   const args = backend.buildArgs(build);
   const backendEnv = await placeOpencodeProvider(backend.buildEnv?.(build) ?? {});
   const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;
-  return { tool, backend, args, mount, env: { ...env, ...backendEnv, ...mount?.env } };
+  return {
+    tool,
+    backend,
+    args,
+    input: readsPrompt ? prompt : undefined,
+    mount,
+    env: { ...env, ...backendEnv, ...mount?.env },
+  };
 }
 
 /** Holds a run's `done`, and what follows it, back until the backend has read up on the last call. */

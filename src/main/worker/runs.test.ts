@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentBackendKind, AgentEvent, WorkerFileDiff } from '../../common/worker';
 import type { Outgoing } from './outgoing-queue';
@@ -110,4 +110,21 @@ it('runs a prompt that holds a NUL', async () => {
   const runs = createRuns({ roots: new WorkRoots(), log, limit: 1, send, onChange: silent });
   await runs.start({ roomId: 'r1', prompt: 'a\0b', repoPath: folder, backend: 'claude-code' });
   expect(events).toEqual([{ kind: 'done', result: 'a␀b' }]);
+});
+
+it.each<[AgentBackendKind, string]>([
+  ['claude-code', 'claude'],
+  ['codex', 'codex'],
+  ['opencode', 'opencode'],
+  ['cursor', 'cursor'],
+])('%s gets a long prompt of many lines whole from npm’s command files on Windows', async (backend, command) => {
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => platform.mockRestore());
+  // As the system's command shell: it knows no argument with a line break, and few letters in all.
+  const arguments_ = `case "$*" in *"\n"*) exit 1 ;; esac; [ $(printf %s "$*" | wc -c) -lt 8000 ] || exit 1`;
+  home.program(`${command}.cmd`, `${arguments_}; cat - .plove-uploads/prompt-*.md > ../prompt 2> /dev/null; exit 3`);
+  const prompt = `First "line" & 100%\r\n\n- ${'word '.repeat(4000)}\nlast`;
+  const runs = createRuns({ roots: new WorkRoots(), log, limit: 1, send: silent, onChange: silent });
+  await runs.start({ roomId: 'r1', prompt, repoPath: folder, backend });
+  expect(readFileSync(join(home.path, 'prompt'), 'utf8')).toBe(prompt);
 });

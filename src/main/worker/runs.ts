@@ -11,7 +11,7 @@ import { type RunEdits, trackEdits } from './edits/run-edits';
 import type { ExtraFolders } from './gate-folders';
 import { ATTACHMENT_DIR } from './git-exclude';
 import type { Outgoing } from './outgoing-queue';
-import { posixShellQuote } from './process';
+import { promptDelivery } from './prompt-delivery';
 import { secretsOfEnv } from './redact';
 import { runAgentWithHandle } from './run-driver';
 import type { WorkRoots } from './work-roots';
@@ -19,8 +19,6 @@ import type { WorkerLogger } from './worker-logger';
 
 /** How long the next run of a seat waits for the tool of a run that has already told its end. */
 const LEAVE_TIMEOUT_MS = 5000;
-/** Linux takes no longer argument than 128 KB, Windows no longer command line than 32 KB, its command files 8 KB. */
-const MAX_PROMPT_ARGUMENT = process.platform === 'win32' ? 7000 : 100_000;
 
 /** A run request with its defaults. What can be left out may also be wrong; what protects or equips a run may not. */
 const runPrompt = z.object({
@@ -175,9 +173,9 @@ export function createRuns(options: {
       if (run.aborted) return;
     }
     const attachments = [...request.attachments];
-    const isLong = Buffer.byteLength(posixShellQuote(prompt)) > MAX_PROMPT_ARGUMENT;
+    const isInFile = promptDelivery(backend, prompt) === 'file';
     const promptFile = `${ATTACHMENT_DIR}/prompt-${randomUUID().slice(0, 8)}.md`;
-    if (isLong) attachments.push({ relPath: promptFile, data: Buffer.from(prompt).toString('base64') });
+    if (isInFile) attachments.push({ relPath: promptFile, data: Buffer.from(prompt).toString('base64') });
     if (attachments.length > 0) {
       try {
         await writeWorkerAttachments(cwd, attachments);
@@ -203,7 +201,9 @@ export function createRuns(options: {
     let handled = Promise.resolve();
     const handle = runAgentWithHandle({
       repoPath: cwd,
-      prompt: isLong ? `Your task is written in the file ${promptFile}. Read all of it, then do what it says.` : prompt,
+      prompt: isInFile
+        ? `Your task is written in the file ${promptFile}. Read all of it, then do what it says.`
+        : prompt,
       modelId: request.modelId,
       sessionId,
       isSessionHere: sessionId === lastSession,

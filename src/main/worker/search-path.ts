@@ -9,7 +9,7 @@ import { execCli } from './process';
 // One order decides which copy of a program is meant, for what a machine reports and for what it runs: the PATH of this
 // process, then that of the person's login shell, then the folders into which agent tools install themselves.
 
-const WINDOWS = process.platform === 'win32';
+const isWindows = () => process.platform === 'win32';
 const MARKER = '__PLOVE_PATH__';
 /** How long anybody waits for a login shell whose answer may not matter to them. */
 const WAIT_MS = 5000;
@@ -75,8 +75,8 @@ function read(): Reading {
   latest = reading;
   reading.ended = (async () => {
     // A terminal's shell is interactive: much is set only where such a one reads it. Some profiles fail without a terminal.
-    const found = WINDOWS ? [] : await askLoginShell('-ilc');
-    const told = found.length > 0 || WINDOWS ? found : await askLoginShell('-lc');
+    const found = isWindows() ? [] : await askLoginShell('-ilc');
+    const told = found.length > 0 || isWindows() ? found : await askLoginShell('-lc');
     if (told.length > 0) reading.folders = told;
     reading.isDone = true;
     if (givenPath !== undefined && latest === reading) putLoginPathFirst();
@@ -97,7 +97,7 @@ function putLoginPathFirst(): void {
  * Settles after 5 seconds at the latest; what a slow profile says counts as soon as it comes.
  */
 export async function loadLoginShellPath(): Promise<void> {
-  if (WINDOWS) return;
+  if (isWindows()) return;
   givenPath = process.env.PATH ?? '';
   await loginShell().awaited;
   putLoginPathFirst();
@@ -134,10 +134,10 @@ export async function findProgram(command: string): Promise<string | null> {
 
 async function findIn(folders: string[], command: string): Promise<string | null> {
   for (const folder of folders) {
-    for (const extension of WINDOWS ? ['.exe', '.cmd', '.bat', ''] : ['']) {
+    for (const extension of isWindows() ? ['.exe', '.cmd', '.bat', ''] : ['']) {
       const path = join(folder, command + extension);
       const isProgram = await stat(path)
-        .then((found) => found.isFile() && (WINDOWS || access(path, constants.X_OK).then(() => true)))
+        .then((found) => found.isFile() && (isWindows() || access(path, constants.X_OK).then(() => true)))
         .catch(() => false);
       if (isProgram) return path;
     }

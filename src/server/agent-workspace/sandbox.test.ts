@@ -155,6 +155,13 @@ test('people sign the agent’s tool in, and bring what was said there into the 
   ]);
 });
 
+test('on Windows the sign-in is asked of npm’s command files', async () => {
+  home.program('claude.cmd', `echo '{ "loggedIn": true, "authMethod": "a command file" }'`);
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  expect(await sandbox('GET', 'auth')).toMatchObject({ loggedIn: true, method: 'a command file' });
+  platform.mockRestore();
+});
+
 test('a stopped agent has no terminal any more', async () => {
   const page = showTerminal(await owner.socket({ roomId: room }));
   await page.untilSeen('answered');

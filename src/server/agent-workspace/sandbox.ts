@@ -1,8 +1,9 @@
-import { execFile } from 'node:child_process';
-import { type CliBackend, isCliBackend } from '../../common/agent-tools';
+import { type AgentBackendKind, type CliBackend, isCliBackend } from '../../common/agent-tools';
 import type { SandboxAuthStatus } from '../../common/api/agent-workspace';
 import { avatarColor } from '../../common/avatar-colors';
+import type { CliFailure } from '../../main/worker/process';
 import { redactText, secretsOfEnv } from '../../main/worker/redact';
+import { execTool } from '../../main/worker/tool-process';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
@@ -24,7 +25,8 @@ export const terminalSyncMigration = `CREATE TABLE terminal_syncs (
 interface CliCommands {
   login: string;
   resume(sessionId: string): string;
-  status: [program: string, ...args: string[]];
+  /** The arguments that make it tell whether it is signed in. */
+  status: string[];
   /** What the status says when the tool is signed in, with the way where it names one. */
   signedIn: RegExp;
 }
@@ -34,19 +36,19 @@ const COMMANDS: Record<CliBackend, CliCommands> = {
   'claude-code': {
     login: 'claude auth login',
     resume: (id) => `claude --resume ${id}`,
-    status: ['claude', 'auth', 'status'],
+    status: ['auth', 'status'],
     signedIn: /"loggedIn":\s*true(?:,\s*"authMethod":\s*"([^"]+)")?/,
   },
   codex: {
     login: 'codex login --device-auth',
     resume: (id) => `codex resume ${id}`,
-    status: ['codex', 'login', 'status'],
+    status: ['login', 'status'],
     signedIn: /^(?:Logged in using (.+)|API key configured)/m,
   },
   opencode: {
     login: 'opencode auth login',
     resume: (id) => `opencode --session ${id}`,
-    status: ['opencode', 'auth', 'list'],
+    status: ['auth', 'list'],
     signedIn: /\b[1-9]\d* credentials?\b/,
   },
 };
@@ -72,7 +74,7 @@ export async function sandboxAuth(
   const { seat, room, commands } = sandboxSeat(ctx.db, person, roomId, agentId);
   const { login, resume, status, signedIn } = commands;
   await wakeHosted(ctx, seat, room.org_id);
-  const found = signedIn.exec(await run(hostedHome(ctx, seat.id), status));
+  const found = signedIn.exec(await askTool(seat.backend, status, hostedHome(ctx, seat.id)));
   const sessionId = seat.session_id && /^[\w-]+$/.test(seat.session_id) ? seat.session_id : null;
   return {
     mode: seat.auth_mode === 'cli' || runsOnPlan(ctx.db, seat) ? 'subscription' : 'api_key',
@@ -129,10 +131,9 @@ export async function syncTerminal(
   });
 }
 
-/** All that a program prints, however it ends: the tools also tell by failing. */
-function run(home: string, [program, ...args]: [string, ...string[]]): Promise<string> {
-  return new Promise((done) => {
-    const options = { cwd: home, env: hostedEnv(home), timeout: 20_000 };
-    execFile(program, args, options, (_error, stdout, stderr) => done(`${stdout}\n${stderr}`)).stdin?.end();
-  });
+/** All that the agent's tool prints, however it ends: the tools also tell by failing. */
+async function askTool(tool: AgentBackendKind, args: string[], home: string): Promise<string> {
+  const options = { cwd: home, env: hostedEnv(home), timeout: 20_000 };
+  const { stdout, stderr } = await execTool(tool, args, options).catch((error: CliFailure) => error);
+  return `${stdout}\n${stderr}`;
 }

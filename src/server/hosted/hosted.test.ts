@@ -23,6 +23,8 @@ test('an agent’s processes learn nothing of the server’s settings', () => {
   });
   expect(env).toMatchObject({ HOME: '/agent', LANG: 'C.UTF-8', PATH: expect.stringContaining('/usr/bin') });
   expect(JSON.stringify(env)).not.toContain('secret');
+  // The system would add the person's own folder, where the tools keep their sign-ins.
+  expect(hostedEnv('/agent', {}, 'win32')).toMatchObject({ USERPROFILE: '/agent' });
 });
 
 test('what the server can run is told with the reason for what it can’t', async () => {

@@ -143,15 +143,29 @@ async function prepareCheckout(ctx: ServerContext, agent: HostedAgent, orgId: st
 }
 
 /** What an agent's processes may know of this computer: nothing of the server's own settings. */
-const PASSED_ON = ['LANG', 'LC_ALL', 'TZ', 'TERM', 'USER', 'LOGNAME', 'SSL_CERT_FILE', 'SSL_CERT_DIR'];
+const PASSED_ON = [
+  ...['LANG', 'LC_ALL', 'TZ', 'TERM', 'USER', 'LOGNAME', 'SSL_CERT_FILE', 'SSL_CERT_DIR'],
+  // Without these Windows starts no programs as usual.
+  ...['PATHEXT', 'COMSPEC'],
+];
 /** Claude Code refuses to work for root unless whoever started the server vouches that nothing is at stake. */
 const VOUCHED = ['IS_SANDBOX'];
 
-export function hostedEnv(home: string, env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+export function hostedEnv(
+  home: string,
+  env: NodeJS.ProcessEnv = process.env,
+  platform = process.platform,
+): NodeJS.ProcessEnv {
   const passed = [...PASSED_ON, ...VOUCHED].flatMap((name) => (env[name] === undefined ? [] : [[name, env[name]]]));
   return {
     ...Object.fromEntries(passed),
     HOME: home,
+    // There tools keep their sign-ins in these, and the system adds the person's own where they are missing.
+    ...(platform === 'win32' && {
+      USERPROFILE: home,
+      APPDATA: join(home, 'AppData', 'Roaming'),
+      LOCALAPPDATA: join(home, 'AppData', 'Local'),
+    }),
     PATH: searchPath(env),
     SHELL: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
   };

@@ -14,7 +14,7 @@ import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus, SUMMING_UP } from '../events/waiting-status';
 import { claudeEdit } from './claude-edits';
-import { GATE_TIMEOUT_SECONDS, gateHookCommand } from './gate-client';
+import { claudeGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { writePrivateFile } from './private-file';
 
 const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit|Read|Grep|Glob';
@@ -83,7 +83,8 @@ export class ClaudeCodeBackend implements AgentBackend {
   /** How often in a row the vendor has refused the key or login. */
   private refusals = 0;
 
-  buildArgs({ prompt, modelId, sessionId, mode, mcpServers = {}, gate, runDir }: BackendBuildOptions): string[] {
+  buildArgs(options: BackendBuildOptions): string[] {
+    const { prompt, readsPrompt, modelId, sessionId, mode, mcpServers = {}, gate, runDir } = options;
     const args = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
     args.push(...(mode === 'plan' ? ['--permission-mode', 'plan'] : ['--dangerously-skip-permissions']));
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
@@ -103,7 +104,7 @@ export class ClaudeCodeBackend implements AgentBackend {
     const ours = Object.keys(mcpServers).filter((name) => name.startsWith('plove_'));
     if (ours.length > 0) args.push(`--allowedTools=${ours.map((name) => `mcp__${name}`).join(',')}`);
     if (gate) {
-      const hook = { type: 'command', command: gateHookCommand(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
+      const hook = { type: 'command', ...claudeGate(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
       const matchers = gate.coversServers ? [GATED_TOOLS, OTHER_SERVERS] : [GATED_TOOLS];
       const PreToolUse = matchers.map((matcher) => ({ matcher, hooks: [hook] }));
       // A file that the prompt names as @path is read without any hook.
@@ -111,7 +112,7 @@ export class ClaudeCodeBackend implements AgentBackend {
       const settings = compactJson({ disableAllHooks: false, hooks: { PreToolUse }, permissions: { deny } });
       args.push('--settings', writePrivateFile(runDir, 'settings.json', settings));
     }
-    return [...args, '--', prompt];
+    return readsPrompt ? args : [...args, '--', prompt];
   }
 
   /**

@@ -32,7 +32,7 @@ export class CodexBackend implements AgentBackend {
   private changes: CodexChanges | undefined;
 
   buildArgs(options: BackendBuildOptions): string[] {
-    const { prompt, modelId, sessionId, mode, cwd, mcpServers = {}, codexTrust = [] } = options;
+    const { prompt, readsPrompt, modelId, sessionId, mode, cwd, mcpServers = {}, codexTrust = [] } = options;
     const args = ['exec', '--json'];
     if (!isBlank(cwd)) args.push('--cd', cwd.trim());
     args.push('--skip-git-repo-check');
@@ -58,6 +58,7 @@ export class CodexBackend implements AgentBackend {
     if (check) args.push('-c', check, ...codexTrust, '-c', 'features.unified_exec_tty=false');
     this.isResumed = Boolean(sessionId);
     if (sessionId) args.push('resume', sessionId);
+    if (readsPrompt) return [...args, '-'];
     return [...args, ...(MISREAD_PROMPT.test(prompt) ? ['--'] : []), prompt];
   }
 

@@ -3,9 +3,10 @@ import { mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { cursorGate, gateHookCommand, opencodeGatePlugin } from './gate-client';
+import { posixShellQuote } from '../process';
+import { claudeGate, codexGate, cursorGate, opencodeGatePlugin } from './gate-client';
 
 type Answer = { status?: number; body: string; isCut?: true };
 
@@ -70,7 +71,7 @@ describe('the check before a call', () => {
     ['something else', { body: '<html>' }, 'The workspace gave no clear answer about this call.'],
   ])('follows %s', async (_, given, reason) => {
     answer = given;
-    const command = gateHookCommand(runDir, gate());
+    const command = claudeGate(runDir, gate()).command;
     expect(command).not.toContain('secret');
     const { code, stdout } = await check(command, bash);
     expect([code, stdout && JSON.parse(stdout)]).toEqual([0, reason && refusal(reason)]);
@@ -81,7 +82,7 @@ describe('the check before a call', () => {
     answer = { body: '{"allow":true}' };
     first = [{ status: 502, body: '<html>' }, { body: '  ', isCut: true }, { body: ' ' }];
     const { port } = server.address() as AddressInfo;
-    const command = gateHookCommand(runDir, gate());
+    const command = claudeGate(runDir, gate()).command;
     await new Promise((closed) => server.close(closed));
     const checked = check(command, bash);
     setTimeout(() => server.listen(port, '127.0.0.1'), 700);
@@ -92,7 +93,7 @@ describe('the check before a call', () => {
 
   it('refuses when its run is over or the check itself fails', async () => {
     answer = { status: 503, body: '' };
-    const command = gateHookCommand(runDir, gate());
+    const command = claudeGate(runDir, gate()).command;
     const unanswered = check(command, bash);
     await vi.waitUntil(() => asked.length > 0);
     rmSync(join(runDir, 'gate.json'));
@@ -103,18 +104,52 @@ describe('the check before a call', () => {
     expect((await check(command, bash)).code).toBe(2);
   });
 
+  it('holds in PowerShell, where Windows runs the checks, and refuses where anything fails', async () => {
+    vi.stubEnv('HOME', join(runDir, 'Max’ home'));
+    const inShell = (line: string) => {
+      const words = [process.execPath, resolve('test/stub-powershell.mjs'), '-Command', line];
+      return words.map(posixShellQuote).join(' ');
+    };
+    const claude = claudeGate(runDir, gate(), 'win32');
+    const codex = codexGate(runDir, gate(), 'win32');
+    const cursor = cursorGate(runDir, gate(), 'win32');
+    expect(claude.shell).toBe('powershell');
+    // No other shell reads anything into this line.
+    expect(cursor.command).toMatch(/^powershell( [\w-]+)+ [\w+/=]+$/);
+    const cursorLine = inShell(Buffer.from(cursor.command.split(' ').at(-1)!, 'base64').toString('utf16le'));
+    const shellCall = { hook_event_name: 'beforeShellExecution', command: 'ls' };
+    const checks: [string, object, Record<string, string>][] = [
+      [inShell(claude.command), bash, {}],
+      [inShell(codex.command), { ...bash, tool_use_id: 'b' }, codex.env],
+      [cursorLine, shellCall, cursor.env],
+    ];
+    for (const [command, call, env] of checks) {
+      answer = { body: '{"allow":false,"reason":"Nicht für „Müller“."}' };
+      const refused = await check(command, call, env);
+      expect(JSON.stringify(JSON.parse(refused.stdout))).toContain('Nicht für „Müller“.');
+      answer = { body: '{"allow":true}' };
+      expect((await check(command, call, env)).code).toBe(0);
+    }
+    expect(await check(cursorLine, shellCall)).toEqual({ code: 0, stdout: '{"permission":"allow"}\n' });
+    expect((await check(inShell(codex.command), bash)).code).toBe(2);
+
+    rmSync(join(runDir, 'Max’ home'), { recursive: true });
+    rmSync(join(runDir, 'gate-client.mjs'));
+    for (const [command, call, env] of checks) expect((await check(command, call, env)).code).toBe(2);
+  });
+
   it('tells where the links of a plain read lead', async () => {
     answer = { body: '{"allow":true}' };
     symlinkSync('/etc', join(runDir, 'a link'));
     const call = { ...bash, cwd: runDir, tool_input: { command: `head -n 5 'a link'/"hosts" missing` } };
-    await check(gateHookCommand(runDir, gate()), call);
+    await check(claudeGate(runDir, gate()).command, call);
     expect(asked).toMatchObject([{ body: { machine: { reads: [realpathSync('/etc/hosts')] } } }]);
   });
 
   it('asks once about a patch that a command applies', async () => {
     const patch = { ...bash, tool_name: 'apply_patch', tool_use_id: 'b', parent_tool_use_id: 'a/1' };
     answer = { body: '{"allow":true}' };
-    const command = gateHookCommand(runDir, gate());
+    const command = claudeGate(runDir, gate()).command;
     for (const call of [patch, bash, patch]) expect((await check(command, call)).code).toBe(0);
     expect(asked.map(({ body }) => (body as { tool: string }).tool)).toEqual(['apply_patch', 'Bash']);
   });

@@ -141,16 +141,19 @@ const HOOK = `${ASK}
 const gateFile = process.argv[2] || process.env.${GATE_FILE_VARIABLE};
 const call = JSON.parse(readFileSync(0, 'utf8'));
 const forCursor = /^[a-z]/.test(call.hook_event_name);
+// In plain letters, since a shell on the way may know others by other codes.
+const print = (answer) =>
+  console.log(JSON.stringify(answer).replace(/[^ -~]/g, (letter) => '\\\\u' + letter.charCodeAt(0).toString(16).padStart(4, '0')));
 
 // Without a gate this is somebody else's work in the same folder.
 const { allow, reason } = gateFile ? await decide() : { allow: true };
 if (forCursor) {
   const permission = allow ? 'allow' : 'deny';
-  console.log(JSON.stringify(allow ? { permission } : { permission, user_message: reason, agent_message: reason }));
+  print(allow ? { permission } : { permission, user_message: reason, agent_message: reason });
   process.exitCode = allow ? 0 : 2;
 } else if (!allow) {
   const refusal = { permissionDecision: 'deny', permissionDecisionReason: reason };
-  console.log(JSON.stringify({ hookSpecificOutput: { hookEventName: 'PreToolUse', ...refusal } }));
+  print({ hookSpecificOutput: { hookEventName: 'PreToolUse', ...refusal } });
 }
 
 async function decide() {
@@ -179,22 +182,24 @@ export const Gate = async ({ directory } = {}) => ({
 /** Longer than anybody takes to decide: after it the tools go on without an answer. */
 export const GATE_TIMEOUT_SECONDS = 7 * 24 * 3600;
 
-/** The command that Claude Code runs before each gated call of this run. */
-export function gateHookCommand(runDir: string, gate: LocalGate): string {
-  return hookCommand(writePrivateFile(runDir, 'gate-client.mjs', HOOK), writeGateFile(runDir, gate));
+/** The hook that Claude Code runs before each gated call of this run. */
+export function claudeGate(runDir: string, gate: LocalGate, platform = process.platform) {
+  const command = hookCommand(platform, writePrivateFile(runDir, 'gate-client.mjs', HOOK), writeGateFile(runDir, gate));
+  // It would take Git Bash where that is installed, and lets every call through when a shell doesn't understand the line.
+  return platform === 'win32' ? { command, shell: 'powershell' } : { command };
 }
 
 /**
- * Codex trusts a check by its very words, so the command is the same for all runs where a shell can see to it that it has
- * one. It finds its run by a variable.
+ * Codex trusts a check by its very words, so the command is the same for all runs, and finds its run by a variable. On
+ * Windows it runs hooks in PowerShell.
  */
-export function codexGate(runDir: string, gate: LocalGate) {
-  if (process.platform === 'win32') return { command: gateHookCommand(runDir, gate), env: {} };
-  const ask = hookCommand(writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
-  return {
-    command: `[ -n "$${GATE_FILE_VARIABLE}" ] && ${ask}`,
-    env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) },
-  };
+export function codexGate(runDir: string, gate: LocalGate, platform = process.platform) {
+  const ask = hookCommand(platform, writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
+  const command =
+    platform === 'win32'
+      ? `if (-not $env:${GATE_FILE_VARIABLE}) { exit 2 }; ${ask}`
+      : `[ -n "$${GATE_FILE_VARIABLE}" ] && ${ask}`;
+  return { command, env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) } };
 }
 
 /** The address of the plugin that makes OpenCode ask. */
@@ -207,11 +212,14 @@ export function opencodeGatePlugin(runDir: string, gate: LocalGate): string {
  * Cursor reads its hooks from the project, where all its runs share them, and the person's own editor too: the command
  * is the same for all and finds its run by a variable.
  */
-export function cursorGate(runDir: string, gate: LocalGate) {
-  const ask = hookCommand(writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
+export function cursorGate(runDir: string, gate: LocalGate, platform = process.platform) {
+  const ask = hookCommand(platform, writePrivateFile(getConfigDir(), 'gate-client.mjs', HOOK));
   // Whoever commits the project meanwhile brings the hook to computers that have no such program.
-  const pass = `[ -n "$${GATE_FILE_VARIABLE}" ] || { echo '{"permission":"allow"}'; exit; }; `;
-  const command = process.platform === 'win32' ? ask : pass + ask;
+  const pass = `echo '{"permission":"allow"}'; exit`;
+  const command =
+    platform === 'win32'
+      ? inAnyWindowsShell(`if (-not $env:${GATE_FILE_VARIABLE}) { ${pass} }; ${ask}`)
+      : `[ -n "$${GATE_FILE_VARIABLE}" ] || { ${pass}; }; ${ask}`;
   return { command, env: { [GATE_FILE_VARIABLE]: writeGateFile(runDir, gate) } };
 }
 
@@ -220,7 +228,15 @@ function writeGateFile(runDir: string, gate: LocalGate): string {
 }
 
 /** Any failure to start counts as a refusal: the tools take other exit codes than 2 for a yes. */
-function hookCommand(...args: string[]): string {
-  const quote = process.platform === 'win32' ? (arg: string) => `"${arg}"` : posixShellQuote;
-  return `${[nodeProgram(), ...args].map(quote).join(' ')} || exit 2`;
+function hookCommand(platform: NodeJS.Platform, ...args: string[]): string {
+  const words = [nodeProgram(), ...args];
+  if (platform === 'win32') return `& ${words.map(powershellQuote).join(' ')}; if (-not $?) { exit 2 }`;
+  return `${words.map(posixShellQuote).join(' ')} || exit 2`;
 }
+
+/** The value as one word of a PowerShell line, where typographic quotes end a text too. */
+const powershellQuote = (value: string) => `'${value.replace(/['‘’‚‛]/g, '$&$&')}'`;
+
+/** A PowerShell line without anything that another shell would read in its own way. */
+const inAnyWindowsShell = (line: string) =>
+  `powershell -NoProfile -NonInteractive -EncodedCommand ${Buffer.from(line, 'utf16le').toString('base64')}`;

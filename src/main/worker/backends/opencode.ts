@@ -70,7 +70,8 @@ export class OpencodeBackend implements AgentBackend {
   private readonly summaries = new Set<string>();
   private runDir = '';
 
-  buildArgs({ prompt, modelId, sessionId, mode, opencodeOptions = USUAL_OPTIONS }: BackendBuildOptions): string[] {
+  buildArgs(options: BackendBuildOptions): string[] {
+    const { prompt, readsPrompt, modelId, sessionId, mode, opencodeOptions = USUAL_OPTIONS } = options;
     // It answers an option that it doesn't know with its help, and nothing else.
     const known = (...options: string[]) => options.filter((option) => opencodeOptions.has(option));
     const args = ['run', ...known('--standalone'), '--format', 'json', ...known('--thinking')];
@@ -80,7 +81,7 @@ export class OpencodeBackend implements AgentBackend {
     );
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
     if (sessionId) args.push('--session', sessionId);
-    return [...args, '--', prompt];
+    return readsPrompt ? args : [...args, '--', prompt];
   }
 
   /** OpenCode takes tool servers, plugins and providers through configuration only. */
