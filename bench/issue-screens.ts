@@ -65,7 +65,7 @@ async function measure(page: Page, touch: () => unknown) {
   await page.getByText(`${ISSUES} issues`).waitFor();
   const scrolling = await longestTask(
     page,
-    `const list = document.querySelector('[role=group][aria-label=Issues]');
+    `const list = document.querySelector('main [aria-label=Issues]').closest('.overflow-y-auto');
     const height = list.scrollHeight;
     for (let step = 200; step >= 0; step--) { list.scrollTop = (height * step) / 200; ${painted} }`,
   );

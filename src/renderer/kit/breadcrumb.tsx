@@ -9,7 +9,7 @@ export interface Crumb {
 /** The way back from a page to its list. */
 export function Breadcrumb({ crumbs, chevrons = false }: { crumbs: Crumb[]; chevrons?: boolean }) {
   return (
-    <nav aria-label="Breadcrumb" className="mb-2 flex items-center gap-1.5 text-sm text-muted">
+    <nav aria-label="Breadcrumb" className="mb-2 flex items-center @3xl:-mt-2 gap-1.5 text-sm text-muted">
       {crumbs.map(({ label, href }, index) => (
         <span key={`${href} ${label}`} className="flex items-center gap-1.5 last:min-w-0">
           {index > 0 &&

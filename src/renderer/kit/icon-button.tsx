@@ -10,7 +10,15 @@ interface Props extends ComponentProps<'button'> {
   tooltip?: string;
   /** "sm" stands in rows. */
   size?: 'sm' | 'md';
+  /** It deletes something. */
+  danger?: boolean;
 }
+
+/** In rows only under the pointer or the keys: a list in which everything can be deleted isn't red. */
+const DANGER = {
+  sm: 'hover:bg-danger-soft hover:text-danger-text focus-visible:text-danger-text',
+  md: 'text-danger-text hover:bg-danger-soft hover:text-danger-text',
+};
 
 export function IconButton({
   icon: Icon,
@@ -18,6 +26,7 @@ export function IconButton({
   tooltip = label,
   size = 'md',
   type = 'button',
+  danger = false,
   className,
   ...rest
 }: Props) {
@@ -29,6 +38,7 @@ export function IconButton({
         className={cn(
           'inline-flex shrink-0 items-center justify-center rounded-md text-muted transition-colors duration-(--time-hover) hover:bg-control hover:text-ink active:scale-[0.97] disabled:pointer-events-none disabled:opacity-50 aria-pressed:bg-accent-soft aria-pressed:text-accent-text',
           size === 'sm' ? 'size-7' : 'size-8',
+          danger && DANGER[size],
           className,
         )}
         {...rest}

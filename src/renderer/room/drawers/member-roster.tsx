@@ -115,13 +115,7 @@ function MemberRow({ member, isBusy, onRole, onRemove }: RowProps) {
             <option value="editor">Editor</option>
             <option value="viewer">Viewer</option>
           </Select>
-          <Button
-            size="sm"
-            variant="ghost"
-            className="text-danger-text hover:bg-danger-soft hover:text-danger-text"
-            disabled={isBusy}
-            onClick={onRemove}
-          >
+          <Button size="sm" variant="danger" disabled={isBusy} onClick={onRemove}>
             Remove
           </Button>
         </div>

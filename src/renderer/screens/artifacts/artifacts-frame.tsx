@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { FullHeightColumn } from '../../kit/full-height-column';
 import type { WorkspaceScopeValue } from '../../state/use-workspace-scope';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
@@ -19,7 +20,7 @@ export function ArtifactsFrame({ workspace, children }: { workspace: WorkspaceSc
       onNewTeam={() => workspace.setCreatingOrg(true)}
       createHref={workspace.sessionCreateHref}
     >
-      <div className="absolute inset-0 mx-auto flex max-w-6xl flex-col p-5 @3xl:p-8">{children}</div>
+      <FullHeightColumn>{children}</FullHeightColumn>
       <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );

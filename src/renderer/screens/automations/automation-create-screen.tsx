@@ -1,5 +1,7 @@
 import { Breadcrumb } from '../../kit/breadcrumb';
+import { NARROW_CLASS, PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
+import { cn } from '../../lib/cn';
 import { automationHref } from '../../navigation/automation-href';
 import { useRouter } from '../../navigation/router';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
@@ -14,17 +16,20 @@ export function AutomationCreateScreen() {
   const listHref = inScope('/automations', workspace.scope);
   return (
     <DashboardShell {...shell}>
-      <div className="mx-auto max-w-[800px] px-5 pt-5 @3xl:px-8">
+      {/* The form's last line stands at the window's edge. */}
+      <div className={cn(PAGE_COLUMN_CLASS, 'pb-0 @3xl:pb-0')}>
         <Breadcrumb chevrons crumbs={[{ label: 'Automations', href: listHref }, { label: 'New' }]} />
         <PageHeader title="New automation" />
-        <AutomationCreateForm
-          // Not by the id: that of the personal workspace may arrive while the person is typing.
-          key={workspace.scope}
-          scope={workspace.scope}
-          orgId={workspace.orgId}
-          onCancel={() => router.push(listHref)}
-          onCreated={({ automation }) => router.push(automationHref(automation.id))}
-        />
+        <div className={NARROW_CLASS}>
+          <AutomationCreateForm
+            // Not by the id: that of the personal workspace may arrive while the person is typing.
+            key={workspace.scope}
+            scope={workspace.scope}
+            orgId={workspace.orgId}
+            onCancel={() => router.push(listHref)}
+            onCreated={({ automation }) => router.push(automationHref(automation.id))}
+          />
+        </div>
       </div>
       <NewTeamCard workspace={workspace} />
     </DashboardShell>

@@ -7,6 +7,7 @@ import { Breadcrumb } from '../../kit/breadcrumb';
 import { ButtonLink } from '../../kit/button-link';
 import { DeadEnd } from '../../kit/dead-end';
 import { IconButton } from '../../kit/icon-button';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageLoading } from '../../kit/page-loading';
 import { Tabs } from '../../kit/tabs';
 import { composeHref } from '../../navigation/compose-href';
@@ -47,7 +48,7 @@ function AutomationDetailBody({ id }: { id: string }) {
   };
   return (
     <RecordShell onSelectScope={selectScope} createHref={composeHref(snapshot?.automation.orgId ?? undefined)}>
-      <div className="mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8">
+      <div className={PAGE_COLUMN_CLASS}>
         {snapshot ? (
           <Details snapshot={snapshot} controls={controls} />
         ) : (

@@ -2,6 +2,7 @@ import { Plus, RefreshCw, Zap } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { fetchAutomations } from '../../api/automations';
 import { ButtonLink } from '../../kit/button-link';
+import { listRowHeight } from '../../kit/card-row';
 import { EmptyState } from '../../kit/empty-state';
 import { IconButton } from '../../kit/icon-button';
 import { LoadError } from '../../kit/load-error';
@@ -18,7 +19,7 @@ import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
 import { inScope } from './in-scope';
 import { automationsSummary, hasLiveRun, type ListEntry, listEntries } from './list/automation-groups';
-import { AutomationRow, ROW_HEIGHT } from './list/automation-row';
+import { AutomationRow } from './list/automation-row';
 
 const POLL_MS = { live: 4000, idle: 12_000 };
 
@@ -76,7 +77,7 @@ export function AutomationsScreen() {
             action={<ButtonLink href={createHref}>Create automation</ButtonLink>}
           />
         )}
-        <PageRows rows={entries} rowKey={keyOf} rowHeight={ROW_HEIGHT}>
+        <PageRows rows={entries} rowKey={keyOf} rowHeight={listRowHeight(false)}>
           {(entry) =>
             'item' in entry ? (
               <AutomationRow item={entry.item} isFirst={entry.isFirst} isLast={entry.isLast} />

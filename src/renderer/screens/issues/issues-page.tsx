@@ -5,6 +5,7 @@ import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
@@ -39,7 +40,7 @@ export function IssuesPage() {
   const dialog = { orgId, workspaceName: activeOrg?.name ?? 'Personal', onClose: closeDialog };
   return (
     <DashboardShell {...shell}>
-      <IssuesGroupedList issues={issues.data}>
+      <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Issues"
           description={issues.loading ? 'Loading issues…' : summary}
@@ -62,11 +63,13 @@ export function IssuesPage() {
             <LoadError message={issues.error} onRetry={issues.reload} />
           </div>
         )}
-        {issues.loading && [1, 2, 3, 4, 5].map((row) => <Skeleton key={row} className="mb-2 h-11" />)}
+        {issues.loading && [1, 2, 3, 4, 5].map((row) => <Skeleton key={row} className="mb-2 h-14" />)}
         {issues.data?.length === 0 && (
           <EmptyState icon={CircleDot} title="No issues" action={<Button onClick={compose}>Create issue</Button>} />
         )}
-      </IssuesGroupedList>
+        {/* After an empty list, or another workspace's, the groups are folded as at first. */}
+        {issues.data && issues.data.length > 0 && <IssuesGroupedList key={scope} issues={issues.data} />}
+      </div>
       {isComposing && <IssueComposeModal {...dialog} onCreated={onCreated} />}
       {!isComposing && search.get('import') === 'linear' && (
         <IssueImportLinearModal {...dialog} onImported={issues.reload} />

@@ -52,7 +52,7 @@ export function SetupTokensList({ tokens, onRevoked }: Props) {
                 Waiting to connect · {expiresIn(token.expiresAt)} · {token.uses}/{token.maxUses} used
               </p>
             </div>
-            <Button size="sm" busy={busyId === token.id} onClick={() => revoke(token)}>
+            <Button size="sm" variant="danger" busy={busyId === token.id} onClick={() => revoke(token)}>
               Revoke
             </Button>
           </li>

@@ -140,7 +140,7 @@ function AccountRows({ orgId, account, onChange }: RowsProps) {
                   {action.pending === 'save' ? 'Verifying…' : configured ? 'Replace' : 'Add'}
                 </Button>
                 {configured && (
-                  <Button disabled={busy} onClick={clear}>
+                  <Button variant="danger" disabled={busy} onClick={clear}>
                     Remove
                   </Button>
                 )}

@@ -122,7 +122,7 @@ function AppRow({ status: { appConnected, appAccountLogin, appAvatarUrl, canMana
         description="Pull request comments from automations and room agents post as Nuvra."
       >
         {canManage && (
-          <Button disabled={actions.busy} onClick={actions.disconnectApp}>
+          <Button variant="danger" disabled={actions.busy} onClick={actions.disconnectApp}>
             Disconnect app
           </Button>
         )}
@@ -157,7 +157,7 @@ function UserRow({ status: { login, avatarUrl, hint, canManage }, actions }: Row
       below={actions.errorAt('user')}
     >
       {canManage && (
-        <Button disabled={actions.busy} onClick={actions.disconnectUser}>
+        <Button variant="danger" disabled={actions.busy} onClick={actions.disconnectUser}>
           Disconnect
         </Button>
       )}

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
 import { usePathname } from '../../api/tab-nav';
 import { Breadcrumb } from '../../kit/breadcrumb';
+import { FullHeightColumn } from '../../kit/full-height-column';
 import { useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { skillsHref } from './labels';
@@ -18,10 +19,10 @@ export function EditorPage({ name, children }: { name: string; children: (org: s
   return (
     <SkillsFrame>
       {(org) => (
-        <div className="absolute inset-0 mx-auto flex max-w-[1040px] flex-col p-5 @3xl:px-8">
+        <FullHeightColumn>
           <Breadcrumb chevrons crumbs={[{ label: 'Skills', href: skillsHref(org) }, { label: name }]} />
           <div className="flex min-h-0 flex-1 flex-col gap-3">{children(org)}</div>
-        </div>
+        </FullHeightColumn>
       )}
     </SkillsFrame>
   );

@@ -6,6 +6,7 @@ import { type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace
 import { Banner } from '../../kit/banner';
 import { Breadcrumb } from '../../kit/breadcrumb';
 import { LoadError } from '../../kit/load-error';
+import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageLoading } from '../../kit/page-loading';
 import { composeHref } from '../../navigation/compose-href';
 import { useRouter } from '../../navigation/router';
@@ -68,7 +69,7 @@ export function SwarmDetailPage() {
       {snapshot && layout === 'scene' ? (
         <SceneLayout snapshot={snapshot} errors={errors} onExit={() => setLayout('cards')} />
       ) : (
-        <div className="mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8">
+        <div className={PAGE_COLUMN_CLASS}>
           <Breadcrumb crumbs={snapshot ? [LIST, { label: snapshot.swarm.title }] : [LIST]} />
           {snapshot && counts ? (
             <div className="flex flex-col gap-4 pt-1">

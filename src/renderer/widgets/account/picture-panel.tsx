@@ -84,7 +84,7 @@ export function PicturePanel(props: Props) {
               {url ? 'Change' : 'Upload'} {noun}
             </Button>
             {url && (
-              <Button size="sm" variant="ghost" icon={Trash2} disabled={pending !== null} onClick={clear}>
+              <Button size="sm" variant="danger" icon={Trash2} disabled={pending !== null} onClick={clear}>
                 Remove
               </Button>
             )}

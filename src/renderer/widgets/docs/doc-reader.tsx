@@ -137,6 +137,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
                 <IconButton
                   icon={removal.pending ? LoaderCircle : Trash2}
                   label="Delete doc"
+                  danger
                   disabled={removal.pending}
                   onClick={() => void remove(doc)}
                   className={cn(removal.pending && '*:animate-spin')}

@@ -1,4 +1,3 @@
-import './dashboard-shell.css';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { useTabNav } from '../../api/tab-nav';
 import type { WorkspaceScope } from '../../api/workspace-scope';

@@ -89,6 +89,7 @@ function HeaderActions({ snapshot, controls, onStarted }: PanelProps & { onStart
         {enabled ? 'Pause' : 'Resume'}
       </Button>
       <Button
+        variant="danger"
         icon={Trash2}
         aria-label="Delete automation"
         title="Delete automation"

@@ -116,6 +116,7 @@ function TriggerRow({
         size="sm"
         icon={isDeleting ? LoaderCircle : Trash2}
         label="Delete trigger"
+        danger
         aria-busy={isDeleting}
         className="aria-busy:*:animate-spin"
         disabled={isLocked}

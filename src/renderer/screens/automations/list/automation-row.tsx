@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { memo } from 'react';
 import type { AutomationListItem, AutomationRun, AutomationTrigger } from '../../../../common/automations';
+import { cardRowClass, LIST_ROW_CLASS } from '../../../kit/card-row';
 import { cn } from '../../../lib/cn';
 import { automationHref } from '../../../navigation/automation-href';
 import { Link } from '../../../navigation/router';
@@ -16,8 +17,6 @@ import { TimeAgo } from '../../../widgets/automations/time-ago';
 import { AgentBadge } from '../../../widgets/machines/agent-badge';
 import { pendingOf } from './automation-groups';
 
-export const ROW_HEIGHT = 64;
-
 interface Props {
   item: AutomationListItem;
   isFirst: boolean;
@@ -29,16 +28,8 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
   const { id, name, enabled, mode, executorBackend, executorModelId, lastRunAt } = item.automation;
   const failure = item.triggers.find((trigger) => trigger.failure)?.failure;
   return (
-    <div className={isLast ? 'pb-6' : undefined}>
-      <Link
-        href={automationHref(id)}
-        style={{ height: ROW_HEIGHT }}
-        className={cn(
-          'flex items-center gap-3 border-x border-b border-line bg-surface px-4 transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50',
-          isFirst && 'rounded-t-lg border-t',
-          isLast && 'rounded-b-lg',
-        )}
-      >
+    <div className={cn(cardRowClass(isFirst, isLast), isLast && 'mb-6')}>
+      <Link href={automationHref(id)} className={LIST_ROW_CLASS}>
         <span className="min-w-0 flex-1">
           <span className="flex items-center gap-2">
             <EnabledBadge enabled={enabled} pending={pendingOf(item)} />
@@ -51,7 +42,7 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
               className="max-w-52 shrink-0 @max-2xl:hidden"
             />
           </span>
-          <span className="mt-1 flex h-5 items-center gap-1.5 text-sm text-muted">
+          <span className="flex h-5 items-center gap-1.5 text-sm text-muted">
             <Triggers triggers={item.triggers} />
             {item.runs[0] && <LatestRun run={item.runs[0]} />}
           </span>

@@ -1,6 +1,8 @@
-import { Archive, ChevronDown } from 'lucide-react';
+import { Archive } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
 import type { RoomListItem } from '../../../../common/rooms';
+import { cardRowClass, LIST_ROW_CLASS, listRowHeight } from '../../../kit/card-row';
+import { FOLD_HEADING_HEIGHT, FoldHeading } from '../../../kit/fold-heading';
 import { PageRows } from '../../../kit/page-rows';
 import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
@@ -13,8 +15,6 @@ import { prefetchHandlers } from './prefetch-room';
 import { SESSION_GROUP_LABEL, SESSION_GROUP_ORDER, type SessionGroup, sessionGroupOf } from './room-list';
 import { ArchiveButton, HarnessMarks, SessionName, SessionPeople, type SessionProps } from './session-parts';
 
-const ROW_HEIGHT = 57;
-const HEADING_HEIGHT = 54;
 const MAX_FACES = 3;
 
 const GROUPS: Record<SessionGroup, { dot: string; tone: string; status: (room: RoomListItem) => string }> = {
@@ -28,8 +28,7 @@ type Row = { group: SessionGroup } & ({ count: number } | { room: RoomListItem; 
 
 const rowKey = (row: Row) => ('room' in row ? row.room.id : row.group);
 
-/** The first row of a group has a line above it too. */
-const heightOf = (row: Row) => ('room' in row ? ROW_HEIGHT + Number(row.isFirst) : HEADING_HEIGHT);
+const heightOf = (row: Row) => ('room' in row ? listRowHeight(row.isFirst) : FOLD_HEADING_HEIGHT);
 
 function rowsOf(rooms: RoomListItem[], collapsed: SessionGroup[]): Row[] {
   return SESSION_GROUP_ORDER.flatMap((group): Row[] => {
@@ -55,12 +54,18 @@ export function SessionsGroupedList({ rooms, onArchive }: Props) {
     setCollapsed(collapsed.includes(group) ? collapsed.filter((other) => other !== group) : [...collapsed, group]);
   return (
     <div className="-mt-4">
-      <PageRows rows={rows} rowKey={rowKey} rowHeight={ROW_HEIGHT} exactHeight={heightOf} drawnAtOnce={8}>
+      <PageRows rows={rows} rowKey={rowKey} rowHeight={listRowHeight(false)} exactHeight={heightOf} drawnAtOnce={8}>
         {(row) =>
           'room' in row ? (
             <SessionRow {...row} onArchive={onArchive} />
           ) : (
-            <GroupHeading {...row} isOpen={!collapsed.includes(row.group)} onToggle={() => toggle(row.group)} />
+            <FoldHeading
+              label={SESSION_GROUP_LABEL[row.group]}
+              count={row.count}
+              glyph={row.group === 'archived' ? <ArchivedGlyph /> : <StatusGlyph group={row.group} />}
+              isOpen={!collapsed.includes(row.group)}
+              onToggle={() => toggle(row.group)}
+            />
           )
         }
       </PageRows>
@@ -68,37 +73,11 @@ export function SessionsGroupedList({ rooms, onArchive }: Props) {
   );
 }
 
+const ArchivedGlyph = () => <Archive size={14} strokeWidth={1.75} aria-hidden className="text-faint" />;
+
 const StatusGlyph = ({ group }: { group: SessionGroup }) => (
   <span aria-hidden className={cn('mx-1 size-2 shrink-0 rounded-full', GROUPS[group].dot)} />
 );
-
-function GroupHeading(props: { group: SessionGroup; count: number; isOpen: boolean; onToggle: () => void }) {
-  const { group, count, isOpen, onToggle } = props;
-  return (
-    <h2 className="pt-5 pb-1.5">
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        onClick={onToggle}
-        className="flex h-7 items-center rounded-md pr-2 text-ui font-medium text-secondary hover:text-ink"
-      >
-        <ChevronDown
-          size={14}
-          strokeWidth={1.75}
-          aria-hidden
-          className={cn('mr-0.75 text-muted transition-transform duration-(--time-turn)', !isOpen && '-rotate-90')}
-        />
-        {group === 'archived' ? (
-          <Archive size={14} strokeWidth={1.75} aria-hidden className="mx-px text-faint" />
-        ) : (
-          <StatusGlyph group={group} />
-        )}
-        <span className="ml-3">{SESSION_GROUP_LABEL[group]}</span>{' '}
-        <span className="ml-2 font-normal text-muted tabular-nums">{count}</span>
-      </button>
-    </h2>
-  );
-}
 
 interface RowProps extends SessionProps {
   group: SessionGroup;
@@ -112,17 +91,10 @@ const SessionRow = memo(function SessionRow({ room, group, isFirst, isLast, onAr
   return (
     <div
       data-session={room.id}
-      className={cn(
-        'group relative border-x border-b border-line bg-surface transition-colors duration-(--time-hover) hover:bg-control/50',
-        isFirst && 'rounded-t-lg border-t',
-        isLast && 'rounded-b-lg',
-      )}
+      className={cn('group relative', cardRowClass(isFirst, isLast))}
       {...prefetchHandlers(room.id)}
     >
-      <Link
-        href={roomHref(room.id)}
-        className="flex h-14 items-center gap-3 rounded-lg pr-12 pl-4 focus-visible:-outline-offset-2"
-      >
+      <Link href={roomHref(room.id)} className={cn(LIST_ROW_CLASS, 'pr-12 group-hover:bg-control/50')}>
         <StatusGlyph group={group} />
         <span className="min-w-36 flex-1">
           <SessionName room={room} />

@@ -130,6 +130,7 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
                 size="sm"
                 label={`Disconnect ${label}`}
                 tooltip="Disconnect"
+                danger
                 onClick={disconnect}
               />
             )}

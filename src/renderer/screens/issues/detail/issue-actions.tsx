@@ -81,7 +81,7 @@ export function IssueActions({ issue, action: { run, pending }, saveEdits, onCha
   return (
     <>
       {canDeleteIssue(issue.status) && (
-        <Button variant="ghost" disabled={pending} onClick={remove}>
+        <Button variant="danger" className="mr-2" disabled={pending} onClick={remove}>
           Delete
         </Button>
       )}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { type WorkspaceScope, writeSelectedWorkspace } from '../../../api/workspace-scope';
 import { Breadcrumb, type Crumb } from '../../../kit/breadcrumb';
+import { PAGE_COLUMN_CLASS } from '../../../kit/page-column';
 import { cn } from '../../../lib/cn';
 import { composeHref } from '../../../navigation/compose-href';
 import { useRouter } from '../../../navigation/router';
@@ -28,7 +29,7 @@ export function IssueFrame({ orgId, crumbs, hasUnsentText, className, children }
   };
   return (
     <RecordShell onSelectScope={selectScope} createHref={composeHref(orgId)}>
-      <div className={cn('mx-auto max-w-[1040px] p-5 pb-8 @3xl:px-8', className)}>
+      <div className={cn(PAGE_COLUMN_CLASS, className)}>
         <Breadcrumb crumbs={[{ label: 'Issues', href: '/issues' }, ...crumbs]} />
         {children}
       </div>

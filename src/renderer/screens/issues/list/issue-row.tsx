@@ -1,6 +1,6 @@
 import { GitPullRequest } from 'lucide-react';
 import { memo } from 'react';
-import { cardRowClass } from '../../../kit/card-row';
+import { cardRowClass, LIST_ROW_CLASS } from '../../../kit/card-row';
 import { Chip } from '../../../kit/chip';
 import { cn } from '../../../lib/cn';
 import { Link } from '../../../navigation/router';
@@ -12,13 +12,12 @@ import type { IssueRowItem } from './issue-rows';
 
 export const IssueRow = memo(function IssueRow(row: IssueRowItem & { isFirst: boolean; isLast: boolean }) {
   return (
-    <div className={cn(cardRowClass(row.isFirst, row.isLast), 'flex h-11')}>
-      <Link
-        href={row.href}
-        className="flex min-w-0 flex-1 items-center gap-3 px-4 transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50"
-      >
+    <div className={cn(cardRowClass(row.isFirst, row.isLast), 'flex')}>
+      <Link href={row.href} className={cn(LIST_ROW_CLASS, 'min-w-0 flex-1')}>
         <PriorityBars priority={row.priority} />
-        <StatusGlyph status={row.status} />
+        <span className="flex w-4 justify-center">
+          <StatusGlyph status={row.status} />
+        </span>
         <span className="min-w-0 flex-1 truncate font-medium text-ink">{row.title}</span>
         <RowDetails {...row} />
       </Link>

@@ -91,6 +91,7 @@ function ThreadRow({ thread: { id, title, messageCount, updatedAt }, isOpen, onS
         icon={Trash2}
         size="sm"
         label="Delete conversation"
+        danger
         className="group-focus-within:opacity-100 group-hover:opacity-100 lg:opacity-0"
         onClick={() => onRemove(id)}
       />

@@ -140,7 +140,14 @@ function LearnedRow({ memory, isFirst, busy, onOpen, onForget }: RowProps) {
         </span>
       </MemoryText>
       <div className="flex shrink-0 flex-col items-end gap-1">
-        <Button size="sm" variant="ghost" icon={Trash2} disabled={busy} onClick={() => onForget(memory)}>
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={Trash2}
+          disabled={busy}
+          className="hover:bg-danger-soft hover:text-danger-text"
+          onClick={() => onForget(memory)}
+        >
           Forget
         </Button>
         {source && (

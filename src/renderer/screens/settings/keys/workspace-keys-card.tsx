@@ -129,7 +129,7 @@ function KeyRow({ orgId, slot, onChange }: { orgId: string; slot: ProviderKey; o
                 {busy ? 'Saving…' : configured ? 'Replace' : 'Add key'}
               </Button>
               {configured && (
-                <Button disabled={busy} onClick={clear}>
+                <Button variant="danger" disabled={busy} onClick={clear}>
                   Remove
                 </Button>
               )}

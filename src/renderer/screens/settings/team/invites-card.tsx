@@ -65,7 +65,7 @@ export function InvitesCard({ org, members, canManage, action }: Team) {
         <Button size="sm" disabled={busy} onClick={() => copy(invite)}>
           Copy
         </Button>
-        <Button size="sm" variant="ghost" disabled={busy} onClick={() => revoke(invite)}>
+        <Button size="sm" variant="danger" disabled={busy} onClick={() => revoke(invite)}>
           Revoke
         </Button>
       </div>

@@ -66,7 +66,7 @@ export function MembersCard({ org, members, userId, canManage, action, reload }:
                 icon={Trash2}
                 label={`Remove ${name}`}
                 tooltip=""
-                className="hover:bg-danger-soft hover:text-danger-text"
+                danger
                 disabled={isLocked}
                 onClick={() => remove(member)}
               />

@@ -48,7 +48,9 @@ export function EditorHeader({ editing, onSaved, onDeleted, onCancel }: EditorCa
       )}
       {skill?.canManage && (
         <Button
-          variant={isArmed ? 'danger' : 'secondary'}
+          variant="danger"
+          // Not where a hand that means to save may slip to.
+          className="mr-4"
           disabled={isSaving}
           onClick={() => (isArmed ? editing.remove(onDeleted) : setArmed(true))}
         >

@@ -36,7 +36,7 @@ export function FilePane({ file: { path, content }, autoFocus, onChange, onRemov
             <IconButton size="sm" icon={Code} label="View raw file" aria-pressed={isRaw} onClick={() => setRaw(true)} />
           </>
         )}
-        {onRemove && <IconButton size="sm" icon={Trash2} label={`Remove ${path}`} onClick={onRemove} />}
+        {onRemove && <IconButton size="sm" icon={Trash2} label={`Remove ${path}`} danger onClick={onRemove} />}
       </div>
       {onChange ? (
         <textarea

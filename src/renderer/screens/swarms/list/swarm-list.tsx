@@ -1,9 +1,10 @@
 import { Users } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import type { Swarm } from '../../../../common/swarms';
-import { cardRowClass } from '../../../kit/card-row';
+import { cardRowClass, LIST_ROW_CLASS, listRowHeight } from '../../../kit/card-row';
 import { Label } from '../../../kit/label';
 import { PageRows } from '../../../kit/page-rows';
+import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
 import { Link } from '../../../navigation/router';
 import { RelativeTime } from '../model/relative-time';
@@ -11,7 +12,6 @@ import { swarmHref } from '../model/swarm-formats';
 import { BudgetMeter, ModelChip, StatusPill } from '../model/swarm-marks';
 import { type ListRow, listRows } from './swarm-groups';
 
-const ROW_HEIGHT = 65;
 const rowKey = (row: ListRow) => ('swarm' in row ? row.swarm.id : row.label);
 
 /** The swarms by what they need. */
@@ -19,7 +19,7 @@ export function SwarmList({ swarms }: { swarms: Swarm[] }) {
   const rows = useMemo(() => listRows(swarms), [swarms]);
   return (
     <div className="-mt-5">
-      <PageRows rows={rows} rowKey={rowKey} rowHeight={ROW_HEIGHT}>
+      <PageRows rows={rows} rowKey={rowKey} rowHeight={listRowHeight(false)}>
         {(row) =>
           'swarm' in row ? (
             <SwarmRow {...row} />
@@ -41,7 +41,10 @@ const SwarmRow = memo(function SwarmRow({ swarm, isFirst, isLast }: Extract<List
     <div className={cardRowClass(isFirst, isLast)}>
       <Link
         href={swarmHref(swarm.id)}
-        className="flex flex-col gap-x-6 gap-y-2 px-4 py-2.5 transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50 @3xl:flex-row @3xl:items-center"
+        className={cn(
+          LIST_ROW_CLASS,
+          'gap-x-6 @max-3xl:h-auto @max-3xl:flex-col @max-3xl:items-stretch @max-3xl:gap-y-2 @max-3xl:py-2.5',
+        )}
       >
         <div className="min-w-0 flex-1">
           <div className="flex items-center gap-2">
@@ -49,7 +52,7 @@ const SwarmRow = memo(function SwarmRow({ swarm, isFirst, isLast }: Extract<List
             <span className="truncate font-medium text-ink">{swarm.title}</span>
             <ModelChip modelId={swarm.modelId} backend={swarm.backend} className="shrink-0 @max-3xl:max-w-32" />
           </div>
-          <p className="mt-1 truncate text-sm text-muted">{swarm.goal}</p>
+          <p className="truncate text-sm text-muted">{swarm.goal}</p>
         </div>
         <div className="flex items-center gap-4 text-sm text-muted tabular-nums">
           <span title="Agents running / total" className="flex min-w-11 items-center gap-1">

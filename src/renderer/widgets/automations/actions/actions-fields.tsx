@@ -78,6 +78,7 @@ export function AutomationActionsFields({ actions, onChange, orgId, rooms, sampl
                 icon={Trash2}
                 label="Remove action"
                 tooltip="Remove"
+                danger
                 onClick={() => list.remove(index)}
               />
             </div>

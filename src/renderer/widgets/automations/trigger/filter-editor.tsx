@@ -82,7 +82,7 @@ function Condition({ row: { path, op, value }, onChange, onRemove }: ConditionPr
           onChange={(event) => onChange({ value: event.target.value })}
         />
       )}
-      <IconButton icon={Trash2} label="Remove condition" onClick={onRemove} />
+      <IconButton icon={Trash2} label="Remove condition" danger onClick={onRemove} />
     </div>
   );
 }
