@@ -37,11 +37,16 @@ const LAYERS: Record<string, string[]> = {
   machines: ['Add machine', '.*, Online'],
 };
 
+/** Screens that fill the window, or say one sentence in its middle. All others share one column. */
+const WITHOUT_COLUMN = /^(room-.*|add-agent|pull-.*|wall|ardix.*|doc|doc-versions|invite|team-invite|not-found)$/;
+
 let workspace: FullWorkspace | null;
 let page: Page;
 const errors: string[] = [];
 /** Whether each tab that any screen has shown was the chosen one at some time. */
 const tabs = new Map<string, boolean>();
+/** Where the titles begin, in pixels from the window's edge. */
+let columnLeft: number | undefined;
 
 beforeAll(async () => {
   workspace = await startFullWorkspace();
@@ -71,9 +76,22 @@ async function noteTabs(): Promise<void> {
   for (const [name, isChosen] of shown) tabs.set(name, isChosen || Boolean(tabs.get(name)));
 }
 
+/** Of the way back over the title, where there is one. */
+const titleLeft = () =>
+  page
+    .locator('main :is(nav[aria-label=Breadcrumb], h1)')
+    .filter({ visible: true })
+    .first()
+    .evaluate((title) => title.getBoundingClientRect().left);
+
 it.for(PLANNED.map(({ name }) => name))('%s has no errors, and suits screen readers and keys', async (name) => {
   await open(name);
   await noteTabs();
+  if (!WITHOUT_COLUMN.test(name)) {
+    const left = await titleLeft();
+    columnLeft ??= left;
+    expect(left).toBe(columnLeft);
+  }
   const faults = [...(await axeFaults(page, { exclude: SIDEBAR })), ...(await keyboardFaults(page))];
   for (const way of LAYERS[name] ?? []) faults.push(...(await layerFaults(page, way.split(' › '))));
   expect([...faults, ...errors.splice(0)]).toEqual([]);
