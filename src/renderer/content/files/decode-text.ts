@@ -6,8 +6,28 @@ export function decodeText(bytes: ArrayBuffer): string {
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes);
   const text = new TextDecoder().decode(bytes);
-  if (!text.includes(BROKEN)) return text;
   // A letter cut in half, as some exports do to long cells, leaves all the others whole.
   const whole = text.replace(/[\0-\x7f\uFFFD]+/g, '').length;
-  return text.split(BROKEN).length - 1 > whole ? new TextDecoder('windows-1252').decode(bytes) : text;
+  if (text.split(BROKEN).length - 1 <= whole || isUtf8(bytes)) return text;
+  return decoderNamedIn(text).decode(bytes);
+}
+
+/** What stands for broken letters may also have been written so. */
+function isUtf8(bytes: ArrayBuffer): boolean {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Reports and XML files may say in their first lines how they are written. */
+function decoderNamedIn(text: string): TextDecoder {
+  const name = /<(?:meta\b[^>]*?charset|\?xml\b[^>]*?encoding)\s*=\s*["']?([\w-]+)/i.exec(text.slice(0, 2000))?.[1];
+  try {
+    return new TextDecoder(name && !/^utf/i.test(name) ? name : 'windows-1252');
+  } catch {
+    return new TextDecoder('windows-1252');
+  }
 }

@@ -44,8 +44,13 @@ const LOOKED_AT = 100_000;
 const ROWS_LOOKED_AT = 20;
 const QUOTED_CELL = /(?<=^|[,;\t\r\n\uFEFF])"[^"]*(?:""[^"]*)*"/g;
 
+/** By this first line some programs tell a spreadsheet what separates the cells. */
+const SEPARATOR_LINE = /^\uFEFF?"?sep=([^\r\n])"?(?:\r\n?|\n|$)/i;
+
 /** What separates the cells of a CSV text: in much of Europe, where numbers have a comma, it is a semicolon. */
 export function separatorOf(text: string): string {
+  const told = SEPARATOR_LINE.exec(text)?.[1];
+  if (told) return told;
   const rows = text
     .slice(0, LOOKED_AT)
     .replace(QUOTED_CELL, '')
@@ -61,22 +66,35 @@ export function separatorOf(text: string): string {
       if (columns > 1) alike.set(columns, (alike.get(columns) ?? 0) + 1);
     }
     const rowsAlike = Math.max(0, ...alike.values());
+    // Single sentences of a column have commas too.
+    if (separator === ',' && !rows[0]!.includes(',') && rowsAlike < rows.filter(Boolean).length / 2) continue;
     if (rowsAlike > most) [best, most] = [separator, rowsAlike];
   }
   return best;
 }
 
+/** How many of a row's cells say something, with the empty ones between them. */
+const widthOf = (cells: string[]) => cells.findLastIndex((cell) => cell !== '') + 1;
+
+/** Whether the first row names no columns: it is a title, or one of the lines that banks put above their lists. */
+function isAboveTheNames(first: string[], rows: string[][]): boolean {
+  if (first.length === 1) return true;
+  const wider = rows.filter((cells) => widthOf(cells) > first.length).length;
+  return wider > 2 && wider > rows.length / 2;
+}
+
 /** The first rows of a CSV or TSV text, by the usual rules: a quoted cell may hold delimiters and line breaks. */
 export function parseDelimitedText(text: string, delimiter: string): Table {
-  const { data } = Papa.parse<string[]>(regularStart(text, delimiter), { delimiter, newline: '\n' });
+  const { data } = Papa.parse<string[]>(regularStart(text.replace(SEPARATOR_LINE, ''), delimiter), { delimiter, newline: '\n' });
   while (data.at(-1)?.every((cell) => cell === '')) data.pop();
   const [headers = [], ...rows] = data.map((cells) => cells.slice(0, TABLE_PREVIEW_MAX_COLS));
-  // The first row is a title and names no columns.
-  if (headers.length === 1) while (rows.some((cells) => cells.length > headers.length)) headers.push('');
+  const widest = isAboveTheNames(headers, rows) ? Math.max(0, ...rows.map(widthOf)) : 0;
+  while (headers.length < widest) headers.push('');
   return {
     headers,
     rows: rows.slice(0, TABLE_PREVIEW_MAX_ROWS),
     truncated: rows.length > TABLE_PREVIEW_MAX_ROWS,
-    ...((data[0]?.length ?? 0) > TABLE_PREVIEW_MAX_COLS && { hasMoreColumns: true }),
+    ...(headers.length === TABLE_PREVIEW_MAX_COLS &&
+      data.some((cells) => widthOf(cells) > TABLE_PREVIEW_MAX_COLS) && { hasMoreColumns: true }),
   };
 }

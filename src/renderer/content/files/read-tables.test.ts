@@ -31,6 +31,14 @@ test.each([
   ['semicolons in sentences', 'name,note\nAnn,"yes; no"\nBob,a; b', ['name', 'note'], ['Ann', 'yes; no']],
   ['tabs', 'a\tb\n1,5\t2;3', ['a', 'b'], ['1,5', '2;3']],
   ['one column of prices', 'Betrag\n1,50\n2,50', ['Betrag'], ['1,50']],
+  ['a first line that tells it', 'sep=;\r\nName;Preis, netto\r\nA;1,50', ['Name', 'Preis, netto'], ['A', '1,50']],
+  ['one column of sentences', 'Comment\nHello, world\nFine\nThanks', ['Comment'], ['Hello, world']],
+  [
+    'a bank’s lines above the names',
+    `"Konto";"DE12"\n"Tag";"Name";"Betrag"\n${'"30.01.26";"B, C";"1,50"\n'.repeat(3)}`,
+    ['Konto', 'DE12', ''],
+    ['Tag', 'Name', 'Betrag'],
+  ],
   ['a title above the names', 'Bericht, Januar\nName;Betrag\nA;1,5', ['Bericht, Januar', ''], ['Name', 'Betrag']],
 ])('the separator is told from the first rows: %s', (_, text, headers, first) => {
   const table = parseDelimitedText(text, separatorOf(text));
@@ -42,6 +50,12 @@ test.each([
   ['Windows', Buffer.from('Müller', 'latin1'), 'Müller'],
   ['UTF-16', Buffer.from('\uFEFFMüller', 'utf16le'), 'Müller'],
   ['UTF-16, the other way round', Buffer.from('\uFEFFMüller', 'utf16le').swap16(), 'Müller'],
+  ['UTF-8 that tells of broken letters', Buffer.from('M\uFFFDller'), 'M\uFFFDller'],
+  [
+    'what a report names',
+    Buffer.concat([Buffer.from('<meta charset="windows-1251">'), Buffer.from([0xce, 0xf2, 0xf7, 0xb8, 0xf2])]),
+    '<meta charset="windows-1251">Отчёт',
+  ],
   ['UTF-8 with one letter cut in half', Buffer.from('Müller, Jörg, K\u00e4').subarray(0, -1), 'Müller, Jörg, K\uFFFD'],
 ])('a text in %s', (_, bytes, text) => {
   expect(decodeText(new Uint8Array(bytes).buffer)).toBe(text);
@@ -74,15 +88,18 @@ test.each([
   ['YYYY-MM-DDTHH:MM', '2026-01-31T18:30'],
   ['d\\.m\\.yy', '31.1.26'],
   ['yyyy-mm-dd', '2026-01-31'],
-])('a date that a script formatted as %s', (format, shown) => {
-  const sheet = utils.aoa_to_sheet([['Day'], [46053 + 18.5 / 24]]);
+  ['0.0 %', '12.5 %', 0.125],
+  ['#,##0.00 USD', '1,234.50 USD', 1234.5],
+  ['0 Std.;-0 Std.', '-8 Std.', -8],
+])('a cell that a script formatted as %s', (format, shown, value = 46053 + 18.5 / 24) => {
+  const sheet = utils.aoa_to_sheet([['Cell'], [value]]);
   sheet.A2!.z = format;
   const book = utils.book_new();
   utils.book_append_sheet(book, sheet, 'One');
   expect(readWorkbook(write(book, { type: 'array', bookType: 'xlsx' }))[0]!.rows).toEqual([[shown]]);
 });
 
-test('a sheet that is larger or smaller than it says', () => {
+test('a sheet that is larger or smaller than it says, with formulas that nobody worked out', () => {
   const book = utils.book_new();
   utils.book_append_sheet(book, utils.aoa_to_sheet([['x', 'y'], [1]]), 'One');
   const files = unzipSync(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' })));
@@ -92,6 +109,8 @@ test('a sheet that is larger or smaller than it says', () => {
     return readWorkbook(zipSync({ ...files, [path]: sheet }).slice().buffer)[0]!;
   };
   expect(change('ref="A1:B2"', 'ref="A1"').headers).toEqual(['x', 'y']);
+  const unsolved = '<row r="3"><c r="A3"><f>SUM(A2:A2)</f><v/></c><c r="B3" t="e"><v>#DIV/0!</v></c></row>';
+  expect(change('</sheetData>', `${unsolved}</sheetData>`).rows[1]).toEqual(['=SUM(A2:A2)', '#DIV/0!']);
   const far = change('</sheetData>', '<row r="3"><c r="XFD3"><v>1</v></c></row></sheetData>');
   expect([far.headers.length, far.truncated, far.hasMoreColumns]).toEqual([200, false, true]);
 });
