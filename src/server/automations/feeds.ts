@@ -88,7 +88,8 @@ function sumUpHeld(ctx: ServerContext, { id, automation_id }: TriggerRow): void 
   if (count === 0 || held_event === null) return;
   const latest: Payload = JSON.parse(held_event);
   const more = `${count} more`;
-  const event = count === 1 ? latest : { ...latest, title: more, summary: `${more}, the latest: ${latest.summary}` };
+  const event =
+    count === 1 ? latest : { ...latest, more, title: more, summary: `${more}, the latest: ${latest.summary}` };
   updateTrigger(ctx.db, id, { held_count: 0, held_event: null });
   const message = count === 1 ? `An event came: ${String(latest.summary).slice(0, 200)}` : `${more} events came.`;
   queueRun(ctx, automationById(ctx.db, automation_id)!, { source: 'composio', message, triggerId: id, event });

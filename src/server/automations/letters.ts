@@ -19,12 +19,19 @@ function letterFor(run: AutomationRunRow, name: string, action: AutomationAction
   const event = eventOfRun(run);
   const fill = (template: string, write?: (text: string) => string) =>
     fillTemplate(template, event, write).trim().slice(0, MAX_TEXT);
-  if (action.type === 'space_post') return { ...action, title: name, message: fill(action.message, asMarkdownText) };
+  // One that stands for many says so, whichever parts of the latest event it names.
+  const sumUp = (text: string, ...others: string[]) =>
+    !event?.more || !text || [text, ...others].some((each) => each.includes(`${event.more}`))
+      ? text
+      : `${event.more}, the latest: ${text}`;
+  if (action.type === 'space_post') {
+    return { ...action, title: name, message: sumUp(fill(action.message, asMarkdownText)) };
+  }
   const href = fill(action.href);
   return {
     ...action,
     title: fill(action.title).replace(/\s+/g, ' ').slice(0, MAX_TITLE) || name,
-    body: fill(action.body),
+    body: sumUp(fill(action.body), fill(action.title)),
     href: isAppPath(href) || isWebAddress(href) ? href : runPath(run),
   };
 }

@@ -97,6 +97,18 @@ test.each([
   expect(told).toHaveLength(notices);
 });
 
+test('an alert goes on beyond its daily limit, which only keeps it from making up for all that it missed', async () => {
+  const rule = await world.create({
+    ...schedule('catch_up', 'FREQ=HOURLY'),
+    notificationOnly: true,
+    policy: { maxRunsPerDay: 2 },
+  });
+  for (let hours = 0; hours < 4; hours++) await world.pass(HOUR_MS);
+  expect(hoursOf(rule)).toEqual([1, 2, 3, 4]);
+  await world.pass(5 * HOUR_MS, { restart: true });
+  expect(hoursOf(rule)).toEqual([1, 2, 3, 4, 9]);
+});
+
 test('times that pass while it is paused are not missed, and only a new rule or zone moves the anchor', async () => {
   const automation = await world.create(schedule('catch_up', 'FREQ=DAILY;INTERVAL=2;BYHOUR=9'));
   const change = async (path: string, body: object) =>

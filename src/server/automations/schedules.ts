@@ -105,7 +105,9 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
   if (!isUnchanged()) return;
   const automation = automationById(db, trigger.automation_id)!;
   const wanted = chosen(ctx, trigger, times, now);
-  const granted = wanted.slice(0, Math.max(0, runsLeft(db, automation)));
+  const left = Math.max(0, runsLeft(db, automation));
+  // An alert runs no agent, so the limit only keeps it from making up for all that it missed.
+  const granted = automation.notification_only ? wanted.slice(-Math.max(1, left)) : wanted.slice(0, left);
   const leftOut = times.length - granted.length;
   const isOnce = settingsOf<ScheduleSettings>(trigger).misfirePolicy === 'run_once';
 

@@ -38,13 +38,16 @@ export interface TriggerRow {
   next_run_at: number | null;
   feed_id: string | null;
   is_listening: number;
-  /** 2 once its automation's owner was told. */
+  /** A first trouble that may pass by itself is only `NOTED`. */
   is_failing: number;
   failure: string | null;
   held_count: number;
   held_event: string | null;
   last_fired_at: number | null;
 }
+
+/** Of `is_failing`: whether its automation's owner has heard of it. */
+export const [NOTED, TOLD] = [1, 2];
 
 export const settingsOf = <T extends TriggerSettings = TriggerSettings>({ settings }: TriggerRow): T =>
   JSON.parse(settings);
@@ -73,7 +76,8 @@ export function triggerRecord(row: TriggerRow): AutomationTrigger {
   const { id, enabled, next_run_at: nextRunAt, last_fired_at: lastFiredAt } = row;
   const record = {
     ...{ id, kind: settings.kind, enabled: enabled === 1, config: {}, nextRunAt, lastFiredAt },
-    ...(row.failure && { failure: row.failure }),
+    // What may pass by itself alarms nobody.
+    ...(row.is_failing === TOLD && row.failure && { failure: row.failure }),
   };
   if (settings.kind === 'manual') return record;
   if (settings.kind === 'schedule') {

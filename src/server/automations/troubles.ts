@@ -4,10 +4,7 @@ import { notify } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
 import { type AutomationRow, automationById, automationPath } from './automation';
-import { type TriggerRow, triggerById, triggersOf, updateTrigger } from './trigger';
-
-/** Of `is_failing`. A first trouble that may pass by itself is only noted. */
-const [NOTED, TOLD] = [1, 2];
+import { NOTED, TOLD, type TriggerRow, triggerById, triggersOf, updateTrigger } from './trigger';
 
 /** Tells whoever relies on an automation that it doesn't do what they set up. */
 export function tellOwners(

@@ -1,5 +1,5 @@
 import { CalendarClock, Hand, type LucideIcon, Webhook } from 'lucide-react';
-import type { AutomationMode, AutomationRunStatus, TriggerKind } from '../../../common/automations';
+import type { AutomationMode, AutomationRunStatus, AutomationTrigger, TriggerKind } from '../../../common/automations';
 import { Badge } from '../../kit/badge';
 import { StatusPill } from '../../kit/settings/status-pill';
 import { MODE_META, RUN_META } from './automation-labels';
@@ -18,11 +18,11 @@ export function EnabledBadge({ enabled, pending = 0 }: { enabled: boolean; pendi
   );
 }
 
-/** Beside a trigger that is on and can't start anything. Its row says why. */
-export const TriggerFailurePill = ({ failure }: { failure?: string }) => (
+/** Beside a trigger that can't start anything. Its row says why. */
+export const TriggerFailurePill = ({ trigger: { kind, failure } }: { trigger: AutomationTrigger }) => (
   <span className="flex" title={failure}>
     <StatusPill dot tone="danger">
-      Not listening
+      {kind === 'schedule' ? 'Not scheduled' : 'Not listening'}
     </StatusPill>
   </span>
 );

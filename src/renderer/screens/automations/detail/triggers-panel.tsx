@@ -89,7 +89,7 @@ function TriggerRow({
         <div className="flex flex-wrap items-center gap-x-2">
           <span className="min-w-0 font-medium">{title}</span>
           {enabled && failure ? (
-            <TriggerFailurePill />
+            <TriggerFailurePill trigger={trigger} />
           ) : (
             <StatusPill dot tone={enabled ? 'success' : 'muted'}>
               {enabled ? 'Enabled' : 'Disabled'}

@@ -26,7 +26,7 @@ interface Props {
 /** The rows of a group make up its card: the first and the last have its corners. */
 export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast }: Props) {
   const { id, name, enabled, mode, executorBackend, executorModelId, lastRunAt } = item.automation;
-  const failure = item.triggers.find((trigger) => trigger.failure)?.failure;
+  const failing = item.triggers.find(({ failure }) => failure);
   return (
     <div className={cn(cardRowClass(isFirst, isLast), isLast && 'mb-6')}>
       <Link href={automationHref(id)} className={LIST_ROW_CLASS}>
@@ -35,7 +35,7 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
             <EnabledBadge enabled={enabled} pending={pendingOf(item)} />
             <span className="truncate font-medium text-ink">{name}</span>
             <ModeBadge mode={mode} />
-            {failure && <TriggerFailurePill failure={failure} />}
+            {failing && <TriggerFailurePill trigger={failing} />}
             <AgentBadge
               backend={executorBackend}
               modelId={executorModelId}

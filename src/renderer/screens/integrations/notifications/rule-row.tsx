@@ -35,7 +35,7 @@ export function RuleRow({ rule: { automation, triggers }, roomNames, canManage, 
           <EnabledBadge enabled={enabled} />
           <span className="truncate font-medium text-ink">{name}</span>
           <Badge>Notification</Badge>
-          {trigger?.failure && <TriggerFailurePill failure={trigger.failure} />}
+          {trigger?.failure && <TriggerFailurePill trigger={trigger} />}
         </span>
         <span className="mt-1 flex flex-wrap items-center gap-1.5 text-sm text-muted">
           {trigger && <TriggerIcon kind={trigger.kind} />}
