@@ -133,7 +133,7 @@ test('an HTML file is shown without its scripts and without our origin', async (
 test('in a report the links to its own parts scroll, the others open outside, and it stays', async () => {
   await showFile(
     'report.html',
-    `<!doctype html><title>Report</title><a href="#later">to the end</a> <a href="other.html">near</a>
+    `<!doctype html><title>Report</title><a href="./report.html#later">to the end</a> <a href="other.html">near</a>
     <a target="_top" href="http://127.0.0.1:9/away">away</a>
     <p style="height: 3000px">${'A long report. '.repeat(9)}</p><h2 id="later">Later</h2>`,
   );

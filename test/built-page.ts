@@ -1,5 +1,5 @@
 /** Small pages of our own, built from their folder and opened in a real browser under the application's policy. */
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { BrowserContextOptions, Page } from 'playwright-core';
@@ -26,6 +26,14 @@ const bridge = (serverUrl: string) => `if (window === top) {
   });
 }`;
 
+/** The part of the application's policy that stands in its page. */
+function withPolicy(html: string): string {
+  const [policy] = /<meta\s+http-equiv="Content-Security-Policy"[^>]*>/.exec(
+    readFileSync(join(root, 'src/renderer/index.html'), 'utf8'),
+  )!;
+  return html.replace('<head>', `<head>${policy}`);
+}
+
 export interface BuiltPage {
   /** The page in a new window; it finds `start` on its window object. */
   open(options?: BrowserContextOptions & { start?: object }): Promise<Page>;
@@ -46,7 +54,7 @@ export async function buildPage(folder: string, { server, args = [] }: Options =
     logLevel: 'warn',
     root: join(root, folder),
     publicDir: join(root, 'src/renderer/public'),
-    plugins: app.plugins,
+    plugins: [app.plugins, { name: 'policy', transformIndexHtml: withPolicy }],
     build: {
       outDir: pages,
       emptyOutDir: true,

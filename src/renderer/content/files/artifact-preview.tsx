@@ -2,6 +2,7 @@ import { Download, Package } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { Button } from '../../kit/button';
 import { formatBytes } from '../../lib/format-bytes';
+import { withoutTerminalCodes } from '../../lib/terminal-codes';
 import { useObjectUrl } from '../../lib/use-object-url';
 import { useOfBlob } from '../../lib/use-of-blob';
 import { CodeView } from '../code/code-view';
@@ -45,7 +46,8 @@ function PdfView({ name, blob, url }: { name: string; blob?: Blob | null; url: s
   return src && <iframe src={src} title={name} className="size-full" />;
 }
 
-const readText = async (blob: Blob) => decodeText(await blob.arrayBuffer());
+/** A saved log has its colours in it, as the terminal got them. */
+const readText = async (blob: Blob) => withoutTerminalCodes(decodeText(await blob.arrayBuffer()));
 
 interface Props {
   name: string;

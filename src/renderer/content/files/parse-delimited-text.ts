@@ -85,7 +85,10 @@ function isAboveTheNames(first: string[], rows: string[][]): boolean {
 
 /** The first rows of a CSV or TSV text, by the usual rules: a quoted cell may hold delimiters and line breaks. */
 export function parseDelimitedText(text: string, delimiter: string): Table {
-  const { data } = Papa.parse<string[]>(regularStart(text.replace(SEPARATOR_LINE, ''), delimiter), { delimiter, newline: '\n' });
+  const { data } = Papa.parse<string[]>(regularStart(text.replace(SEPARATOR_LINE, ''), delimiter), {
+    delimiter,
+    newline: '\n',
+  });
   while (data.at(-1)?.every((cell) => cell === '')) data.pop();
   const [headers = [], ...rows] = data.map((cells) => cells.slice(0, TABLE_PREVIEW_MAX_COLS));
   const widest = isAboveTheNames(headers, rows) ? Math.max(0, ...rows.map(widthOf)) : 0;

@@ -20,8 +20,13 @@ interface Width {
 }
 const widths = new WeakMap<TableRows, Width[]>();
 
+/** Chinese, Japanese and Korean signs are twice as wide as a letter, and a line may end after each. */
+const WIDE = /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7af\uf900-\ufaff\uff00-\uff60]/;
+const WIDE_WORDS = new RegExp(`${WIDE.source}{1,4}`, 'g');
+
 function widthOf(cell: string): Width {
-  const words = (cell.includes('](') ? cell.replace(/\]\([^()]*\)/g, '') : cell).trim();
+  let words = (cell.includes('](') ? cell.replace(/\]\([^()]*\)/g, '') : cell).trim();
+  if (WIDE.test(words)) words = words.replace(WIDE_WORDS, (signs) => `${signs}${signs} `).trim();
   const length = Math.min(words.length, WIDEST);
   let word = NARROWEST;
   for (let start = 0; start < length; ) {

@@ -5,6 +5,7 @@ import { INTEGRATION_CATALOG } from '../../../../common/integration-catalog';
 import { isRecord } from '../../../../common/json-record';
 import { PLOVE_HUB_PROVIDER } from '../../../../common/tool-names';
 import { PRODUCT_DISPLAY_NAME } from '../../../kit/brand/logo';
+import { withoutTerminalCodes } from '../../../lib/terminal-codes';
 import { perMessage } from '../../timeline/per-message';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { normalizeToolName, resolveToolPath, toolCallTitle, toolFileLabel } from '../../timeline/tool-message';
@@ -60,13 +61,9 @@ function splitFields(parsed: Record<string, unknown>): ToolCallIo {
   return { inputs: isRecord(input) ? input : { command: input, ...rest }, output };
 }
 
-/** What programs write to a terminal besides words: colours, titles, addresses of links. The last may be cut off. */
-const TERMINAL_CODE =
-  /\u001b(?:\[[0-?]*[ -/]*(?:[@-~]|$)|\][^\u0007\u001b]*(?:\u0007|\u001b\\|$)|[()][0-9A-Z]|[=>78cDEHM]|$)/g;
-
 export function toolCallIo(message: ToolMessage): ToolCallIo {
   const io = splitContent(message);
-  return io.output?.includes('\u001b') ? { ...io, output: io.output.replace(TERMINAL_CODE, '') } : io;
+  return io.output ? { ...io, output: withoutTerminalCodes(io.output) } : io;
 }
 
 function splitContent(message: ToolMessage): ToolCallIo {
