@@ -34,7 +34,7 @@ export const readCache = perServer(() => {
       const answer = await sendToGithub(url, { token, etag: known?.response.headers.get('etag') ?? undefined });
       const response = answer.status === 304 && known ? known.response : answer;
       // Something has happened there, so what else was told before may be old too.
-      if (fresh && known && response !== known.response) generation++;
+      if (known && response !== known.response) generation++;
       remove(key);
       if (response.status === 200) {
         entries.set(key, { response, ...asked });

@@ -238,6 +238,8 @@ export const lastFailure = (db: Database, id: string) =>
     .pluck()
     .get(id) ?? undefined;
 
-/** Those whose pull request waits for people. */
-export const issuesInReview = (db: Database) =>
-  db.prepare<[], IssueRow>("SELECT * FROM issues WHERE status = 'in_review' AND pr_url IS NOT NULL").all();
+/** Those that wait for people, and whose pull request was open when it was last looked at. */
+export const issuesWithOpenPull = (db: Database) =>
+  db
+    .prepare<[], IssueRow>("SELECT * FROM issues WHERE status IN ('in_review', 'needs_input') AND pr_url IS NOT NULL")
+    .all();

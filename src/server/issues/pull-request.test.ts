@@ -7,6 +7,7 @@ import { readCache } from '../github/read-cache';
 import { type IssueWorld, startIssueWorld } from '../testing/issues';
 import type { TestPerson } from '../testing/server';
 import { lookAtPullRequests } from './follow-pulls';
+import { updateIssue } from './issue';
 
 let world: IssueWorld;
 beforeAll(async () => {
@@ -252,4 +253,16 @@ test('an issue follows its pull request: a second reviewer, a push, a conflict, 
   github.requests.length = 0;
   await lookAtPullRequests(server.ctx);
   expect(github.requests.filter(({ path }) => path.startsWith(`/repos/${repository}/`))).toHaveLength(1);
+});
+
+test('a merge elsewhere is noticed also while the issue waits for an answer, and though another pull request is gone', async () => {
+  const { github, server } = world;
+  const { repository, issue: lost, pull } = await world.inReview();
+  const asking = await world.file(repository, { autoStart: false });
+  updateIssue(server.ctx.db, asking.id, { status: 'needs_input', pr_url: lost.prUrl });
+  updateIssue(server.ctx.db, lost.id, { pr_url: `https://github.com/${repository}/pull/99` });
+  github.mergePull(pull, 'squash', 'colleague');
+  readCache(server.ctx).expire();
+  await lookAtPullRequests(server.ctx);
+  expect([(await world.read(lost)).status, (await world.read(asking)).status]).toEqual(['in_review', 'done']);
 });
