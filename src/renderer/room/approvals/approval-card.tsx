@@ -102,7 +102,7 @@ export function ApprovalCard(props: Props) {
 /** The next request takes the place of the one before, and a second click must not allow what nobody has read. */
 const UNREAD_MS = 600;
 
-/** The same where there is little room: what would run stands in full beside its buttons, and scrolls if it is long. */
+/** The same for a tile: what would run stands beside its buttons, in full as far as the tile has the room. */
 export function CompactApproval(props: Props & { more: number }) {
   const { request, deciding, agentName, more } = props;
   const title = `Allow ${request.toolName} to run?`;
@@ -117,7 +117,7 @@ export function CompactApproval(props: Props & { more: number }) {
       tabIndex={-1}
       aria-label={title}
       aria-busy={deciding}
-      className="mx-2 mt-2 flex shrink-0 flex-col gap-1 rounded-lg border border-warning-line bg-surface px-2.5 py-2 [--detail-height:3.75rem]"
+      className="mx-2 mt-2 flex shrink-0 flex-col gap-1 rounded-lg border border-warning-line bg-surface px-2.5 py-2 [--detail-height:max(3.75rem,min(20rem,100cqh-18rem))]"
     >
       <p className="flex gap-2 text-sm whitespace-nowrap">
         <span className="truncate font-medium text-ink">{title}</span>

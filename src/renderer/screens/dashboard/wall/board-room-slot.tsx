@@ -54,7 +54,7 @@ export const BoardRoomSlot = memo(function BoardRoomSlot(props: Props) {
         aria-hidden={place === 'hidden' || undefined}
         className={cn(
           'flex size-full overflow-hidden bg-page',
-          isFocused ? 'absolute inset-0 z-10' : 'isolate contain-size',
+          isFocused ? 'absolute inset-0 z-10' : 'isolate [container-type:size]',
           place === 'grid' && 'rounded-lg ring-1 ring-line',
           place === 'hidden' && '[content-visibility:hidden]',
         )}
