@@ -26,6 +26,7 @@ export function IssuePrScreen() {
       crumbs={[{ label: issueKey(issue ?? { id }), href: issueHref(id) }, { label: 'PR' }]}
       hasUnsentText={hasUnsentText}
       className="max-w-[1400px]"
+      fills
     >
       {issue ? (
         <>

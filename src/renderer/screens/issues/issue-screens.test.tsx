@@ -357,6 +357,22 @@ describe('the pull request', () => {
     ]);
   });
 
+  test('a push that arrives while somebody reads takes no file off the screen, and is said where they decide', async () => {
+    const news = () => screen.queryByText('New commits came. Look at them before you decide.');
+    serveBundle({ files: [file('b.ts')] }, { headSha: 'aaaaaaa' });
+    await open(IssuePrScreen, '/issues/i1/pr');
+    await settle(30_000);
+    expect(news()).toBeNull();
+    serveBundle({ files: [file('a.ts'), file('b.ts')] }, { headSha: 'bbbbbbb' });
+    await settle(30_000);
+    screen.getByRole('heading', { name: 'b.ts' });
+    expect(news()).not.toBeNull();
+    serve('POST /issues/i1/pull/review', { postedAs: 'nuvra' });
+    type('Review comment', 'Fine.');
+    await press('Comment');
+    expect(news()).toBeNull();
+  });
+
   test('after a push a review is kept and explained, and its comments follow their lines', async () => {
     serveBundle({ files: [file('a.ts')] }, { headSha: 'aaaaaaa' });
     await open(IssuePrScreen, '/issues/i1/pr');

@@ -13,11 +13,13 @@ interface Props {
   createHref?: string;
   /** Its height, for a screen that scrolls inside. */
   className?: string;
+  /** What it holds may share out the height of the view, and scrolls as a whole where that is too little. */
+  fills?: boolean;
   children: ReactNode;
 }
 
 /** Wraps every workspace screen and ties it to the window's workspace switcher and "New session". */
-export function DashboardShell({ onSelectScope, onNewTeam, createHref, className, children }: Props) {
+export function DashboardShell({ onSelectScope, onNewTeam, createHref, className, fills, children }: Props) {
   const { tabId } = useTabNav();
   const latest = useRef({ onSelectScope, onNewTeam, createHref });
   useLayoutEffect(() => {
@@ -35,7 +37,7 @@ export function DashboardShell({ onSelectScope, onNewTeam, createHref, className
     [tabId],
   );
   return (
-    <div data-page={className ? undefined : 'flowing'} className={className ?? 'min-h-full'}>
+    <div data-page={className ? undefined : 'flowing'} className={className ?? (fills ? 'h-full' : 'min-h-full')}>
       {children}
     </div>
   );

@@ -16,11 +16,13 @@ interface Props {
   /** The page stays when another workspace is chosen. */
   hasUnsentText: boolean;
   className?: string;
+  /** It is a column as high as the view, whose parts may share that height. */
+  fills?: boolean;
   children: ReactNode;
 }
 
 /** What the pages of one issue share: the breadcrumb, and their tie to the window's workspace. */
-export function IssueFrame({ orgId, crumbs, hasUnsentText, className, children }: Props) {
+export function IssueFrame({ orgId, crumbs, hasUnsentText, className, fills, children }: Props) {
   const router = useRouter();
   useSelectWorkspaceOnce(orgId);
   const selectScope = (scope: WorkspaceScope) => {
@@ -28,8 +30,8 @@ export function IssueFrame({ orgId, crumbs, hasUnsentText, className, children }
     if (!hasUnsentText) router.push('/issues');
   };
   return (
-    <RecordShell onSelectScope={selectScope} createHref={composeHref(orgId)}>
-      <div className={cn(PAGE_COLUMN_CLASS, className)}>
+    <RecordShell onSelectScope={selectScope} createHref={composeHref(orgId)} fills={fills}>
+      <div className={cn(PAGE_COLUMN_CLASS, fills && 'flex min-h-full flex-col', className)}>
         <Breadcrumb crumbs={[{ label: 'Issues', href: '/issues' }, ...crumbs]} />
         {children}
       </div>

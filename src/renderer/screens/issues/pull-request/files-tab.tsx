@@ -64,14 +64,14 @@ export const FilesTab = memo(function FilesTab({ bundle, selectedPath, onSelect,
     .filter(({ path, now }) => path === file?.path || now === null);
 
   return (
-    <div className="grid grid-cols-1 gap-3 @4xl:h-[max(360px,100vh-520px)] @4xl:grid-cols-[300px_minmax(0,1fr)] @4xl:grid-rows-1">
+    <div className="grid grid-cols-1 gap-3 @4xl:min-h-60 @4xl:flex-[1_1_0px] @4xl:grid-cols-[300px_minmax(0,1fr)] @4xl:grid-rows-1">
       <Panel className="flex max-h-48 flex-col overflow-hidden @4xl:max-h-none">
         <h3 className={PANE_HEAD}>
           {files.length} files{filesTruncated && ' · truncated'}
         </h3>
         <FileList files={files} selected={file} onSelect={onSelect} />
       </Panel>
-      <Panel className="flex h-[max(360px,100vh-520px)] flex-col overflow-hidden">
+      <Panel className="flex h-[max(360px,100vh-520px)] flex-col overflow-hidden @4xl:h-auto">
         {file ? (
           // The lines of the file before must not take clicks while the next are being drawn.
           <FileDiff key={file.path} file={file} onLineClick={addComment} />

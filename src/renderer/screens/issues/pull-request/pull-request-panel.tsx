@@ -65,12 +65,14 @@ interface ViewProps {
 function PullRequestView({ bundle, pull, refresh, review }: ViewProps) {
   const { detail, files, checks, checkRollup } = bundle;
   const [tab, setTab] = useState<'files' | 'conversation' | 'checks'>('files');
-  const [selectedPath, setSelectedPath] = useState<string | null>(null);
+  // A push may put another file in front of the one that is being read.
+  const [selectedPath, setSelectedPath] = useState(files[0]?.path ?? null);
+  const [openedOn] = useState(detail.headSha);
   const description = useMemo(() => cleanBody(detail.body), [detail.body]);
   const timeline = useMemo(() => buildTimeline(bundle), [bundle]);
   const outcome = review.error || review.notice;
   return (
-    <div className="flex flex-col gap-3">
+    <div className="flex flex-1 flex-col gap-3">
       <PullRequestHeader detail={detail} onRefresh={refresh} />
       <Tabs
         label="Pull request"
@@ -99,7 +101,15 @@ function PullRequestView({ bundle, pull, refresh, review }: ViewProps) {
       )}
       {tab === 'conversation' && <ConversationTab detail={detail} description={description} timeline={timeline} />}
       {tab === 'checks' && <ChecksTab checks={checks} checkRollup={checkRollup} />}
-      <ReviewBox bundle={bundle} review={review} />
+      <ReviewBox
+        bundle={bundle}
+        review={review}
+        hasNewCommits={detail.headSha !== (review.decidedOn ?? openedOn)}
+        // The files leave it its room by themselves.
+        className={
+          tab === 'files' ? undefined : '[@media(min-height:800px)]:sticky [@media(min-height:800px)]:bottom-0'
+        }
+      />
     </div>
   );
 }

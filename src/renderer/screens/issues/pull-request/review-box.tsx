@@ -13,6 +13,7 @@ import { Panel } from '../../../kit/panel';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { useConfirm } from '../../../kit/use-confirm';
+import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
 import { DraftNote, StrandedText } from '../../../widgets/drafts/draft-note';
 import { hasText, lineNow } from './review-draft';
@@ -42,8 +43,14 @@ interface Props {
   review: Review;
 }
 
+interface BoxProps extends Props {
+  /** Some that weren't there when the person opened the page or last decided. */
+  hasNewCommits: boolean;
+  className?: string;
+}
+
 /** Verdict and merge while the pull request is open, else how it ended. */
-export function ReviewBox({ bundle, review }: Props) {
+export function ReviewBox({ bundle, review, hasNewCommits, className }: BoxProps) {
   const { detail, reviewer, files } = bundle;
   const { draft } = review;
   const { text, comments } = draft.value;
@@ -70,12 +77,16 @@ export function ReviewBox({ bundle, review }: Props) {
   }
   const attached = comments.filter((comment) => hasText(comment) && lineNow(files, comment) !== null);
   return (
-    // Notices above it push it down, but never out of a window that has the room.
-    <Panel className="flex flex-col gap-2.5 p-4 [@media(min-height:800px)]:sticky [@media(min-height:800px)]:bottom-0">
+    <Panel className={cn('flex flex-col gap-2.5 p-4', className)}>
       <div className="flex flex-wrap items-center justify-between gap-x-3">
         <Label>Review</Label>
         <p className="text-sm text-muted">{reviewerLine(reviewer)}</p>
       </div>
+      {hasNewCommits && (
+        <p role="status" className="text-sm text-warning-text">
+          New commits came. Look at them before you decide.
+        </p>
+      )}
       <DraftNote draft={draft} what="Unsent text" />
       <Textarea
         rows={3}

@@ -17,8 +17,10 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
   const submitting = useAction(issueId, 'Failed to submit review');
   const merging = useAction(issueId, 'Failed to merge pull request');
   const [presses, setPresses] = useState(0);
-  const begin = () => {
+  const [decidedOn, setDecidedOn] = useState<string>();
+  const begin = (headSha?: string) => {
     setPresses(presses + 1);
+    setDecidedOn(headSha);
     setNotice('');
     submitting.setError('');
     merging.setError('');
@@ -32,7 +34,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     });
 
   const submitReview = (verdict: ReviewVerdict, { detail: { headSha }, files }: PullRequestBundle) => {
-    begin();
+    begin(headSha);
     const placed = draft.value.comments.flatMap((comment) => {
       const line = lineNow(files, comment);
       return line === null ? [] : { comment, line };
@@ -56,7 +58,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
   };
 
   const merge = (method: MergeMethod, headSha?: string) => {
-    begin();
+    begin(headSha);
     void merging.run(async () => {
       const { merged, message } = await send(mergeIssuePullRequest(issueId, { method, headSha }));
       const refusal = message || 'GitHub did not merge the pull request.';
@@ -71,6 +73,8 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     notice,
     /** Tells a repeated sentence from the one before. */
     presses,
+    /** The commit that was on screen at the last press. */
+    decidedOn,
     error: submitting.error || merging.error,
     submitReview,
     isSubmitting: submitting.pending,
