@@ -1,41 +1,32 @@
+/** What the team's memory keeps of an issue. */
 import type { ServerContext } from '../core/app';
-import type { JobRow } from '../jobs/job';
 import { filesChangedBy, learnLater } from '../memory/learning/learn';
-import { ordersOf } from '../runs/orders';
-import { runById } from '../runs/run';
+import type { OrdersBy } from '../runs/orders';
+import type { RunRow } from '../runs/run';
 import type { IssueRow } from './issue';
 
-const lessonOf = ({ id, org_id, title, repo_url }: IssueRow) =>
-  ({ source: 'issue_outcome', orgId: org_id, place: `issue:${id}`, request: title, repoUrl: repo_url }) as const;
-
-/** An attempt has brought its changes to a pull request. */
-export function learnFromAttempt(
-  ctx: ServerContext,
-  issue: IssueRow,
-  job: JobRow,
-  writeup: string,
-  prUrl: string,
-): void {
-  const run = runById(ctx.db, job.run_id ?? '');
-  learnLater(ctx, {
-    ...lessonOf(issue),
-    personId: job.person_id,
-    orders: run && ordersOf(ctx.db, run),
-    runId: run?.id,
-    reply: writeup,
-    changes: { files: run ? filesChangedBy(ctx.db, run) : [], prUrl },
-  });
+/** Whose words the writeup and the title come from. */
+function ordersBehind({ linear_id, creator_id, text_by, writeup_by, mixed_job_id }: IssueRow): OrdersBy {
+  if (linear_id) return 'outside';
+  const isOwn = text_by !== null && text_by === creator_id && (writeup_by === null || writeup_by === creator_id);
+  return isOwn && !mixed_job_id ? 'person' : 'team';
 }
 
-/** Its pull request was merged, or a person marked it done. */
+/** Its pull request was merged, or a person marked it done. Until then nothing of it lasts, and its writeup tells later attempts. */
 export function learnFromFinish(ctx: ServerContext, issue: IssueRow, outcome: string): void {
-  const changes = issue.pr_url ? { files: [], prUrl: issue.pr_url } : undefined;
+  const runs = ctx.db.prepare<[string], RunRow>('SELECT * FROM runs WHERE room_id = ? ORDER BY rowid').all(issue.id);
+  const files = [...new Set(runs.flatMap((run) => filesChangedBy(ctx.db, run)))];
   learnLater(ctx, {
-    ...lessonOf(issue),
+    source: 'issue_outcome',
+    orgId: issue.org_id,
+    place: `issue:${issue.id}`,
     personId: issue.creator_id,
-    // Its title is all that is learned.
-    orders: issue.linear_id ? 'outside' : issue.text_by === issue.creator_id ? 'person' : 'team',
+    orders: ordersBehind(issue),
+    runId: runs.at(-1)?.id,
+    request: issue.title,
+    reply: issue.writeup_md ?? undefined,
+    repoUrl: issue.repo_url,
     outcome,
-    changes,
+    changes: issue.pr_url ? { files, prUrl: issue.pr_url } : undefined,
   });
 }

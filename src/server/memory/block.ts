@@ -10,17 +10,39 @@ import { scopeOf } from './tags';
 const SCOPE_WORDS: Partial<Record<MemoryScope, string>> = { shared: 'workspace', user: 'personal', repo: 'repository' };
 const MIN_PASSAGE = 80;
 
-/** Its title, and where it comes from. */
-export function headOf({ id, tag, title, row }: Found): string {
+function originOf({ id, tag, row }: Found): string {
   const scope = SCOPE_WORDS[scopeOf(tag)] ?? scopeOf(tag);
   const about = row ? [row.kind, scope, row.author_name, dayOf(row.created_at), id] : ['document', scope];
-  return `[${about.filter(Boolean).join(', ')}] ${title}`;
+  return `[${about.filter(Boolean).join(', ')}] `;
+}
+
+/** Where it comes from, and its title. */
+export const headOf = (found: Found): string => originOf(found) + found.title;
+
+const LEARNED_ON = /^\d{1,2} \p{L}+ \d{4}(?:, [^:\n]{1,100})?: /u;
+
+/** A learned text without its date and people, which stand at its start. */
+export const withoutDay = (text: string): string => text.replace(LEARNED_ON, '');
+
+/** Its head with all that stands before the text. Of a learned one nothing is said twice: its text may begin with its title. */
+function partsOf(found: Found, length = Number.POSITIVE_INFINITY): { head: string; text: string } {
+  const { title, content, row } = found;
+  if (!row?.run_ids) return { head: `${headOf(found)}\n`, text: content };
+  const [origin, text] = [originOf(found), withoutDay(content)];
+  const isSaid = text.startsWith(title.replace(/[.…]$/, '')) && origin.length + text.length <= length;
+  return { head: isSaid ? origin : `${headOf(found)}\n`, text };
+}
+
+export function wholeEntry(found: Found): string {
+  const { head, text } = partsOf(found);
+  return text === found.title ? headOf(found) : head + text;
 }
 
 /** The whole memory, or its best passage for the question when it is longer than that. */
 export function entryOf(found: Found, question: Question, length: number): string {
-  const head = clip(headOf(found), length - Math.min(MIN_PASSAGE, found.content.length + 1));
-  return `${head}\n${bestPassage(question, found.content, length - head.length - 1)}`;
+  const { head, text } = partsOf(found, length);
+  const shown = clip(head, length - Math.min(MIN_PASSAGE, text.length));
+  return shown + bestPassage(question, text, length - shown.length);
 }
 
 /** Between marks that are drawn anew each time, so that no memory can hold them. */

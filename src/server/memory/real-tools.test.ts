@@ -89,25 +89,26 @@ describe.skipIf(!bin)('with the real Claude Code', () => {
     ]);
   });
 
-  test('an issue’s run gets memory, its pull request and its merge are learned, and its memory goes with it', async () => {
+  test('an issue’s run gets memory, and its merge leaves the repository one note', async () => {
     const repository = world.repository();
     const repoUrl = `https://github.com/${repository}`;
     const { id } = await write('Failed payouts wait a minute.', { scope: 'repo', repoUrl });
     model.play([{ write: 'wait.txt', content: 'a minute\n' }, 'They wait now.']);
     const issue = await world.file(repository, { machineId: machine.id });
-    await vi.waitFor(async () => expect(await previews(`issue=${issue.id}`)).toContain('They wait now.'), SLOW);
+    await vi.waitUntil(async () => (await world.read(issue)).status === 'in_review', SLOW);
     expect(model.requests[0]!.prompt).toContain('wait a minute');
     expect(model.requests[0]!.prompt).not.toMatch(/No:|retryWithBackoff/);
     expect((await brain('GET', `/memories/${id}/receipts`)).receipts).toMatchObject([
       { runKind: 'issue', runRef: issue.id, stale: false },
     ]);
 
-    await world.act(issue, 'pull/merge', { method: 'squash' });
     const ofRepo = `repo=${repoUrl}&repoScope=1`;
-    await vi.waitFor(async () =>
-      expect(await previews(ofRepo)).toMatch(/merged pull request #1.*\n.*Changed `wait.txt`. Pull request: /),
-    );
-    await world.owner.call('DELETE', `/issues/${issue.id}`);
+    // While its pull request is open, nobody else's code has the change.
+    expect(await previews(ofRepo)).toBe('Failed payouts wait a minute.');
+    await world.act(issue, 'pull/merge', { method: 'squash' });
+    const learned =
+      /merged pull request #1\. They wait now\. Changed `wait.txt`\. Pull request: \S+\nFailed payouts wait/;
+    await vi.waitFor(async () => expect(await previews(ofRepo)).toMatch(learned));
     expect(await previews(`issue=${issue.id}`)).toBe('');
   });
 });

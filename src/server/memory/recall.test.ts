@@ -1,7 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest';
 import type { MemoryReceipt } from '../../common/memory';
 import { runById } from '../runs/run';
-import { memoryTeam, REPO } from '../testing/memory';
+import { editOf, memoryTeam, REPO } from '../testing/memory';
 import { startTestServer } from '../testing/server';
 import { recallFor } from './recall';
 
@@ -150,6 +150,30 @@ test('an agent isn’t told its own words, and replaces what isn’t true any mo
   socket.emit('plove-message', here.agentId, '/clear', null);
   await vi.waitUntil(() => chat().at(-1)?.includes('has forgotten'));
   expect(blockOf(await here.promptFor('What is the payout limit?'))).toContain('five');
+});
+
+test('of agents’ notes only what bears on the task and still holds is told, once in a conversation', async () => {
+  const { write, learned, room } = await memoryTeam(server);
+  await write('Payouts are approved by Kim', { kind: 'constraint' });
+  const [before, now] = [await room(), await room()];
+  for (const [request, file] of [
+    ['Retry failed payouts three times', 'src/retry.ts'],
+    ['Retry failed payouts for an hour', 'src/retry.ts'],
+    ['Log failed payouts as warnings', 'src/log.ts'],
+  ] as const) {
+    await (await before.ask(request)).finish(`Done. ${request}: that is so now.`, [editOf(file)]);
+    await learned();
+  }
+  const told = async (text: string) => {
+    const run = await now.ask(text);
+    await run.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
+    return (run.prompt.match(/for an hour|three times|as warnings|by Kim/g) ?? []).filter(
+      (part, at, all) => all.indexOf(part) === at,
+    );
+  };
+  expect(await told('Give the payouts page a sticky header')).toEqual(['by Kim']);
+  expect((await told('Why did we retry a failed payout?')).sort()).toEqual(['as warnings', 'by Kim', 'for an hour']);
+  expect(await told('Retry the failed payout now')).toEqual(['by Kim']);
 });
 
 test('/remember saves a note, also while the agent works, and without a fact stores nothing', async () => {

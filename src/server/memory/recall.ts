@@ -7,7 +7,7 @@ import { automationOf, purposeOf } from '../runs/automation-terms';
 import { areOfConversation } from '../runs/conversation';
 import type { RunRow } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
-import { asReference, entryOf, headOf } from './block';
+import { asReference, entryOf, headOf, wholeEntry } from './block';
 import { broadcastReceipt } from './broadcast';
 import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
 import { type MemoryRow, memoryIndex } from './memory';
@@ -17,6 +17,7 @@ import { repoKeyFor } from './repos';
 import { optionsOf, remembersByItself } from './settings';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
 import { countOperation } from './usage';
+import { worthTelling } from './worth-telling';
 
 /** What a run is about, as the feature that starts it knows. */
 export interface RunSubject {
@@ -26,8 +27,8 @@ export interface RunSubject {
   override?: MemoryOverride;
   /** Lowers the workspace's budget, for a prompt that has a limit of its own. */
   maxChars?: number;
-  /** False where the run's conversation has been told already how to use the memory. */
-  tellsNotes?: boolean;
+  /** Since when the run's conversation knows how to use the memory. Without it the run is told. */
+  knowsSince?: number;
   /** Nothing of it is remembered, or sent to Supermemory. */
   isOffRecord?: boolean;
 }
@@ -60,15 +61,23 @@ function beginReceipt(db: Database, run: RunRow, subject: RunSubject): ReceiptRo
   });
 }
 
+type Hit = MemoryRow & { similarity: number };
+
 /** What the run's scopes hold on a text, by the workspace's settings, the best first. */
-export async function findForRun(ctx: ServerContext, receipt: ReceiptRow, tags: Tag[], text: string) {
+export async function findForRun(
+  ctx: ServerContext,
+  receipt: ReceiptRow,
+  tags: Tag[],
+  text: string,
+  pick = (hits: Hit[]) => hits,
+) {
   const { db } = ctx;
   const { org_id: orgId } = receipt;
   const staysHere = receipt.is_off_record || isPrivate(db, receipt.place);
   const outside = staysHere ? [] : await searchOutside(ctx, orgId, tags, text);
   const { searchLimit: limit, searchThreshold: threshold, rerank } = optionsOf(db, orgId);
   const question = questionOf(memoryIndex(db, orgId), text);
-  const own = searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
+  const own = pick(searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' }));
   return { question, hits: inTurns(db, orgId, own, outside) };
 }
 
@@ -126,7 +135,7 @@ function withinBudget(
     // One of the profile that is a hit too comes whole, in place of its title.
     const available = left + costOf(titles.get(found.id));
     const length = Math.min(available - BLANK_LINE, Math.floor(budgetChars / 3));
-    if (length < Math.min(MIN_ENTRY, headOf(found).length + 1 + found.content.length)) return;
+    if (length < Math.min(MIN_ENTRY, wholeEntry(found).length)) return;
     whole.set(found.id, { found, text: entryOf(found, question, length) });
     titles.delete(found.id);
     left = available - costOf(whole.get(found.id));
@@ -135,8 +144,7 @@ function withinBudget(
   pinned.forEach(giveWhole);
   const floor = Math.max(0, left - budgetChars / 4);
   for (const found of profile) {
-    const isShort = found.content.length <= MAX_SHORT && found.content !== found.title;
-    const entry = { found, text: isShort ? `${headOf(found)}\n${found.content}` : headOf(found) };
+    const entry = { found, text: found.content.length <= MAX_SHORT ? wholeEntry(found) : headOf(found) };
     if (whole.has(found.id) || left - costOf(entry) < floor) continue;
     titles.set(found.id, entry);
     left -= costOf(entry);
@@ -149,21 +157,42 @@ function withinBudget(
 const isOwnWord = (db: Database, run: RunRow, row: MemoryRow | undefined): boolean =>
   Boolean(row?.run_ids && row.revised_at === null && areOfConversation(db, run, JSON.parse(row.run_ids)));
 
+/** What agents noted is much, and a word or two in common is no reason to tell it. */
+const NOTES_NEED_MORE = 0.2;
+
+/** Agents' notes that the run's conversation was given already, and that are still as they were then. */
+const toldBefore = (db: Database, { org_id, room_id, agent_id, id }: RunRow, since: number): Set<string> =>
+  new Set(
+    db
+      .prepare<unknown[], string>(
+        `SELECT m.id FROM memory_receipts r JOIN receipt_memories g ON g.receipt_id = r.id JOIN memories m ON m.id = g.memory_id
+         WHERE r.org_id = ? AND r.run_ref = ? AND r.chars > 0 AND r.agent_id = ? AND r.run_id <> ? AND r.run_kind = 'room'
+           AND r.created_at >= ? AND m.run_ids IS NOT NULL AND m.updated_at <= r.created_at`,
+      )
+      .pluck()
+      .all(org_id, room_id, agent_id, id, since),
+  );
+
 async function chooseMemory(
   ctx: ServerContext,
   run: RunRow,
   receipt: ReceiptRow,
   query: string,
-  { override, maxChars = Infinity }: RunSubject,
+  { override, maxChars = Infinity, knowsSince }: RunSubject,
 ) {
   const excludeIds = override?.excludeIds ?? [];
   const { db } = ctx;
   const { org_id: orgId } = run;
   const tags: Tag[] = JSON.parse(receipt.tags);
-  const { question, hits } = await findForRun(ctx, receipt, tags, query);
+  const leastOfNotes = Math.min(1, optionsOf(db, orgId).searchThreshold + NOTES_NEED_MORE);
+  const { question, hits } = await findForRun(ctx, receipt, tags, query, (found) => worthTelling(found, leastOfNotes));
   return transaction(ctx, () => {
     const options = optionsOf(db, orgId);
-    const wanted = (all: Found[]) => all.filter(({ id, row }) => !excludeIds.includes(id) && !isOwnWord(db, run, row));
+    const told = knowsSince ? toldBefore(db, run, knowsSince) : new Set();
+    const wanted = (all: Found[]) =>
+      all.filter(
+        ({ id, row }) => !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isOwnWord(db, run, row),
+      );
     const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {
       pinned: wanted(pinnedIn(db, orgId, tags)),
       profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],
@@ -184,7 +213,7 @@ export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSub
     const receipt = transaction(ctx, () => beginReceipt(ctx.db, run, subject));
     if (subject.query === null) return undefined;
     const block = await chooseMemory(ctx, run, receipt, subject.query, subject);
-    if (subject.tellsNotes === false) return block;
+    if (subject.knowsSince) return block;
     const maySave =
       !subject.isOffRecord &&
       automationOf(run)?.mode !== 'suggest_only' &&

@@ -48,6 +48,18 @@ test('an agent that is called in a space learns who calls it, where, and what wa
   expect(long.length).toBeLessThan(4200);
 });
 
+test('an agent that is called in a space gets what the team knows of the posts there', async () => {
+  const { owner, member, write, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom();
+  await write('Letterhead', { content: 'The bank account stands in `letterhead.svg` too.' });
+  const bank = await post(room, owner, 'We have a new bank account.');
+  const asked = (text: string, more = {}) => room.promptFor(text, member, { space: { origin: 'space', ...more } });
+  expect(await asked('Please see to that')).toContain('letterhead.svg');
+  await post(room, owner, 'Lunch is here');
+  expect(await asked('Can you do this today?', { threadId: bank })).toContain('letterhead.svg');
+  expect(await asked('Order some more')).not.toContain('letterhead.svg');
+});
+
 test('in its own chat an agent learns who writes once several people do', async () => {
   const { owner, member, room: makeRoom } = await memoryTeam(server);
   const room = await makeRoom();
@@ -95,4 +107,6 @@ test('of a hand-off both agents know what becomes of it', async () => {
   expect((await next).prompt).toMatch(/^Bolt, another agent of this session, gives you this work.*\n\nMend the footer/);
   await room.played(await next).finish();
   await run.finish();
+  // The person never said that.
+  expect((await room.window()).chat()).toContain(`Bolt, for ${owner.name}: Mend the footer`);
 });

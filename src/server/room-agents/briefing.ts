@@ -60,6 +60,11 @@ function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], ma
   return said;
 }
 
+const placeOf = (db: Database, { roomId, space }: ChatMessage): string => {
+  const name = spacesOf(db, roomId).find(({ id }) => id === spaceIdOf(space))?.name;
+  return `The space ${name ? `#${name} ` : ''}of the session “${roomById(db, roomId)!.name}”.`;
+};
+
 const MAX_REPLIES = 50;
 
 /** The thread as people see it: its root and the newest replies that fit. */
@@ -70,27 +75,33 @@ export function threadBefore(db: Database, message: ChatMessage | undefined): st
   const isOpen = isHidden(db, message);
   const earlier = repliesBefore(db, message.roomId, threadId, message.ts, MAX_REPLIES);
   const replies = saidBefore(db, message, isOpen ? earlier : earlier.filter((post) => !isHidden(db, post)), MAX_QUOTED);
-  const posts = [`${authorOf(root, seatsOf(db, message.roomId))}: ${wordsOf(root)}`, ...replies].join('\n\n');
-  return `This belongs to a thread. ${othersWords('from the posts before it', posts)}`;
+  const posts = [placeOf(db, message), `${authorOf(root, seatsOf(db, message.roomId))}: ${wordsOf(root)}`, ...replies];
+  return othersWords('from the thread that this belongs to', posts.join('\n\n'));
 }
 
 const MAX_POSTS = 10;
 const MAX_POSTS_LENGTH = 4000;
 
+/** The last posts of the space in which a message to an agent stands, newest first. Some may be off the record. */
+const postsAround = (db: Database, { roomId, space, ts }: ChatMessage): ChatMessage[] =>
+  postsBefore(db, roomId, spaceIdOf(space), ts, 3 * MAX_POSTS)
+    .filter((post) => !isHidden(db, post))
+    .slice(0, MAX_POSTS);
+
 /** Where a post to an agent stands, and what it most likely speaks of: "that", "the first one". */
 function spaceBefore(db: Database, message: ChatMessage): string {
-  const { roomId, space, ts } = message;
-  const name = spacesOf(db, roomId).find(({ id }) => id === spaceIdOf(space))?.name;
-  const place = `The space ${name ? `#${name} ` : ''}of the session “${roomById(db, roomId)!.name}”.`;
-  // Some may be off the record.
-  const posts = space?.threadId
-    ? []
-    : postsBefore(db, roomId, spaceIdOf(space), ts, 3 * MAX_POSTS).filter((post) => !isHidden(db, post));
-  const said = saidBefore(db, message, posts.slice(0, MAX_POSTS), MAX_POSTS_LENGTH);
+  const said = saidBefore(db, message, postsAround(db, message), MAX_POSTS_LENGTH);
   return othersWords(
     'from that space',
-    [place, said.length > 0 && 'Last said there:', ...said].filter(Boolean).join('\n\n'),
+    [placeOf(db, message), said.length > 0 && 'Last said there:', ...said].filter(Boolean).join('\n\n'),
   );
+}
+
+/** What "that" most likely means in a post to an agent: the post before it, or the thread's root. */
+export function spokenOf(db: Database, message: ChatMessage): string | undefined {
+  const root = message.space?.threadId && messageIn(db, message.roomId, message.space.threadId)?.message;
+  const post = root || postsAround(db, message).find(({ content }) => content !== message.content);
+  return post && wordsOf(post);
 }
 
 const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow): boolean =>
@@ -104,7 +115,9 @@ const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow)
 export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | undefined): string | false {
   if (!message?.senderName || automationOf(run)) return false;
   if (message.space?.origin === 'space') {
-    return `${message.senderName} wrote this to you in a space, where the people of the session talk with each other. Your last reply is posted there. ${spaceBefore(db, message)}`;
+    const isInThread = Boolean(message.space.threadId);
+    const place = `${message.senderName} wrote this to you in ${isInThread ? 'a thread of ' : ''}a space, where the people of the session talk with each other. Your last reply is posted there.`;
+    return isInThread ? place : `${place} ${spaceBefore(db, message)}`;
   }
   return hasOtherWriters(db, run) && `This message is from ${message.senderName}. Several people write to you here.`;
 }

@@ -16,6 +16,7 @@ import { automationOf } from '../runs/automation-terms';
 import { addMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { wordsOf } from '../search/words';
+import { spokenOf } from './briefing';
 import { type ChatCommand, isToolCommand } from './commands';
 import { readDiff } from './diffs';
 
@@ -24,11 +25,14 @@ export interface MemoryDetails {
   memory?: MemoryOverride;
   /** The plan that it carries out. */
   planId?: string;
-  /** Whether the prompt says how to use the team's memory, which a conversation needs to hear once. */
-  tellsNotes?: boolean;
+  /** Since when the agent's conversation holds what is said once in each. */
+  knowsSince?: number;
 }
 
 const MIN_WORDS = 3;
+/** In a space even a longer sentence may speak of the posts before it. */
+const MAX_REFERRING = 6;
+const REFERS = /\b(?:that|this|it|them|these|those|same|above)\b/i;
 const ORIGIN_WAIT_MS = 3000;
 
 /** "Yes, do that" says nothing by itself, so the person's message before it counts too. */
@@ -36,6 +40,11 @@ function searchText({ db }: ServerContext, run: RunRow, message: ChatMessage | u
   if (!message) return run.prompt;
   // A command of this server has made a prompt of its own.
   const text = message.content.startsWith('/') ? message.content : run.prompt;
+  if (message.space?.origin === 'space') {
+    const length = wordsOf(text.slice(0, 1000)).length;
+    const refers = length < MIN_WORDS || (length <= MAX_REFERRING && REFERS.test(text));
+    return refers ? `${text}\n${spokenOf(db, message) ?? ''}` : text;
+  }
   if (wordsOf(text.slice(0, 1000)).length >= MIN_WORDS) return text;
   const body = db
     .prepare<unknown[], string>(
@@ -53,7 +62,7 @@ export async function memoryFor(
   run: RunRow,
   seat: SeatRow,
   message: ChatMessage | undefined,
-  { memory, planId, tellsNotes }: MemoryDetails,
+  { memory, planId, knowsSince }: MemoryDetails,
 ): Promise<string | undefined> {
   const { db } = ctx;
   // Seats from before origins were kept ask once.
@@ -66,7 +75,7 @@ export async function memoryFor(
     query: automation ? automation.memoryQuery : ownQuery(),
     repoUrl: repositoryOf(seatOf(db, seat.room_id, seat.id)),
     override: memory,
-    tellsNotes,
+    knowsSince,
     isOffRecord:
       isOffRecord(db, run.room_id, message?.space) ||
       answersOffRecord(db, planId ?? message?.space?.handoff?.messageId),

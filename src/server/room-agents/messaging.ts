@@ -200,13 +200,22 @@ function readMessage(
   requirePlace(db, roomId, extras.space);
 
   const attachments = attachmentsOf(ctx, person, roomId, extras);
-  const message = said(person, {
-    roomId,
-    ...(seat && { agentId: seat.id }),
-    content: text,
-    ...(attachments.length > 0 && { attachments }),
-    ...(extras.space && { space: extras.space }),
-  });
+  const giver = extras.fromAgentId ? seatOf(db, roomId, extras.fromAgentId) : undefined;
+  const message: NewMessage = {
+    ...said(person, {
+      roomId,
+      ...(seat && { agentId: seat.id }),
+      content: text,
+      ...(attachments.length > 0 && { attachments }),
+      ...(extras.space && { space: extras.space }),
+    }),
+    // The person never said that, though it is done with their rights.
+    ...(giver && {
+      senderName: `${giver.label}, for ${person.name}`,
+      senderColor: avatarColor(giver.id),
+      senderUserId: undefined,
+    }),
+  };
   if (!seat) return { access, message };
 
   const { origin, spaceId, threadId } = extras.space ?? {};

@@ -45,10 +45,10 @@ export async function composePrompt(
   const unheard = isCommand || automationOf(run) ? [] : unheardRuns(ctx.db, seat);
   const [asked, ...earlier] = await Promise.all([run, ...unheard].map((each) => askedIn(ctx, each)));
   const { fromAgentId } = detailsOf(run);
-  const tellsNotes = !isCommand && !knowsNotes(seat, run);
+  const knowsSince = isCommand || !knowsNotes(seat, run) ? 0 : seat.knows_notes;
+  const tellsNotes = !isCommand && !knowsSince;
   const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
   const parts = [
-    fromAgentId && !isCommand && orderedBy(ctx.db, run.room_id, fromAgentId),
     ...asked!.words,
     !isCommand && !fromAgentId && whoAndWhere(ctx.db, run, asked!.message),
     !isCommand && skillsNote(ctx.db, run),
@@ -56,11 +56,11 @@ export async function composePrompt(
     ...unreadBefore(ctx, run, unheard, earlier),
     !isCommand && !automationOf(run) && doneApart(ctx, run),
     wantsMap && (await mapOf(ctx, seat)),
-    await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), tellsNotes }),
+    await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), knowsSince }),
     tellsNotes && ARTIFACTS_NOTE,
   ];
   if (isCommand ? SUMS_UP.test(run.prompt) : tellsNotes && !automationOf(run)) {
-    updateSeat(ctx.db, seat.id, { knows_notes: +tellsNotes });
+    updateSeat(ctx.db, seat.id, { knows_notes: tellsNotes ? run.started_at : 0 });
   }
   const files = [asked!, ...earlier].flatMap(({ files }) => files);
   return { prompt: joined(parts), attachments: [...files, ...(await automationFiles(ctx, run))] };
@@ -71,7 +71,7 @@ const SUMS_UP = /^\/(?:compact|compress|summari[sz]e)\b/;
 
 /** Whether the agent's conversation holds what is the same for every message. What was stopped unread may have held it. */
 const knowsNotes = ({ knows_notes, unheard_runs }: SeatRow, run: RunRow) =>
-  knows_notes === 1 && !unheard_runs && run.session_id !== '' && !automationOf(run)?.isApart;
+  knows_notes > 0 && !unheard_runs && run.session_id !== '' && !automationOf(run)?.isApart;
 
 /** What was stopped unread. Others' words give no orders to a run that has this person's accounts. */
 function unreadBefore({ db }: ServerContext, run: RunRow, unheard: RunRow[], asked: Asked[]): (string | false)[] {
@@ -105,7 +105,7 @@ const joined = (parts: (string | false | null | undefined)[]) => parts.filter(Bo
 
 /** What a run was asked to do, with the files and the talk that belong to it. */
 async function askedIn(ctx: ServerContext, run: RunRow) {
-  const { messageId } = detailsOf(run);
+  const { messageId, fromAgentId } = detailsOf(run);
   const message = messageId ? messageIn(ctx.db, run.room_id, messageId)?.message : undefined;
   const files = await readFiles(ctx, run.room_id, message);
   const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_ATTACHMENT_MIME);
@@ -113,6 +113,7 @@ async function askedIn(ctx: ServerContext, run: RunRow) {
     message,
     files,
     words: [
+      fromAgentId && !isToolCommand(run.prompt) && orderedBy(ctx.db, run.room_id, fromAgentId),
       run.prompt,
       files.length > 0 &&
         `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,

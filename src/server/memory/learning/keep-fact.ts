@@ -34,5 +34,5 @@ export function keepFact(
   const actor = {
     name: fact.source === 'agent_proposed' || fact.source === 'connector' ? fact.author.name : undefined,
   };
-  return { row: addMemory(ctx, { ...fact, runIds: origin.runIds }, actor, origin.runIds), isNew: true };
+  return { row: addMemory(ctx, { runIds: origin.runIds, ...fact }, actor, origin.runIds), isNew: true };
 }

@@ -1,22 +1,47 @@
 import type { ServerContext } from '../../core/app';
-import { retireMemory } from '../changes';
-import type { MemoryRow, NewMemory } from '../memory';
+import { updateRow } from '../../core/update-row';
+import { questionOf } from '../../search/question';
+import { withoutDay } from '../block';
+import { recordChange, retireMemory } from '../changes';
+import { searchMemories } from '../find';
+import { type MemoryRow, memoryIndex, type NewMemory, updateMemory } from '../memory';
 import { isPrivate, putsInForce, readerOf } from '../reader';
 import { repoKeyFor } from '../repos';
 import { IN_TAGS, type Tag } from '../tags';
 import type { Distilled } from './distil';
 import { keepFact, knownAs } from './keep-fact';
 import type { Note, StoredLesson } from './lesson';
+import { titleOf } from './rule-notes';
 
-/** The runs of one batch make one handoff, and one note on what changed. */
+/** The runs of one batch make one note, with a paragraph for each. */
 function joined(facts: NewMemory[]): NewMemory {
   const different = [...new Map(facts.map((fact) => [fact.gists![0], fact])).values()];
   return {
     ...different.at(-1)!,
     content: different.map(({ content }) => content).join('\n\n'),
     gists: different.flatMap(({ gists }) => gists!),
+    runIds: different.flatMap(({ runIds }) => runIds ?? []),
     evidence: [...new Set(different.flatMap(({ evidence }) => evidence!))],
   };
+}
+
+/** Takes one run's paragraph out again. What a model wrote of several runs together stays. */
+export function takeOutRun(ctx: ServerContext, row: MemoryRow, runId: string): void {
+  const runIds: string[] = JSON.parse(row.run_ids!);
+  const gists: string[] = JSON.parse(row.gists ?? '[]');
+  const parts = row.content.split('\n\n');
+  if (parts.length !== runIds.length || gists.length !== runIds.length) return;
+  const isLeft = (_: string, at: number) => runIds[at] !== runId;
+  const left = parts.filter(isLeft);
+  const title = runIds.at(-1) === runId ? titleOf(withoutDay(left.at(-1)!)) : row.title;
+  const changed = updateMemory(ctx.db, row, { title, content: left.join('\n\n') })!;
+  updateRow(ctx.db, 'memories', row.id, {
+    gists: JSON.stringify(gists.filter(isLeft)),
+    run_ids: JSON.stringify(runIds.filter(isLeft)),
+    // No person has changed it.
+    revised_at: null,
+  });
+  recordChange(ctx, changed, {}, 'memory.edit');
 }
 
 /** Where the lessons of one place may leave something. */
@@ -38,22 +63,31 @@ const inForce =
   (tag: Tag, { orgId, personId, orders = 'person' }: StoredLesson): boolean =>
     putsInForce(ctx, readerOf(ctx.db, orgId, personId ?? ''), tag, orders);
 
-const MAX_KNOWN = 15;
+const MAX_NEWEST = 15;
+const ALIKE = { limit: 10, threshold: 0, rerank: false };
+const MAX_FILES = 15;
 
-/** The newest notes there that these lessons may take out of force. What people wrote or pinned is theirs. */
+/**
+ * The newest notes there, and those on the same subject, as far as these lessons may take them out of force. What people
+ * wrote or pinned is theirs.
+ */
 export function notesBefore(ctx: ServerContext, lessons: StoredLesson[]): MemoryRow[] {
   const { orgId, place } = lessons.at(-1)!;
   const isInForce = inForce(ctx);
   const tags = [place, reachOf(ctx, lessons).wider].filter(
-    (tag) => tag !== null && lessons.every((lesson) => isInForce(tag, lesson)),
+    (tag): tag is Tag => tag !== null && lessons.every((lesson) => isInForce(tag, lesson)),
   );
+  const subject = lessons.map(({ request, reply }) => `${request}\n${reply ?? ''}`).join('\n');
+  const index = memoryIndex(ctx.db, orgId);
+  const alike = searchMemories(ctx.db, orgId, tags, questionOf(index, subject), ALIKE).map(({ seq }) => seq);
   return ctx.db
     .prepare<unknown[], MemoryRow>(
-      `SELECT * FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status = 'active' AND pinned = 0
-         AND source IN ('auto_run', 'agent_proposed', 'issue_outcome') AND revised_at IS NULL
-       ORDER BY seq DESC LIMIT ${MAX_KNOWN}`,
+      `WITH notes AS (SELECT * FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status = 'active' AND pinned = 0
+         AND source IN ('auto_run', 'agent_proposed', 'issue_outcome') AND revised_at IS NULL)
+       SELECT * FROM notes WHERE seq IN (SELECT value FROM json_each(@alike))
+         OR seq IN (SELECT seq FROM notes ORDER BY seq DESC LIMIT ${MAX_NEWEST}) ORDER BY seq DESC`,
     )
-    .all({ orgId, tags: JSON.stringify(tags) });
+    .all({ orgId, tags: JSON.stringify(tags), alike: JSON.stringify(alike) });
 }
 
 /** Stores what was made of the lessons of one place, each note where it may go. Call it in a transaction. */
@@ -76,6 +110,9 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes, 
     const tag = isRecord && source === 'auto_run' && !isInForce(wanted, lesson) ? place : wanted;
     const isProposal = isOrder || (isSwarm && tag !== place) || !sources.every((each) => isInForce(tag, each));
     const { personId, personName, agent, changes } = lesson;
+    // A fact may hold long after its files have changed once more.
+    const tellsOfChange = isRecord || text.kind === 'handoff';
+    const files = tellsOfChange ? sources.flatMap((each) => each.changes?.files ?? []).slice(0, MAX_FILES) : [];
     return {
       ...text,
       orgId,
@@ -84,14 +121,15 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes, 
       source,
       repoKey,
       author: { id: personId ?? undefined, name: personName, agentId: agent?.id },
-      evidence: [place, ...(changes?.prUrl ? [changes.prUrl] : [])],
+      evidence: [place, ...(changes?.prUrl ? [changes.prUrl] : []), ...files],
       gists: [gist],
+      ...(isRecord && lesson.runId && { runIds: [lesson.runId] }),
     };
   };
 
   const together = new Map<string, NewMemory[]>();
   for (const note of notes) {
-    if (note.isRecord && note.isForRepo && !wider && source !== 'auto_run') continue;
+    if (note.isRecord && note.isForRepo && !wider && isSwarm) continue;
     const fact = factOf(note);
     if (!note.isRecord || lessons.length === 1) keepFact(ctx, fact, origin);
     else if (knownAs(ctx, fact, origin) === undefined) {

@@ -41,7 +41,7 @@ const contents = ({ list, brain, owner }: MemoryTeam, query = 'status=active') =
     ),
   );
 
-test('the rule writes a dated handoff and what changed, without secrets, thoughts or the whole reply', async () => {
+test('the rule writes a dated note of what changed, without secrets, thoughts or the whole reply', async () => {
   const team = await memoryTeam(server);
   const room = await team.room();
   const run = await room.ask('Run the tests with TOKEN=abc123 and mend them', team.member);
@@ -50,14 +50,13 @@ test('the rule writes a dated handoff and what changed, without secrets, thought
   await run.finish(reply, [{ kind: 'thinking_delta', text: 'A thought' }, editOf('src/clock.ts')]);
   await team.learned();
 
-  const lead = `^\\d+ \\w+ \\d{4}: ${team.member.name} asked Bolt: “Run the tests with TOKEN=\\[redacted\\] and mend them”\n\n`;
-  const changed = 'Changed `src/clock.ts`.\n\nBranch: `work`$';
-  expect(await contents(team, '')).toEqual([
-    expect.stringMatching(`${lead}The clock was mocked twice. I removed one mock. All pass.\n\n${changed}`),
-  ]);
+  const told = 'The clock was mocked twice. I removed one mock. All pass. Changed `src/clock.ts` on `work`.';
+  expect(await contents(team, '')).toEqual([expect.stringMatching(`^\\d+ \\w+ \\d{4}: ${told}$`)]);
+  const evidenceRefs = [`room:${room.id}`, 'src/clock.ts'];
+  const learned = { title: 'Run the tests with TOKEN=[redacted] and mend them', kind: 'discovery', evidenceRefs };
   // For the repository a member can only propose.
-  const learned = { status: 'active', kind: 'discovery', source: 'auto_run', evidenceRefs: [`room:${room.id}`] };
-  expect(await team.list()).toMatchObject([{ ...learned, scope: 'room', createdByAgentId: room.agentId }]);
+  const here = { status: 'active', source: 'auto_run', scope: 'room', createdByAgentId: room.agentId };
+  expect(await team.list()).toMatchObject([{ ...learned, ...here }]);
   expect(model.sideRequests[0]!.prompt).not.toMatch(/abc123|A thought|never learned/);
 });
 
@@ -266,6 +265,30 @@ test('in dynamic mode the runs of a room wait and become one note, which is forg
   await (await room.ask('Rename the ledger')).finish();
   await fallQuiet(team);
   expect(await team.list('status=active')).toEqual([]);
+});
+
+test('in dynamic mode too an “undo that” takes its own change out, and the others stay', async () => {
+  const team = await memoryTeam(server);
+  await team.set({ dreamingMode: 'dynamic' });
+  const room = await team.room();
+  const change = async (request: string, file: string) => (await room.ask(request)).finish('Done.', [editOf(file)]);
+  await change('Round the fees up', 'src/fees.ts');
+  await change('Paint the header red', 'src/header.ts');
+  await fallQuiet(team);
+  await change('Undo that', 'src/header.ts');
+  expect(await contents(team)).toEqual([
+    expect.stringMatching(/^\d+ \w+ \d+: “Round the fees up”. Changed `src\/fees.ts`/),
+  ]);
+  expect(await team.list('status=active')).toMatchObject([{ title: '“Round the fees up”.' }]);
+  await change('Undo the one before too', 'src/fees.ts');
+  expect(await team.list('status=active')).toEqual([]);
+});
+
+test('a note says what is so now, also when the request was only “fix that”', async () => {
+  const team = await memoryTeam(server);
+  const room = await team.room();
+  await work(team, room, '@Bolt fix that', 'Done! Yen amounts have no decimals now. The table says which do.');
+  expect(await team.list()).toMatchObject([{ title: 'Yen amounts have no decimals now.' }]);
 });
 
 test('of space chat the decisions are kept, while capture is on and on the record', async () => {

@@ -1,6 +1,7 @@
 import { questionToArdix } from '../../../common/ask';
 import type { ChatMessage } from '../../../common/chat';
 import { withoutEscapes } from '../../../common/markdown-escapes';
+import { oneLine } from '../../../common/shorten';
 import { spaceIdOf } from '../../../common/spaces';
 import { isEditTool } from '../../../main/worker/events/edit-diffs';
 import { personById } from '../../accounts/people';
@@ -24,7 +25,7 @@ import { optionsOf, remembersByItself, roomPolicy } from '../settings';
 import { scopeIdOf } from '../tags';
 import { workQueue } from '../work-queue';
 import { distil } from './distil';
-import { keepNotes, notesBefore } from './keep-notes';
+import { keepNotes, notesBefore, takeOutRun } from './keep-notes';
 import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from './lesson';
 import { ruleNotes } from './rule-notes';
 import { asksToUndo } from './undo';
@@ -158,11 +159,14 @@ export function unlearn(ctx: ServerContext, { id, org_id }: RunRow): void {
     ctx.db.prepare("DELETE FROM memory_lessons WHERE org_id = ? AND body ->> '$.runId' = ?").run(org_id, id);
     const learned = ctx.db
       .prepare<string[], MemoryRow>(
-        `SELECT * FROM memories WHERE org_id = ? AND run_ids = ? AND source = 'auto_run' AND revised_at IS NULL
-           AND status IN ('active', 'proposed')`,
+        `SELECT * FROM memories WHERE org_id = ? AND source = 'auto_run' AND revised_at IS NULL
+           AND status IN ('active', 'proposed') AND EXISTS (SELECT 1 FROM json_each(run_ids) WHERE value = ?)`,
       )
-      .all(org_id, JSON.stringify([id]));
-    for (const row of learned) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
+      .all(org_id, id);
+    for (const row of learned) {
+      if (JSON.parse(row.run_ids!).length === 1) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
+      else takeOutRun(ctx, row, id);
+    }
   });
 }
 
@@ -176,12 +180,10 @@ export function learnFromRun(
   const receipt = receiptOfRun(db, run.id);
   if (run.state !== 'done' || !receipt || receipt.is_off_record || receipt.run_kind === 'automation') return;
   if (!request || !db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
-  if (asksToUndo(run.prompt)) {
-    const undone = undoneBy(db, run);
-    if (undone) unlearn(ctx, undone);
-    return;
-  }
-  const files = filesChangedBy(db, run);
+  const undone = asksToUndo(run.prompt) ? undoneBy(db, run) : undefined;
+  if (undone) unlearn(ctx, undone);
+  // What takes a change back is none, but it may make other notes untrue.
+  const files = asksToUndo(run.prompt) ? [] : filesChangedBy(db, run);
   const [reply, ...earlier] = repliesOf(db, run.id);
   learnLater(ctx, {
     source: 'auto_run',
@@ -191,7 +193,7 @@ export function learnFromRun(
     orders: ordersOf(db, run),
     runId: run.id,
     agent: { id: run.agent_id, name: agentName },
-    request,
+    request: undone ? `${request} (“${oneLine(undone.prompt)}”)` : request,
     reply,
     earlier: earlier.reverse().join('\n\n') || undefined,
     repoUrl,

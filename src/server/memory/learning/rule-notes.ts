@@ -3,7 +3,7 @@
 import type { MemoryKind } from '../../../common/memory';
 import { oneLine } from '../../../common/shorten';
 import { clip, sentencesOf } from '../../search/passages';
-import { dayOf } from '../../search/words';
+import { dayOf, wordsOf } from '../../search/words';
 import type { Note, StoredLesson } from './lesson';
 import { readsLikeOrders, steersLaterRuns } from './orders';
 
@@ -25,45 +25,64 @@ const proseOf = (markdown: string) =>
 
 export const titleOf = (text: string) => clip(proseOf(text)[0] ?? text.trim(), MAX_TITLE);
 
-/** One note for each lasting change. What was only looked at, tried or said is over with its run. */
-function runNotes(lesson: StoredLesson): Note[] {
-  const { personName, agent, outcome, changes } = lesson;
-  const isSwarm = lesson.source === 'swarm_summary';
+/** What a swarm concluded, for itself and for the team. */
+function swarmNotes(lesson: StoredLesson): Note[] {
   const request = clip(oneLine(lesson.request), MAX_REQUEST);
-  const reply = lesson.reply ?? '';
-  const opening = isSwarm ? clip(reply, MAX_CONCLUSION) : clip(proseOf(reply).slice(0, 3).join(' '), MAX_OPENING);
-  const day = dayOf(lesson.at);
-  const lead = outcome
-    ? `${day}: “${request}” is finished. ${outcome}.`
-    : `${day}: ${personName} asked ${agent?.name ?? (isSwarm ? 'a swarm' : 'an agent')}: “${request}”`;
-  const note = { lesson, title: titleOf(lesson.request), isOrder: steersLaterRuns(request), isRecord: true as const };
-
-  const handoff: Note = {
-    ...note,
+  const conclusion = clip(lesson.reply ?? '', MAX_CONCLUSION);
+  const note: Note = {
+    lesson,
+    title: titleOf(lesson.request),
     isForRepo: false,
     kind: 'handoff',
-    content: `${lead}\n\n${opening}`.trim(),
-    gist: outcome ? `${request} finished ${outcome}` : `${request}\n${opening}`,
-    isOrder: note.isOrder || readsLikeOrders(opening),
+    content: `${dayOf(lesson.at)}: ${lesson.personName} asked a swarm: “${request}”\n\n${conclusion}`.trim(),
+    gist: `${request}\n${conclusion}`,
+    isOrder: steersLaterRuns(request) || readsLikeOrders(conclusion),
+    isRecord: true,
   };
-  if (isSwarm) return [handoff, { ...handoff, isForRepo: true, kind: 'discovery' }];
-  if (!changes) return outcome ? [handoff] : [];
+  return [note, { ...note, isForRepo: true, kind: 'discovery' }];
+}
 
-  const { files, branch, prUrl } = changes;
+/** Its first sentences, without a "Done!" before them. */
+function openingOf(reply: string): string {
+  const sentences = proseOf(reply);
+  const start = sentences.findIndex((sentence) => sentence.split(/\s+/).length > 2);
+  return start < 0 ? '' : sentences.slice(start, start + 3).join(' ');
+}
+
+const MENTIONS = /^(?:@\S+\s+)+/;
+/** With fewer words, like "Mend it", a sentence says nothing by itself. */
+const MIN_WORDS = 3;
+const wishIn = (request: string) =>
+  proseOf(request.replace(MENTIONS, '')).find((sentence) => wordsOf(sentence).length >= MIN_WORDS);
+
+/** One note for each lasting change. What was only looked at, tried or said is over with its run. */
+function runNotes(lesson: StoredLesson): Note[] {
+  const { outcome, changes, reply = '' } = lesson;
+  const request = clip(oneLine(lesson.request).replace(MENTIONS, ''), MAX_REQUEST);
+  const opening = clip(openingOf(reply), MAX_OPENING);
+  if (!changes && !(outcome && opening)) return [];
+
+  const { files, branch, prUrl } = changes ?? { files: [] };
   const more = files.length > MAX_FILES ? ` and ${files.length - MAX_FILES} more` : '';
   const named = files.slice(0, MAX_FILES).map((file) => `\`${file}\``);
-  const lines = [
-    files.length > 0 && `Changed ${named.join(', ')}${more}.`,
-    prUrl ? `Pull request: ${prUrl}` : branch && `Branch: \`${branch}\``,
+  const text = [
+    outcome && `${outcome}.`,
+    opening || (!outcome && `“${request}”.`),
+    files.length > 0 && `Changed ${named.join(', ')}${more}${branch && !prUrl ? ` on \`${branch}\`` : ''}.`,
+    prUrl && `Pull request: ${prUrl}`,
   ];
-  const record = { ...note, isForRepo: true, kind: 'discovery' } as const;
-  if (lesson.source === 'issue_outcome') {
-    // Its next attempt needs the one, the repository the other.
-    const gist = outcome ? handoff.gist : `${request}\n${named.join(' ')}`;
-    return [handoff, { ...record, content: [lead, ...lines].filter(Boolean).join('\n\n'), gist }];
-  }
-  const content = [handoff.content, ...lines].filter(Boolean).join('\n\n');
-  return [{ ...record, content, gist: handoff.gist, isOrder: handoff.isOrder }];
+  return [
+    {
+      lesson,
+      title: titleOf(outcome ? request : (wishIn(lesson.request) ?? (opening || request))),
+      isForRepo: true,
+      kind: 'discovery',
+      content: `${dayOf(lesson.at)}: ${text.filter(Boolean).join(' ')}`,
+      gist: outcome ? `${request} finished ${outcome}` : `${request}\n${opening}`,
+      isOrder: steersLaterRuns(request) || readsLikeOrders(opening),
+      isRecord: true,
+    },
+  ];
 }
 
 const WORTH_KEEPING: [MemoryKind, RegExp][] = [
@@ -82,5 +101,6 @@ function postNotes(lesson: StoredLesson): Note[] {
   });
 }
 
-export const ruleNotes = (lesson: StoredLesson): Note[] =>
-  lesson.source === 'chat_ingest' ? postNotes(lesson) : runNotes(lesson);
+const RULES = { chat_ingest: postNotes, swarm_summary: swarmNotes, issue_outcome: runNotes, auto_run: runNotes };
+
+export const ruleNotes = (lesson: StoredLesson): Note[] => RULES[lesson.source](lesson);
