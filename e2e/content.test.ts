@@ -177,6 +177,29 @@ test('a table of 2,000 rows is searched and copied whole, and its columns stay a
   expect([lines[0], lines.at(-1)]).toEqual(['Before', 'After']);
 });
 
+test.each([
+  ['page', 1500],
+  ['box', 15001],
+])('a list of 2,000 rows that scrolls with its %s is searched whole', async (kind, far) => {
+  await page.evaluate(`window.content.showRows('${kind}', 2000)`);
+  await page.getByText('of many').first().waitFor();
+  const drawn = await page.getByText('of many').count();
+  expect(drawn).toBeLessThan(100);
+
+  const find = await findIn(page);
+  expect(await find(`row ${far} of`)).toEqual({ active: 1, matches: 1 });
+  const row = page.getByText(`Row ${far} of`);
+  const isInView = () =>
+    row.evaluate((row) => row.getBoundingClientRect().top > 0 && row.getBoundingClientRect().top < 600);
+  await expect.poll(isInView).toBe(true);
+  // Drawn or not, the matches keep their order, and only what can be seen counts.
+  expect(await find('idle')).toEqual({ active: 1501, matches: 2000 });
+  expect(await find('idle', true)).toEqual({ active: 1502, matches: 2000 });
+  expect(await find('many idle')).toEqual({ active: 0, matches: 0 });
+  expect(await find('secret')).toEqual({ active: 0, matches: 0 });
+  expect(await page.getByText('of many').count()).toBeLessThan(100);
+});
+
 test('long code gets its colours, and a copy of it is the file', async () => {
   const lines = Array.from({ length: 450 }, (_, i) => (i % 10 === 9 ? '' : `const a${i} = '<b>'; // ${i}`));
   await showFile('long.ts', lines.join('\n'));

@@ -9,8 +9,10 @@ import {
   useState,
 } from 'react';
 import { cn } from '../lib/cn';
+import { DrawnWholeContext } from '../lib/drawn-later';
+import { FindableRows, withFound } from './findable-rows';
 
-/** Up to here all rows are drawn, which keeps them findable. */
+/** Up to here all rows are drawn. */
 const FEW = 100;
 
 interface Props extends Omit<ComponentProps<'div'>, 'children'> {
@@ -62,21 +64,32 @@ export function LongList({ count, rowHeight, rowKey, shown, header, footer, clas
     else if (bottom > scroller.scrollTop + scroller.clientHeight) scroller.scrollTop = bottom - scroller.clientHeight;
   }, [shown]);
 
+  const rows = useRef<HTMLDivElement>(null);
+  const [found, setFound] = useState<string>();
+
   const row = (index: number, style: CSSProperties) => (
-    <div key={rowKey(index)} role="presentation" style={style}>
-      {children(index)}
+    <div key={rowKey(index)} role="presentation" data-index={index} style={style}>
+      <DrawnWholeContext value={rowKey(index) === found}>{children(index)}</DrawnWholeContext>
     </div>
   );
   return (
     <div ref={box} className={cn('overflow-y-auto', className)} {...rest}>
       {header && <div ref={head}>{header}</div>}
       {isLong ? (
-        <div role="presentation" className="relative" style={{ height: virtual.getTotalSize() }}>
-          {virtual
-            .getVirtualItems()
-            .map(({ index, start, size }) =>
-              row(index, { position: 'absolute', insetInline: 0, top: start - headHeight, height: size }),
-            )}
+        <div ref={rows} role="presentation" className="relative" style={{ height: virtual.getTotalSize() }}>
+          {withFound(virtual.getVirtualItems(), virtual.measurementsCache, found).map(({ index, start, size }) =>
+            row(index, { position: 'absolute', insetInline: 0, top: start - headHeight, height: size }),
+          )}
+          <FindableRows
+            list={rows}
+            count={count}
+            rowKey={rowKey}
+            // A row may follow from anything that its list knows.
+            sourceOf={() => children}
+            onFound={setFound}
+          >
+            {children}
+          </FindableRows>
         </div>
       ) : (
         Array.from({ length: count }, (_, index) => row(index, { height: rowHeight(index) }))

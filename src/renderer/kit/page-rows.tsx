@@ -1,7 +1,9 @@
 import { observeElementOffset, useVirtualizer, type VirtualItem } from '@tanstack/react-virtual';
 import { type ReactNode, useCallback, useLayoutEffect, useReducer, useRef, useState } from 'react';
+import { DrawnWholeContext } from '../lib/drawn-later';
+import { FindableRows, withFound } from './findable-rows';
 
-/** Up to this height in pixels all rows are drawn, which keeps them findable. */
+/** Up to this height in pixels all rows are drawn. */
 const SHORT = 2400;
 
 interface Props<Row> {
@@ -84,7 +86,9 @@ export function PageRows<Row>({
     enabled: isLong && place !== null,
   });
 
-  const items = useFewAtOnce(virtual.getVirtualItems(), virtual.range?.startIndex ?? 0, drawnAtOnce);
+  const near = useFewAtOnce(virtual.getVirtualItems(), virtual.range?.startIndex ?? 0, drawnAtOnce);
+  const [found, setFound] = useState<string>();
+  const items = withFound(near, virtual.measurementsCache, found);
 
   // The browser's own scroll anchoring gives up on rows that are placed by `top`.
   const anchor = useRef<{ rows: Row[]; key: unknown; offset: number }>(null);
@@ -119,9 +123,18 @@ export function PageRows<Row>({
           className="absolute inset-x-0 isolate"
           style={{ top: start - (place?.top ?? 0) }}
         >
-          {children(rows[index]!)}
+          <DrawnWholeContext value={key === found}>{children(rows[index]!)}</DrawnWholeContext>
         </div>
       ))}
+      <FindableRows
+        list={box}
+        count={rows.length}
+        rowKey={(index) => rowKey(rows[index]!)}
+        sourceOf={(index) => rows[index]}
+        onFound={setFound}
+      >
+        {(index) => children(rows[index]!)}
+      </FindableRows>
     </div>
   );
 }

@@ -5,6 +5,7 @@ import { desktop } from '../api/platform';
 import { IconButton } from '../kit/icon-button';
 import { FocusScope } from '../kit/radix';
 import { useLayer } from '../lib/layers';
+import { readUndrawnRows, stopReadingRows } from '../lib/undrawn-rows';
 
 type FindOptions = Parameters<typeof desktop.find.start>[1];
 
@@ -26,14 +27,20 @@ export function FindBar({ open, onClose, field }: Props) {
 
   useEffect(() => desktop.find.onResult(setResult), []);
   useEffect(() => {
-    if (open) return;
+    if (open) {
+      // While the first letters are typed.
+      queueMicrotask(() => readUndrawnRows(() => {}));
+      return;
+    }
+    stopReadingRows();
     desktop.find.stop();
     setResult(null);
   }, [open]);
 
   const search = (value: string, options?: FindOptions) => {
-    if (value) return desktop.find.start(value, options);
-    desktop.find.stop();
+    stopReadingRows();
+    if (value && readUndrawnRows(() => desktop.find.start(value, options))) return;
+    if (!value) desktop.find.stop();
     setResult(null);
   };
   const step = (forward: boolean) => search(text, { forward, findNext: true });

@@ -1,10 +1,11 @@
 import { Archive, ArrowUpRight, Check, LoaderCircle, type LucideIcon, Pencil, Pin, PinOff, X } from 'lucide-react';
-import { memo, type ReactNode, useDeferredValue } from 'react';
+import { memo, type ReactNode } from 'react';
 import type { MemoryItem } from '../../../common/memory';
 import { withoutMarkdownSigns } from '../../../common/notification-preview';
 import { Button } from '../../kit/button';
 import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
+import { useDrawnLater } from '../../lib/drawn-later';
 import { timeAgo } from '../../lib/time-ago';
 import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
 import { creatorLabel, SOURCE_LABEL } from './memory-labels';
@@ -35,7 +36,7 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
   const isProposal = status === 'proposed';
   const source = SOURCE_LABEL[memory.source];
   // The buttons are most of a card's elements. They follow in a later render, which a card that scrolls by never gets.
-  const isSettled = useDeferredValue(true, false);
+  const isSettled = useDrawnLater();
   return (
     <article
       aria-label={title}

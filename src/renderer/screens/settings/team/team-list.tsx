@@ -1,6 +1,7 @@
-import { memo, type ReactNode, useCallback, useDeferredValue } from 'react';
+import { memo, type ReactNode, useCallback } from 'react';
 import { LongList } from '../../../kit/long-list';
 import { cn } from '../../../lib/cn';
+import { useDrawnLater } from '../../../lib/drawn-later';
 
 const rowHeight = () => 56;
 
@@ -24,7 +25,7 @@ interface RowProps {
 
 /** Scrolling draws only the rows that come into view. */
 const Row = memo(function Row({ index, draw, deferred }: RowProps) {
-  const isReady = useDeferredValue(true, !deferred);
+  const isReady = useDrawnLater() || !deferred;
   return (
     // biome-ignore lint/a11y/useSemanticElements: the list wraps each row in an element of its own
     <div role="listitem" className={cn('flex h-full items-center gap-3 px-4', index > 0 && 'border-t border-line')}>

@@ -1,8 +1,9 @@
-import { memo, useDeferredValue } from 'react';
+import { memo } from 'react';
 import type { SwarmPost } from '../../../../common/swarms';
 import { Markdown } from '../../../content/markdown/markdown';
 import { Chip } from '../../../kit/chip';
 import { cn } from '../../../lib/cn';
+import { useDrawnLater } from '../../../lib/drawn-later';
 import { RelativeTime } from '../model/relative-time';
 import { CARD, RoleBadge, ShowMore } from '../model/swarm-marks';
 import { TONE_TEXT } from '../model/swarm-meta';
@@ -69,7 +70,7 @@ export const PostCard = memo(function PostCard({ post, mentions, isUnfolded, onT
 
 /** A screenful of posts is parsed in a transition, which yields between them. Till then the text holds its place. */
 function PostBody({ text, byAgent }: { text: string; byAgent: boolean }) {
-  const isReady = useDeferredValue(true, false);
+  const isReady = useDrawnLater();
   if (isReady) return <Markdown byAgent={byAgent} content={text} />;
   return (
     <p aria-hidden className="invisible break-words whitespace-pre-line">

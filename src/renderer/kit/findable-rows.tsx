@@ -1,0 +1,145 @@
+import type { VirtualItem } from '@tanstack/react-virtual';
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { FIND_DRAWN_EVENT, FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../../common/find-events';
+import { DrawnWholeContext } from '../lib/drawn-later';
+import { createRowReader } from '../lib/row-words';
+import { offerRows } from '../lib/undrawn-rows';
+import { BETWEEN_ROWS } from '../lib/use-undrawn-words';
+
+/** Rows that are drawn together to be read. */
+const READ_AT_ONCE = 8;
+
+/** The drawn rows, with the one that was found among them. */
+export function withFound(drawn: VirtualItem[], all: VirtualItem[], found?: string): VirtualItem[] {
+  const item = found !== undefined && all.find(({ key }) => key === found);
+  if (!item || drawn.some(({ index }) => index === item.index)) return drawn;
+  return [...drawn, item].sort((a, b) => a.index - b.index);
+}
+
+interface Props {
+  /** The element around the rows; each drawn one is a child of it with its `data-index`. */
+  list: RefObject<HTMLElement | null>;
+  count: number;
+  rowKey: (index: number) => string;
+  /** What the words of a row follow from: they are read again once this is another object. */
+  sourceOf: (index: number) => unknown;
+  /** Draws that row in the list, at once. */
+  onFound: (key: string) => void;
+  children: (index: number) => ReactNode;
+}
+
+/**
+ * Lets find in page search the rows that a long list doesn't draw. Each is drawn once, out of sight, and only its words
+ * are kept.
+ */
+export function FindableRows({ list, count, rowKey, sourceOf, onFound, children }: Props) {
+  const [read, setRead] = useState<number[]>([]);
+  const shelf = useRef<HTMLDivElement>(null);
+  const [known] = useState(() => new Map<string, { source: unknown; words: string }>());
+  const [wordsOf] = useState(() =>
+    createRowReader(() => {
+      shelf.current!.hidden = false;
+    }),
+  );
+  const [keys] = useState(() => new WeakMap<Node, string>());
+
+  const drawnRows = () => list.current!.querySelectorAll<HTMLElement>(':scope > [data-index]');
+
+  const readRows = useEffectEvent((until: number): boolean => {
+    if (!list.current?.checkVisibility()) return true;
+    const drawn = new Set([...drawnRows()].map((row) => Number(row.dataset.index)));
+    const missing = Array.from({ length: count }, (_, index) => index).filter(
+      (index) => !drawn.has(index) && known.get(rowKey(index))?.source !== sourceOf(index),
+    );
+    let at = 0;
+    while (at < missing.length && (at === 0 || performance.now() < until)) {
+      const next = missing.slice(at, at + READ_AT_ONCE);
+      flushSync(() => setRead(next));
+      shelf.current!.hidden = true;
+      for (const [place, index] of next.entries()) {
+        known.set(rowKey(index), { source: sourceOf(index), words: wordsOf(shelf.current!.children[place]!) });
+      }
+      at += READ_AT_ONCE;
+    }
+    if (at > 0) flushSync(() => setRead([]));
+    return at >= missing.length;
+  });
+
+  /** Between the drawn rows, so that the matches are counted in the order of the list. */
+  const showWords = useEffectEvent(() => {
+    if (!list.current?.checkVisibility()) return;
+    readRows(Infinity);
+    const places: Element[] = [];
+    const wordsOf = (from: number, to: number) => {
+      const place = document.createElement('div');
+      place.setAttribute(UNDRAWN_WORDS, '');
+      place.className = 'absolute [content-visibility:hidden]';
+      for (let index = from; index < to; index++) {
+        const key = rowKey(index);
+        const text = document.createTextNode(known.get(key)?.words ?? '');
+        keys.set(text, key);
+        place.append(text, BETWEEN_ROWS);
+      }
+      places.push(place);
+      return place;
+    };
+    let next = 0;
+    for (const row of drawnRows()) {
+      const index = Number(row.dataset.index);
+      if (index > next) row.before(wordsOf(next, index));
+      next = index + 1;
+    }
+    if (next < count) list.current.append(wordsOf(next, count));
+    return places;
+  });
+
+  const find = useEffectEvent(({ detail }: CustomEvent<Node>) => {
+    const key = keys.get(detail);
+    if (key !== undefined) flushSync(() => onFound(key));
+  });
+
+  useEffect(() => {
+    const element = list.current!;
+    let places: Element[] = [];
+    const clear = () => {
+      for (const place of places) place.remove();
+      places = [];
+    };
+    const onSearch = () => {
+      clear();
+      places = showWords() ?? [];
+      // The search ends before anything else runs.
+      queueMicrotask(clear);
+    };
+    const onMatch = (event: Event) => find(event as CustomEvent<Node>);
+    const withdraw = offerRows((until) => readRows(until));
+    document.addEventListener(FIND_SEARCH_EVENT, onSearch);
+    element.addEventListener(FIND_MATCH_EVENT, onMatch);
+    return () => {
+      withdraw();
+      document.removeEventListener(FIND_SEARCH_EVENT, onSearch);
+      element.removeEventListener(FIND_MATCH_EVENT, onMatch);
+    };
+  }, [list]);
+
+  // What scrolls into view during a search is marked too.
+  const marked = useRef(new Set<Element>());
+  useEffect(() => {
+    const rows = new Set<Element>(drawnRows());
+    for (const row of rows)
+      if (!marked.current.has(row)) row.dispatchEvent(new Event(FIND_DRAWN_EVENT, { bubbles: true }));
+    marked.current = rows;
+  });
+
+  if (read.length === 0) return null;
+  return (
+    <div ref={shelf} hidden inert aria-hidden className="absolute inset-x-0 top-0 h-0 overflow-clip">
+      <DrawnWholeContext value={true}>
+        {read.map((index) => (
+          <div key={rowKey(index)}>{children(index)}</div>
+        ))}
+      </DrawnWholeContext>
+    </div>
+  );
+}
