@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { installDesktop } from '../testing/desktop';
 
@@ -36,6 +37,15 @@ test('the browser can be opened again while waiting, and what went wrong is said
   expect(screen.getByRole('alert').textContent).toContain('expired');
   await press(/Continue in browser/);
   expect(screen.queryByRole('alert')).toBe(null);
+});
+
+test('a double click opens one tab', async () => {
+  signIn.mockClear();
+  render(<SignInScreen />);
+  await userEvent.dblClick(screen.getByRole('button', { name: /Continue in browser/ }));
+  expect(signIn).toHaveBeenCalledOnce();
+  await userEvent.dblClick(screen.getByRole('button', { name: /Open it again/ }));
+  expect(signIn).toHaveBeenCalledTimes(2);
 });
 
 test('another server than this computer’s own is named, with the way back', async () => {

@@ -1,5 +1,5 @@
 import { ExternalLink, LoaderCircle } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { desktop } from '../api/platform';
 import { Banner } from '../kit/banner';
 import { PloveLogo, PRODUCT_DISPLAY_NAME } from '../kit/brand/logo';
@@ -47,6 +47,9 @@ export function SignInScreen() {
     }
   };
 
+  // Each opening ends the one before: of a double click's two tabs, the first would fail.
+  const signInOnce = ({ detail: clicks }: MouseEvent) => clicks < 2 && void signIn();
+
   return (
     <main className="relative flex h-dvh flex-col items-center overflow-hidden bg-page">
       <div className="desktop-drag h-10 w-full shrink-0" />
@@ -61,7 +64,7 @@ export function SignInScreen() {
           variant="primary"
           icon={waiting ? LoaderCircle : undefined}
           className={cn('mt-7 h-10 w-full text-md', waiting && '[&>svg]:animate-spin')}
-          onClick={signIn}
+          onClick={signInOnce}
         >
           {waiting ? 'Waiting for your browser…' : 'Continue in browser'}
           {!waiting && <ExternalLink size={14} strokeWidth={1.75} aria-hidden />}
@@ -69,7 +72,7 @@ export function SignInScreen() {
         {waiting && (
           <p className="mt-4 text-ui text-muted">
             Finish signing in in the browser tab we opened.{' '}
-            <button type="button" onClick={signIn} className={LINK}>
+            <button type="button" onClick={signInOnce} className={LINK}>
               Open it again
             </button>
           </p>

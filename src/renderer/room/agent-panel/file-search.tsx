@@ -11,11 +11,13 @@ const SEARCH_DELAY_MS = 220;
 interface Search {
   /** Null until a search has answered. */
   results: WorkspaceSearchMatch[] | null;
+  /** What these are the results of. */
+  answered: string;
   searching: boolean;
   error: string;
 }
 
-const NO_SEARCH: Search = { results: null, searching: false, error: '' };
+const NO_SEARCH: Search = { results: null, answered: '', searching: false, error: '' };
 
 /** Searches a moment after the last key. The former results stay meanwhile. */
 export function useFileSearch(roomId: string, agentId: string, query: string): Search {
@@ -25,18 +27,18 @@ export function useFileSearch(roomId: string, agentId: string, query: string): S
   useEffect(() => {
     if (!query) return;
     const timer = setTimeout(() => {
-      setSearch(({ results }) => ({ results, searching: true, error: '' }));
+      setSearch((search) => ({ ...search, searching: true, error: '' }));
       answersFor(
         () => searchWorkspaceFiles(roomId, agentId, query),
-        (results) => setSearch({ ...NO_SEARCH, results }),
-      ).catch((error) => setSearch({ results: [], searching: false, error: failureText(error, 'Search failed') }));
+        (results) => setSearch({ ...NO_SEARCH, results, answered: query }),
+      ).catch((error) => setSearch({ ...NO_SEARCH, results: [], error: failureText(error, 'Search failed') }));
     }, SEARCH_DELAY_MS);
     return () => clearTimeout(timer);
   }, [roomId, agentId, query, answersFor]);
   return search;
 }
 
-interface Props extends Search {
+interface Props extends Omit<Search, 'answered'> {
   query: string;
   onPick: (match: WorkspaceSearchMatch) => void;
 }

@@ -1,5 +1,5 @@
 import { ChevronRight, ChevronsDownUp, Search, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { WorkspaceEntry, WorkspaceSearchMatch } from '../../../common/worker';
 import { fetchWorkspaceFile } from '../../api/agent-workspace';
 import { FileGlyph, FolderGlyph } from '../../content/files/file-glyph';
@@ -52,6 +52,15 @@ export function SandboxFilesView({ roomId, agentId, width }: { roomId: string; a
     if (type === 'file') openFile(path);
     else if (!split) setSelected(null);
   };
+  /** A name that was typed and confirmed. Its search may still be under way. */
+  const [confirmed, setConfirmed] = useState('');
+  const revealFirst = useEffectEvent(() => {
+    setConfirmed('');
+    if (search.results?.[0]) reveal(search.results[0]);
+  });
+  useEffect(() => {
+    if (confirmed && confirmed === query && confirmed === search.answered) revealFirst();
+  }, [confirmed, query, search.answered]);
   const choose = ({ path, type }: WorkspaceEntry) => {
     setRevealed(undefined);
     if (type === 'dir') tree.toggle(path);
@@ -102,8 +111,11 @@ export function SandboxFilesView({ roomId, agentId, width }: { roomId: string; a
             spellCheck={false}
             className={cn('h-7 pl-7', text && 'pr-7')}
             value={text}
-            onChange={({ target: { value } }) => setText(value.trim() ? value : '')}
-            onKeyDown={({ key }) => key === 'Enter' && search.results?.[0] && reveal(search.results[0])}
+            onChange={({ target: { value } }) => {
+              setText(value.trim() ? value : '');
+              setConfirmed('');
+            }}
+            onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && setConfirmed(query)}
           />
           {text && (
             <IconButton

@@ -4,6 +4,7 @@ import { useEffect } from 'react';
 import { io } from 'socket.io-client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import type { WorkspaceSearchMatch } from '../../../common/worker';
 import * as api from '../../api/agent-workspace';
 import { RETRY_MS } from '../../lib/resource';
 import { publishWorkspaceGit } from '../agent-status/workspace-git';
@@ -96,6 +97,29 @@ test('git and files that couldn’t be read while the machine was away are read 
   screen.getByText('README.md');
   screen.getByText('notes.md');
   vi.useRealTimers();
+});
+
+test('a name that is typed and confirmed at once opens that file when it is found, and no older result', async () => {
+  vi.mocked(api.fetchWorkspaceFiles).mockResolvedValue([]);
+  const read = vi.mocked(api.fetchWorkspaceFile).mockResolvedValue(null as never);
+  const answers: Record<string, (matches: WorkspaceSearchMatch[]) => void> = {};
+  vi.mocked(api.searchWorkspaceFiles).mockImplementation(
+    (_room, _agent, query) => new Promise((answer) => (answers[query] = answer)),
+  );
+  await act(async () => render(<SandboxFilesView roomId="r" agentId="a" width={400} />));
+  const field = screen.getByLabelText('Go to file');
+  const type = (value: string) => fireEvent.change(field, { target: { value } });
+  const found = async (query: string) => {
+    await vi.waitFor(() => expect(answers[query]).toBeDefined());
+    await act(async () => answers[query]!([{ path: `src/${query}.ts`, type: 'file' }]));
+  };
+  type('old');
+  await found('old');
+  type('new');
+  fireEvent.keyDown(field, { key: 'Enter' });
+  expect(read).not.toHaveBeenCalled();
+  await found('new');
+  expect(read.mock.calls.map(([, , path]) => path)).toEqual(['src/new.ts']);
 });
 
 test('what the server asks first is sent again with the person’s yes, and never with a no', async () => {

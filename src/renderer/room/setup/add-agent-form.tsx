@@ -44,7 +44,7 @@ import { keyStatus } from './key-status';
 import { LocalFolderField } from './local-folder-field';
 import { MachinePicker } from './machine-picker';
 import { loadAgentRepoChoices } from './repo-choices';
-import { isMachineReady, placeRefusal, type Refusal, signInRefusal, submitAgent } from './submit-agent';
+import { formRefusal, isMachineReady, type Refusal, signInRefusal, submitAgent } from './submit-agent';
 import { useScopeWarning } from './use-scope-warning';
 
 interface Props extends AgentFormDefaults {
@@ -125,7 +125,7 @@ export function AddAgentForm({
   const set = (fields: Partial<AgentForm>) => setForm((form) => ({ ...form, ...fields }));
 
   // A refusal stays while the form's own checks still give it; one from the server goes with the next change.
-  const standing = (placeRefusal(form, { machines }) ?? signInRefusal(form, { orgId, keys }))?.text;
+  const standing = (formRefusal(form, { machines }) ?? signInRefusal(form, { orgId, keys }))?.text;
   // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the form may have mended it
   useEffect(() => setRefusal((refusal) => (refusal?.text === standing ? refusal : null)), [form, standing]);
 

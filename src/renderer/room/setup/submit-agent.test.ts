@@ -48,6 +48,7 @@ describe('why an agent can’t be added', () => {
     ],
     ['Pick a GitHub repository from the list, or paste an https://github.com/owner/repo URL', { repoUrl: '' }, {}],
     ['Choose a GitHub repo or a folder — not both', { repoPath: '/code' }, {}],
+    ['The name can have at most 80 characters.', { label: 'b'.repeat(81) }, {}],
     ['Pick the folder this agent should work in', { workspace: 'folder', repoPath: ' ' }, {}],
     ['Pick a GitHub repo to clone, or a folder already on the machine', { workspace: 'none' }, {}],
     [

@@ -9,6 +9,7 @@ import { settingsHref } from '../../navigation/settings-href';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';
 import { machineHasBackend, outdatedTool } from '../../widgets/machines/machines';
+import { AGENT_LABEL_MAX } from '../side-panel/agent-label';
 import { type AgentForm, KEY_MAKERS } from './agent-form';
 import type { KeyStatus } from './key-status';
 
@@ -28,12 +29,18 @@ export interface Refusal {
 
 const refuse = (text: string, wayOut?: Refusal['wayOut']): Refusal => ({ text, wayOut });
 
+/** The server would say so only once the repository has been cloned. */
+const nameRefusal = ({ label }: AgentForm): Refusal | null =>
+  label.trim().replace(/\s+/g, ' ').length > AGENT_LABEL_MAX
+    ? refuse(`The name can have at most ${AGENT_LABEL_MAX} characters.`)
+    : null;
+
 export function isMachineReady({ machineId, backend }: AgentForm, machines: readonly Machine[]): boolean {
   return machines.some((machine) => machine.id === machineId && machineUsable(machine, backend));
 }
 
 /** What is wrong with where the agent is to work. */
-export function placeRefusal(form: AgentForm, { machines }: Pick<AgentPlace, 'machines'>): Refusal | null {
+function placeRefusal(form: AgentForm, { machines }: Pick<AgentPlace, 'machines'>): Refusal | null {
   const { backend, runtime, workspace } = form;
   const isLocal = runtime === 'local';
   if (isLocal && !isMachineReady(form, machines)) {
@@ -58,6 +65,10 @@ export function placeRefusal(form: AgentForm, { machines }: Pick<AgentPlace, 'ma
     ? refuse(`Cloud ${cloudBackendName(backend)} needs a GitHub repo. Use Cursor for a no-repo agent.`)
     : null;
 }
+
+/** What is wrong with the agent's name, or else with its place. */
+export const formRefusal = (form: AgentForm, place: Pick<AgentPlace, 'machines'>): Refusal | null =>
+  nameRefusal(form) ?? placeRefusal(form, place);
 
 const typedKey = (form: AgentForm, maker: KeyProvider): string => form[KEY_MAKERS[maker].field].trim();
 
@@ -142,7 +153,7 @@ export async function submitAgent(
   place: AgentPlace,
   isWanted: () => boolean,
 ): Promise<{ agentId: string } | { refusal: Refusal } | null> {
-  const refusal = placeRefusal(form, place) ?? (await scopeRefusal(form, place.roomId)) ?? signInRefusal(form, place);
+  const refusal = formRefusal(form, place) ?? (await scopeRefusal(form, place.roomId)) ?? signInRefusal(form, place);
   if (refusal) return { refusal };
 
   const { machineId } = form;

@@ -103,7 +103,7 @@ function TeamMenu({ roomId, label, workspaceName }: { roomId: string; label: str
         <TeamList roomId={roomId} teams={teams} />
       </div>
       <div role="menu" aria-label="More" onKeyDown={followArrows} className={PART}>
-        <MenuLink href={composeHref(orgId)} icon={Plus}>
+        <MenuLink href={composeHref(orgId)} icon={Plus} about="A session in this workspace">
           New team
         </MenuLink>
         <MenuLink href={`/dashboard?all=1${orgId ? `&org=${encodeURIComponent(orgId)}` : ''}`} icon={LayoutGrid}>
