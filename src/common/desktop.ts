@@ -12,6 +12,8 @@ export interface PersistedTabs {
   hrefs: string[];
   activeIndex: number;
   pinned: boolean[];
+  /** Whose tabs they are; older sets don't say. */
+  userId?: string;
 }
 
 /** What a window is started with. */

@@ -143,11 +143,14 @@ test('a tab moves to a window of its own once that window is there; the only tab
   expect(tabs()).toBe('[/dashboard]');
 });
 
-test('another person at this computer finds the same pages, but starts them afresh', async () => {
+test('another person at this computer starts on a page of their own', async () => {
+  await push('navigate', '/room/1');
   started.length = 0;
   await push('auth', { ...owner, token: 'a2' });
   expect(started).toEqual([]);
   await push('auth', member);
   expect(started).toEqual(['/dashboard']);
+  await push('navigate', '/room/2');
   await push('auth', owner);
+  expect(tabs()).toBe('[/dashboard]');
 });

@@ -18,10 +18,11 @@ import { CommandPalette } from './palette/command-palette';
 import { loadRoomScreen } from './routes';
 import { ShortcutsDialog } from './shortcuts/shortcuts-dialog';
 import { useShortcuts } from './shortcuts/use-shortcuts';
+import { pageHref } from './sidebar/nav-items';
 import { Sidebar } from './sidebar/sidebar';
 import { readSidebar, SIDEBAR_KEY } from './sidebar/sidebar-state';
 import { ActiveTabProvider, TabView } from './tabs/tab-views';
-import { activeTab, HOME_HREF, tabHref, useTabs } from './tabs/tabs';
+import { activeTab, HOME_HREF, type TabsOptions, tabHref, useTabs } from './tabs/tabs';
 import { useLeaveQuestion } from './tabs/use-leave-question';
 
 /** Copies rooms for times without the server. Nobody waits for it, and a window can do without. */
@@ -38,7 +39,15 @@ const OfflineLibrarySync = dynamic(
 const FIRST_SCREEN_MS = 80;
 
 const { initialPath, initialTabs, isPrimary } = desktop.launch;
-const tabsOptions = { initialPath, initialTabs, persist: isPrimary };
+
+/** Who was there first. What the window was opened for is theirs, and not for whoever signs in after them. */
+let firstUserId: string | undefined;
+
+function tabsOptions(userId?: string): TabsOptions {
+  firstUserId ??= userId;
+  const opened = userId === firstUserId ? { initialPath, initialTabs } : { initialPath: null, initialTabs: null };
+  return { ...opened, persist: isPrimary, userId };
+}
 
 const openWindow = (href?: string) => void desktop.openWindow(href);
 
@@ -54,12 +63,17 @@ interface Props {
 }
 
 /** The frame of a signed-in window: the sidebar, and the page with one view for each tab. */
-export function DesktopShell({ initialWorker, pendingPath }: Props) {
+export function DesktopShell(props: Props) {
   const { user } = useAuth();
+  // Another person at this computer starts afresh, on a page of their own.
+  return <PersonShell key={user?.id} userId={user?.id} {...props} />;
+}
+
+function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: string }) {
   const { resolvedTheme } = useTheme();
   const worker = useWorkerStatus(initialWorker);
   const [state, move, current] = useTabs(
-    pendingPath ? { ...tabsOptions, initialPath: pendingPath, initialTabs: null } : tabsOptions,
+    pendingPath ? { ...tabsOptions(userId), initialPath: pendingPath, initialTabs: null } : tabsOptions(userId),
     desktop.reportTabs,
   );
   const { dispatch, dialog } = useLeaveQuestion(move, current);
@@ -186,8 +200,7 @@ export function DesktopShell({ initialWorker, pendingPath }: Props) {
               <FindBar open={findOpen} onClose={() => setFindOpen(false)} field={findField} />
               {state.tabs.map((each) => (
                 <TabView
-                  // Another person at this computer starts every screen afresh.
-                  key={`${user?.id} ${each.id}`}
+                  key={each.id}
                   tab={each}
                   active={each === tab}
                   dispatch={dispatch}
@@ -203,7 +216,9 @@ export function DesktopShell({ initialWorker, pendingPath }: Props) {
             <CommandPalette
               open={paletteOpen}
               onClose={() => setPaletteOpen(false)}
-              openPage={(href, newWindow) => actions.openPage(href, { mode: newWindow ? 'new' : 'focus-or-new' })}
+              openPage={(href, newWindow) =>
+                actions.openPage(pageHref(href, nav.pathname), { mode: newWindow ? 'new' : 'focus-or-new' })
+              }
               newSessionHref={newSessionHref(tab.id)}
             />
           </div>

@@ -44,6 +44,9 @@ export function ShortcutsDialog({ open, onClose }: { open: boolean; onClose: () 
       </div>
       <p className="border-t border-line pt-3 text-sm text-muted">
         Links: click opens here, {IS_MAC ? '⌘' : 'Ctrl'}-click opens a new window.
+        <span className="block">
+          In pages, {IS_MAC ? '⌘' : 'Ctrl'}-click opens a tab behind this one. Ctrl+Tab turns to it.
+        </span>
         <span className="block">Shift+Esc leaves a terminal.</span>
       </p>
     </Dialog>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAskPath, NAV_ITEMS } from './nav-items';
+import { isAskPath, NAV_ITEMS, pageHref } from './nav-items';
 
 test.each([
   ['/dashboard', 'Teams'],
@@ -13,4 +13,15 @@ test.each([
 ])('%s belongs to %s', (pathname, label) => {
   expect(NAV_ITEMS.filter(({ current }) => current(pathname)).map((item) => item.label)).toEqual(label ? [label] : []);
   expect(isAskPath(pathname)).toBe(pathname.startsWith('/ask'));
+});
+
+test.each([
+  ['/dashboard', '/issues', '/dashboard'],
+  ['/dashboard', '/room/abc', '/dashboard?all=1'],
+  ['/dashboard', '/room/abc/agents/new', '/dashboard?all=1'],
+  ['/dashboard', '/dashboard', '/dashboard?all=1'],
+  ['/dashboard?compose=1', '/room/abc', '/dashboard?compose=1'],
+  ['/issues', '/room/abc', '/issues'],
+])('the entry for %s leads from %s to %s', (href, pathname, expected) => {
+  expect(pageHref(href, pathname)).toBe(expected);
 });

@@ -36,8 +36,16 @@ const item = (href: string, label: string, icon: LucideIcon, more?: Partial<NavI
   ...more,
 });
 
+const TEAMS = item('/dashboard', 'Teams', Layers, {
+  current: (path) => path === '/dashboard' || path.startsWith('/room/'),
+});
+
+/** Where a page's entry leads from `pathname`: "Teams" to the session used last, and from a session to the list. */
+export const pageHref = (href: string, pathname: string): string =>
+  href === TEAMS.href && TEAMS.current(pathname) ? '/dashboard?all=1' : href;
+
 export const NAV_ITEMS: readonly NavItem[] = [
-  item('/dashboard', 'Teams', Layers, { current: (path) => path === '/dashboard' || path.startsWith('/room/') }),
+  TEAMS,
   item('/issues', 'Issues', CircleDot),
   item('/swarms', 'Swarms', Network),
   item('/automations', 'Automations', Zap, { endsGroup: true }),

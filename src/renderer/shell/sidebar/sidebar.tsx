@@ -24,7 +24,7 @@ import { clearSessions, refreshSessions } from '../../state/sessions-store';
 import { workerStatusLabel } from '../../state/worker-status';
 import { UserMenu } from '../../widgets/account/user-menu';
 import { NavButton } from './nav-button';
-import { isAskPath, NAV_ITEMS } from './nav-items';
+import { isAskPath, NAV_ITEMS, pageHref } from './nav-items';
 import { ResizeHandle } from './resize-handle';
 import { COLLAPSED_WIDTH } from './sidebar-state';
 import { UpdateBanner } from './update-banner';
@@ -120,7 +120,8 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
     const list = listOf(activePathname);
     if (list) openPage(list, { mode: 'current' });
   };
-  const open = (href: string) => (newWindow: boolean) => openPage(href, { mode: newWindow ? 'new' : 'current' });
+  const open = (href: string) => (newWindow: boolean) =>
+    openPage(pageHref(href, activePathname), { mode: newWindow ? 'new' : 'current' });
   const newTeam = () => {
     const handler = scopeHandlerFor(activeTabId);
     if (handler) handler.onNewTeam();

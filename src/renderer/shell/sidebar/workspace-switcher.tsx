@@ -170,7 +170,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
       </MenuItem>
       <MenuSeparator />
       <Label className="px-2 pt-1.5 pb-1">Workspace</Label>
-      <fieldset aria-label="Workspaces" className="min-w-0 max-h-[min(240px,40vh)] overflow-y-auto">
+      <fieldset aria-label="Workspaces" className="max-h-[min(240px,40vh)] min-w-0 shrink-0 overflow-y-auto">
         {entries.map((entry) => {
           const name = shownName(entry);
           const site = orgWebsite(entry.org);
@@ -202,7 +202,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
         })}
       </fieldset>
       {isOffline && <p className="px-2 py-1.5 text-sm text-danger-text">{error}</p>}
-      <MenuItem icon={Plus} onSelect={onNewTeam}>
+      <MenuItem icon={Plus} about="A workspace with members of its own" onSelect={onNewTeam}>
         New team
       </MenuItem>
     </Popover>

@@ -90,6 +90,17 @@ describe('the start', () => {
     expect(show(initialState({ ...primary, persist: false }))).toBe('[/dashboard]');
   });
 
+  test('a set of somebody else is left alone; an older one, which names nobody, counts', () => {
+    const set = { hrefs: ['/room/1'], activeIndex: 0, pinned: [] };
+    stored({ ...set, userId: 'ann' });
+    expect(show(initialState({ ...primary, userId: 'ann' }))).toBe('[/room/1]');
+    expect(show(initialState({ ...primary, userId: 'ben' }))).toBe('[/dashboard]');
+    const initialTabs = { ...set, userId: 'ann' };
+    expect(show(initialState({ initialPath: null, initialTabs, persist: false, userId: 'ben' }))).toBe('[/dashboard]');
+    stored(set);
+    expect(show(initialState({ ...primary, userId: 'ben' }))).toBe('[/room/1]');
+  });
+
   test('unreadable storage starts at home', () => {
     localStorage.setItem('plove.desktop.tabs', '{');
     expect(show(initialState(primary))).toBe('[/dashboard]');

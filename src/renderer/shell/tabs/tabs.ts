@@ -161,15 +161,17 @@ export interface TabsOptions {
   initialTabs: PersistedTabs | null;
   /** Whether the set is kept in page storage; only the primary window does. */
   persist: boolean;
-}
-
-function readTabs(): TabsState | null {
-  return fromPersisted(readStoredJson(STORAGE_KEY));
+  /** Whose window it is: the pages of others may be closed to them. */
+  userId?: string;
 }
 
 /** A window starts with one tab: the active one of its restored set, the address it was opened for, or home. */
-export function initialState({ initialPath, initialTabs, persist }: TabsOptions): TabsState {
-  const restored = fromPersisted(initialTabs) ?? (initialPath || !persist ? null : readTabs());
+export function initialState({ initialPath, initialTabs, persist, userId }: TabsOptions): TabsState {
+  const restore = (saved: unknown) => {
+    const { userId: owner = userId } = (saved ?? {}) as Partial<PersistedTabs>;
+    return owner === userId ? fromPersisted(saved) : null;
+  };
+  const restored = restore(initialTabs) ?? (initialPath || !persist ? null : restore(readStoredJson(STORAGE_KEY)));
   if (restored) {
     const tab = activeTab(restored);
     if (tab) noteOpenedByItself(tabHref(tab));
@@ -203,13 +205,13 @@ export function useTabs(
     report.current = onPersist;
   });
 
-  const { persist } = options;
+  const { persist, userId } = options;
   useEffect(() => {
     if (state.tabs.length === 0) return;
-    const tabs = toPersisted(state);
+    const tabs = { ...toPersisted(state), userId };
     if (!persist) return report.current(tabs);
     writeStored(STORAGE_KEY, JSON.stringify(tabs));
-  }, [state, persist]);
+  }, [state, persist, userId]);
 
   return [state, store.dispatch, store.current];
 }
