@@ -7,10 +7,25 @@ import { useClosePopover } from './popover';
 export const menuRowClass =
   'flex h-8 w-full shrink-0 items-center gap-2 rounded-sm px-2 text-left text-ui text-secondary transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control hover:text-ink disabled:pointer-events-none disabled:opacity-50 [@media(max-height:600px)]:h-7';
 
+/** A label with a small line under it, in a row that is high enough for both. */
+export const menuLabel = (label: ReactNode, about?: string) => (
+  <span className="min-w-0">
+    <span className="block truncate">{label}</span>
+    {about && (
+      <span aria-hidden className="block truncate text-xs text-muted">
+        {about}
+      </span>
+    )}
+  </span>
+);
+export const WITH_ABOUT = 'h-11 [@media(max-height:600px)]:h-10';
+
 interface Props {
   icon?: LucideIcon;
   /** The label. */
   children: ReactNode;
+  /** What it does, where the label may mean more than one thing. */
+  about?: string;
   hint?: string;
   onSelect: () => void;
   danger?: boolean;
@@ -25,7 +40,19 @@ interface Props {
   keepOpen?: boolean;
 }
 
-export function MenuItem({ icon, children, hint, onSelect, danger, disabled, checked, active, done, keepOpen }: Props) {
+export function MenuItem({
+  icon,
+  children,
+  about,
+  hint,
+  onSelect,
+  danger,
+  disabled,
+  checked,
+  active,
+  done,
+  keepOpen,
+}: Props) {
   const close = useClosePopover();
   const Icon = checked ? Check : icon;
   return (
@@ -33,6 +60,7 @@ export function MenuItem({ icon, children, hint, onSelect, danger, disabled, che
       type="button"
       {...(checked === undefined ? { role: 'menuitem' } : { role: 'menuitemradio', 'aria-checked': checked })}
       {...(active !== undefined && { role: 'menuitemcheckbox', 'aria-checked': active })}
+      aria-description={about}
       disabled={disabled}
       onClick={() => {
         if (!keepOpen) close();
@@ -40,6 +68,7 @@ export function MenuItem({ icon, children, hint, onSelect, danger, disabled, che
       }}
       className={cn(
         menuRowClass,
+        about && WITH_ABOUT,
         active && 'text-accent-text hover:text-accent-text',
         danger && 'text-danger-text hover:bg-danger-soft hover:text-danger-text',
       )}
@@ -49,7 +78,7 @@ export function MenuItem({ icon, children, hint, onSelect, danger, disabled, che
           {Icon && <Icon size={16} strokeWidth={checked ? 2 : 1.75} aria-hidden />}
         </span>
       )}
-      <span className="min-w-0 truncate">{children}</span>
+      {menuLabel(children, about)}
       {hint && <span className="ml-auto shrink-0 pl-3 text-xs text-faint">{hint}</span>}
     </button>
   );

@@ -1,7 +1,8 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { cn } from '../lib/cn';
 import { Link } from '../navigation/router';
-import { menuRowClass } from './menu-item';
+import { menuLabel, menuRowClass, WITH_ABOUT } from './menu-item';
 import { useClosePopover } from './popover';
 
 interface Props {
@@ -10,10 +11,12 @@ interface Props {
   onClick?: () => void;
   /** The label. */
   children: ReactNode;
+  /** What it does, where the label may mean more than one thing. */
+  about?: string;
 }
 
 /** A menu row that leads to a page of the app. */
-export function MenuLink({ href, icon: Icon, onClick, children }: Props) {
+export function MenuLink({ href, icon: Icon, onClick, children, about }: Props) {
   const close = useClosePopover();
   return (
     <Link
@@ -23,10 +26,11 @@ export function MenuLink({ href, icon: Icon, onClick, children }: Props) {
         close();
         onClick?.();
       }}
-      className={menuRowClass}
+      aria-description={about}
+      className={cn(menuRowClass, about && WITH_ABOUT)}
     >
       <Icon size={16} strokeWidth={1.75} aria-hidden className="shrink-0" />
-      <span className="min-w-0 truncate">{children}</span>
+      {menuLabel(children, about)}
     </Link>
   );
 }

@@ -19,10 +19,10 @@ const { SessionsDashboard } = await import('./sessions-dashboard');
 
 afterEach(cleanup);
 
-function open(search: string) {
+function open(search: string, history = {}) {
   const navigate = vi.fn();
   render(
-    <TabNavContext value={{ tabId: 't', pathname: '/dashboard', search, navigate } as never}>
+    <TabNavContext value={{ tabId: 't', pathname: '/dashboard', search, navigate, ...history } as never}>
       <SessionsDashboard />
     </TabNavContext>,
   );
@@ -38,6 +38,20 @@ it('opens no session while a team is being named, and never an archived one', as
   expect(navigate).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole('button', { name: 'Cancel' }));
   expect(navigate).toHaveBeenCalledExactlyOnceWith('/room/a', { replace: true });
+});
+
+it.each([
+  ['?compose=1', 'back'],
+  ['?newTeam=1', 'back'],
+  ['?all=1&compose=1', 'the list'],
+])('giving up the dialog of %s leads to %s', async (search, place) => {
+  fetchRooms.mockResolvedValue([listedRoom('a')]);
+  const back = vi.fn();
+  const navigate = await act(async () => open(search, { canGoBack: true, back }));
+  navigate.mockClear();
+  fireEvent.click(screen.getByRole('button', { name: 'Cancel' }));
+  expect(back).toHaveBeenCalledTimes(place === 'back' ? 1 : 0);
+  expect(navigate.mock.calls).toEqual(place === 'back' ? [] : [['/dashboard?all=1', { replace: true }]]);
 });
 
 it('shows a failed load as a failure', async () => {

@@ -42,7 +42,7 @@ const VIEWS = [
 /** The home of every tab: it goes on to the session used last, unless it is asked to show the workspace's sessions. */
 export function SessionsDashboard() {
   const address = useDashboardAddress();
-  const { workspace, composing, setCompose } = address;
+  const { workspace, composing } = address;
   const { scope, activeOrg } = workspace;
   const sessions = useSessionList(scope);
   const workspaceName = activeOrg?.isPersonal ? 'Personal' : activeOrg?.name;
@@ -73,10 +73,10 @@ export function SessionsDashboard() {
         <SessionComposeModal
           startingWorkspace={scope === 'personal' ? undefined : scope}
           workspaceName={workspaceName ?? (scope === 'personal' ? 'Personal' : 'Workspace')}
-          onClose={() => setCompose(false)}
+          onClose={address.cancelCompose}
         />
       )}
-      <NewTeamCard workspace={workspace} />
+      <NewTeamCard workspace={workspace} onCancel={address.cancelTeam} />
     </DashboardShell>
   );
 }
@@ -124,7 +124,7 @@ interface BodyProps {
 }
 
 function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) {
-  const { notice, setNotice, setCompose } = address;
+  const { notice, setNotice, compose } = address;
   const archive = useArchive(sessions.update, setNotice);
   const [view, setView] = useState<View>(() => (readStored(VIEW_KEY) === 'grid' ? 'grid' : 'list'));
   const chooseView = (next: View) => {
@@ -145,7 +145,7 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
         actions={
           <>
             <Segmented label="Session view" options={VIEWS} value={view} onChange={chooseView} />
-            <Button variant="primary" icon={Plus} onClick={() => setCompose(true)}>
+            <Button variant="primary" icon={Plus} onClick={compose}>
               New session
             </Button>
           </>
@@ -164,11 +164,7 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
       )}
       {sessions.loading && <Placeholders view={view} />}
       {sessions.data?.length === 0 && !sessions.error && (
-        <EmptyState
-          icon={Layers}
-          title="No sessions"
-          action={<Button onClick={() => setCompose(true)}>Create session</Button>}
-        />
+        <EmptyState icon={Layers} title="No sessions" action={<Button onClick={compose}>Create session</Button>} />
       )}
       {rooms.length > 0 && view === 'list' && <SessionsGroupedList rooms={rooms} onArchive={archive.run} />}
       {rooms.length > 0 && view === 'grid' && (

@@ -53,14 +53,20 @@ function CreateTeamCard({ name, onNameChange, onCreate, onCancel, busy, error }:
 }
 
 /** The card of a workspace screen, there while the person makes a team. */
-export function NewTeamCard({ workspace }: { workspace: WorkspaceScopeValue }) {
+export function NewTeamCard({
+  workspace,
+  onCancel = () => workspace.setCreatingOrg(false),
+}: {
+  workspace: WorkspaceScopeValue;
+  onCancel?: () => void;
+}) {
   if (!workspace.creatingOrg) return null;
   return (
     <CreateTeamCard
       name={workspace.newOrgName}
       onNameChange={workspace.setNewOrgName}
       onCreate={() => void workspace.handleCreateOrg()}
-      onCancel={() => workspace.setCreatingOrg(false)}
+      onCancel={onCancel}
       busy={workspace.busyOrg}
       error={workspace.orgError}
     />

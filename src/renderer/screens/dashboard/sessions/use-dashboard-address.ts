@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
-import { useSearchParams } from '../../../api/tab-nav';
+import { useEffect, useRef, useState } from 'react';
+import { useSearchParams, useTabNav } from '../../../api/tab-nav';
 import { readSelectedWorkspace, type WorkspaceScope } from '../../../api/workspace-scope';
 import { useChangeSearch } from '../../../navigation/use-change-search';
 import { reloadOrgs } from '../../../state/orgs-store';
@@ -14,7 +14,12 @@ export function useDashboardAddress() {
   const changeSearch = useChangeSearch();
   const org = orgParameter(search.get('org') || 'personal');
   const [notice, setNotice] = useState('');
-  const workspace = useWorkspaceScope(org ?? undefined, (team) => setNotice(`Created team “${team.name}”`));
+  /** Whether another page led here for the name of a new team. */
+  const wasSentForTeam = useRef(false);
+  const workspace = useWorkspaceScope(org ?? undefined, (team) => {
+    wasSentForTeam.current = false;
+    setNotice(`Created team “${team.name}”`);
+  });
   const { scope, selectScope, setCreatingOrg } = workspace;
 
   useEffect(() => {
@@ -31,22 +36,46 @@ export function useDashboardAddress() {
     if (!givenNotice && !asksForTeam) return;
     setSentHere(true);
     if (givenNotice) setNotice(givenNotice);
-    if (asksForTeam) setCreatingOrg(true);
+    if (asksForTeam) {
+      wasSentForTeam.current = true;
+      setCreatingOrg(true);
+    }
     changeSearch({ notice: null, newTeam: null });
   }, [givenNotice, asksForTeam, changeSearch, setCreatingOrg]);
 
   const composing = search.get('compose') === '1';
+  const { canGoBack, back } = useTabNav();
+  /** Whether the dialog was opened on the list, which then stays under it. Else the page was opened for the dialog. */
+  const opensHere = useRef(false);
+
+  const setCompose = (open: boolean): void => {
+    opensHere.current = open;
+    // The dialog stores the workspace that is chosen in it: a team's list takes that back, the personal one follows.
+    const next = open || scope !== 'personal' ? scope : scopeOf(readSelectedWorkspace());
+    selectScope(next);
+    changeSearch({ compose: open ? '1' : null, org: orgParameter(next) });
+  };
+
   return {
     workspace,
     notice,
     setNotice,
     composing,
     staysOnList: search.get('all') === '1' || composing || wasSentHere || asksForTeam || Boolean(givenNotice),
-    setCompose(open: boolean): void {
-      // The dialog stores the workspace that is chosen in it: a team's list takes that back, the personal one follows.
-      const next = open || scope !== 'personal' ? scope : scopeOf(readSelectedWorkspace());
-      selectScope(next);
-      changeSearch({ compose: open ? '1' : null, org: orgParameter(next) });
+    compose: () => setCompose(true),
+    /** Whoever gives up is back where they came from. */
+    cancelCompose(): void {
+      const staysHere = !canGoBack || opensHere.current || search.get('all') === '1';
+      if (staysHere) setCompose(false);
+      else {
+        selectScope(scope);
+        back();
+      }
+    },
+    cancelTeam(): void {
+      setCreatingOrg(false);
+      if (wasSentForTeam.current && canGoBack) back();
+      wasSentForTeam.current = false;
     },
     select(next: WorkspaceScope): void {
       selectScope(next);
