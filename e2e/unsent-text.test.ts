@@ -38,16 +38,21 @@ function fieldsOf({ ids }: FullWorkspace): Record<string, Field> {
     await expect.poll(async () => (await button(page, name).count()) + (await field(page).count())).toBeGreaterThan(0);
     if ((await field(page).count()) === 0) await button(page, name).press('Enter');
   };
+  /** The chat on view until then has a composer too, which must not get the text. */
+  const openSpace = async (page: Page) => {
+    await press(/^general/)(page);
+    await page.locator('[aria-current=page][aria-label^=general]').first().waitFor();
+  };
   const writeup = (page: Page) => label(page, 'Writeup text');
   const content = (page: Page) => label(page, 'Content');
   const files = (page: Page) => page.getByRole('tab', { name: /^Contents/ }).press('Enter');
   return {
     agent: { href: room, reach: openAgentChat, field: composer },
-    space: { href: room, reach: press(/^general/), field: composer },
+    space: { href: room, reach: openSpace, field: composer },
     thread: {
       href: room,
       async reach(page) {
-        await press(/^general/)(page);
+        await openSpace(page);
         await button(page, 'Reply in thread').press('Enter');
         await page.getByText('Thread', { exact: true }).waitFor();
       },
@@ -114,7 +119,7 @@ it('what was typed is there again after a look at another page, and after a cras
   const found: Record<string, string | null> = {};
   for (const [name, place] of fields) {
     const field = await show(await app.page(), place);
-    await expect.poll(() => textIn(field)).not.toBe('');
+    await expect.poll(() => textIn(field), { message: name }).not.toBe('');
     found[name] = (await textIn(field))?.replaceAll('\u00a0', ' ') ?? null;
   }
   expect(found).toEqual(Object.fromEntries(fields.map(([name]) => [name, expect.stringContaining(textOf(name))])));

@@ -20,6 +20,7 @@ import { deleteWorkspace, removeMember } from './workspaces/leave';
 const OF_NO_WORKSPACE = [
   'migrations',
   'older_messages',
+  'leftovers',
   'people',
   'tokens',
   'browser_sessions',
@@ -165,7 +166,8 @@ test.runIf(hasProc)('a deleted workspace leaves no row, file or process, and tak
   await expect.poll(() => deleted.watching.kicked).toBe('This workspace was deleted');
   await expectEnded(deleted, othersFiles);
   await expect.poll(() => timersOf(deleted).length).toBe(0);
-  expect(filterRows(deleted.rows(), (_, table) => !STAY_TAKEN.includes(table))).toEqual({});
+  // Its history goes in the background.
+  await expect.poll(() => filterRows(deleted.rows(), (_, table) => !STAY_TAKEN.includes(table))).toEqual({});
 });
 
 test.runIf(hasProc)('all that goes on for a removed member ends in that workspace, and only there', async () => {

@@ -15,7 +15,7 @@ import { countAutomationUsage } from './count-usage';
 import { outsideRules } from './decisions';
 import { lookSoon, switchOffTriggersOf } from './feeds';
 import { freshAgents } from './fresh-agent';
-import { removeFilesIn } from './remove';
+import { endAutomationsIn } from './remove';
 import { managedAutomation } from './rights';
 import { automationRoutes } from './routes';
 import { pauseAutomationsOf } from './save';
@@ -61,6 +61,6 @@ export const automations: Feature = {
     events.on('connection-changed', (id) => lookSoon(ctx, id));
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
-    events.on('workspace-ending', (orgId) => removeFilesIn(ctx, orgId));
+    events.on('workspace-ending', (orgId) => endAutomationsIn(ctx, orgId));
   },
 };

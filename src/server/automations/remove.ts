@@ -1,8 +1,9 @@
 import type { ServerContext } from '../core/app';
 import { afterCommit, transaction } from '../core/transaction';
 import { deleteJobsOf } from '../jobs/transitions';
-import { removeRoomFiles, removeStoredFile } from '../uploads/file-store';
+import { removeRoomFiles } from '../uploads/file-store';
 import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
+import { clearFilesLater } from '../workspaces/clearing';
 import { type AutomationRow, updateAutomation } from './automation';
 import { cancelRuns } from './transitions';
 import { deleteUploadsIn, nameFiles } from './uploads';
@@ -26,15 +27,17 @@ const removeFilesOf = (ctx: ServerContext, automationId: string) =>
   afterCommit(ctx, () => void removeRoomFiles(ctx, automationId).catch((error) => reportFault(ctx, error)));
 
 /** For a workspace that is being deleted. Its deleted automations may not have been cleared away yet. */
-export function removeFilesIn(ctx: ServerContext, orgId: string): void {
-  const ids = ctx.db.prepare<[string], string>('SELECT id FROM automations WHERE org_id = ?').pluck().all(orgId);
-  for (const id of ids) removeFilesOf(ctx, id);
-  for (const id of deleteUploadsIn(ctx.db, orgId)) {
-    afterCommit(
-      ctx,
-      () => void removeStoredFile(ctx, AUTOMATION_UPLOADS, id).catch((error) => reportFault(ctx, error)),
-    );
+export function endAutomationsIn({ db }: ServerContext, orgId: string): void {
+  const ids = db.prepare<[string], string>('SELECT id FROM automations WHERE org_id = ?').pluck().all(orgId);
+  const ofThese = 'automation_id IN (SELECT value FROM json_each(?))';
+  // What the clock would come back to.
+  for (const open of [
+    'automation_runs WHERE step IS NOT NULL',
+    'automation_deliveries WHERE next_try_at IS NOT NULL',
+  ]) {
+    db.prepare(`DELETE FROM ${open} AND ${ofThese}`).run(JSON.stringify(ids));
   }
+  clearFilesLater(db, [...ids, ...deleteUploadsIn(db, orgId).map((id) => `${AUTOMATION_UPLOADS}/${id}`)]);
 }
 
 /** Removes some of a deleted automation's history, and has the clock come back for more. What stands in a room stays. */

@@ -5,12 +5,12 @@ import { jobOwners } from '../jobs/owner';
 import { usageCounters, usageLimits } from '../keys/usage-counters';
 import { memoryPlaces } from '../memory/tags';
 import { chatCommands } from '../room-agents/commands';
+import { clearFilesLater } from '../workspaces/clearing';
 import { attemptTools } from './attempt-tools';
 import { countIssueUsage } from './count-usage';
 import { followPullRequests } from './follow-pulls';
 import { issueById, issueIdsIn } from './issue';
 import { issueCommand } from './issue-command';
-import { removeFilesOf } from './issue-file';
 import { lastLists } from './issue-list';
 import { issueRoutes } from './routes';
 import { issueRunner } from './runner';
@@ -38,7 +38,7 @@ export const issues: Feature = {
     followPullRequests(ctx);
 
     ctx.events.on('workspace-ending', (orgId) => {
-      removeFilesOf(ctx, issueIdsIn(ctx.db, orgId));
+      clearFilesLater(ctx.db, issueIdsIn(ctx.db, orgId));
       lastLists(ctx).delete(orgId);
     });
   },

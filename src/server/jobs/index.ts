@@ -2,8 +2,8 @@ import type { Feature } from '../core/app';
 import { afterCommit } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { runBooks } from '../machines/machine';
-import { deleteMessagesIn } from '../runs/messages';
 import { runOrigins } from '../runs/run';
+import { clearLater } from '../workspaces/clearing';
 import { countPreparingOn, type JobOrigin, jobOwnerIdsIn, waitingJobIdsOf } from './job';
 import { jobRuns } from './job-runs';
 import { removeLeavingPlaces, removePlacesIn } from './place';
@@ -39,7 +39,8 @@ export const jobs: Feature = {
       }),
     );
     events.on('workspace-ending', (orgId) => {
-      for (const ownerId of jobOwnerIdsIn(db, orgId)) deleteMessagesIn(db, ownerId);
+      clearLater(db, 'messages', 'room_id', jobOwnerIdsIn(db, orgId));
+      db.prepare('DELETE FROM jobs WHERE org_id = ? AND ended_at IS NULL').run(orgId);
       removePlacesIn(ctx, orgId);
       wake();
     });

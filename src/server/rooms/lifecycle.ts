@@ -3,7 +3,8 @@ import type { newRoom } from '../../common/api/rooms';
 import type { Person, ServerContext } from '../core/app';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
-import { deleteMessagesIn, roomChannel, toChannel } from '../runs/messages';
+import { roomChannel, toChannel } from '../runs/messages';
+import { clearLater } from '../workspaces/clearing';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { joinRoom, putOut } from './people';
 import { insertRoom, type RoomAccess, type RoomRow, roomIdsIn, updateRoom } from './room';
@@ -45,8 +46,7 @@ export function openRoom(ctx: ServerContext, person: Person, { room, hasJoined }
 
 /** The rooms themselves go with their workspace; their messages and connections don't. */
 export function endWorkspaceRooms(ctx: ServerContext, orgId: string): void {
-  for (const id of roomIdsIn(ctx.db, orgId)) {
-    deleteMessagesIn(ctx.db, id);
-    putOut(ctx, id, null, 'This workspace was deleted');
-  }
+  const ids = roomIdsIn(ctx.db, orgId);
+  clearLater(ctx.db, 'messages', 'room_id', ids);
+  for (const id of ids) putOut(ctx, id, null, 'This workspace was deleted');
 }

@@ -1,7 +1,6 @@
 import type { Feature } from '../core/app';
-import { afterCommit } from '../core/transaction';
 import { roomIdsIn } from '../rooms/room';
-import { removeRoomFiles } from './file-store';
+import { clearFilesLater } from '../workspaces/clearing';
 import { uploadRoutes } from './routes';
 import { uploadMigrations } from './schema';
 
@@ -12,13 +11,6 @@ export const uploads: Feature = {
     const { db, events } = ctx;
     uploadRoutes(api, ctx);
 
-    events.on('workspace-ending', (orgId) => {
-      const rooms = roomIdsIn(db, orgId);
-      afterCommit(ctx, () => {
-        for (const id of rooms) {
-          removeRoomFiles(ctx, id).catch((error) => console.error('[server] files', error));
-        }
-      });
-    });
+    events.on('workspace-ending', (orgId) => clearFilesLater(db, roomIdsIn(db, orgId)));
   },
 };

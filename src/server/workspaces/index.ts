@@ -1,9 +1,15 @@
 import type { Feature } from '../core/app';
+import { clearLeftovers, removeEndedWorkspaces, stopClearing } from './clearing';
 import { workspaceRoutes } from './routes';
 import { workspaceMigrations } from './schema';
 
 export const workspaces: Feature = {
   name: 'workspaces',
   migrations: workspaceMigrations,
-  register: workspaceRoutes,
+  register(api, ctx) {
+    workspaceRoutes(api, ctx);
+    removeEndedWorkspaces(ctx);
+    ctx.events.on('listening', () => void clearLeftovers(ctx));
+    ctx.onClose(() => stopClearing(ctx));
+  },
 };

@@ -1,6 +1,7 @@
 import type { ServerContext } from '../core/app';
 import { closeSockets } from '../core/server';
 import { transaction } from '../core/transaction';
+import { endWorkspace } from './clearing';
 import { revokeInvitesBy } from './invites';
 
 /** The socket room of everyone who listens to a workspace, and the one of a single member's connections. */
@@ -20,11 +21,8 @@ export function removeMember(ctx: ServerContext, orgId: string, personId: string
   closeSockets(ctx.io, memberRoom(orgId, personId));
 }
 
+/** It is gone at once; what years have piled up in it, which may be gigabytes, goes bit by bit. */
 export function deleteWorkspace(ctx: ServerContext, orgId: string): void {
-  transaction(ctx, () => {
-    ctx.events.emit('workspace-ending', orgId);
-    ctx.db.prepare('DELETE FROM pictures WHERE id = (SELECT picture_id FROM orgs WHERE id = ?)').run(orgId);
-    ctx.db.prepare('DELETE FROM orgs WHERE id = ?').run(orgId);
-  });
+  endWorkspace(ctx, orgId, () => ctx.events.emit('workspace-ending', orgId));
   closeSockets(ctx.io, workspaceRoom(orgId));
 }

@@ -37,4 +37,6 @@ export const workspaceMigrations = [
   'ALTER TABLE members ADD COLUMN demoted_at INTEGER',
   // Unknown of the invites from before this column.
   'ALTER TABLE org_invites ADD COLUMN created_by TEXT',
+  `-- What is still to be removed of deleted workspaces: the rows of a table that hold a value in a field, or a file.
+   CREATE TABLE leftovers (seq INTEGER PRIMARY KEY, place TEXT NOT NULL, field TEXT NOT NULL, value TEXT NOT NULL) STRICT;`,
 ];

@@ -1,0 +1,52 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+
+let server: TestServer;
+let owner: TestPerson;
+beforeEach(async () => {
+  server = await startTestServer();
+  owner = await server.person('Owner');
+});
+afterEach(() => server.close());
+
+const MESSAGES = 20_000;
+
+/** A team's session with years of messages, and a file. */
+async function fullTeam(): Promise<{ team: string; room: string; file: string }> {
+  const team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const room = (await owner.call('POST', '/rooms', { orgId: team, name: 'Long' })).body.id;
+  const { db, config } = server.ctx;
+  db.prepare(
+    `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${MESSAGES})
+     INSERT INTO messages (id, room_id, ts, streaming, body) SELECT ? || i, ?, i, 0, '{}' FROM n`,
+  ).run(`${room}-`, room);
+  const folder = join(config.dataDir, 'files', room);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'file_1'), 'words');
+  return { team, room, file: join(folder, 'file_1') };
+}
+
+const messagesIn = (room: string) =>
+  server.ctx.db.prepare<[string], number>('SELECT count(*) FROM messages WHERE room_id = ?').pluck().get(room);
+
+test('a deleted workspace is gone at once, and its history goes bit by bit, also after a restart', async () => {
+  const [gone, kept] = [await fullTeam(), await fullTeam()];
+  expect((await owner.call('DELETE', `/orgs/${gone.team}`, { confirm: 'Team' })).status).toBe(204);
+  expect((await owner.call('GET', `/rooms/${gone.room}`)).status).toBe(404);
+  expect(messagesIn(gone.room)).toBeGreaterThan(0);
+  await server.restart();
+  expect(messagesIn(gone.room)).toBeGreaterThan(0);
+  await expect.poll(() => messagesIn(gone.room)).toBe(0);
+  await expect.poll(() => existsSync(gone.file)).toBe(false);
+  expect([messagesIn(kept.room), existsSync(kept.file)]).toEqual([MESSAGES, true]);
+});
+
+test('a server that was killed right after a workspace had ended removes it when it starts', async () => {
+  const { team, room } = await fullTeam();
+  server.ctx.db.prepare("INSERT INTO leftovers (place, field, value) VALUES ('orgs', 'id', ?)").run(team);
+  await server.restart();
+  expect((await owner.call('GET', `/rooms/${room}`)).status).toBe(404);
+  expect((await owner.call('GET', '/orgs')).body.orgs).toHaveLength(1);
+});
