@@ -34,4 +34,5 @@ export const approvalMigrations = [
    CREATE UNIQUE INDEX approvals_by_question ON approvals (run_id, question) WHERE question IS NOT NULL;`,
   `-- Of a call to an outside tool: its connection and what people are told of it, as JSON.
    ALTER TABLE approvals ADD COLUMN outside TEXT;`,
+  'CREATE INDEX approvals_of_room ON approvals (room_id);',
 ];

@@ -28,7 +28,8 @@ import { wakeClock } from './wake';
 const ACTS_UNASKED =
   'The agent’s tool acted without asking first, so the automation’s mode can’t hold and the run was stopped. Update the tool, or choose another.';
 
-/** Instructions that an agent follows on a schedule or on an outside event, with no window open. */
+/** Instructions that an agent follows on a schedule or on an outside event, with no window open. */ import { oldRows } from '../workspaces/old-rows';
+
 export const automations: Feature = {
   name: 'automations',
   migrations: automationMigrations,
@@ -36,6 +37,16 @@ export const automations: Feature = {
     const { db, events } = ctx;
     automationClock(ctx);
     automationRoutes(api, ctx);
+    oldRows(ctx).push({
+      ...{ table: 'automation_runs', at: 'created_at' },
+      changes: [
+        `UPDATE automation_runs SET event = NULL,
+           settings = json_remove(settings, '$.prompt', '$.actions', '$.skills', '$.files')
+         WHERE seq > @from AND seq <= @upto AND step IS NULL`,
+        `UPDATE automation_turns SET prompt = '' WHERE run_id IN (
+           SELECT id FROM automation_runs WHERE seq > @from AND seq <= @upto AND step IS NULL)`,
+      ],
+    });
     jobOwners(ctx).set('automation', freshAgents(ctx));
     originRules(ctx).set('automation', (agentRun) => outsideRules(ctx, agentRun));
     roomTools(ctx).push(automationTools(ctx));

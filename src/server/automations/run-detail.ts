@@ -44,11 +44,11 @@ function readTranscript(db: Database, run: AutomationRunRow, messages: number) {
   const files: RunArtifact[] = [];
   const linkFiles = runFileLinker(db, run.id);
   for (const { id, prompt: text } of agentRunsOf(db, run.id)) {
-    transcript.push(
-      run.room_id
-        ? { kind: 'room_turn', roomId: run.room_id, agentId: settingsOfRun(run).agent_id!, text }
-        : { kind: 'user', text },
-    );
+    if (run.room_id) {
+      transcript.push({ kind: 'room_turn', roomId: run.room_id, agentId: settingsOfRun(run).agent_id!, text });
+    }
+    // After some months the prompt is gone.
+    else if (text) transcript.push({ kind: 'user', text });
     for (const row of db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? ORDER BY ts').all(id)) {
       const message: ChatMessage = JSON.parse(row.body);
       // As in the run's result, which repeats the last reply.
@@ -84,8 +84,10 @@ export function runDetail(
   return new TaggedJson(hashCode(JSON.stringify([known, extent, run.turn_id])), () => {
     const { transcript, files } = readTranscript(db, run, extent.messages);
     const detail: AutomationRunDetail = { ...known, transcript, artifacts: [...known.artifacts, ...files] };
-    const [json, job] = [JSON.stringify(detail), jobOfRun(db, run.turn_id ?? '')];
-    // The whole workspace reads it, and an agent can print its person's key.
-    return Buffer.from(job ? withoutSecrets(ctx, job, json) : json);
+    const json = JSON.stringify(detail);
+    if (run.settings === null) return Buffer.from(json);
+    // The whole workspace reads it, and an agent can print its person's key. Its job is gone after some months.
+    const owner = { backend: run.backend, person_id: settingsOfRun(run).actor_id, org_id: run.org_id };
+    return Buffer.from(withoutSecrets(ctx, jobOfRun(db, run.turn_id ?? '') ?? owner, json));
   });
 }

@@ -23,6 +23,8 @@ export interface ServerConfig {
   port: number | null;
   /** The folder of the database, the key file and stored files. */
   dataDir: string;
+  /** Whether a large database of an older version is made anew at the start, so that it can give space back. */
+  shrinksData: boolean;
   /** The address under which people's browsers reach the server; the server's own address when absent. */
   webUrl: string | null;
   /** The address under which the app reaches the server; the web address when absent. */
@@ -148,6 +150,7 @@ export function configFromEnv(env: NodeJS.ProcessEnv = process.env): ServerConfi
     openSignUp: env.NUVRA_OPEN_SIGN_UP === '1',
     hostAgents: env.NUVRA_HOST_AGENTS === '1',
     privateMcp: env.NUVRA_PRIVATE_MCP === '1',
+    shrinksData: env.NUVRA_SHRINK_DATA === '1',
     mail: smtpUrl && from ? { smtpUrl, from } : null,
     slackHooks: address(env.NUVRA_SLACK_HOOKS) ?? 'https://hooks.slack.com',
     // Not through `address`, whose refusal would print the secret.

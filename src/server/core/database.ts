@@ -8,9 +8,31 @@ export interface Schema {
   migrations: string[];
 }
 
-export function openDatabase(path: string): Database {
+/** An older file up to this size is made anew at the start, which takes some seconds once. */
+const MAX_REMAKE = 200 * 1024 * 1024;
+
+/** A file that gives freed space back to the disk has to be made for that. */
+function letItShrink(db: Database, isPatient: boolean): void {
+  if (db.pragma('auto_vacuum', { simple: true }) === 2) return;
+  const [pages, size] = ['page_count', 'page_size'].map((name) => Number(db.pragma(name, { simple: true })));
+  db.pragma('auto_vacuum = INCREMENTAL');
+  if (!pages) return;
+  if (pages * size! > MAX_REMAKE && !isPatient) return;
+  try {
+    db.exec('VACUUM');
+  } catch (error) {
+    // With a full disk, say. It works as it is.
+    console.error('[server] the database can’t be made anew', error);
+  }
+}
+
+/** With `isPatient` a large file, too, is made anew where it gives no freed space back yet. */
+export function openDatabase(path: string, isPatient = false): Database {
   const db = new Sqlite(path);
+  letItShrink(db, isPatient);
   db.pragma('journal_mode = WAL');
+  // Else a single large step would keep its gigabytes in the log.
+  db.pragma(`journal_size_limit = ${64 * 1024 * 1024}`);
   db.pragma('synchronous = NORMAL');
   db.pragma('busy_timeout = 4000');
   db.pragma('foreign_keys = ON');

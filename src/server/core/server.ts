@@ -56,7 +56,7 @@ export async function startServer(
 async function run(config: ServerConfig, port: ReservedPort, features: Feature[], authenticate: Authenticate) {
   const { folder, url } = port;
   const secrets = openSecrets(folder.path('secret.key'));
-  const db = openDatabase(folder.path('server.db'));
+  const db = openDatabase(folder.path('server.db'), config.shrinksData);
   migrate(db, features);
 
   const app = createApp(config);

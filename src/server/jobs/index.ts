@@ -4,6 +4,7 @@ import { machineLink } from '../machines/link';
 import { runBooks } from '../machines/machine';
 import { runOrigins } from '../runs/run';
 import { clearLater } from '../workspaces/clearing';
+import { oldRows } from '../workspaces/old-rows';
 import { countPreparingOn, type JobOrigin, jobOwnerIdsIn, waitingJobIdsOf } from './job';
 import { jobRuns } from './job-runs';
 import { removeLeavingPlaces, removePlacesIn } from './place';
@@ -20,6 +21,14 @@ export const jobs: Feature = {
   register(_api, ctx) {
     const { db, events } = ctx;
     jobQueue(ctx);
+    // An issue may go on after years, and asks what stands on its branch. So does whoever still has a place.
+    oldRows(ctx).push({
+      ...{ table: 'jobs', at: 'not_before' },
+      changes: [
+        `DELETE FROM jobs WHERE rowid > @from AND rowid <= @upto AND ended_at IS NOT NULL AND origin <> 'issue'
+         AND owner_id NOT IN (SELECT owner_id FROM job_places)`,
+      ],
+    });
     const runs = jobRuns(ctx);
     for (const origin of ['issue', 'swarm', 'automation'] satisfies JobOrigin[]) runOrigins(ctx).set(origin, runs);
     // A job that prepares holds the slot of its run.

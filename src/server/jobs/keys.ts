@@ -24,7 +24,11 @@ export function jobKeys(ctx: ServerContext, job: JobRow): Record<string, string>
 }
 
 /** An agent can read the job's secrets, and what it writes is shown to the team or sent to GitHub. */
-export function withoutSecrets(ctx: ServerContext, job: JobRow, text: string): string {
+export function withoutSecrets(
+  ctx: ServerContext,
+  job: Pick<JobRow, 'backend' | 'person_id' | 'org_id'>,
+  text: string,
+): string {
   const keys = [job.person_id, ''].flatMap((personId) => keysOf(ctx, job.backend, personId, job.org_id));
   const secrets = [githubToken(ctx, job.org_id), ...keys.map(({ key }) => key)];
   return secrets.reduce<string>((rest, secret) => (secret ? rest.replaceAll(secret, '***') : rest), text);

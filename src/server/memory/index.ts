@@ -1,5 +1,6 @@
 import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
+/** The team's memory: what agents are told before they work, and what they learn. */ import { oldRows } from '../workspaces/old-rows';
 import { broadcastMemory } from './broadcast';
 import { learnFromPost, wakeLearning } from './learning/learn';
 import { mirrorAnew, wakeMirror } from './mirror';
@@ -7,7 +8,6 @@ import { memoryRoutes } from './routes';
 import { memoryMigrations } from './schema';
 import { memoryTools } from './tools';
 
-/** The team's memory: what agents are told before they work, and what they learn. */
 export const memory: Feature = {
   name: 'memory',
   migrations: memoryMigrations,
@@ -15,6 +15,10 @@ export const memory: Feature = {
     const { events } = ctx;
     memoryRoutes(api, ctx);
     roomTools(ctx).push(memoryTools(ctx));
+    oldRows(ctx).push({
+      ...{ table: 'memory_receipts', at: 'created_at' },
+      changes: ['DELETE FROM memory_receipts WHERE seq > @from AND seq <= @upto'],
+    });
 
     events.on('space-post', (post) => learnFromPost(ctx, post));
     events.on('room-visibility', (orgId, roomId) => {

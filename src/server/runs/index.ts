@@ -1,4 +1,5 @@
 import type { Feature } from '../core/app';
+import { oldRows } from '../workspaces/old-rows';
 import { runEngine } from './engine';
 import { runMigrations } from './schema';
 
@@ -7,5 +8,12 @@ export const runs: Feature = {
   migrations: runMigrations,
   register(_api, ctx) {
     runEngine(ctx);
+    // In a room they are what people asked for.
+    oldRows(ctx).push({
+      ...{ table: 'runs', at: 'started_at' },
+      changes: [
+        "UPDATE runs SET prompt = '' WHERE rowid > @from AND rowid <= @upto AND ended_at IS NOT NULL AND origin <> 'room'",
+      ],
+    });
   },
 };

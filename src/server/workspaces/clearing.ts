@@ -2,8 +2,10 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { inSpells } from '../core/in-spells';
 import { perServer } from '../core/per-server';
 import { afterCommit, transaction } from '../core/transaction';
+import { returnSpace } from './old-rows';
 
 /**
  * What only the rows above them lead to, and what years of work pile up. It goes bit by bit after its workspace, so that
@@ -20,8 +22,6 @@ const HISTORY = new Set([
 /** The files below this folder of the data stand in the same list as the rows. */
 const FILES = 'files';
 
-/** At most so long at a time, and then a pause of twice as long. */
-const SPELL_MS = 8;
 const ROWS_AT_ONCE = 20;
 
 interface Link {
@@ -137,29 +137,26 @@ export async function clearLeftovers(ctx: ServerContext): Promise<void> {
   const sweep = sweeps(ctx);
   if (sweep.isRunning) return;
   sweep.isRunning = true;
+  let after = 0;
   const next = db.prepare<[number], Leftover>(
     "SELECT * FROM leftovers WHERE seq > ? AND place <> 'orgs' ORDER BY seq LIMIT 1",
   );
-  const done = db.prepare('DELETE FROM leftovers WHERE seq = ?');
-  let after = 0;
-  let began = performance.now();
-  try {
-    for (let left = next.get(after); left; left = sweep.isClosed ? undefined : next.get(after)) {
-      try {
-        if (left.place === FILES) {
-          await rm(join(config.dataDir, FILES, left.value), { recursive: true, force: true });
-          if (sweep.isClosed) break;
-          done.run(left.seq);
-        } else if (!removeSome(db, left)) done.run(left.seq);
-      } catch (error) {
-        console.error('[server] what a deleted workspace left', error);
-        after = left.seq;
-      }
-      const spent = performance.now() - began;
-      if (spent < SPELL_MS) continue;
-      await new Promise((resolve) => setTimeout(resolve, spent * 2));
-      began = performance.now();
+  const clearSome = async () => {
+    const left = sweep.isClosed ? undefined : next.get(after);
+    if (!left) return false;
+    try {
+      if (left.place === FILES) await rm(join(config.dataDir, FILES, left.value), { recursive: true, force: true });
+      else if (removeSome(db, left)) return true;
+      if (!sweep.isClosed) db.prepare('DELETE FROM leftovers WHERE seq = ?').run(left.seq);
+    } catch (error) {
+      console.error('[server] what a deleted workspace left', error);
+      after = left.seq;
     }
+    return true;
+  };
+  try {
+    await inSpells(clearSome);
+    await inSpells(() => !sweep.isClosed && returnSpace(ctx));
   } finally {
     sweep.isRunning = false;
   }

@@ -1,5 +1,6 @@
 import type { Feature } from '../core/app';
 import { clearLeftovers, removeEndedWorkspaces, stopClearing } from './clearing';
+import { keepClearing } from './old-rows';
 import { workspaceRoutes } from './routes';
 import { workspaceMigrations } from './schema';
 
@@ -11,5 +12,6 @@ export const workspaces: Feature = {
     removeEndedWorkspaces(ctx);
     ctx.events.on('listening', () => void clearLeftovers(ctx));
     ctx.onClose(() => stopClearing(ctx));
+    keepClearing(ctx);
   },
 };

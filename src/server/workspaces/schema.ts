@@ -38,5 +38,7 @@ export const workspaceMigrations = [
   // Unknown of the invites from before this column.
   'ALTER TABLE org_invites ADD COLUMN created_by TEXT',
   `-- What is still to be removed of deleted workspaces: the rows of a table that hold a value in a field, or a file.
-   CREATE TABLE leftovers (seq INTEGER PRIMARY KEY, place TEXT NOT NULL, field TEXT NOT NULL, value TEXT NOT NULL) STRICT;`,
+   CREATE TABLE leftovers (seq INTEGER PRIMARY KEY, place TEXT NOT NULL, field TEXT NOT NULL, value TEXT NOT NULL) STRICT;
+   -- Up to which row a table has lost what nobody misses after some months.
+   CREATE TABLE old_rows (place TEXT PRIMARY KEY, upto INTEGER NOT NULL) STRICT, WITHOUT ROWID;`,
 ];

@@ -1,0 +1,29 @@
+import { afterEach, expect, test } from 'vitest';
+import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
+import { clearOldRows } from '../workspaces/old-rows';
+
+let world: AutomationWorld;
+afterEach(() => world?.close());
+
+const YEAR_MS = 365 * 24 * 60 * 60_000;
+
+test('after some months a run keeps what it said and did, and its bulk gives its space back to the disk', async () => {
+  world = await startAutomationWorld();
+  const { ctx } = world.server;
+  const automation = await world.create({ prompt: `Go through the new issues. ${'Look at each. '.repeat(3000)}` });
+  const runId = await world.run(automation);
+  (await world.agentOf(runId)).end('All tidy.');
+  const before = await world.until(runId, 'completed');
+  expect(before.transcript.map(({ kind }) => kind)).toEqual(['user', 'assistant']);
+
+  const pages = () => Number(ctx.db.pragma('page_count', { simple: true }));
+  const full = pages();
+  await clearOldRows(ctx, () => false);
+  expect(await world.detail(runId)).toEqual(before);
+  await clearOldRows(ctx, () => false, Date.now() + YEAR_MS);
+  const after = await world.detail(runId);
+  expect(after).toMatchObject({ status: 'completed', outputText: 'All tidy.' });
+  expect(after.transcript).toEqual(before.transcript.slice(1));
+  expect(pages()).toBeLessThan(full);
+  expect((await world.read(automation)).automation.prompt).toContain('Go through');
+});
