@@ -19,16 +19,14 @@ function originOf({ id, tag, row }: Found): string {
 /** Where it comes from, and its title. */
 export const headOf = (found: Found): string => originOf(found) + found.title;
 
+/** A learned text begins with its day and people, which stand in its head. */
 const LEARNED_ON = /^\d{1,2} \p{L}+ \d{4}(?:, [^:\n]{1,100})?: /u;
-
-/** A learned text without its date and people, which stand at its start. */
-export const withoutDay = (text: string): string => text.replace(LEARNED_ON, '');
 
 /** Its head with all that stands before the text. Of a learned one nothing is said twice: its text may begin with its title. */
 function partsOf(found: Found, length = Number.POSITIVE_INFINITY): { head: string; text: string } {
   const { title, content, row } = found;
   if (!row?.run_ids) return { head: `${headOf(found)}\n`, text: content };
-  const [origin, text] = [originOf(found), withoutDay(content)];
+  const [origin, text] = [originOf(found), content.replace(LEARNED_ON, '')];
   const isSaid = text.startsWith(title.replace(/[.…]$/, '')) && origin.length + text.length <= length;
   return { head: isSaid ? origin : `${headOf(found)}\n`, text };
 }

@@ -13,7 +13,7 @@ export interface FactOrigin {
 }
 
 /** The memory that holds a fact already and now its evidence too, null when it was forgotten, undefined when it is new. */
-export function knownAs(ctx: ServerContext, fact: NewMemory, { reads }: FactOrigin): MemoryRow | null | undefined {
+function knownAs(ctx: ServerContext, fact: NewMemory, { reads }: FactOrigin): MemoryRow | null | undefined {
   const { db } = ctx;
   const { orgId, tag } = fact;
   const gist = maskSecrets(fact.gists?.[0] ?? gistOf(fact));

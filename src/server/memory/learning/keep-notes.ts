@@ -1,48 +1,14 @@
 import type { ServerContext } from '../../core/app';
-import { updateRow } from '../../core/update-row';
 import { questionOf } from '../../search/question';
-import { withoutDay } from '../block';
-import { recordChange, retireMemory } from '../changes';
+import { retireMemory } from '../changes';
 import { searchMemories } from '../find';
-import { type MemoryRow, memoryIndex, type NewMemory, updateMemory } from '../memory';
+import { type MemoryRow, memoryIndex, type NewMemory } from '../memory';
 import { isPrivate, putsInForce, readerOf } from '../reader';
 import { repoKeyFor } from '../repos';
 import { IN_TAGS, type Tag } from '../tags';
 import type { Distilled } from './distil';
-import { keepFact, knownAs } from './keep-fact';
+import { keepFact } from './keep-fact';
 import type { Note, StoredLesson } from './lesson';
-import { titleOf } from './rule-notes';
-
-/** The runs of one batch make one note, with a paragraph for each. */
-function joined(facts: NewMemory[]): NewMemory {
-  const different = [...new Map(facts.map((fact) => [fact.gists![0], fact])).values()];
-  return {
-    ...different.at(-1)!,
-    content: different.map(({ content }) => content).join('\n\n'),
-    gists: different.flatMap(({ gists }) => gists!),
-    runIds: different.flatMap(({ runIds }) => runIds ?? []),
-    evidence: [...new Set(different.flatMap(({ evidence }) => evidence!))],
-  };
-}
-
-/** Takes one run's paragraph out again. What a model wrote of several runs together stays. */
-export function takeOutRun(ctx: ServerContext, row: MemoryRow, runId: string): void {
-  const runIds: string[] = JSON.parse(row.run_ids!);
-  const gists: string[] = JSON.parse(row.gists ?? '[]');
-  const parts = row.content.split('\n\n');
-  if (parts.length !== runIds.length || gists.length !== runIds.length) return;
-  const isLeft = (_: string, at: number) => runIds[at] !== runId;
-  const left = parts.filter(isLeft);
-  const title = runIds.at(-1) === runId ? titleOf(withoutDay(left.at(-1)!)) : row.title;
-  const changed = updateMemory(ctx.db, row, { title, content: left.join('\n\n') })!;
-  updateRow(ctx.db, 'memories', row.id, {
-    gists: JSON.stringify(gists.filter(isLeft)),
-    run_ids: JSON.stringify(runIds.filter(isLeft)),
-    // No person has changed it.
-    revised_at: null,
-  });
-  recordChange(ctx, changed, {}, 'memory.edit');
-}
 
 /** Where the lessons of one place may leave something. */
 function reachOf({ db }: ServerContext, lessons: StoredLesson[]) {
@@ -127,15 +93,7 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes, 
     };
   };
 
-  const together = new Map<string, NewMemory[]>();
   for (const note of notes) {
-    if (note.isRecord && note.isForRepo && !wider && isSwarm) continue;
-    const fact = factOf(note);
-    if (!note.isRecord || lessons.length === 1) keepFact(ctx, fact, origin);
-    else if (knownAs(ctx, fact, origin) === undefined) {
-      const key = `${fact.tag} ${fact.status}`;
-      together.set(key, [...(together.get(key) ?? []), fact]);
-    }
+    if (!(note.isRecord && note.isForRepo && isSwarm && !wider)) keepFact(ctx, factOf(note), origin);
   }
-  for (const facts of together.values()) keepFact(ctx, joined(facts), origin);
 }

@@ -251,37 +251,28 @@ test('a model’s digest and facts are checked like any input', async () => {
   ]);
 });
 
-test('in dynamic mode the runs of a room wait and become one note, which is forgotten part by part', async () => {
-  const team = await memoryTeam(server);
-  await team.set({ dreamingMode: 'dynamic' });
-  const room = await team.room();
-  for (const request of ['Rename the ledger', 'Speed up exports']) await (await room.ask(request)).finish();
-  expect(await team.list()).toEqual([]);
-  await fallQuiet(team);
-  expect(await contents(team, `repo=${REPO}&repoScope=1`)).toEqual([expect.stringMatching(/ledger[\s\S]*exports/)]);
-  expect(await team.list()).toHaveLength(1);
-
-  for (const { id } of await team.list()) await team.brain(team.owner, 'POST', `/memories/${id}/archive`);
-  await (await room.ask('Rename the ledger')).finish();
-  await fallQuiet(team);
-  expect(await team.list('status=active')).toEqual([]);
-});
-
-test('in dynamic mode too an “undo that” takes its own change out, and the others stay', async () => {
+test('in dynamic mode the runs of a room wait until it is quiet, and each is forgotten or undone by itself', async () => {
   const team = await memoryTeam(server);
   await team.set({ dreamingMode: 'dynamic' });
   const room = await team.room();
   const change = async (request: string, file: string) => (await room.ask(request)).finish('Done.', [editOf(file)]);
-  await change('Round the fees up', 'src/fees.ts');
+  const titles = async (query = 'status=active') => (await team.list(query)).map(({ title }) => title);
+  await change('Rename the ledger', 'src/ledger.ts');
+  await change('Speed up exports', 'src/export.ts');
   await change('Paint the header red', 'src/header.ts');
+  expect(await titles('')).toEqual([]);
   await fallQuiet(team);
-  await change('Undo that', 'src/header.ts');
-  expect(await contents(team)).toEqual([
-    expect.stringMatching(/^\d+ \w+ \d+: “Round the fees up”. Changed `src\/fees.ts`/),
+  expect(await titles(`repo=${REPO}&repoScope=1`)).toEqual([
+    'Paint the header red',
+    'Speed up exports',
+    'Rename the ledger',
   ]);
-  expect(await team.list('status=active')).toMatchObject([{ title: '“Round the fees up”.' }]);
-  await change('Undo the one before too', 'src/fees.ts');
-  expect(await team.list('status=active')).toEqual([]);
+
+  await team.brain(team.owner, 'POST', `/memories/${(await team.list()).at(-1)!.id}/archive`);
+  await change('Undo that', 'src/header.ts');
+  await change('Rename the ledger', 'src/ledger.ts');
+  await fallQuiet(team);
+  expect(await titles()).toEqual(['Speed up exports']);
 });
 
 test('a note says what is so now, also when the request was only “fix that”', async () => {

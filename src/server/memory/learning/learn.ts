@@ -25,7 +25,7 @@ import { optionsOf, remembersByItself, roomPolicy } from '../settings';
 import { scopeIdOf } from '../tags';
 import { workQueue } from '../work-queue';
 import { distil } from './distil';
-import { keepNotes, notesBefore, takeOutRun } from './keep-notes';
+import { keepNotes, notesBefore } from './keep-notes';
 import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from './lesson';
 import { ruleNotes } from './rule-notes';
 import { asksToUndo } from './undo';
@@ -159,14 +159,11 @@ export function unlearn(ctx: ServerContext, { id, org_id }: RunRow): void {
     ctx.db.prepare("DELETE FROM memory_lessons WHERE org_id = ? AND body ->> '$.runId' = ?").run(org_id, id);
     const learned = ctx.db
       .prepare<string[], MemoryRow>(
-        `SELECT * FROM memories WHERE org_id = ? AND source = 'auto_run' AND revised_at IS NULL
-           AND status IN ('active', 'proposed') AND EXISTS (SELECT 1 FROM json_each(run_ids) WHERE value = ?)`,
+        `SELECT * FROM memories WHERE org_id = ? AND run_ids = ? AND source = 'auto_run' AND revised_at IS NULL
+           AND status IN ('active', 'proposed')`,
       )
-      .all(org_id, id);
-    for (const row of learned) {
-      if (JSON.parse(row.run_ids!).length === 1) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
-      else takeOutRun(ctx, row, id);
-    }
+      .all(org_id, JSON.stringify([id]));
+    for (const row of learned) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
   });
 }
 

@@ -48,7 +48,7 @@ export interface Note {
   /** What it says, without who and when. */
   gist: string;
   isOrder: boolean;
-  /** It only records one run. Those of a batch are joined, and one for a repository goes nowhere else. */
+  /** It only records one piece of work. */
   isRecord?: true;
 }
 
