@@ -4,6 +4,7 @@ import { cut } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { githubToken } from '../keys/github';
+import { readPullRequest } from './read-pull-request';
 import { failureOf, isDenied, reasonOf } from './refusals';
 import { type GithubRepository, githubRepository, repositoryOnGithub } from './repository';
 
@@ -70,15 +71,16 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
 
 const mergeResult = z.object({ merged: z.boolean(), message: z.string().optional() });
 
-/**
- * Through the account that is `preferred`, unless that may only read the repository, and only while `sha` is the head.
- * That GitHub can't merge it, as with conflicts or missing checks, is an answer and no failure.
- */
-export async function mergePullRequest(
+interface MergeOptions {
+  sha?: string;
+  preferred?: GithubRepository;
+}
+
+async function sendMerge(
   repository: GithubRepository,
   number: number,
   method: MergeMethod,
-  { sha, preferred }: { sha?: string; preferred?: GithubRepository } = {},
+  { sha, preferred }: MergeOptions,
 ): Promise<MergeResult> {
   const send = (through: GithubRepository) =>
     through.send('PUT', `/pulls/${number}/merge`, { merge_method: method, sha });
@@ -87,3 +89,20 @@ export async function mergePullRequest(
   if (response.status === 405 || response.status === 409) return { merged: false, message: reasonOf(response) };
   return repository.parse(response, mergeResult);
 }
+
+/**
+ * Through the account that is `preferred`, unless that may only read the repository, and only while `sha` is the head.
+ * That GitHub can't merge it, as with conflicts or missing checks, is an answer and no failure.
+ */
+export const mergePullRequest = (
+  repository: GithubRepository,
+  number: number,
+  method: MergeMethod,
+  options: MergeOptions = {},
+): Promise<MergeResult> =>
+  sendMerge(repository, number, method, options).catch(async (error) => {
+    // It may have merged, and only its answer was lost.
+    const pull = await readPullRequest(repository, number, { fresh: true }).catch(() => null);
+    if (pull?.state !== 'merged') throw error;
+    return { merged: true };
+  });

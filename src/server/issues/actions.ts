@@ -22,7 +22,7 @@ import { deleteMemoriesOf } from '../memory/changes';
 import { settleNotices } from '../notices/notify';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
-import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue } from './issue';
+import { addIssueEvent, deleteIssueRow, type IssueRow, isCancelledByClosing, issueById, updateIssue } from './issue';
 import { removeFilesOf } from './issue-file';
 import { learnFromFinish } from './issue-lessons';
 import { pickupSettings } from './settings';
@@ -125,6 +125,15 @@ export function finishIssue(ctx: ServerContext, id: string, message: string): vo
 export function dropIssue(ctx: ServerContext, id: string, message: string): void {
   const issue = issueById(ctx.db, id);
   if (issue?.status === 'in_review') close(ctx, issue, 'cancelled', message);
+}
+
+/** Its pull request is open again, whose closing had cancelled it. */
+export function reopenIssue(ctx: ServerContext, id: string, message: string): void {
+  if (!isCancelledByClosing(ctx.db, id)) return;
+  transaction(ctx, () => {
+    updateIssue(ctx.db, id, { status: 'in_review' });
+    addIssueEvent(ctx.db, id, 'in_review', message);
+  });
 }
 
 /** Later attempts work by it, so whoever saves it answers for all of it. Saved as it was, it is theirs too. */

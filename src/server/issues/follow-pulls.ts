@@ -3,10 +3,12 @@ import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { grouped } from '../core/grouped';
 import { workspaceRepository } from '../github/repository';
-import { type IssueRow, issuesWithOpenPull } from './issue';
+import { type IssueRow, issuesWithPull } from './issue';
 import { loadPullRequest, numberOf } from './pull-request';
 
 const LOOK_MS = 2 * 60_000;
+/** For how long a closed pull request is expected to be opened again. */
+const REOPENED_WITHIN_MS = 14 * 24 * 60 * 60_000;
 const openPulls = z.array(z.object({ number: z.number() }));
 
 /** GitHub may be away or no longer connected, or a pull request gone. The others may be reached. */
@@ -19,14 +21,15 @@ async function passFailures(work: Promise<unknown>): Promise<void> {
 async function lookAtRepository(ctx: ServerContext, issues: IssueRow[]): Promise<void> {
   const repository = workspaceRepository(ctx, issues[0]!.org_id, issues[0]!.repo_url);
   const open = new Set((await repository.list('/pulls', openPulls)).map(({ number }) => number));
-  const ended = issues.filter((issue) => !open.has(numberOf(issue)));
-  for (const issue of ended) await passFailures(loadPullRequest(ctx, issue, { fresh: true }));
+  const changed = issues.filter((issue) => open.has(numberOf(issue)) === (issue.status === 'cancelled'));
+  for (const issue of changed) await passFailures(loadPullRequest(ctx, issue, { fresh: true }));
 }
 
-/** Looks for pull requests that were merged or closed on GitHub's own site, with one request for each repository. */
+/** Looks for pull requests that were merged, closed or opened again on GitHub's own site, with one request for each repository. */
 export async function lookAtPullRequests(ctx: ServerContext): Promise<void> {
-  const places = grouped(issuesWithOpenPull(ctx.db), ({ org_id, repo_url }) => `${org_id} ${repo_url}`);
-  for (const [, issues] of places) await passFailures(lookAtRepository(ctx, issues));
+  const issues = issuesWithPull(ctx.db, Date.now() - REOPENED_WITHIN_MS);
+  const places = grouped(issues, ({ org_id, repo_url }) => `${org_id} ${repo_url}`);
+  for (const [, ofOne] of places) await passFailures(lookAtRepository(ctx, ofOne));
 }
 
 export function followPullRequests(ctx: ServerContext): void {

@@ -238,8 +238,20 @@ export const lastFailure = (db: Database, id: string) =>
     .pluck()
     .get(id) ?? undefined;
 
-/** Those that wait for people, and whose pull request was open when it was last looked at. */
-export const issuesWithOpenPull = (db: Database) =>
+/** How the event of a cancelled issue reads whose pull request was closed. */
+export const closedOnGithub = (number: number | '%') => `Pull request #${number} was closed on GitHub without merging`;
+const LAST_CANCELLED = `(SELECT message FROM issue_events WHERE issue_id = issues.id AND kind = 'cancelled'
+  ORDER BY id DESC LIMIT 1) LIKE '${closedOnGithub('%')}'`;
+
+/** Not by a person: it follows its pull request, which can be opened again. */
+export const isCancelledByClosing = (db: Database, id: string): boolean =>
+  db.prepare(`SELECT 1 FROM issues WHERE id = ? AND status = 'cancelled' AND ${LAST_CANCELLED}`).get(id) !== undefined;
+
+/** Those that wait for people with a pull request, and those whose pull request was closed since `closedAfter`. */
+export const issuesWithPull = (db: Database, closedAfter: number) =>
   db
-    .prepare<[], IssueRow>("SELECT * FROM issues WHERE status IN ('in_review', 'needs_input') AND pr_url IS NOT NULL")
-    .all();
+    .prepare<[number], IssueRow>(
+      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND (status IN ('in_review', 'needs_input')
+         OR (status = 'cancelled' AND finished_at > ? AND ${LAST_CANCELLED}))`,
+    )
+    .all(closedAfter);

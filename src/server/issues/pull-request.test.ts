@@ -161,6 +161,21 @@ test.each(MERGE_METHODS)('merging with %s brings the change to the base, and the
   expect((await world.act(issue, 'pull/merge', { method })).status).toBe(409);
 });
 
+test('a merge whose answer is lost counts as one, and another failure doesn’t', async () => {
+  const { github } = world;
+  const { issue, pull } = await world.inReview();
+  const merge = () => world.act(issue, 'pull/merge', { method: 'squash' });
+  const undo = github.route('PUT /repos/:owner/:repo/pulls/:number/merge', () => new Reply(502, null));
+  expect([(await merge()).status, (await world.read(issue)).status]).toEqual([502, 'in_review']);
+  undo();
+  const again = github.route('PUT /repos/:owner/:repo/pulls/:number/merge', () => {
+    github.mergePull(pull, 'squash', 'team');
+    return new Reply(502, null);
+  });
+  expect((await merge().finally(again)).body).toEqual({ merged: true });
+  expect((await world.read(issue)).status).toBe('done');
+});
+
 test('a draft and a conflict aren’t merged; a merge on GitHub’s site is noticed', async () => {
   const { github } = world;
   const { repository, issue, pull } = await world.inReview();
@@ -248,6 +263,11 @@ test('an issue follows its pull request: a second reviewer, a push, a conflict, 
   await lookAtPullRequests(server.ctx);
   const found = await Promise.all([issue, ...others].map(world.read));
   expect(found.map(({ status }) => status)).toEqual(['done', 'in_review', 'cancelled']);
+
+  github.pulls.at(-1)!.state = 'open';
+  readCache(server.ctx).expire();
+  await lookAtPullRequests(server.ctx);
+  expect((await world.read(others[1]!)).status).toBe('in_review');
 
   readCache(server.ctx).expire();
   github.requests.length = 0;

@@ -8,8 +8,8 @@ import { type PullRequestHead, readDiscussion, readFiles, readPullRequest, rollU
 import { type GithubRepository, githubRepository, workspaceRepository } from '../github/repository';
 import { githubLogin, githubToken } from '../keys/github';
 import { workspaceOf } from '../workspaces/workspace-of';
-import { dropIssue, finishIssue } from './actions';
-import { type IssueRow, issueFor } from './issue';
+import { dropIssue, finishIssue, reopenIssue } from './actions';
+import { closedOnGithub, type IssueRow, issueFor } from './issue';
 import { reviewDecision, withOwnReviews } from './review';
 
 /** What `postedAs` and `reviewsAs` say of a review under the product's name. */
@@ -28,7 +28,8 @@ export async function loadPullRequest(ctx: ServerContext, issue: IssueRow, optio
   const { repository, number } = locate(ctx, issue);
   const pull = await readPullRequest(repository, number, options);
   if (pull.state === 'merged') finishIssue(ctx, issue.id, `Pull request #${number} was merged on GitHub`);
-  if (pull.state === 'closed') dropIssue(ctx, issue.id, `Pull request #${number} was closed on GitHub without merging`);
+  else if (pull.state === 'closed') dropIssue(ctx, issue.id, closedOnGithub(number));
+  else reopenIssue(ctx, issue.id, `Pull request #${number} was opened again on GitHub`);
   return { repository, pull };
 }
 
