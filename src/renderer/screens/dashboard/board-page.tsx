@@ -1,5 +1,6 @@
 import { LayoutGrid, Maximize, Minimize } from 'lucide-react';
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import type { RoomInfo } from '../../../common/rooms';
 import { Button } from '../../kit/button';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
@@ -8,6 +9,7 @@ import { LayerHostContext, useLayer, useLayerHost } from '../../lib/layers';
 import { Link } from '../../navigation/router';
 import { useFullscreen } from '../../room/header/full-screen';
 import { useAuth } from '../../state/auth';
+import { useOrgs } from '../../state/orgs-store';
 import { UserMenu } from '../../widgets/account/user-menu';
 import { DocOverlayHost } from '../../widgets/docs/doc-overlay-host';
 import { BoardAddTile } from './wall/board-add-tile';
@@ -23,8 +25,12 @@ export function BoardPage() {
   useLayer(focusedId !== null, () => focus(null));
 
   // Each tile knows its room, of whichever workspace and also without the server.
-  const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
-  const onNamed = useCallback((id: string, name: string) => setNames((known) => new Map(known).set(id, name)), []);
+  const [rooms, setRooms] = useState<ReadonlyMap<string, RoomInfo>>(new Map());
+  const onOpened = useCallback(
+    (room: RoomInfo) =>
+      setRooms((known) => (known.get(room.id)?.name === room.name ? known : new Map(known).set(room.id, room))),
+    [],
+  );
 
   const screen = useRef<HTMLDivElement>(null);
   const fullscreen = useFullscreen(screen);
@@ -61,9 +67,9 @@ export function BoardPage() {
             {fullscreen.supported && <FullscreenButton active={fullscreen.active} onToggle={fullscreen.toggle} />}
             <UserMenu />
           </header>
-          {focusedId && ids.length > 1 && <FocusPills {...pins} names={names} />}
+          {focusedId && ids.length > 1 && <FocusPills {...pins} rooms={rooms} />}
           {ids.length > 0 ? (
-            <Tiles {...pins} onNamed={onNamed} />
+            <Tiles {...pins} onOpened={onOpened} />
           ) : (
             <BoardAddTile variant="empty" pinnedIds={ids} onAdd={pins.add} />
           )}
@@ -83,8 +89,16 @@ const FullscreenButton = ({ active, onToggle }: { active: boolean; onToggle: () 
   />
 );
 
-function FocusPills({ ids, focusedId, focus, names }: Pins & { names: ReadonlyMap<string, string> }) {
-  const nameOf = (id: string) => names.get(id) ?? id.slice(0, 8);
+function FocusPills({ ids, focusedId, focus, rooms }: Pins & { rooms: ReadonlyMap<string, RoomInfo> }) {
+  const orgs = useOrgs();
+  const nameOf = (id: string) => {
+    const room = rooms.get(id);
+    if (!room) return id.slice(0, 8);
+    const { name, orgId } = room;
+    const isTaken = ids.some((other) => other !== id && rooms.get(other)?.name === name);
+    const workspace = isTaken && orgs.find((org) => (orgId ? org.id === orgId : org.isPersonal))?.name;
+    return workspace ? `${name} · ${workspace}` : name;
+  };
   return (
     <nav aria-label="Pinned sessions" className="flex shrink-0 gap-1 overflow-x-auto border-b border-line px-2 py-1.5">
       {ids.map((id) => (
@@ -104,7 +118,7 @@ function FocusPills({ ids, focusedId, focus, names }: Pins & { names: ReadonlyMa
   );
 }
 
-function Tiles({ ids, focusedId, focus, remove, onNamed }: Pins & { onNamed: (id: string, name: string) => void }) {
+function Tiles({ ids, focusedId, focus, remove, onOpened }: Pins & { onOpened: (room: RoomInfo) => void }) {
   const userName = useAuth().user?.name || 'Guest';
   const placeOf = (id: string) => (focusedId === null ? 'grid' : id === focusedId ? 'focused' : 'hidden');
   return (
@@ -125,7 +139,7 @@ function Tiles({ ids, focusedId, focus, remove, onNamed }: Pins & { onNamed: (id
             place={placeOf(id)}
             onFocus={focus}
             onRemove={remove}
-            onNamed={onNamed}
+            onOpened={onOpened}
           />
         ))}
       </div>

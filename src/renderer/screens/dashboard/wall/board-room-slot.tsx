@@ -1,4 +1,5 @@
 import { memo, useCallback, useEffect, useState } from 'react';
+import type { RoomInfo } from '../../../../common/rooms';
 import { ReadingPlaces } from '../../../chat/list/reading-place';
 import { Button } from '../../../kit/button';
 import { showToast } from '../../../kit/toast';
@@ -18,7 +19,7 @@ interface Props {
   place: 'grid' | 'focused' | 'hidden';
   onFocus: (roomId: string | null) => void;
   onRemove: (roomId: string) => void;
-  onNamed: (roomId: string, name: string) => void;
+  onOpened: (room: RoomInfo) => void;
 }
 
 /** The Wall shows its rooms as they are; to go on with a stopped one people write in it. */
@@ -26,13 +27,13 @@ const isNeverChosen = () => false;
 
 /** One room of the Wall. It keeps its elements in every place, and with them its connection, draft and scroll position. */
 export const BoardRoomSlot = memo(function BoardRoomSlot(props: Props) {
-  const { roomId, userName, place, onFocus, onRemove, onNamed } = props;
+  const { roomId, userName, place, onFocus, onRemove, onOpened } = props;
   // Outside the provider below, so that a tile that starts hidden opens its room too.
   const { room, state, error, show, refuse, open } = useOpenedRoom(roomId, isNeverChosen);
   const name = room?.name;
   useEffect(() => {
-    if (name) onNamed(roomId, name);
-  }, [roomId, name, onNamed]);
+    if (room) onOpened(room);
+  }, [room, onOpened]);
   const isShown = useTabActive() && place !== 'hidden';
   useRoomSeen(state === 'open' && isShown ? roomId : null);
   const isFocused = place === 'focused';
