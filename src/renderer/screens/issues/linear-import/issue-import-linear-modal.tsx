@@ -1,4 +1,7 @@
+import { ChevronDown } from 'lucide-react';
 import { useId, useState } from 'react';
+import type { GithubRepository } from '../../../../common/api/keys';
+import { repoKey } from '../../../../common/github-repo';
 import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier } from '../../../../common/issues';
 import { fetchWorkspaceGithubRepos } from '../../../api/github';
 import { fetchIssueSettings, importLinearIssues } from '../../../api/issues';
@@ -9,10 +12,13 @@ import { DialogFrame } from '../../../kit/dialog-frame';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
 import { Modal } from '../../../kit/modal';
+import { Popover } from '../../../kit/popover';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
+import { RepoSearch } from '../../../room/setup/github-repo-list';
+import { areManyRepos, asRepoChoices } from '../../../room/setup/repo-choices';
 import { useDraft } from '../../../state/drafts';
 import { scopeOf } from '../../../state/scope-of';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
@@ -137,7 +143,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
 }
 
 interface RepoFieldProps {
-  repos: { url: string; fullName?: string }[];
+  repos: GithubRepository[];
   value: string;
   onChange: (url: string) => void;
 }
@@ -149,6 +155,8 @@ function RepoField({ repos, value, onChange }: RepoFieldProps) {
       {(control) =>
         repos.length === 0 ? (
           <Input {...control} {...field} placeholder="https://github.com/owner/repo" />
+        ) : areManyRepos(repos) ? (
+          <SearchedRepos id={control.id} repos={repos} value={value} onChange={onChange} />
         ) : (
           <Select {...control} {...field}>
             {repos.map(({ url, fullName }) => (
@@ -160,6 +168,36 @@ function RepoField({ repos, value, onChange }: RepoFieldProps) {
         )
       }
     </Field>
+  );
+}
+
+function SearchedRepos({ id, repos, value, onChange }: RepoFieldProps & { id: string }) {
+  const [open, setOpen] = useState(false);
+  const chosen = repos.find(({ url }) => url === value);
+  const trigger = (
+    <Button id={id} className="justify-between">
+      <span className="truncate">{chosen?.fullName || value}</span>
+      <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+    </Button>
+  );
+  return (
+    <Popover
+      role="dialog"
+      label="GitHub repo"
+      className="w-(--radix-popover-trigger-width) overflow-hidden p-0"
+      trigger={trigger}
+      open={open}
+      onOpenChange={setOpen}
+    >
+      <RepoSearch
+        repos={asRepoChoices(repos)}
+        selectedUrl={value}
+        onSelect={({ url }) => {
+          setOpen(false);
+          onChange(repos.find((each) => repoKey(each.url) === repoKey(url))?.url ?? url);
+        }}
+      />
+    </Popover>
   );
 }
 
