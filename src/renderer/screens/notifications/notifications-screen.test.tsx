@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { Profiler } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { installDesktop } from '../../testing/desktop';
 
@@ -15,6 +16,23 @@ const { TabNavContext } = await import('../../api/tab-nav');
 const { NotificationsScreen } = await import('./notifications-screen');
 
 afterEach(cleanup);
+
+test('nothing says that there is news before the news stands there', async () => {
+  inbox.answer = async () => ({
+    items: [{ id: 'n', kind: 'review', title: 'Look at this', body: '', roomName: '', readAt: null, createdAt: 1 }],
+    unread: 1,
+  });
+  const seen: string[] = [];
+  render(
+    <TabNavContext value={{ tabId: 'tab', search: '', navigate: vi.fn() } as never}>
+      <Profiler id="inbox" onRender={() => void seen.push(document.body.textContent!)}>
+        <NotificationsScreen />
+      </Profiler>
+    </TabNavContext>,
+  );
+  await screen.findByText('Look at this');
+  expect(seen.filter((text) => text.includes('1 unread') && !text.includes('Look at this'))).toEqual([]);
+});
 
 test('a failed load is told and not taken for an empty inbox; the last notice that is read leaves the unread ones', async () => {
   inbox.answer = async () => Promise.reject(new Error('The inbox is closed.'));

@@ -67,9 +67,12 @@ function Inbox() {
   usePoll(() => refreshNotifications().then(() => setLoaded(true)), RELOAD_MS);
 
   const isWanted = ({ readAt }: UserNotification) => filter === 'all' || !readAt;
-  const isEmpty = !items.some(isWanted);
+  const wanted = items.filter(isWanted);
+  const isEmpty = wanted.length === 0;
   // A month of a busy team is thousands of notices: the first ones are there at once, the rest is drawn without haste.
-  const drawn = useDeferredValue(items, items.slice(0, FIRST));
+  const first = wanted.slice(0, FIRST);
+  const later = useDeferredValue(items, first).filter(isWanted);
+  const drawn = later.length > 0 ? later : first;
   // Until a load has worked nobody can say that there is nothing new.
   const isKnown = !error && (loaded || items.length > 0);
   const news = unread > 0 ? `${unread} unread` : "You're all caught up";
@@ -100,7 +103,7 @@ function Inbox() {
         {!isKnown && !error && <LoadingRows />}
         {isEmpty && isKnown && <EmptyState icon={Bell} title={filter === 'unread' ? 'All read' : 'No notifications'} />}
         {!isEmpty &&
-          byDay(drawn.filter(isWanted)).map(([label, notices]) => (
+          byDay(drawn).map(([label, notices]) => (
             <section key={label} aria-label={label}>
               <h2 className="mb-2 flex gap-2 px-4 text-2xs font-medium tracking-[0.06em] text-muted uppercase">
                 {label}
