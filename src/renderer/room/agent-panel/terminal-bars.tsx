@@ -1,9 +1,14 @@
 import { Plus, SquareTerminal, X } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
 import { Button } from '../../kit/button';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import type { TerminalStatus } from './terminal-line';
 import type { TerminalTabs } from './terminal-tabs';
+
+/** How far something has to move to stand within its frame. */
+const beyond = (start: number, end: number, from: number, to: number): number =>
+  start < from ? start - from : Math.max(0, Math.min(end - to, start - from));
 
 interface TabsProps extends Pick<TerminalTabs, 'tabs' | 'activeId' | 'select'> {
   /** Without it the tabs have no close buttons; the last tab never has one. */
@@ -11,9 +16,21 @@ interface TabsProps extends Pick<TerminalTabs, 'tabs' | 'activeId' | 'select'> {
 }
 
 export function TerminalTabButtons({ tabs, activeId, select, onRemove }: TabsProps) {
+  const active = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is shown
+  useLayoutEffect(() => {
+    const tab = active.current;
+    // Only the row scrolls: `scrollIntoView` would move the page around it as well.
+    const row = tab?.parentElement;
+    if (!tab || !row) return;
+    const [from, to] = [tab.getBoundingClientRect(), row.getBoundingClientRect()];
+    const [x, y] = [beyond(from.left, from.right, to.left, to.right), beyond(from.top, from.bottom, to.top, to.bottom)];
+    if (x || y) row.scrollBy(x, y);
+  }, [activeId]);
   return tabs.map(({ id, label }) => (
     <div
       key={id}
+      ref={id === activeId ? active : undefined}
       className={cn(
         'group flex h-7 shrink-0 items-center rounded-md',
         id === activeId ? 'bg-control text-ink' : 'text-muted hover:bg-control/50 hover:text-ink',
