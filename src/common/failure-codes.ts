@@ -7,6 +7,8 @@ const OLD_SENTENCES = {
   worker_full: /^Worker is at max concurrent agents/,
   /** What was asked for needs a machine that is away. */
   machine_offline: /is offline\. Start Nuvra there and send it again\.$/,
+  /** The agent has to end its run first. */
+  agent_busy: /is still working\./,
   /** An agent's tool has no sign-in or key that it could use. */
   needs_key: /^Claude Code has no usable login/,
   /** A machine is no longer listed, so its credential is worth nothing. */

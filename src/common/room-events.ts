@@ -132,6 +132,9 @@ export interface RoomServerEvents {
   'memory-context-stale': (stale: { agentId: string; receiptId: string }) => void;
 }
 
+/** Why something can't be done, with its code if a page acts on that; null once it is done. */
+export type Answer = (refusal: string | null, code?: FailureCode) => void;
+
 export interface RoomClientEvents {
   'load-chat-history': (bound: { agentId?: string; beforeTs?: number; beforeId?: string }) => void;
   'resync-agent-messages': (since: { agentId: string; sinceTs: number }) => void;
@@ -146,16 +149,21 @@ export interface RoomClientEvents {
   'space-message': (text: string, extras?: PloveExtras | null) => void;
   typing: (agentId: string) => void;
   'typing-stop': (agentId?: string | null) => void;
-  'request-drive': (agentId?: string | null) => void;
+  'request-drive': (agentId: string | null, answer: Answer) => void;
   'release-drive': (agentId?: string | null) => void;
   /** agentId and socket; without an agent: the socket alone. */
-  'grant-drive': (agentIdOrSocket: string, toSocketId?: string | null) => void;
-  'tool-approval-decision': (requestId: string, approved: boolean, options?: { alwaysAllow: true } | null) => void;
-  'approve-plan': (plan: { messageId: string; agentId: string }) => void;
-  'dismiss-plan': (plan: { messageId: string }) => void;
+  'grant-drive': (agentIdOrSocket: string, toSocketId: string | null, answer: Answer) => void;
+  'tool-approval-decision': (
+    requestId: string,
+    approved: boolean,
+    options: { alwaysAllow: true } | null,
+    answer: Answer,
+  ) => void;
+  'approve-plan': (plan: { messageId: string; agentId: string }, answer: Answer) => void;
+  'dismiss-plan': (plan: { messageId: string }, answer: Answer) => void;
   'flag-review': (review: { note?: string; targetUserIds?: string[] }) => void;
-  'ack-review': (pingId: string) => void;
-  'dismiss-review': (pingId: string) => void;
+  'ack-review': (pingId: string, answer: Answer) => void;
+  'dismiss-review': (pingId: string, answer: Answer) => void;
   'leave-room': () => void;
   'remove-member': (userId: string) => void;
   'space-typing': (typing: boolean, threadId?: string | null) => void;

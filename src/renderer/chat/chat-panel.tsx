@@ -46,6 +46,7 @@ interface Props extends MessageActions {
   pendingApprovals?: ToolApprovalRequest[];
   /** Draws such a request, where it was made. */
   drawApproval?: DrawApproval;
+  drawRefusal?: TranscriptPlace['drawRefusal'];
   /** The agent at work takes no more than a line. */
   compact?: boolean;
   avatarFor?: (userId: string | undefined, name: string) => SenderAvatar;
@@ -129,7 +130,16 @@ function EmptyChat() {
 
 /** What drawn rows share; it changes only with what they show. */
 function useTranscriptPlace(props: Props): TranscriptPlace {
-  const { agents = NO_AGENTS, agentStatus, roomId, orgId, canApprovePlan, avatarFor, drawApproval } = props;
+  const {
+    agents = NO_AGENTS,
+    agentStatus,
+    roomId,
+    orgId,
+    canApprovePlan,
+    avatarFor,
+    drawApproval,
+    drawRefusal,
+  } = props;
   const latest = useRef(props);
   useLayoutEffect(() => {
     latest.current = props;
@@ -146,6 +156,7 @@ function useTranscriptPlace(props: Props): TranscriptPlace {
       canApprovePlan,
       avatarFor,
       drawApproval,
+      drawRefusal,
       agent: (id) => {
         const agent = id ? byId.get(id) : undefined;
         return id
@@ -163,7 +174,7 @@ function useTranscriptPlace(props: Props): TranscriptPlace {
         ? async (...call) => (await latest.current.onRevertMessage?.(...call)) ?? null
         : undefined,
     };
-  }, [agents, roomId, orgId, agentBusy, canApprovePlan, avatarFor, drawApproval, canAnswer, canRevert]);
+  }, [agents, roomId, orgId, agentBusy, canApprovePlan, avatarFor, drawApproval, drawRefusal, canAnswer, canRevert]);
 }
 
 function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {

@@ -99,7 +99,9 @@ export function postInSpace(ctx: ServerContext, person: Person, roomId: string, 
 /** Refuses with a sentence what the agent can't take on now, before anything is stored. */
 export function requireFree(seat: SeatRow): void {
   if (seat.status === 'stopped') throw conflict(`${seat.label} was stopped. Add a new agent to go on.`);
-  if (seat.status === 'running') throw conflict(`${seat.label} is still working. Wait for it, or stop it first.`);
+  if (seat.status === 'running') {
+    throw conflict(`${seat.label} is still working. Wait for it, or stop it first.`, 'agent_busy');
+  }
 }
 
 /** Starts the agent's next run. Everything that the caller stores along with it is kept together with it. */

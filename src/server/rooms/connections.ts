@@ -1,6 +1,6 @@
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
-import type { RoomClientEvents, RoomServerEvents } from '../../common/room-events';
+import type { Answer, RoomClientEvents, RoomServerEvents } from '../../common/room-events';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, Failure, sentenceFor } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
@@ -36,7 +36,7 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
 ): void {
   const schema = z.tuple(args as [z.ZodType]);
   (socket as unknown as Socket).on(event, async (...sent: unknown[]) => {
-    const answer = typeof sent.at(-1) === 'function' ? (sent.pop() as (refusal: string | null) => void) : null;
+    const answer = typeof sent.at(-1) === 'function' ? (sent.pop() as Answer) : null;
     const read = parseLimited(
       schema,
       args.map((_, index) => sent[index] ?? null),
@@ -48,9 +48,9 @@ export function listen<Args extends [z.ZodType, ...z.ZodType[]] | []>(
       answer?.(null);
     } catch (error) {
       if (!(error instanceof Failure)) console.error('[server]', event, error);
-      if (answer) return answer(sentenceFor(error));
-      const code = error instanceof Failure ? error.code : undefined;
-      socket.emit('error', sentenceFor(error), event, ...(code ? [code] : []));
+      const code = error instanceof Failure && error.code ? [error.code] : [];
+      if (answer) answer(sentenceFor(error), ...code);
+      else socket.emit('error', sentenceFor(error), event, ...code);
     }
   });
 }

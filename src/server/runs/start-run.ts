@@ -56,7 +56,7 @@ export function startRun(ctx: ServerContext, wanted: NewRun): RunRow {
   const { db } = ctx;
   const id = newId('run_');
   return transaction(ctx, () => {
-    if (liveRunOf(db, wanted.roomId, wanted.agentId)) throw conflict('This agent is still working.');
+    if (liveRunOf(db, wanted.roomId, wanted.agentId)) throw conflict('This agent is still working.', 'agent_busy');
     db.prepare(
       `INSERT INTO runs (id, origin, room_id, agent_id, org_id, person_id, machine_id, backend, model_id, mode,
          folder, session_id, prompt, details, state, started_at)

@@ -21,6 +21,8 @@ export interface TranscriptPlace extends Omit<MessagePlace, 'agentLabel'> {
   agent: (id?: string) => AgentFacts | undefined;
   avatarFor?: (userId: string | undefined, name: string) => SenderAvatar;
   drawApproval?: DrawApproval;
+  /** Draws why something wasn't done that was pressed on the card of that message. */
+  drawRefusal?: (messageId: string) => ReactNode;
 }
 
 export const TranscriptPlaceContext = createContext<TranscriptPlace>({ agent: () => undefined });
@@ -31,6 +33,7 @@ export const Row = memo(
       // Contained, so that a change in one row leaves the others alone. The margin is for the focus ring.
       <div data-row={row.key} className="contain-content [overflow-clip-margin:8px]">
         <RowContent {...row} />
+        {row.item.type === 'message' && row.item.message.planStatus && <PlanRefusal messageId={row.item.message.id} />}
       </div>
     );
   },
@@ -38,7 +41,7 @@ export const Row = memo(
 );
 
 function RowContent({ item, agentId, turn, showAvatar, receipt }: TranscriptRow) {
-  const { agent, avatarFor, drawApproval: _, ...place } = useContext(TranscriptPlaceContext);
+  const { agent, avatarFor, drawApproval: _, drawRefusal: __, ...place } = useContext(TranscriptPlaceContext);
   const { label, modelId, provider } = agent(agentId) ?? {};
   const shared = { ...place, agentLabel: label, modelId, provider, showAvatar, memoryReceipt: receipt };
   if (turn) return <AssistantTurn {...shared} items={[item]} turn={turn} />;
@@ -61,6 +64,11 @@ function RowContent({ item, agentId, turn, showAvatar, receipt }: TranscriptRow)
       senderAvatar={role === 'user' ? avatarFor?.(senderUserId, senderName || 'User') : undefined}
     />
   );
+}
+
+function PlanRefusal({ messageId }: { messageId: string }) {
+  const { drawRefusal } = useContext(TranscriptPlaceContext);
+  return drawRefusal && <div className={SLACK_INDENT}>{drawRefusal(messageId)}</div>;
 }
 
 /** What an agent asks to be allowed. */

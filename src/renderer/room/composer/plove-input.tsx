@@ -63,6 +63,8 @@ export interface PloveInputProps {
   canPlove?: boolean;
   /** Why not. */
   ploveLockReason?: string;
+  /** Nobody will ever get what is written here: there is at most a draft to be copied. */
+  isClosed?: boolean;
   placeholder?: string;
   models?: readonly ModelOption[];
   modelId?: string;
@@ -74,8 +76,6 @@ export interface PloveInputProps {
   hideModelPicker?: boolean;
   onTyping?: (agentId: string) => void;
   onTypingStop?: (agentId?: string) => void;
-  /** The person has deleted the whole text: what was said about it is over. */
-  onEmptied?: () => void;
   /** Who else is typing. */
   typingIndicator?: string;
   /** For split panes and threads. */
@@ -109,6 +109,7 @@ export const PloveInput = memo(function PloveInput({
   connected = true,
   canPlove = true,
   ploveLockReason,
+  isClosed = false,
   placeholder = 'Message the agent…',
   models = NONE,
   modelId = '',
@@ -119,7 +120,6 @@ export const PloveInput = memo(function PloveInput({
   hideModelPicker = false,
   onTyping,
   onTypingStop,
-  onEmptied,
   typingIndicator = '',
   compact = false,
   tall = false,
@@ -190,10 +190,7 @@ export const PloveInput = memo(function PloveInput({
     }));
     if (isQuiet.current) return;
     if (next.trim()) typing.bump();
-    else {
-      typing.stop();
-      onEmptied?.();
-    }
+    else typing.stop();
     suggestions.typed(next);
   };
 
@@ -350,6 +347,7 @@ export const PloveInput = memo(function PloveInput({
           maxRows={tall ? 10 : compact ? 4 : 8}
           allowEmptySubmit={files.length > 0}
           submitDisabled={!mayAct}
+          readOnly={isClosed}
           className={cn(
             isCutOff && 'border-danger focus-within:border-danger',
             given.isOver && 'border-accent',

@@ -54,6 +54,6 @@ test('what waited for a line is on its way once there is one; of a hand-off only
   socket.emit('error', 'a is busy', 'plove-message');
   expect(giveBack).not.toHaveBeenCalled();
   socket.emit('chat-message', said('Go', 1, { agentId: 'b' }));
-  expect(giveBack).toHaveBeenCalledExactlyOnceWith([to('a', 'Go')], 'a is busy');
+  expect(giveBack).toHaveBeenCalledExactlyOnceWith([to('a', 'Go')], new Error('a is busy'));
   expect(socket.eventNames()).toEqual([]);
 });

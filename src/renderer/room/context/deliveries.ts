@@ -12,9 +12,9 @@ interface Delivery {
   socketId?: string;
   /** The time of the newest message that stood in the room before. */
   after: number;
-  /** The server's sentence, when it has refused one of them. */
-  refusal?: string;
-  giveBack: (undelivered: Outgoing[], refusal?: string) => void;
+  /** The server's reason, when it has refused one of them. */
+  refusal?: Error;
+  giveBack: (undelivered: Outgoing[], refusal?: Error) => void;
 }
 
 const eventOf = (message: Outgoing) => (isSpaceMessage(message) ? 'space-message' : 'plove-message');
@@ -51,10 +51,10 @@ export function createDeliveries(socket: RoomSocket, userId: string | undefined)
         if (message) return settle(delivery, message, true);
       }
     },
-    error(sentence, refused = 'plove-message') {
+    error(sentence, refused = 'plove-message', code = undefined) {
       const first = deliveries.find(({ waiting }) => eventOf(waiting[0]!) === refused);
       if (!first) return;
-      first.refusal = sentence;
+      first.refusal = Object.assign(new Error(sentence), { code });
       settle(first, first.waiting[0]!, false);
     },
     /** The line is back: what went over the former one stands in the room, or never arrived. */

@@ -1,6 +1,7 @@
 import type { ChatAttachment } from '../../../common/chat';
 import type { Doc } from '../../../common/docs';
 import { changeDraft as change, getDraft as get, useDraftAt, type Draft as Written } from '../../state/drafts';
+import type { Written as Outgoing } from './handoff';
 import type { Meant } from './mentions';
 
 export type DraftDoc = Pick<Doc, 'id' | 'title'>;
@@ -16,6 +17,14 @@ export interface Draft {
 const EMPTY: Draft = { text: '', attachments: [], docs: [], meant: [] };
 
 export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
+
+/** What would be sent now. */
+export const writtenIn = ({ text, attachments, docs, meant }: Draft): Outgoing => ({
+  text: text.trim(),
+  attachmentIds: attachments.map(({ id }) => id),
+  docIds: docs.map(({ id }) => id),
+  meant: meant.map((each) => ({ ...each, start: each.start - (text.length - text.trimStart().length) })),
+});
 
 /** Names the draft of a person for one chat of a room: that of an agent, a space or a thread. */
 export const draftKey = (userId: string, roomId: string, chat: string) => `${userId}:room:${roomId}:${chat}`;

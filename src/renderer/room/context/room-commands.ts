@@ -14,6 +14,7 @@ import {
   updateRoomModel,
   updateRoomSettings,
 } from '../../api/rooms';
+import { showToast } from '../../kit/toast';
 import type { Question } from '../../kit/use-confirm';
 import { trackRoomAction } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
@@ -23,14 +24,20 @@ import type { LiveRoom } from '../live/live-room';
 import type { RoomSocket } from '../live/room-socket';
 import { drivesAgent } from '../live/room-state';
 import { createDeliveries } from './deliveries';
-import { type Draft, draftKey, getDraft, prependDraft } from './drafts';
+import { type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
+import { besideDraft, type Refusal, refusalAt, refusalFrom, refusalWhile } from './refusals';
 import { reportSent } from './report-sent';
 import { canPloveWithRole, ploveDeniedReason } from './room-roles';
 import type { RoomStore } from './room-store';
 import type { RoomChoices, RoomView } from './room-view';
 import { closeVisibleId, pinVisibleId } from './split-panes';
 import { writeBroadcastEnabled } from './view-prefs';
+
+const isPlanOpen =
+  (messageId: string): Refusal['holds'] =>
+  ({ messages }) =>
+    messages.some(({ id, planStatus }) => id === messageId && planStatus === 'pending');
 
 const DECIDING_MS = 800;
 const CONNECTION_LOST = 'The connection was lost before that arrived. Send it again.';
@@ -67,7 +74,7 @@ type Setters = {
 };
 
 type BusyFlag = { [Field in keyof RoomChoices]: RoomChoices[Field] extends boolean ? Field : never }[keyof RoomChoices];
-type ErrorField = 'actionError' | 'modelError' | 'cursorSessionError';
+type ErrorField = 'actionError' | 'cursorSessionError';
 
 /** Names the agents that didn't take a broadcast: the busy ones, and the others with the server's reason. */
 function whoMissed({ agents, statusByAgent }: RoomView, undelivered: Outgoing[], refusal: string): string {
@@ -83,7 +90,29 @@ export type RoomCommands = ReturnType<typeof createRoomCommands>;
 /** What a person can do in a room, over its socket and over REST. A failure ends up in one of the room's error texts. */
 export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   const { getView, choose } = store;
-  const { grantDrive, decideApproval, removeMember: _, ...overSocket } = room.actions;
+  const { removeMember: _, ...overSocket } = room.actions;
+  const keyOf = (chat: string | null) => draftKey(getView().userId ?? '', room.id, chat ?? '');
+
+  /** The composer of a chat tells of a refusal; whoever has turned to another one by then is told there as well. */
+  function tell(owner: string, chat: string | null, refusal: Refusal): void {
+    const { splitActive, visibleIds, chatFilterAgentId, agents } = getView();
+    refusalAt(owner).set(refusal);
+    const agentId = agents.find(({ id }) => id === chat)?.id ?? null;
+    const isOnView = splitActive ? visibleIds.some((id) => id === agentId) : chatFilterAgentId === agentId;
+    if (!isOnView) showToast(refusal.text, 'danger');
+  }
+  /** Has the chat's composer say why something beside its text wasn't done for the agent. */
+  function refuseBeside(chat: string | null, reason: unknown, more?: Parameters<typeof refusalFrom>[3]): void {
+    tell(besideDraft(keyOf(chat)), chat, refusalFrom(getView(), reason, chat ? [chat] : [], more));
+  }
+  /** The same for a card in the transcript or above it. */
+  const refuseOn = (cardId: string, agentId: string | undefined, isOpen: Refusal['holds']) => (reason: Error) =>
+    refusalAt(cardId).set(
+      refusalFrom(getView(), reason, agentId ? [agentId] : [], {
+        // What somebody else has decided meanwhile is news until the agent has done it.
+        holds: (view) => isOpen(view) || view.statusByAgent[agentId ?? ''] === 'running',
+      }),
+    );
 
   const setters = Object.fromEntries(
     SETTABLE.map((field) => [
@@ -97,7 +126,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       selectedAgentId: agentId,
       chatFilterAgentId: agentId,
       addingAgentOpen: false,
-      agentSendError: '',
       modelError: '',
     });
   const handleShowSplitAgent = (agentId: string) => {
@@ -119,6 +147,15 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       await work();
     } catch (error) {
       choose({ [into]: failureText(error, fallback) });
+    }
+  }
+  /** For what is done to one agent: its composer tells of a failure, while `holds`. */
+  async function attemptFor(agentId: string, work: () => Promise<void>, fallback: string, holds?: Refusal['holds']) {
+    refusalAt(besideDraft(keyOf(agentId))).set(null);
+    try {
+      await work();
+    } catch (error) {
+      refuseBeside(agentId, error, { fallback, holds });
     }
   }
   async function busy(flag: BusyFlag, work: () => Promise<void>, fallback: string, into?: ErrorField) {
@@ -144,10 +181,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     const current = agents.find(({ id }) => id === agentId)?.modelId ?? selectedModelId;
     if (!agentId || !modelId || modelId === current) return;
     choose({ savingModelAgentId: agentId });
-    await attempt(
+    await attemptFor(
+      agentId,
       async () => store.setRoomInfo(await updateRoomModel(room.id, modelId, agentId)),
       'Failed to change model',
-      'modelError',
     );
     // A change for another agent may have begun meanwhile.
     if (getView().savingModelAgentId === agentId) choose({ savingModelAgentId: null });
@@ -172,12 +209,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   }
 
   /** Sends messages and follows them until the room shows them. False without a socket. */
-  function deliver(messages: Outgoing[], onUndelivered: (undelivered: Outgoing[], refusal: string) => void): boolean {
+  function deliver(messages: Outgoing[], onUndelivered: (undelivered: Outgoing[], refusal: Error) => void): boolean {
     const { socket, userId = '', messages: shown } = getView();
     if (!socket) return false;
     if (deliveries?.socket !== socket) deliveries = { socket, ...createDeliveries(socket, userId) };
     deliveries.follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) =>
-      onUndelivered(undelivered, refusal ?? CONNECTION_LOST),
+      onUndelivered(undelivered, refusal ?? new Error(CONNECTION_LOST)),
     );
     for (const { text, agentId, extras } of messages) {
       if (agentId === SPACE_CHANNEL_ID) room.actions.sendSpaceMessage(text, extras);
@@ -186,40 +223,50 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     return true;
   }
 
-  /** Sends the messages that the draft of `chat` has become. What never arrives returns there, and `onReturned` is told why. */
+  /**
+   * Sends what the draft of `chat` has become: messages, or the sentence why it can't go anywhere. What never arrives
+   * returns to the draft, all of it or the rest. In either case its composer says why, and false keeps the text there.
+   */
   function sendFromDraft(
     chat: string,
-    messages: Outgoing[],
-    onReturned: (reason: string, isAll: boolean) => void,
+    read: (view: RoomView, written: Written) => Outgoing[] | string,
+    written: Written,
+    onReturned?: (isAll: boolean) => void,
   ): boolean {
-    const key = draftKey(getView().userId ?? '', room.id, chat);
+    const key = keyOf(chat);
+    const refusal = refusalAt(key);
+    const messages = read(getView(), written);
+    if (typeof messages === 'string') {
+      // The next words may mend it, and so may what others do.
+      refusal.set(refusalWhile(getView(), messages, (view) => read(view, writtenIn(getDraft(key))) === messages));
+      return false;
+    }
     const sent = getDraft(key);
-    return deliver(messages, (undelivered, refusal) => {
+    const isSent = deliver(messages, (undelivered, reason) => {
       giveBack(key, sent, messages, undelivered);
-      onReturned(refusal, undelivered.length === messages.length);
+      const agentIds = undelivered.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
+      tell(key, chat, refusalFrom(getView(), reason, agentIds));
+      onReturned?.(undelivered.length === messages.length);
     });
+    if (isSent) refusal.set(null);
+    return isSent;
   }
 
   return {
     ...overSocket,
     ...setters,
+    setSettingsOpen: (settingsOpen: boolean) => choose({ settingsOpen, ...(!settingsOpen && { actionError: '' }) }),
 
     /**
      * Sends what was written in an agent's chat. False keeps it in the composer, which says why. `onGivenBack` is called
      * when all of it comes back to the draft later.
      */
     sendFromAgentComposer(chat: string | null, written: Written, onGivenBack?: () => void): boolean {
-      choose({ agentSendError: '' });
-      const messages = messagesFrom(getView(), chat, written);
-      if (typeof messages === 'string') {
-        choose({ agentSendError: messages });
-        return false;
-      }
-      if (!sendFromDraft(chat ?? '', messages, (_, isAll) => isAll && onGivenBack?.())) return false;
+      const read = (view: RoomView, written: Written) => messagesFrom(view, chat, written);
+      if (!sendFromDraft(chat ?? '', read, written, (isAll) => isAll && onGivenBack?.())) return false;
       choose({ lastSent: { chat } });
       return true;
     },
-    clearSendError: () => choose({ agentSendError: '' }),
     sendFromDraft,
 
     /** Turns to the shown space, for which the split view has no place. */
@@ -274,12 +321,16 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         return;
       }
       const isSent = deliver(messages, (undelivered, refusal) =>
-        onMissed?.(whoMissed(getView(), undelivered, refusal), undelivered.length === messages.length),
+        onMissed?.(whoMissed(getView(), undelivered, refusal.message), undelivered.length === messages.length),
       );
       if (!isSent) onMissed?.(CONNECTION_LOST, true);
     },
     /** Answers an agent's questions, given as question and answer, in a message of their own, which may be missed. */
-    handleAnswerQuestions(messageId: string, answers: Record<string, string>, onMissed?: () => void): void {
+    handleAnswerQuestions(
+      messageId: string,
+      answers: Record<string, string>,
+      onMissed?: (reason?: string) => void,
+    ): void {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
       const text = Object.entries(answers)
@@ -295,18 +346,40 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      if (!deliver([{ text, agentId: message.agentId, extras }], () => onMissed?.())) onMissed?.();
+      if (!deliver([{ text, agentId: message.agentId, extras }], (_, { message }) => onMissed?.(message))) onMissed?.();
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {
       choose({ decidingApprovalId: requestId });
-      decideApproval(requestId, approved, alwaysAllow);
+      const isOpen: Refusal['holds'] = ({ pendingApprovals }) => pendingApprovals.some(({ id }) => id === requestId);
+      const agentId = getView().pendingApprovals.find(({ id }) => id === requestId)?.agentId;
+      overSocket.decideApproval(requestId, approved, alwaysAllow === true, refuseOn(requestId, agentId, isOpen));
       setTimeout(() => getView().decidingApprovalId === requestId && choose({ decidingApprovalId: null }), DECIDING_MS);
     },
     handleGrantDrive(): void {
       const { pendingRequest, selectedAgentId } = getView();
-      if (pendingRequest) grantDrive(pendingRequest.socketId, pendingRequest.agentId ?? selectedAgentId ?? undefined);
+      const agentId = pendingRequest?.agentId ?? selectedAgentId ?? undefined;
+      const refused = (reason: Error) => refuseBeside(agentId ?? null, reason);
+      if (pendingRequest) overSocket.grantDrive(pendingRequest.socketId, agentId, refused);
     },
+    requestDrive: (agentId?: string) =>
+      overSocket.requestDrive(agentId, (reason) => refuseBeside(agentId ?? null, reason)),
+    approvePlan: (messageId: string, agentId: string) =>
+      overSocket.approvePlan({ messageId, agentId }, refuseOn(messageId, agentId, isPlanOpen(messageId))),
+    dismissPlan(messageId: string): void {
+      const agentId = getView().messages.find(({ id }) => id === messageId)?.agentId;
+      overSocket.dismissPlan(messageId, refuseOn(messageId, agentId, isPlanOpen(messageId)));
+    },
+    ackReview: (pingId: string) =>
+      overSocket.ackReview(
+        pingId,
+        refuseOn(pingId, undefined, () => true),
+      ),
+    dismissReview: (pingId: string) =>
+      overSocket.dismissReview(
+        pingId,
+        refuseOn(pingId, undefined, () => true),
+      ),
 
     handleModelChangeForAgent,
     async handleModelChange(modelId: string): Promise<void> {
@@ -356,21 +429,24 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       void (await updateRoomAgent(room.id, agentId, { label })),
     async handleStopAgent(agentId: string): Promise<void> {
       if (!(await ask({ title: 'Stop this agent?', action: 'Stop agent', danger: true }))) return;
-      await attempt(async () => {
+      const work = async () => {
         await stopRoomAgent(room.id, agentId);
         if (getView().splitActive) handleHideSplitAgent(agentId);
-      }, 'Failed to stop agent');
+      };
+      const isThere: Refusal['holds'] = ({ agents }) =>
+        agents.some(({ id, status }) => id === agentId && status !== 'stopped');
+      await attemptFor(agentId, work, 'Failed to stop agent', isThere);
     },
-    handleAbortRun: (agentId?: string) =>
-      busy(
-        'aborting',
-        () => abortRoomRun(room.id, agentId ?? getView().selectedAgentId ?? undefined),
-        'Failed to abort run',
-      ),
+    async handleAbortRun(agentId = getView().selectedAgentId ?? ''): Promise<void> {
+      choose({ aborting: true });
+      const work = () => abortRoomRun(room.id, agentId || undefined);
+      await attemptFor(agentId, work, 'Failed to abort run', (view) => view.statusByAgent[agentId] === 'running');
+      choose({ aborting: false });
+    },
 
     async handleIntegrateAgent(agentId: string): Promise<void> {
       choose({ integratingAgentId: agentId });
-      await attempt(async () => {
+      const work = async () => {
         const result = await integrateRoomAgent(room.id, agentId);
         const { status, queuedBehind, integratorAgentId, integrationBranch, prUrl, job } = result;
         const isReady = status === 'pr_ready';
@@ -382,12 +458,16 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
           integrationJob: job ?? info.integrationJob,
         }));
         if (status === 'queued' && queuedBehind) {
-          choose({ actionError: `Queued behind ${queuedBehind.label}’s integration` });
+          const text = `Queued behind ${queuedBehind.label}’s integration`;
+          const isQueued: Refusal['holds'] = ({ roomInfo }) =>
+            roomInfo?.integrationJob?.queue.some(({ sourceAgentId }) => sourceAgentId === agentId) ?? false;
+          refusalAt(besideDraft(keyOf(integratorAgentId || agentId))).set(refusalWhile(getView(), text, isQueued));
         }
         if (isReady || !integratorAgentId) return;
         choose({ viewMode: 'tabs', visibleIds: pinVisibleId(getView().visibleIds, integratorAgentId) });
         openAgent(integratorAgentId);
-      }, 'Failed to integrate agent');
+      };
+      await attemptFor(agentId, work, 'Failed to integrate agent');
       choose({ integratingAgentId: null });
     },
 

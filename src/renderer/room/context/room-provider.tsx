@@ -1,12 +1,10 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { RoomServerEvents } from '../../../common/room-events';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
-import { fetchMachines } from '../../api/machines';
 import { ackRoomPing, fetchRoom, fetchRoomModels } from '../../api/rooms';
 import { useSearchParams } from '../../api/tab-nav';
 import { useConfirm } from '../../kit/use-confirm';
 import { identifyGroup, trackRoomEntered } from '../../lib/analytics';
-import { usePoll } from '../../lib/on-view';
 import { failureText } from '../../lib/resource';
 import { roomHref } from '../../navigation/room-href';
 import { useReadSearch, useRouter } from '../../navigation/router';
@@ -18,8 +16,6 @@ import { createRoomCommands } from './room-commands';
 import { RoomContext, useRoomContext, useRoomValue } from './room-context';
 import { createRoomStore, type RoomStore } from './room-store';
 import type { RoomFrame } from './room-view';
-
-const REFUSAL_POLL_MS = 3000;
 
 interface Props extends Pick<RoomFrame, 'roomId' | 'userName' | 'roomInfo' | 'onRoomInfo'> {
   variant?: RoomFrame['variant'];
@@ -70,12 +66,11 @@ function OpenRoom({
 
 /** What goes on in an open room whichever of its parts are on view. Draws nothing. */
 function Upkeep({ store }: { store: RoomStore }) {
-  const { splitActive, visibleIds, selectedAgentId, agents, isMachineAway } = useRoomContext(
+  const { splitActive, visibleIds, selectedAgentId, agents } = useRoomContext(
     'splitActive',
     'visibleIds',
     'selectedAgentId',
     'agents',
-    'isMachineAway',
   );
   useSettingsPushes(store);
   useRecordAfterReconnecting(store);
@@ -84,7 +79,6 @@ function Upkeep({ store }: { store: RoomStore }) {
   useActivityTracking(store);
   return (
     <>
-      {isMachineAway && <RefusalUntilOnline />}
       {agents
         .filter(({ id }) => (splitActive ? visibleIds.includes(id) : id === selectedAgentId))
         .map(({ id, backend }) => (
@@ -92,19 +86,6 @@ function Upkeep({ store }: { store: RoomStore }) {
         ))}
     </>
   );
-}
-
-/** The sentence that a machine is offline goes once it isn't. */
-function RefusalUntilOnline() {
-  const { agents, agentError, clearRefusal } = useRoomContext('agents', 'agentError', 'clearRefusal');
-  usePoll(async () => {
-    const machines = await fetchMachines();
-    const named = machines.filter(
-      ({ id, name }) => agentError.startsWith(`${name} `) && agents.some(({ machineId }) => machineId === id),
-    );
-    if (named.length > 0 && named.every(({ online }) => online)) clearRefusal();
-  }, REFUSAL_POLL_MS);
-  return null;
 }
 
 function useActivityTracking(store: RoomStore): void {

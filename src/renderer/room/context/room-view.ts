@@ -68,8 +68,6 @@ export interface RoomChoices {
   changesOpen: boolean;
   artifactsOpen: boolean;
 
-  /** Why the last text to an agent didn't go out. */
-  agentSendError: string;
   /** The request for approval that the person wants to see, until its chat shows it. */
   soughtApprovalId: string | null;
   /** The chat in which the person last sent something: a new object each time. */
@@ -115,7 +113,6 @@ export function startingChoices(roomId: string): RoomChoices {
     addingAgentOpen: false,
     changesOpen: false,
     artifactsOpen: false,
-    agentSendError: '',
     soughtApprovalId: null,
     lastSent: null,
     modelsByAgent: {},

@@ -16,6 +16,7 @@ import { cn } from '../../lib/cn';
 import { moveCaretToEnd } from '../../lib/replace-as-typed';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { clearDraft, draftKey, prependDraft, useRoomDraft } from '../context/drafts';
+import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
 import { trimPrompt } from '../prompt/prompt-text';
 import { SendButton } from '../prompt/send-button';
@@ -23,7 +24,6 @@ import { STICK_DISTANCE } from '../spaces/post-list';
 import { AUTHOR_CLASS, DayDivider, PostShell, ROW_CLASS } from '../spaces/post-shell';
 import { preserveLineBreaks } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
-import { SendError } from '../spaces/space-input';
 import { type DmInbox, useTeamNav } from '../spaces/team-nav';
 import { buildRows, type DmRow } from './conversations';
 
@@ -204,7 +204,8 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
         void send();
       }}
     >
-      <SendError error={error} />
+      {/* It is about the text that has come back, until that is gone. */}
+      <ErrorNote text={text ? error : ''} />
       <DraftNote draft={written} what="Unsent text" />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <textarea

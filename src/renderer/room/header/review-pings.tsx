@@ -2,6 +2,7 @@ import { Flag } from 'lucide-react';
 import type { ReviewPing } from '../../../common/rooms';
 import { Button } from '../../kit/button';
 import { Label } from '../../kit/label';
+import { RefusalNote } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
 import { targetsLabel } from './targets-label';
 
@@ -53,6 +54,7 @@ function ReviewPingBanner({ ping }: { ping: ReviewPing }) {
           </p>
         )}
         {hasAcked && <p className="text-sm text-success-text">You acknowledged this.</p>}
+        <RefusalNote owner={id} className="pl-0" />
       </div>
       {/* They stay in reach while a long note scrolls. */}
       <div className="sticky top-0 flex shrink-0 gap-1 @max-md:flex-col">

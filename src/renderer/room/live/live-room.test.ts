@@ -283,7 +283,7 @@ test('asks for the chats of agents of which the snapshot says nothing, once for 
 test('who waited for control when the connection was lost can ask again', async () => {
   enter();
   await vi.waitFor(() => expect(state().isLive).toBe(true));
-  room.actions.requestDrive('a');
+  room.actions.requestDrive('a', vi.fn());
   await loseConnection();
   expect(state().pendingOutgoingDrive).toBeNull();
 });
@@ -295,12 +295,13 @@ test('sends what people do as the server reads it', async () => {
   actions.sendPlove('Hi', 'a', { attachmentIds: [], docIds: ['d'] });
   actions.sendPlove('All', undefined, { attachmentIds: [] });
   actions.sendSpaceMessage('Post');
-  actions.requestDrive('a');
+  const onRefused = vi.fn();
+  actions.requestDrive('a', onRefused);
   expect(state().pendingOutgoingDrive).toEqual({ agentId: 'a' });
-  actions.grantDrive('socket');
-  actions.grantDrive('socket', 'a');
-  actions.decideApproval('q', true);
-  actions.decideApproval('q', true, true);
+  actions.grantDrive('socket', undefined, onRefused);
+  actions.grantDrive('socket', 'a', onRefused);
+  actions.decideApproval('q', true, false, onRefused);
+  actions.decideApproval('q', true, true, onRefused);
   actions.revertChanges({ messageId: 'm', agentId: 'a' });
   actions.leaveRoom();
   await vi.waitFor(() => expect(received('leave-room')).toHaveLength(1));
@@ -310,11 +311,11 @@ test('sends what people do as the server reads it', async () => {
     ['typing-stop', null],
     ['plove-message', 'All', null, null],
     ['space-message', 'Post', {}],
-    ['request-drive', 'a'],
-    ['grant-drive', 'socket'],
-    ['grant-drive', 'a', 'socket'],
-    ['tool-approval-decision', 'q', true, null],
-    ['tool-approval-decision', 'q', true, { alwaysAllow: true }],
+    ['request-drive', 'a', expect.any(Function)],
+    ['grant-drive', 'socket', null, expect.any(Function)],
+    ['grant-drive', 'a', 'socket', expect.any(Function)],
+    ['tool-approval-decision', 'q', true, null, expect.any(Function)],
+    ['tool-approval-decision', 'q', true, { alwaysAllow: true }, expect.any(Function)],
     ['revert-changes', { roomId: room.id, messageId: 'm', agentId: 'a' }, expect.any(Function)],
     ['leave-room'],
   ]);

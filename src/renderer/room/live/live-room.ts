@@ -1,8 +1,12 @@
+import type { RoomClientEvents } from '../../../common/room-events';
 import { showToast } from '../../kit/toast';
 import { type RoomActions, roomActions } from './room-actions';
 import { openRoomLine, type RoomLine } from './room-socket';
 import { EMPTY_ROOM, ROOM_REDUCERS, type RoomSocketState, withChange } from './room-state';
 import { createTranscript, type RoomTranscript } from './room-transcript';
+
+/** Their composers, dialogs and panels listen for what the server refuses. */
+const SAY_THEMSELVES: (keyof RoomClientEvents)[] = ['plove-message', 'space-message', 'flag-review', 'request-diff'];
 
 /** What a place that shows the room does when the server puts the person out. */
 /** False leaves the rest to the room. */
@@ -78,6 +82,11 @@ export class LiveRoom {
       socket.on(event as 'error', (...args) => this.change(take(this.state, ...args)));
     }
     for (const [event, handler] of Object.entries(transcript.handlers)) socket.on(event as 'error', handler as never);
+    socket.on('error', (sentence, refused = 'plove-message') => {
+      console.warn('Server error:', sentence);
+      // Whoever sent it says so in place of the rest.
+      if (!SAY_THEMSELVES.includes(refused)) showToast(sentence, 'danger');
+    });
     socket.on('drive-request-expired', () => showToast('Nobody answered your request for control.'));
     socket.on('kicked', (reason) => {
       console.warn('Kicked:', reason);

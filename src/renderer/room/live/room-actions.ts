@@ -1,4 +1,4 @@
-import type { PloveExtras } from '../../../common/room-events';
+import type { Answer, PloveExtras } from '../../../common/room-events';
 import type { RoomSocket } from './room-socket';
 import type { RoomSocketState } from './room-state';
 
@@ -7,6 +7,9 @@ export interface ReviewFlagRequest {
   /** Absent when everyone is meant. */
   targetUserIds?: string[];
 }
+
+/** Gets the server's reason, with its code. */
+export type OnRefused = (reason: Error) => void;
 
 /** A hosted agent's machine may have to be started for it. */
 const REVERT_MS = 150_000;
@@ -30,25 +33,21 @@ export function roomActions(
 ) {
   const emit: RoomSocket['emit'] = (event, ...args) => getState().socket?.emit(event, ...args) as RoomSocket;
   const notifyTypingStop = (agentId?: string) => void emit('typing-stop', agentId);
-  /** The last refusal goes with the next message: a post, or a command such as /remember, starts no run to clear it. */
-  const clearRefusal = () => {
-    const { agentError, errorByAgent } = getState();
-    const isRefusal = agentError && !Object.values(errorByAgent).includes(agentError);
-    change({ isMachineAway: false, ...(isRefusal && { agentError: '' }) });
-  };
+  /** For what the server answers with a reason when it can't be done. */
+  const unlessRefused =
+    (onRefused: OnRefused): Answer =>
+    (refusal, code) =>
+      refusal !== null && onRefused(Object.assign(new Error(refusal), { code }));
 
   return {
-    clearRefusal,
     /** A message to an agent or, without one, to the room as a whole. */
     sendPlove(text: string, agentId?: string, extras: PloveExtras = {}): void {
       notifyTypingStop(agentId);
-      clearRefusal();
       if (agentId) emit('plove-message', agentId, text, givenExtras(extras));
       else emit('plove-message', text, null, givenExtras(extras));
     },
     /** A post in the room's spaces that goes to no agent. */
     sendSpaceMessage(text: string, extras: Pick<PloveExtras, 'attachmentIds' | 'docIds' | 'space'> = {}): void {
-      clearRefusal();
       emit('space-message', text, givenExtras(extras) ?? {});
     },
     notifyTyping(agentId: string): void {
@@ -67,29 +66,42 @@ export function roomActions(
           resolve(isLate ? 'The workspace didn’t answer in time. Look at the file before you try again.' : refusal);
         });
       }),
-    approvePlan: (messageId: string, agentId: string) => void emit('approve-plan', { messageId, agentId }),
-    dismissPlan: (messageId: string) => void emit('dismiss-plan', { messageId }),
-    decideApproval: (requestId: string, approved: boolean, alwaysAllow = false) =>
-      void emit('tool-approval-decision', requestId, approved, alwaysAllow ? { alwaysAllow } : null),
+    approvePlan: (plan: { messageId: string; agentId: string }, onRefused: OnRefused) =>
+      void emit('approve-plan', plan, unlessRefused(onRefused)),
+    dismissPlan: (messageId: string, onRefused: OnRefused) =>
+      void emit('dismiss-plan', { messageId }, unlessRefused(onRefused)),
+    decideApproval: (requestId: string, approved: boolean, alwaysAllow: boolean, onRefused: OnRefused) =>
+      void emit(
+        'tool-approval-decision',
+        requestId,
+        approved,
+        alwaysAllow ? { alwaysAllow } : null,
+        unlessRefused(onRefused),
+      ),
 
-    requestDrive(agentId?: string): void {
+    requestDrive(agentId: string | undefined, onRefused: OnRefused): void {
       change({ pendingOutgoingDrive: { agentId } });
-      emit('request-drive', agentId);
+      const refused: OnRefused = (reason) => {
+        change({ pendingOutgoingDrive: null });
+        onRefused(reason);
+      };
+      emit('request-drive', agentId ?? null, unlessRefused(refused));
     },
     releaseDrive(agentId?: string): void {
       change({ pendingOutgoingDrive: null });
       emit('release-drive', agentId);
     },
-    grantDrive(toSocketId: string, agentId?: string): void {
-      if (agentId) emit('grant-drive', agentId, toSocketId);
-      else emit('grant-drive', toSocketId);
+    grantDrive(toSocketId: string, agentId: string | undefined, onRefused: OnRefused): void {
+      if (agentId) emit('grant-drive', agentId, toSocketId, unlessRefused(onRefused));
+      else emit('grant-drive', toSocketId, null, unlessRefused(onRefused));
       change({ pendingRequest: null });
     },
     dismissDriveRequest: () => change({ pendingRequest: null }),
 
     flagReview: (request: ReviewFlagRequest) => void emit('flag-review', request),
-    ackReview: (pingId: string) => void emit('ack-review', pingId),
-    dismissReview: (pingId: string) => void emit('dismiss-review', pingId),
+    ackReview: (pingId: string, onRefused: OnRefused) => void emit('ack-review', pingId, unlessRefused(onRefused)),
+    dismissReview: (pingId: string, onRefused: OnRefused) =>
+      void emit('dismiss-review', pingId, unlessRefused(onRefused)),
     leaveRoom: () => void emit('leave-room'),
     removeMember: (userId: string) => void emit('remove-member', userId),
   };

@@ -41,10 +41,10 @@ test.each<[string, Partial<RoomSocketState>, Told[], Partial<RoomSocketState>]>(
     { statusByAgent: { a: 'idle' }, statusDetailByAgent: {}, errorByAgent: { a: 'Broke' }, agentError: 'Broke' },
   ],
   [
-    'a refused request for control waits no longer',
-    { pendingOutgoingDrive: { agentId: 'a' } },
-    [['error', 'Viewers only watch.', 'request-drive']],
-    { pendingOutgoingDrive: null, agentError: 'Viewers only watch.' },
+    'the error of a stopped agent is nobody’s any more',
+    { agents: [agent('a')], errorByAgent: { a: 'Broke' }, agentError: 'Broke' },
+    [['agent-status', 'a', 'stopped']],
+    { errorByAgent: {}, agentError: '' },
   ],
   [
     'a stopped seat stays stopped while its status is shown',

@@ -1,6 +1,5 @@
 /** What a window knows of an open room, and how it changes with what the server says. All of it is plain data. */
 import type { ChatMessage, ToolApprovalRequest } from '../../../common/chat';
-import { isFailure } from '../../../common/failure-codes';
 import type { RoomServerEvents, SpaceTyper } from '../../../common/room-events';
 import type {
   CloudMeta,
@@ -44,13 +43,9 @@ export interface RoomSocketState {
   statusDetailByAgent: ByAgent<string>;
   errorByAgent: ByAgent<string>;
   diffByAgent: ByAgent<string>;
-  /** Status, error and diff that came last, whichever agent they belong to. */
+  /** Status, error of a run and diff that came last, whichever agent they belong to. */
   agentStatus: AgentRunStatus;
   agentError: string;
-  /** The server's last refusal of something other than a message, which no composer reports. */
-  requestError: string;
-  /** The last refusal was for a machine that is away. */
-  isMachineAway: boolean;
   lastDiff: string;
   cloudMeta: CloudMeta | null;
   /** The room's own model, once the server has pushed one. */
@@ -90,8 +85,6 @@ export const EMPTY_ROOM: RoomSocketState = {
   diffByAgent: {},
   agentStatus: 'idle',
   agentError: '',
-  requestError: '',
-  isMachineAway: false,
   lastDiff: '',
   cloudMeta: null,
   modelId: null,
@@ -187,7 +180,8 @@ export const ROOM_REDUCERS = {
   'agent-status': (state, ...args) => {
     const { agentId, status, detail } = parseAgentStatus(...args);
     const change: Change = { agentStatus: runStatusOf(status) };
-    if (status === 'running') change.agentError = '';
+    const isOver = status === 'stopped' && agentId !== undefined && state.errorByAgent[agentId] === state.agentError;
+    if (status === 'running' || isOver) change.agentError = '';
     else if (status === 'error' && detail) change.agentError = detail;
     if (agentId === undefined) return change;
 
@@ -199,7 +193,8 @@ export const ROOM_REDUCERS = {
       agents: changeAgent(state.agents, agentId, (agent) => ({ status: nextAgentStatus(agent.status, status) })),
       statusDetailByAgent: line ? put(statusDetailByAgent, agentId, line) : without(statusDetailByAgent, agentId),
       errorByAgent:
-        status === 'running'
+        // Nobody can have a stopped agent try again.
+        status === 'running' || status === 'stopped'
           ? without(errorByAgent, agentId)
           : change.agentError
             ? put(errorByAgent, agentId, change.agentError)
@@ -214,18 +209,6 @@ export const ROOM_REDUCERS = {
     ...(agentId && { diffByAgent: put(diffByAgent, agentId, lastDiff) }),
   }),
   'cloud-meta': (_, cloudMeta) => ({ cloudMeta }),
-  error: (_, agentError, refused = 'plove-message', code = undefined) => {
-    console.warn('Server error:', agentError);
-    // A post's composer, the flag dialog and the changes panel say themselves what went wrong.
-    if (['space-message', 'flag-review', 'request-diff'].includes(refused)) return null;
-    return {
-      agentError,
-      requestError: refused === 'plove-message' ? '' : agentError,
-      isMachineAway: isFailure({ message: agentError, code: code ?? undefined }, 'machine_offline'),
-      // No answer will follow, and the button would wait for one.
-      ...(refused === 'request-drive' && { pendingOutgoingDrive: null }),
-    };
-  },
 
   typing: ({ typingByAgent, mySocketId }, { socketId, agentId, name }) => {
     if (!socketId || !agentId || socketId === mySocketId) return null;

@@ -29,6 +29,17 @@ const WHOLE_ROOM = '';
 const { offline } = platformConfig;
 const isBefore = (a: Place, b: Place) => compareMessages(a, b) < 0;
 
+/** Runs that ended well while the line was down took the errors of former ones with them. */
+function endedErrors({ errorByAgent, agentError }: RoomSocketState, agents: RoomAgent[]): Partial<RoomSocketState> {
+  const failed = new Set(agents.flatMap(({ id, status }) => (status === 'error' ? id : [])));
+  const ended = Object.keys(errorByAgent).filter((id) => !failed.has(id));
+  if (ended.length === 0) return {};
+  return {
+    errorByAgent: Object.fromEntries(Object.entries(errorByAgent).filter(([id]) => failed.has(id))),
+    ...(ended.some((id) => errorByAgent[id] === agentError) && { agentError: '' }),
+  };
+}
+
 export type RoomTranscript = ReturnType<typeof createTranscript>;
 
 /**
@@ -177,6 +188,7 @@ export function createTranscript(
         hasMoreByAgent,
         loadingOlderHistory: false,
         agents,
+        ...endedErrors(getState(), agents),
         pendingApprovals: listOf(snapshot.pendingApprovals),
         openPings: listOf(snapshot.openPings),
         ...(snapshot.cloudMeta && { cloudMeta: snapshot.cloudMeta }),

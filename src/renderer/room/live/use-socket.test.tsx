@@ -45,7 +45,7 @@ test('a view draws what it reads and nothing else, hears of an unanswered reques
   expect(drawn).toEqual({ page: 2, errors: 1 });
   expect(server.handshakes).toHaveLength(1);
 
-  await act(async () => void server.io.emit('error', 'This agent is busy.'));
+  await act(async () => void server.io.emit('agent-status', 'error', 'This agent is busy.'));
   await screen.findByText('This agent is busy.');
   expect(drawn).toEqual({ page: 2, errors: 2 });
 

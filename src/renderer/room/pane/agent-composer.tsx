@@ -8,6 +8,7 @@ import { formatTypingIndicator, formatTypingIndicatorAll } from '../composer/typ
 import { mentionableAgents, type Written } from '../context/handoff';
 import { ARDIX_OPTION, agentMentionOption, type MentionOption } from '../context/mentions';
 import { seedModels } from '../context/model-lists';
+import { ComposerRefusals, ErrorNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { ARCHIVED, liveAgents, type RoomView } from '../context/room-view';
 import { resolveAgentRunStatus } from '../live/agent-status';
@@ -59,6 +60,8 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     'roomInfo',
     'connected',
     'canWork',
+    'isArchived',
+    'myRole',
     'isRoleKnown',
     'aborting',
     'savingModelAgentId',
@@ -66,7 +69,6 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     'handleModelChangeForAgent',
     'notifyTyping',
     'notifyTypingStop',
-    'clearSendError',
   );
   const agentId = agent?.id;
   const locked = useLockReason(agentId);
@@ -77,41 +79,56 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...agentMentions], [agentMentions]);
   const slashCommands = useMemo(() => slashCommandsFor(agent?.backend, agent?.cliCommands), [agent]);
 
-  const isStopped = agent?.status === 'stopped';
+  // What went wrong with its last run; a tile says so in its head.
+  const failure = useRoomValue(({ variant, statusByAgent, errorByAgent }) =>
+    agentId && variant !== 'tile' && statusByAgent[agentId] === 'error' ? errorByAgent[agentId] : undefined,
+  );
+
+  const stopped = agent?.status === 'stopped' && `${agent.label} was stopped. Add a new agent to go on.`;
+  const closed = locked ?? (stopped || null);
 
   const known = useMemo(() => offeredModels(agent, models), [agent, models]);
   return (
-    <PloveInput
-      ref={ref}
-      {...look}
-      onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
-      roomId={room.roomId}
-      orgId={room.roomInfo?.orgId}
-      agentId={agentId}
-      connected={room.connected}
-      canPlove={agent !== null && locked === null}
-      ploveLockReason={locked ?? undefined}
-      placeholder={locked ?? (isStopped ? `${agent.label} was stopped. Add a new agent to go on.` : placeholder)}
-      planMode={agent?.planMode}
-      agentBusy={isBusy}
-      stopping={isBusy && room.aborting}
-      onStop={isBusy && locked === null ? () => room.handleAbortRun(agentId) : undefined}
-      hideModelPicker={!agent}
-      models={known}
-      toolProvider={agent ? resolveAgentBackendProvider(agent.backend) : undefined}
-      modelId={agent?.modelId || known[0]?.id}
-      onModelChange={(modelId) => agentId && room.handleModelChangeForAgent(agentId, modelId)}
-      modelDisabled={
-        !room.isRoleKnown || !room.canWork || (agentId !== undefined && room.savingModelAgentId === agentId)
-      }
-      modelLockReason={room.canWork ? undefined : locked === ARCHIVED ? locked : "Viewers can't change the model"}
-      slashCommands={slashCommands}
-      mentionOptions={mentionOptions}
-      enableSkills
-      onTyping={locked === null ? room.notifyTyping : undefined}
-      onTypingStop={locked === null ? room.notifyTypingStop : undefined}
-      onEmptied={room.clearSendError}
-      typingIndicator={typingIndicator}
-    />
+    <>
+      {failure && <ErrorNote text={failure} />}
+      <ComposerRefusals chat={agentId ?? ''} />
+      <PloveInput
+        ref={ref}
+        {...look}
+        onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
+        roomId={room.roomId}
+        orgId={room.roomInfo?.orgId}
+        agentId={agentId}
+        connected={room.connected}
+        canPlove={agent !== null && closed === null}
+        ploveLockReason={closed ?? undefined}
+        isClosed={Boolean(stopped) || room.isArchived || room.myRole === 'viewer'}
+        placeholder={closed ?? placeholder}
+        planMode={agent?.planMode}
+        agentBusy={isBusy}
+        stopping={isBusy && room.aborting}
+        onStop={isBusy && locked === null ? () => room.handleAbortRun(agentId) : undefined}
+        hideModelPicker={!agent}
+        models={known}
+        toolProvider={agent ? resolveAgentBackendProvider(agent.backend) : undefined}
+        modelId={agent?.modelId || known[0]?.id}
+        onModelChange={(modelId) => agentId && room.handleModelChangeForAgent(agentId, modelId)}
+        modelDisabled={
+          !room.isRoleKnown ||
+          !room.canWork ||
+          Boolean(stopped) ||
+          (agentId !== undefined && room.savingModelAgentId === agentId)
+        }
+        modelLockReason={
+          stopped ? stopped : room.canWork ? undefined : locked === ARCHIVED ? locked : "Viewers can't change the model"
+        }
+        slashCommands={slashCommands}
+        mentionOptions={mentionOptions}
+        enableSkills
+        onTyping={closed === null ? room.notifyTyping : undefined}
+        onTypingStop={closed === null ? room.notifyTypingStop : undefined}
+        typingIndicator={typingIndicator}
+      />
+    </>
   );
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { cn } from '../../lib/cn';
+import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AgentPane } from './agent-pane';
 import { firstError } from './composer-area';
@@ -53,11 +54,7 @@ export function AgentSplitGrid() {
           />
         ))}
       </div>
-      {error && (
-        <p role="alert" className="border-t border-line px-4 py-2 text-sm wrap-anywhere text-danger-text">
-          {error}
-        </p>
-      )}
+      <ErrorNote text={error} className="border-t border-line px-4 py-2" />
     </>
   );
 }

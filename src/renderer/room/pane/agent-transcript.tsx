@@ -4,6 +4,7 @@ import { ChatPanel } from '../../chat/chat-panel';
 import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { useLinkedMessage } from '../context/linked-message';
+import { RefusalNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useRoomReceipts } from '../memory/room-receipts';
@@ -13,6 +14,7 @@ import { useIsTile } from './tile';
 import { useLockReason } from './use-lock-reason';
 import { useOnSent } from './use-on-sent';
 
+const drawRefusal = (messageId: string) => <RefusalNote owner={messageId} className="pl-0" />;
 const drawApproval = (request: ToolApprovalRequest) => <RoomApproval request={request} />;
 
 /** Whoever comes for a request sees it, wherever in the chat they have read before. */
@@ -96,6 +98,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
       onRevertMessage={mayDirect ? revert : undefined}
       pendingApprovals={room.pendingApprovals}
       drawApproval={drawApproval}
+      drawRefusal={drawRefusal}
       compact={useIsTile()}
       hasMoreHistory={hasMore}
       loadingOlderHistory={room.loadingOlderHistory}

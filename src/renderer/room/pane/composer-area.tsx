@@ -4,6 +4,7 @@ import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
+import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
 import { AgentComposer } from './agent-composer';
@@ -15,27 +16,14 @@ import { useAgentSend } from './use-agent-send';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useReadyToWrite } from './use-ready-to-write';
 
-/** The tools write Markdown; an error line is plain text. */
-export const plainError = (error: string): string => error.replaceAll('`', '');
-
-/** The first thing that went wrong, by how much it concerns what the person is doing. */
+/** What went wrong with the room or its settings: each agent's own trouble stands at its composer. */
 export function firstError(view: RoomView): string {
-  const { errorByAgent, selectedAgentId, agentError, splitActive } = view;
-  // Another agent's trouble is told in its own chat.
-  const isElsewhere =
-    !splitActive &&
-    errorByAgent[selectedAgentId ?? ''] !== agentError &&
-    Object.values(errorByAgent).includes(agentError);
-  const agentId = selectedAgentId ?? '';
-  const ownError = !splitActive && view.statusByAgent[agentId] === 'error' && errorByAgent[agentId];
-  const error =
-    view.agentSendError ||
-    view.actionError ||
-    (!isElsewhere && agentError) ||
-    ownError ||
-    view.modelError ||
-    view.cursorSessionError;
-  return plainError(error);
+  const { errorByAgent, agentError, settingsOpen } = view;
+  const isAgents = Object.values(errorByAgent).includes(agentError);
+  return (
+    // The dialog says it itself.
+    (!settingsOpen && view.actionError) || (!isAgents && agentError) || view.modelError || view.cursorSessionError
+  );
 }
 
 /** Everything under the chat of the selected agent; `tall` while that chat is empty. */
@@ -57,11 +45,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
   const { runtime, machineId, machineName } = selectedAgent ?? {};
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
-      {error && !isTile && (
-        <p role="alert" className="px-3 text-sm wrap-anywhere text-danger-text">
-          {error}
-        </p>
-      )}
+      {!isTile && <ErrorNote text={error} />}
       {!isTile && <StoppedNotice />}
       {!isTile && runtime === 'local' && machineId && (
         <MachineOfflineNotice machineId={machineId} machineName={machineName} />

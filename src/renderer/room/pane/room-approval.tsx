@@ -1,6 +1,7 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { mayInRoom } from '../../../common/room-rights';
 import { ApprovalCard, CompactApproval } from '../approvals/approval-card';
+import { RefusalNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { drivesAgent } from '../live/room-state';
 import { useIsTile } from './tile';
@@ -40,7 +41,12 @@ export function RoomApproval({ request }: { request: ToolApprovalRequest }) {
   if (isTile && approval.request.status === 'pending') {
     return <p className="text-sm text-muted">Asks to run {request.toolName}. Decide at the top.</p>;
   }
-  return <ApprovalCard {...approval} />;
+  return (
+    <>
+      <ApprovalCard {...approval} />
+      <RefusalNote owner={request.id} className="pt-1" />
+    </>
+  );
 }
 
 /** What a tile's room waits for, whichever of its chats is shown and however far that has scrolled. */
@@ -51,5 +57,8 @@ export function TileApproval() {
 }
 
 const FirstApproval = ({ request, more }: { request: ToolApprovalRequest; more: number }) => (
-  <CompactApproval {...useApproval(request)} more={more} />
+  <>
+    <CompactApproval {...useApproval(request)} more={more} />
+    <RefusalNote owner={request.id} className="mx-2" />
+  </>
 );

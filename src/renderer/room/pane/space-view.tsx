@@ -3,12 +3,13 @@ import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { AskArdixSelection } from '../ambient/ask-ardix-selection';
 import { ARDIX_OPTION } from '../context/mentions';
+import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { HandoffBanner, SpaceCaptureNotice } from '../spaces/composer-notices';
 import { plainPreview } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { SpaceFeed } from '../spaces/space-feed';
-import { SendError, SpaceInput } from '../spaces/space-input';
+import { SpaceInput } from '../spaces/space-input';
 import { useActiveSpaceName, useOwnWorkspaceId, useTeamNav } from '../spaces/team-nav';
 import { SpaceThreadPanel } from '../spaces/thread-panel';
 import { spaceChannel } from '../spaces/unread';
@@ -53,10 +54,8 @@ function SpaceComposer() {
   const space = useShownSpace();
   const { composer, handoff, spaceId } = space;
   const { selectedAgentId } = useRoomContext('selectedAgentId');
-  // An agent's failure is a post of its own, and a refused post has `space.error`.
-  const roomError = useRoomValue(
-    ({ actionError, agentError, requestError }) => actionError || (agentError === requestError ? agentError : ''),
-  );
+  // An agent's failure is a post of its own.
+  const roomError = useRoomValue(({ settingsOpen, actionError }) => (settingsOpen ? '' : actionError));
   const isTile = useIsTile();
   const name = useActiveSpaceName();
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
@@ -65,7 +64,7 @@ function SpaceComposer() {
   useReadyToWrite(composer, spaceId);
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
-      <SendError error={space.error || (isTile ? '' : roomError)} />
+      {!isTile && <ErrorNote text={roomError} />}
       {!isTile && <StoppedNotice />}
       <AskArdixSelection
         orgId={isTile ? null : orgId}
@@ -78,7 +77,6 @@ function SpaceComposer() {
       <SpaceInput
         ref={composer}
         chat={spaceChannel(spaceId)}
-        onEmptied={space.clearError}
         compact={isTile}
         placeholder={isTile ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
         mentionOptions={mentionOptions}

@@ -32,6 +32,7 @@ const { setTokenGetter } = await import('../../api/token');
 const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
 const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
 const { changeDraft, clearDraft, draftKey, getDraft } = await import('../context/drafts');
+const { refusalAt } = await import('../context/refusals');
 const { useRoomContext } = await import('../context/room-context');
 const { RoomProvider } = await import('../context/room-provider');
 const { RoomSpacesProvider } = await import('../spaces/room-spaces-provider');
@@ -171,7 +172,9 @@ test('a refused post returns to its composer with the server’s sentence', asyn
     expect(now.space.sendFromComposer({ text: 'Hello', attachmentIds: [] })).toBe(true);
     clearDraft(key);
   });
-  await waitFor(() => expect([now.space.error, getDraft(key).text]).toEqual(['That space is gone.', 'Hello']));
+  await waitFor(() =>
+    expect([refusalAt(key).get()?.text, getDraft(key).text]).toEqual(['That space is gone.', 'Hello']),
+  );
 });
 
 test('a text in a space that is removed moves to the default one', async () => {
@@ -181,8 +184,9 @@ test('a text in a space that is removed moves to the default one', async () => {
   await waitFor(() => expect(now.space.spaceId).toBe('s'));
   changeDraft(draftKey('me', roomId, 'space:s'), () => ({ text: 'Half a thought' }));
   server.io.emit('spaces-updated', [GENERAL]);
-  await waitFor(() => expect(now.space.error).toContain('was removed'));
-  expect(getDraft(draftKey('me', roomId, 'space')).text).toBe('Half a thought');
+  const key = draftKey('me', roomId, 'space');
+  await waitFor(() => expect(refusalAt(key).get()?.text).toContain('was removed'));
+  expect(getDraft(key).text).toBe('Half a thought');
 });
 
 test('a result whose run began before the window is read back for, although a later post was seen', async () => {
@@ -227,13 +231,11 @@ test('without team navigation the panel and the feed have the default space alon
   ).toEqual([true, true, false, false]);
 });
 
-test('a space tells of a refused request, but leaves an agent’s failure to its post', async () => {
+test('a space leaves an agent’s failure to its post', async () => {
   renderOnWall('focus');
   await screen.findByText('Welcome to the Space');
-  server.io.emit('error', 'That review is over.', 'ack-review');
-  await screen.findByText('That review is over.');
   server.io.emit('agent-status', 'Bolt', 'error', 'Out of credit');
-  await waitFor(() => expect(screen.queryByText('That review is over.')).toBeNull());
+  await screen.findByText('Needs attention');
   expect(screen.queryByText('Out of credit')).toBeNull();
 });
 

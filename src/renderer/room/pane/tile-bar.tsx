@@ -1,9 +1,9 @@
 import { Maximize2, X } from 'lucide-react';
 import { IconButton } from '../../kit/icon-button';
 import { useOrgs } from '../../state/orgs-store';
+import { plainError } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { AttentionBadge } from '../header/attention-badge';
-import { plainError } from './composer-area';
 
 /** The head of a room on the Wall: its name, what it wants, and what went wrong. */
 export function TileBar() {
@@ -12,7 +12,7 @@ export function TileBar() {
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
   // Sessions of several workspaces stand side by side, and may share a name.
   const workspace = useOrgs().find(({ id, isPersonal }) => (orgId ? id === orgId : isPersonal));
-  const error = useRoomValue((view) => plainError(view.agentSendError || view.actionError || view.agentError));
+  const error = useRoomValue((view) => plainError(view.actionError || view.agentError));
   return (
     <>
       <header className="flex h-10 shrink-0 items-center gap-2 border-b border-line pr-1.5 pl-3">

@@ -37,7 +37,7 @@ export function ActionsMenu({ actions, onAction, disabled, open, onOpenChange }:
           aria-expanded={open}
           disabled={disabled}
           onClick={() => onOpenChange(!open)}
-          className="flex size-8 shrink-0 items-center justify-center rounded-full text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink disabled:pointer-events-none aria-expanded:bg-control"
+          className="flex size-8 shrink-0 items-center justify-center rounded-full text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink disabled:pointer-events-none disabled:opacity-50 aria-expanded:bg-control"
         >
           <Plus
             size={18}

@@ -45,6 +45,8 @@ export interface PromptInputProps extends AreaProps {
   compact?: boolean;
   allowEmptySubmit?: boolean;
   submitDisabled?: boolean;
+  /** What is written in it can be copied, and nothing can be added. */
+  readOnly?: boolean;
   modelDisabled?: boolean;
   modelLockReason?: string;
   /** Above everything. */
@@ -85,6 +87,7 @@ export function PromptInput({
   allowEmptySubmit = false,
   submitDisabled = false,
   disabled = false,
+  readOnly = false,
   modelDisabled = false,
   modelLockReason,
   placeholder = 'Ask the agent to do something…',
@@ -116,7 +119,7 @@ export function PromptInput({
   if (hasGrown && !text) setGrown(false);
   const expanded = !collapsible || Boolean(header) || (hasGrown && text !== '');
   const isOneLine = compact && !expanded && text === '';
-  const canSubmit = (text.trim() !== '' || allowEmptySubmit) && !disabled && !loading && !submitDisabled;
+  const canSubmit = (text.trim() !== '' || allowEmptySubmit) && !disabled && !readOnly && !loading && !submitDisabled;
 
   const change = (next: string) => {
     if (value === undefined) setOwnText(next);
@@ -125,7 +128,7 @@ export function PromptInput({
   const submit = () => {
     const held = formatting ? editor.current : area.current;
     const prompt = (held?.markdown() ?? text).trim();
-    if ((!prompt && !allowEmptySubmit) || disabled || loading || submitDisabled) return;
+    if ((!prompt && !allowEmptySubmit) || disabled || readOnly || loading || submitDisabled) return;
     onSubmit(prompt, chosen);
     if (value === undefined) change('');
     // The pressed button has nothing more to send, and would leave the keys to nobody.
@@ -178,7 +181,7 @@ export function PromptInput({
       )}
     >
       {header}
-      {formatting && !disabled && !isOneLine && <FormattingToolbar editor={editor} />}
+      {formatting && !disabled && !readOnly && !isOneLine && <FormattingToolbar editor={editor} />}
       {preview}
       {/* In a narrow box the buttons would leave the text no room beside them. */}
       <div
@@ -197,6 +200,7 @@ export function PromptInput({
           {formatting ? (
             <LazyRichEditor
               {...shared}
+              disabled={disabled || readOnly}
               ref={editor}
               autoFocus={autoFocus || focusOnLoad}
               ariaLabel={label}
@@ -208,6 +212,7 @@ export function PromptInput({
             <PromptTextarea
               {...rest}
               {...shared}
+              readOnly={readOnly}
               ref={area}
               aria-label={label}
               aria-activedescendant={activeDescendant}
@@ -220,7 +225,7 @@ export function PromptInput({
           <ActionsMenu
             actions={actions}
             onAction={onAction}
-            disabled={disabled}
+            disabled={disabled || readOnly}
             open={menu === 'actions'}
             onOpenChange={opens('actions')}
           />
@@ -236,7 +241,7 @@ export function PromptInput({
                 if (model === undefined) setOwnModel(next);
                 onModelChange?.(next);
               }}
-              disabled={disabled || modelDisabled}
+              disabled={disabled || readOnly || modelDisabled}
               lockReason={modelLockReason}
               open={menu === 'models'}
               onOpenChange={opens('models')}

@@ -1,14 +1,12 @@
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { PloveInput, type PloveInputProps } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
+import { ComposerRefusals } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
 import { ARCHIVED } from '../context/room-view';
 
 interface Props
-  extends Pick<
-    PloveInputProps,
-    'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'preview' | 'onEmptied'
-  > {
+  extends Pick<PloveInputProps, 'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'preview'> {
   threadId?: string;
   onSend: (written: Written) => boolean;
 }
@@ -23,29 +21,25 @@ export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
     'notifySpaceTyping',
   );
   return (
-    <PloveInput
-      {...rest}
-      roomId={roomId}
-      orgId={threadId ? undefined : roomInfo?.orgId}
-      agentId={SPACE_CHANNEL_ID}
-      connected={connected}
-      canPlove={connected && !isArchived}
-      ploveLockReason={isArchived ? ARCHIVED : undefined}
-      placeholder={isArchived ? ARCHIVED : placeholder}
-      hideModelPicker
-      enableSkills={false}
-      enableFormatting
-      onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
-      onTyping={() => notifySpaceTyping(true, threadId)}
-      onTypingStop={() => notifySpaceTyping(false, threadId)}
-    />
+    <>
+      <ComposerRefusals chat={rest.chat ?? SPACE_CHANNEL_ID} />
+      <PloveInput
+        {...rest}
+        roomId={roomId}
+        orgId={threadId ? undefined : roomInfo?.orgId}
+        agentId={SPACE_CHANNEL_ID}
+        connected={connected}
+        canPlove={connected && !isArchived}
+        isClosed={isArchived}
+        ploveLockReason={isArchived ? ARCHIVED : undefined}
+        placeholder={isArchived ? ARCHIVED : placeholder}
+        hideModelPicker
+        enableSkills={false}
+        enableFormatting
+        onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
+        onTyping={() => notifySpaceTyping(true, threadId)}
+        onTypingStop={() => notifySpaceTyping(false, threadId)}
+      />
+    </>
   );
 }
-
-/** Why a text didn't go out, above the box that it is still in. */
-export const SendError = ({ error }: { error: string }) =>
-  error && (
-    <p role="alert" className="px-3 text-sm wrap-anywhere text-danger-text">
-      {error}
-    </p>
-  );

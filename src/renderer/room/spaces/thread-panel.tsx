@@ -9,7 +9,7 @@ import { ARDIX_OPTION } from '../context/mentions';
 import { PostRowView, SpacePostList } from './post-list';
 import { postRows } from './post-rows';
 import { useSpace } from './space-context';
-import { SendError, SpaceInput } from './space-input';
+import { SpaceInput } from './space-input';
 import { countReplies } from './thread-links';
 import { useShownSpace } from './use-space-controller';
 
@@ -35,7 +35,6 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
     };
   }, [setFeedCovered]);
   const [alsoToAgent, setAlsoToAgent] = useState(true);
-  const [error, setError] = useState('');
 
   const root = timeline.main.find(({ key }) => key === rootKey);
   const replies = timeline.threads.get(rootKey);
@@ -48,11 +47,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
   useLayoutEffect(() => thread.current?.toEnd(), [rows.length, working]);
 
   const chat = `thread:${rootKey}`;
-  const reply = (written: Written) => {
-    const refusal = send(chat, { ...written, threadId: rootKey, threadAgentId: addressed?.id }, setError);
-    setError(refusal ?? '');
-    return !refusal;
-  };
+  const reply = (written: Written) => send(chat, { ...written, threadId: rootKey, threadAgentId: addressed?.id });
 
   return (
     <aside
@@ -97,7 +92,6 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
             Also send to {agent.label}
           </label>
         )}
-        <SendError error={error} />
         <SpaceInput
           ref={input}
           compact
@@ -106,7 +100,6 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
           mentionOptions={options}
           placeholder={addressed ? `Reply to ${addressed.label}…` : 'Reply in thread…'}
           onSend={reply}
-          onEmptied={() => setError('')}
         />
       </footer>
     </aside>

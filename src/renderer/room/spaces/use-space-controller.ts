@@ -8,6 +8,7 @@ import type { PloveInputHandle } from '../composer/plove-input';
 import { clearDraft, draftKey, getDraft, isEmpty, prependDraft, useDraft } from '../context/drafts';
 import type { Written } from '../context/handoff';
 import { agentMentionOption, type MentionOption } from '../context/mentions';
+import { refusalAt } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import type { SpaceContextValue } from './space-context';
@@ -37,10 +38,8 @@ export interface SpaceController {
   dividerTs?: number;
   mentionOptions: MentionOption[];
   send: SpaceSend;
-  /** False keeps the text in the composer, and `error` says why. */
+  /** False keeps the text in the composer, which says why. */
   sendFromComposer: (written: Written, onGivenBack?: () => void) => boolean;
-  error: string;
-  clearError: () => void;
   threadKey?: string;
   /** In a narrow room the thread lies over the feed, whose new posts are then not seen. */
   isFeedCovered: boolean;
@@ -110,7 +109,6 @@ interface Begun {
   spaceId: string;
   threadKey?: string;
   handoff?: SpaceHandoff;
-  error?: string;
   /** The space before, when this one is shown because that was removed. */
   removedId?: string;
 }
@@ -140,7 +138,9 @@ function useRescuedDraft(
     if (!isStranded) return;
     prependDraft(to, getDraft(from));
     clearDraft(from);
-    change({ error: 'The space that you were writing in was removed, so your text is here.' });
+    change({ removedId: undefined });
+    const text = 'The space that you were writing in was removed, so your text is here.';
+    refusalAt(to).set({ text, holds: () => true });
   }, [isStranded, from, to, change]);
 }
 
@@ -200,7 +200,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       mentionAgent,
       openThread: (threadKey) => change({ threadKey }),
       startHandoff(entry, targetAgentId) {
-        change({ handoff: { entry, targetAgentId }, threadKey: undefined, error: '' });
+        change({ handoff: { entry, targetAgentId }, threadKey: undefined });
         mentionAgent(targetAgentId);
       },
       jumpToPost(key, words) {
@@ -217,21 +217,21 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
   }, [roomId, userId, agents, people, avatarFor, openAgent, change]);
 
   const controller = useMemo((): SpaceController => {
-    const { threadKey, handoff, error = '' } = begun;
+    const { threadKey, handoff } = begun;
     const sendFromComposer = (written: Written, onGivenBack?: () => void) => {
       const input = {
         ...written,
         handoff: handoff && { agentId: handoff.entry.agentId, messageId: handoff.entry.key },
         offRecord: captureOn && offRecord,
       };
-      const refusal = send(spaceChannel(spaceId), input, (reason) => {
+      const isSent = send(spaceChannel(spaceId), input, () => {
         // The text is back in the composer, and so is what was chosen for it.
-        change({ error: reason, ...(handoff && { handoff }) });
+        if (handoff) change({ handoff });
         if (offRecord) setOffRecord(true);
         onGivenBack?.();
       });
-      change({ error: refusal, ...(!refusal && { handoff: undefined }) });
-      if (refusal) return false;
+      if (!isSent) return false;
+      change({ handoff: undefined });
       setOffRecord(false);
       feed.current?.toEnd();
       return true;
@@ -248,8 +248,6 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       mentionOptions,
       send,
       sendFromComposer,
-      error,
-      clearError: () => change({ error: '' }),
       threadKey,
       isFeedCovered,
       setFeedCovered,

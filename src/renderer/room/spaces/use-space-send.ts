@@ -4,23 +4,21 @@ import type { SpacePerson } from './space-context';
 import { messagesForPost, type SpaceSendInput } from './space-send';
 
 /**
- * Sends what stands in the composer with the draft `chat`, or answers why not. When the server refuses it later, or the
- * connection loses it, the text is back in that draft and `onReturned` gets the reason.
+ * Sends what stands in the composer with the draft `chat`; false keeps it there. When the server refuses it later, or the
+ * connection loses it, the text is back in that draft and `onReturned` is called. In both cases the composer says why.
  */
-export type SpaceSend = (
-  chat: string,
-  input: SpaceSendInput,
-  onReturned: (reason: string) => void,
-) => string | undefined;
+export type SpaceSend = (chat: string, input: SpaceSendInput, onReturned?: () => void) => boolean;
 
 export function useSpaceSend(people: readonly SpacePerson[], spaceId: string): SpaceSend {
-  const room = useRoomContext('agents', 'statusByAgent', 'myRole', 'controlMode', 'drivingAgentIds', 'sendFromDraft');
+  const { sendFromDraft } = useRoomContext('sendFromDraft');
   return useCallback(
-    (chat, input, onReturned) => {
-      const messages = messagesForPost(room, people, spaceId, input);
-      if (typeof messages === 'string') return messages;
-      return room.sendFromDraft(chat, messages, onReturned) ? undefined : 'Reconnecting…';
-    },
-    [room, people, spaceId],
+    (chat, input, onReturned) =>
+      sendFromDraft(
+        chat,
+        (view, written) => messagesForPost(view, people, spaceId, { ...input, ...written }),
+        input,
+        onReturned,
+      ),
+    [sendFromDraft, people, spaceId],
   );
 }

@@ -1,0 +1,75 @@
+import { X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { fetchMachines } from '../../api/machines';
+import { IconButton } from '../../kit/icon-button';
+import { cn } from '../../lib/cn';
+import { usePoll } from '../../lib/on-view';
+import { useStore } from '../../lib/store';
+import { draftKey, isEmpty, useDraft } from './drafts';
+import { besideDraft, refusalAt } from './refusals';
+import { useRoomContext, useRoomValue } from './room-context';
+
+const MACHINES_POLL_MS = 3000;
+
+/** The tools write Markdown; an error line is plain text. */
+export const plainError = (error: string): string => error.replaceAll('`', '');
+
+/** An error line with its way out. */
+export function ErrorNote({ text, onClose, className }: { text: string; onClose?: () => void; className?: string }) {
+  if (!text) return null;
+  return (
+    <div role="alert" className={cn('flex items-start gap-1 pl-3 text-sm text-danger-text', className)}>
+      <span className="min-w-0 flex-1 py-0.5 wrap-anywhere">{plainError(text)}</span>
+      {onClose && <IconButton icon={X} size="sm" label="Dismiss" className="-my-0.5" onClick={onClose} />}
+    </div>
+  );
+}
+
+/** Why what was done there wasn't carried out: until that isn't so any more, or the person closes it. */
+export function RefusalNote({ owner, className }: { owner: string; className?: string }) {
+  const store = refusalAt(owner);
+  const refusal = useStore(store, (held) => held);
+  const holds = useRoomValue((view) => refusal?.holds(view) ?? false);
+  useEffect(() => {
+    if (refusal && !holds && store.get() === refusal) store.set(null);
+  }, [refusal, holds, store]);
+  if (!refusal || !holds) return null;
+  return (
+    <>
+      <ErrorNote text={refusal.text} onClose={() => store.set(null)} className={className} />
+      {refusal.awaits && <UntilOnline agentIds={refusal.awaits} onOnline={() => store.set(null)} />}
+    </>
+  );
+}
+
+/** Asks itself: the list that the window shares may be older than the refusal. */
+function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOnline: () => void }) {
+  const { agents } = useRoomContext('agents');
+  usePoll(async () => {
+    const ids = agents.flatMap(({ id, machineId }) => (machineId && agentIds.includes(id) ? machineId : []));
+    const machines = (await fetchMachines()).filter(({ id }) => ids.includes(id));
+    if (machines.length > 0 && machines.every(({ online }) => online)) onOnline();
+  }, MACHINES_POLL_MS);
+  return null;
+}
+
+/** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
+export function ComposerRefusals({ chat }: { chat: string }) {
+  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const key = draftKey(userId, roomId, chat);
+  // Drawn with each change of the text, which may have mended what was wrong with it.
+  const draft = useDraft(key);
+  const isBlank = !draft.text.trim();
+  const wasBlank = useRef(isBlank);
+  const isGone = isEmpty(draft) || (isBlank && !wasBlank.current);
+  useEffect(() => {
+    wasBlank.current = isBlank;
+    if (isGone) refusalAt(key).set(null);
+  }, [isBlank, isGone, key]);
+  return (
+    <>
+      <RefusalNote owner={besideDraft(key)} />
+      <RefusalNote owner={key} />
+    </>
+  );
+}

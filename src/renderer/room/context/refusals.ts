@@ -1,0 +1,48 @@
+/** Why something wasn't done that a person asked for. It stands where they asked for it, and is nobody's failure. */
+import { isFailure } from '../../../common/failure-codes';
+import { createKeptState } from '../../lib/kept-state';
+import { failureText } from '../../lib/resource';
+import { resolveAgentRunStatus } from '../live/agent-status';
+import { lockReason, type RoomView } from './room-view';
+
+export interface Refusal {
+  text: string;
+  /** Whether that is still so, as far as the room can tell. */
+  holds: (view: RoomView) => boolean;
+  /** It is so until the machines of these agents are back. */
+  awaits?: readonly string[];
+}
+
+const always = () => true;
+
+/** By its owner: the draft that didn't go out, or the card whose button was pressed. */
+export const refusalAt = createKeptState<Refusal | null>(null);
+
+/** What a person did beside the text of that chat, which may have a refusal of its own. */
+export const besideDraft = (draftKey: string): string => `${draftKey} beside`;
+
+/** A reason that the room can't check now stays until the person closes it, or tries again. */
+export const refusalWhile = (view: RoomView, text: string, holds: Refusal['holds']): Refusal => ({
+  text,
+  holds: holds(view) ? holds : always,
+});
+
+/** Out of the server's answer to something that was asked of these agents. */
+export function refusalFrom(
+  view: RoomView,
+  failure: unknown,
+  agentIds: readonly string[] = [],
+  { fallback, holds = always }: { fallback?: string; holds?: Refusal['holds'] } = {},
+): Refusal {
+  const text = failureText(failure, fallback);
+  if (agentIds.length === 0) return refusalWhile(view, text, holds);
+  if (isFailure(failure, 'machine_offline')) return { text, holds: always, awaits: agentIds };
+  const isBusy: Refusal['holds'] = ({ agents, statusByAgent }) =>
+    agentIds.every((id) => {
+      const agent = agents.find((agent) => agent.id === id);
+      return resolveAgentRunStatus(agent, statusByAgent) === 'running';
+    });
+  if (isFailure(failure, 'agent_busy')) return refusalWhile(view, text, isBusy);
+  const isLocked: Refusal['holds'] = (now) => agentIds.every((id) => lockReason(now, id) !== null);
+  return refusalWhile(view, text, isLocked(view) ? isLocked : holds);
+}
