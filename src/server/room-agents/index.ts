@@ -3,7 +3,7 @@ import type { Feature } from '../core/app';
 import { serveRoomRuns, workEnded } from './agent-runs';
 import { questionTools } from './ask-questions';
 import { chatCommands } from './commands';
-import { afterWork, integrateAgent, openOwedPullRequests, settleIntegrations } from './integrate';
+import { afterWork, integrateAgent, openOwedPullRequests, requireIntegrable, settleIntegrations } from './integrate';
 import { rememberCommand } from './memory';
 import { serveReverts } from './reverts';
 import { roomAgentRoutes } from './routes';
@@ -22,6 +22,7 @@ export const roomAgents: Feature = {
     workEnded(ctx).push((seat, end) => afterWork(ctx, seat, end));
     chatCommands(ctx).set('integrate', {
       anytime: false,
+      check: ({ person, room, seat }) => void requireIntegrable(ctx, person, room.id, seat.id),
       run: async ({ person, room, seat }) => void (await integrateAgent(ctx, person, room.id, seat.id)),
     });
     chatCommands(ctx).set('remember', rememberCommand(ctx));

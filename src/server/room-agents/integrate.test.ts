@@ -203,7 +203,7 @@ test('an agent that can’t be merged says why, and nothing stays busy', async (
   const run = machine.nextPrompt();
   window.socket.emit('plove-message', one.id, 'Work', null);
   await run;
-  expect(await integrate(one)).toEqual({ error: 'Bolt is still working. Wait for it, or stop it first.' });
+  expect((await integrate(one)).error).toBe('Bolt is still working. Wait for it, or stop it first.');
   const folder = (await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body;
   expect((await integrate(folder)).error).toMatch(/has no repository/);
   expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toBeUndefined();

@@ -139,6 +139,17 @@ export function openOwedPullRequests(ctx: ServerContext): void {
 const note = (ctx: ServerContext, { room_id: roomId, id: agentId }: Pick<SeatRow, 'room_id' | 'id'>, content: string) =>
   addMessage(ctx, { roomId, agentId, role: 'system', content });
 
+/** Refuses what can't be integrated now, or not by this person. */
+export function requireIntegrable(ctx: ServerContext, person: Person, roomId: string, agentId: string) {
+  const access = requireRoomRole(ctx.db, person, roomId, 'manage');
+  requireActive(access);
+  const seat = seatOf(ctx.db, roomId, agentId);
+  if (seat.kind === 'integrator') throw conflict('This agent brings the others’ work together itself.');
+  if (!seat.repo_url || !seat.branch) throw conflict(`${seat.label} has no repository with a branch of its own.`);
+  requireFree(seat);
+  return { access, seat };
+}
+
 /** Brings an agent's work on its way into the repository: alone as its own pull request, else together with the others'. */
 export async function integrateAgent(
   ctx: ServerContext,
@@ -146,12 +157,7 @@ export async function integrateAgent(
   roomId: string,
   agentId: string,
 ): Promise<IntegrationResult> {
-  const access = requireRoomRole(ctx.db, person, roomId, 'manage');
-  requireActive(access);
-  const seat = seatOf(ctx.db, roomId, agentId);
-  if (seat.kind === 'integrator') throw conflict('This agent brings the others’ work together itself.');
-  if (!seat.repo_url || !seat.branch) throw conflict(`${seat.label} has no repository with a branch of its own.`);
-  requireFree(seat);
+  const { access, seat } = requireIntegrable(ctx, person, roomId, agentId);
   const job = jobOf(roomById(ctx.db, roomId)!);
   const entry = { sourceAgentId: seat.id, sourceLabel: seat.label, personId: person.id };
   if (job.status === 'running') {

@@ -19,6 +19,12 @@ interface Delivery {
 
 const eventOf = (message: Outgoing) => (isSpaceMessage(message) ? 'space-message' : 'plove-message');
 
+/** For each connection, which several views may use, whether messages to agents are on their way. */
+const awaiting = new WeakMap<RoomSocket, (() => boolean)[]>();
+
+/** Whether the next refusal of a message to an agent is about one that is on its way. */
+export const awaitsAgents = (socket: RoomSocket): boolean => awaiting.get(socket)?.some((awaits) => awaits()) ?? false;
+
 /**
  * Follows what this person sends over a connection until the room shows it. What the server refuses, or a lost line
  * swallows, is given back, so that nobody has to write a text twice.
@@ -74,6 +80,8 @@ export function createDeliveries(socket: RoomSocket, userId: string | undefined)
       }
     },
   } satisfies Partial<RoomServerEvents>;
+  const awaits = () => deliveries.some(({ waiting }) => eventOf(waiting[0]!) === 'plove-message');
+  awaiting.set(socket, [...(awaiting.get(socket) ?? []), awaits]);
   const EVENTS = Object.entries(handlers) as [keyof typeof handlers, never][];
 
   /** A window that closes learns no more whether they arrived. */

@@ -23,7 +23,7 @@ import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
 import type { RoomSocket } from '../live/room-socket';
 import { drivesAgent } from '../live/room-state';
-import { createDeliveries } from './deliveries';
+import { awaitsAgents, createDeliveries } from './deliveries';
 import { type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
 import { besideDraft, type Refusal, refusalAt, refusalFrom, refusalWhile } from './refusals';
@@ -191,6 +191,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   }
 
   let deliveries: { socket: RoomSocket; follow: ReturnType<typeof createDeliveries>['follow'] } | null = null;
+  /** The chat whose text was a command, which may fail long after the room has shown it. */
+  let commanded: string | null = null;
 
   /** Puts a text back into the draft: all of it or, when some agents have it already, what is left for the others. */
   function giveBack(key: string, sent: Draft, messages: Outgoing[], undelivered: Outgoing[]): void {
@@ -241,6 +243,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       refusal.set(refusalWhile(getView(), messages, (view) => read(view, writtenIn(getDraft(key))) === messages));
       return false;
     }
+    commanded = written.text.startsWith('/') ? chat : null;
     const sent = getDraft(key);
     const isSent = deliver(messages, (undelivered, reason) => {
       giveBack(key, sent, messages, undelivered);
@@ -268,6 +271,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       return true;
     },
     sendFromDraft,
+    /** Call it with what the server refuses, before the message that it may be about is given back. */
+    takeLateRefusal(reason: Error): void {
+      const { socket } = getView();
+      if (commanded !== null && socket && !awaitsAgents(socket)) refuseBeside(commanded, reason);
+    },
 
     /** Turns to the shown space, for which the split view has no place. */
     openSpaces: () =>

@@ -75,6 +75,7 @@ function Upkeep({ store }: { store: RoomStore }) {
   useSettingsPushes(store);
   useRecordAfterReconnecting(store);
   useRecordInStep(store);
+  useLateRefusals();
   useLinkedPing();
   useActivityTracking(store);
   return (
@@ -127,6 +128,18 @@ function useSettingsPushes(store: RoomStore): void {
       for (const [event, handler] of each) socket.off(event, handler);
     };
   }, [socket, roomId, store]);
+}
+
+/** A command such as /integrate is carried out after its text stands in the chat, and can still fail. */
+function useLateRefusals(): void {
+  const { socket, takeLateRefusal } = useRoomContext('socket', 'takeLateRefusal');
+  useEffect(() => {
+    const take: RoomServerEvents['error'] = (sentence, refused = 'plove-message', code = undefined) => {
+      if (refused === 'plove-message') takeLateRefusal(Object.assign(new Error(sentence), { code }));
+    };
+    socket?.on('error', take);
+    return () => void socket?.off('error', take);
+  }, [socket, takeLateRefusal]);
 }
 
 /** What changed while the line was down, nobody tells again. */

@@ -138,6 +138,26 @@ test('a refused text says why where it was written, whatever else goes on, until
   expect(screen.queryByText(refusal)).toBeNull();
 });
 
+test('a command that fails after its text was shown says so in the same chat', async () => {
+  enter({ agents: [mine('Bolt'), mine('Scout')], messages: [message('Hi', 1, { agentId: 'Bolt' })] });
+  await screen.findAllByLabelText('Open Bolt');
+  turnTo('Bolt');
+  await screen.findByText('Hi');
+  const text = '/integrate ';
+  const shown = message('sent', 2, { role: 'user', agentId: 'Bolt', senderUserId: 'me', content: text.trim() });
+  for (const socket of server.io.of('/').sockets.values()) {
+    socket.once('plove-message', () => socket.emit('chat-message', shown));
+  }
+  const composer = screen.getByLabelText('Message the agent');
+  fireEvent.change(composer, { target: { value: text } });
+  fireEvent.keyDown(composer, { key: 'Enter' });
+  await screen.findByText(text.trim());
+  server.io.emit('error', 'The push was refused.', 'plove-message');
+  await screen.findByText('The push was refused.');
+  turnTo('Scout');
+  await waitFor(() => expect(screen.queryByText('The push was refused.')).toBeNull());
+});
+
 test('a refusal goes when it isn’t true any more', async () => {
   enter({
     agents: [mine('Bolt', { planMode: true }), mine('Scout')],
