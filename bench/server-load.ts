@@ -2,10 +2,10 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
-import type * as TestMachines from '../src/server/testing/machine';
 import type * as TestRooms from '../src/server/testing/room';
 import type * as TestServers from '../src/server/testing/server';
 import type { TestPerson, TestServer } from '../src/server/testing/server';
+import { workerReady } from '../src/server/testing/worker-ready';
 import { openServerModules } from './load/server-modules';
 
 const PEOPLE = 200;
@@ -16,16 +16,13 @@ const MEASURE_MS = 12_000;
 const MAX_TIMES_LATER = 3;
 const MAX_HELD_MS = 1000;
 
-type Helpers = typeof TestMachines & typeof TestRooms;
+type Helpers = typeof TestRooms;
 
 /** What a full server, and one hostile request, cost everybody else. */
 export async function run() {
   const { load, close } = await openServerModules();
   const { startTestServer } = await load<typeof TestServers>('testing/server');
-  const helpers = {
-    ...(await load<typeof TestMachines>('testing/machine')),
-    ...(await load<typeof TestRooms>('testing/room')),
-  };
+  const helpers = await load<typeof TestRooms>('testing/room');
   const server = await startTestServer();
   try {
     const team = await fillTeam(server, helpers);
@@ -37,7 +34,7 @@ export async function run() {
         limit: `${MAX_TIMES_LATER} times`,
         ok: polled <= quiet * MAX_TIMES_LATER,
       },
-      ...(await hostileRequests(server, team.people[0]!, helpers)),
+      ...(await hostileRequests(server, team.people[0]!)),
     ];
   } finally {
     await server.close();
@@ -46,7 +43,7 @@ export async function run() {
 }
 
 /** Every room has an agent and five people. */
-async function fillTeam(server: TestServer, { playAgents, workerReady, NEW_AGENT }: Helpers) {
+async function fillTeam(server: TestServer, { playAgents, NEW_AGENT }: Helpers) {
   const people = await Promise.all(Array.from({ length: PEOPLE }, (_, n) => server.person(`Person ${n}`)));
   const orgId: string = (await people[0]!.call('POST', '/orgs', { name: 'Team' })).body.org.id;
   const { code } = (await people[0]!.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
@@ -100,7 +97,7 @@ async function deltaDelays(server: TestServer, { people, orgId, runs }: Awaited<
   }
 }
 
-async function hostileRequests({ url }: TestServer, { token }: TestPerson, { workerReady }: Helpers) {
+async function hostileRequests({ url }: TestServer, { token }: TestPerson) {
   const attacker = start('attacker');
   const names = await ask<string[]>(attacker, { url, token, ready: workerReady('busy') });
   const rows = [];

@@ -42,8 +42,11 @@ async function agents({ url, runs }) {
   });
 }
 
-/** Polls as the app does: each window's sidebar and its host, and in every fifth window the dashboard. */
-function windows({ url, orgId, tokens }) {
+/**
+ * Polls as the app does: each window's sidebar and its host, and in every fifth window the dashboard. Where there are
+ * `rooms`, each window has one of them open.
+ */
+function windows({ url, orgId, tokens, rooms = [] }) {
   async function poll(token, query, everyMs) {
     let etag = '';
     await delay(Math.random() * everyMs);
@@ -58,6 +61,8 @@ function windows({ url, orgId, tokens }) {
     }
   }
   for (const [index, token] of tokens.entries()) {
+    const roomId = rooms[index % rooms.length];
+    if (roomId) io(url, { query: { roomId }, auth: { token }, transports: ['websocket'], forceNew: true });
     poll(token, '&archived=0', SIDEBAR_MS);
     poll(token, '&archived=0', HOST_MS);
     if (index % 5 === 0) poll(token, '', DASHBOARD_MS);

@@ -1,8 +1,5 @@
 import type { Teammate } from '../../e2e/teammate';
-import type * as TestMachines from '../../src/server/testing/machine';
-import { openServerModules } from '../load/server-modules';
-
-let machines: typeof TestMachines | undefined;
+import { workerReady } from '../../src/server/testing/worker-ready';
 
 /** An agent of the teammate whose machine does what the bench says. */
 export async function addPlayedAgent(editor: Pick<Teammate, 'call' | 'socket'>, roomId: string, machineId = 'laptop') {
@@ -13,12 +10,7 @@ export async function addPlayedAgent(editor: Pick<Teammate, 'call' | 'socket'>, 
   for (const request of ['worker:workspace-git', 'worker:workspace-dir']) {
     machine.on(request, ({ requestId }) => machine.emit(`${request}-result`, { requestId, error: 'Nothing here' }));
   }
-  if (!machines) {
-    const modules = await openServerModules();
-    machines = await modules.load<typeof TestMachines>('testing/machine');
-    await modules.close();
-  }
-  machine.emit('worker:ready', machines.workerReady(machineId));
+  machine.emit('worker:ready', workerReady(machineId));
   await new Promise((ready) => machine.once('worker:settings', ready));
   const seat = {
     label: 'Bolt',

@@ -16,11 +16,12 @@ import { machineLink } from './machines/link';
 import { startAutomationWorld } from './testing/automations';
 import { allowLoopback, connectApp, hubOf, textOf } from './testing/integrations';
 import { playedAgent, startIssueWorld } from './testing/issues';
-import { startTestMachine, workerReady } from './testing/machine';
+import { startTestMachine } from './testing/machine';
 import { memoryTeam } from './testing/memory';
 import { enter, NEW_AGENT, playAgents } from './testing/room';
 import { nextEvent, PASSWORD, startTestServer, type TestPerson, type TestServer } from './testing/server';
 import { startSwarmWorld } from './testing/swarms';
+import { workerReady } from './testing/worker-ready';
 
 const WEB = 'https://nuvra.example.com';
 

@@ -6,8 +6,9 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentEvent } from '../../common/worker';
 import { makeRepo, runGit } from '../../main/worker/testing/git-fixture';
-import { playMachine, startTestMachine, workerReady } from '../testing/machine';
+import { playMachine, startTestMachine } from '../testing/machine';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { workerReady } from '../testing/worker-ready';
 import { type MachineLink, machineLink } from './link';
 
 let home: StandInHome;

@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createStandInHome } from '../../../test/stand-in-home';
 import type { AgentToolInfo } from '../../common/worker';
-import { playMachine, startTestMachine, workerReady } from '../testing/machine';
+import { playMachine, startTestMachine } from '../testing/machine';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { workerReady } from '../testing/worker-ready';
 import { machineById, mayOpenTerminal, saveMachine } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
 

@@ -5,6 +5,7 @@ import { createWorker, type WorkerHandle, type WorkerOptions } from '../../main/
 import { machineLink } from '../machines/link';
 import { machineRoom, workers } from '../machines/machine';
 import { nextEvent, type TestPerson, type TestServer } from './server';
+import { workerReady } from './worker-ready';
 
 export interface TestMachine {
   id: string;
@@ -52,22 +53,6 @@ export async function startTestMachine(
     },
   };
 }
-
-/** What a new worker tells about itself. */
-export const workerReady = (workerId: string, more: Partial<WorkerReadyPayload> = {}): WorkerReadyPayload => ({
-  workerId,
-  machineName: 'laptop',
-  os: 'linux',
-  arch: 'x64',
-  client: 'desktop',
-  agents: [],
-  maxConcurrent: 4,
-  protocol: 16,
-  activeRuns: [],
-  activeRoomId: null,
-  busy: false,
-  ...more,
-});
 
 /** For tests: a connected machine that says only what the test has it say. */
 export async function playMachine(person: TestPerson, id: string, more?: Partial<WorkerReadyPayload>): Promise<Socket> {

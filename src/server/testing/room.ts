@@ -9,8 +9,8 @@ import {
   WORKER_ANSWERS,
   type WorkerRequestName,
 } from '../../common/worker';
-import { workerReady } from './machine';
 import { nextEvent, type TestPerson } from './server';
+import { workerReady } from './worker-ready';
 
 /** For tests: one window of a person in a room, which keeps what it is told as the app's pages do. */
 export interface TestWindow {
