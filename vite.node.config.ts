@@ -35,6 +35,7 @@ export default defineConfig({
         host: 'src/main/index.ts',
         server: 'src/server/index.ts',
         'hosted-worker': 'src/server/hosted/worker-process.ts',
+        'reading-thread': 'src/server/core/reading-thread.mjs',
         'markdown-worker': 'src/server/docs/page/markdown-worker.mjs',
       },
       output: {

@@ -1,4 +1,5 @@
 /** The one way to an answer, for the screen, an agent's chat and the spaces. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AskMessage, AskOutcome, AskReceipt, AskStreamEvent } from '../../common/ask';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
@@ -84,6 +85,8 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
   const began = performance.now();
   onEvent?.({ type: 'status', stage: 'searching' });
   const retrieved = await retrieve(asking, asking.question, asking.pinned);
+  // Weighing and quoting take their time, so others get a turn in between.
+  await nextTurn();
   const quoted = quotedAnswer(retrieved, intent, clock);
   const { found, tools, privateRoomsExcluded } = retrieved;
   onEvent?.({ type: 'status', stage: 'reading' });

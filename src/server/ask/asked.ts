@@ -14,7 +14,7 @@ export interface Concept {
   isName: boolean;
   personId?: string;
   /** Known words that it may be a slip of, and the parts of a compound. */
-  near(): string[];
+  near(): Promise<string[]>;
   /** In "the wifi password", the password's wifi: without it another password is meant. */
   of?: Concept;
 }

@@ -11,12 +11,12 @@ import { shownTitle, waitingFor } from './waiting';
 const MAX_ITEMS = 12;
 
 /** The last day, or the last week when that day holds nothing, and what waits for the reader. */
-export function digestFor(ctx: ServerContext, asker: Asker): AskDigest {
+export async function digestFor(ctx: ServerContext, asker: Asker): Promise<AskDigest> {
   const { db } = ctx;
   const reach = reachOf(db, asker);
-  const ofDay = countsIn(db, reach, lastMs(DAY_MS));
+  const ofDay = await countsIn(db, reach, lastMs(DAY_MS));
   const [period, span] = ofDay.length > 0 ? ['Last 24 hours', lastMs(DAY_MS)] : ['Last 7 days', lastMs(7 * DAY_MS)];
-  const counts = ofDay.length > 0 ? ofDay : countsIn(db, reach, span);
+  const counts = ofDay.length > 0 ? ofDay : await countsIn(db, reach, span);
   // Nobody else reads it and no model writes it, so what waits in a private room counts whatever the settings say.
   const waiting = waitingFor(ctx, readerOf(db, asker.orgId, asker.personId));
   const sentences = [
@@ -27,7 +27,7 @@ export function digestFor(ctx: ServerContext, asker: Asker): AskDigest {
     summary: sentences.filter(Boolean).join(' '),
     period,
     highlights: grouped(
-      recordsIn(db, reach, { span, limit: MAX_ITEMS }),
+      await recordsIn(db, reach, { span, limit: MAX_ITEMS }),
       ({ title, href }) => `${href.split('?message')[0]} ${title}`,
     )
       .map(([, same]) => same[0]!)

@@ -2,7 +2,7 @@ import type { AskToolStep } from '../../common/ask';
 import type { ServerContext } from '../core/app';
 import type { Tag } from '../memory/tags';
 import { heldWeight, type Question, questionOf } from '../search/question';
-import type { SearchIndex } from '../search/search-index';
+import { counted, type SearchIndex } from '../search/search-index';
 import { byStem } from '../search/stems';
 import { dayOf } from '../search/words';
 import type { Asked } from './asked';
@@ -119,11 +119,19 @@ const DECIDING_SHARE = 0.75;
 /** Of the question's weight, what the words of its background have together. */
 const BACKGROUND_SHARE = 0.1;
 
+/** All that a question's words are weighed for. */
+export const wordsIn = ({ words, background = [], pinned = '' }: Intent): string[] => [
+  words.join(' '),
+  background.join(' '),
+  pinned,
+];
+
 /** The question as one index weighs it, and the similarity from which a text counts there. */
-export function askIndex(
-  index: SearchIndex,
+export async function askIndex(
+  uncounted: SearchIndex,
   { intent, isWide }: Pick<Search, 'intent' | 'isWide'>,
-): { question: Question; threshold: number } {
+): Promise<{ question: Question; threshold: number }> {
+  const index = await counted(uncounted, wordsIn(intent));
   if (isWide) return { question: questionOf(index, intent.words.join(' ')), threshold: 0 };
   const { question, threshold } = weighOwnWords(index, intent);
   if (!intent.background?.length || question.terms.length === 0) return { question, threshold };

@@ -1,13 +1,14 @@
 /** What a question speaks of and asks for, against what the workspace's texts hold at all. */
 import type { Database } from '../core/database';
+import { readAside } from '../core/read-aside';
 import { memoryIndex } from '../memory/memory';
 import { questionOf } from '../search/question';
-import { weigher } from '../search/search-index';
+import { counted, phraseOf, weigher } from '../search/search-index';
 import { byStem } from '../search/stems';
 import { wordsOf } from '../search/words';
 import type { Asked, Concept, Read, Wanted } from './asked';
 import { messageIndex } from './capture/captured';
-import type { Search } from './found';
+import { type Search, wordsIn } from './found';
 import { isTypoOf, MIN_TYPO, readText, stemOf } from './held-words';
 import { isOfDeciding } from './intent';
 import { issueIndex } from './issue-index';
@@ -55,41 +56,32 @@ const MAX_PINNED = 8;
 export const NUMBERS = 'zero one two three four five six seven eight nine ten eleven twelve'.split(' ');
 
 /** "oncall" may be written "on-call", and "wifi" "Wi-Fi". */
-function partsOf(word: string, isKnown: (word: string) => boolean): string[] {
-  for (let at = 2; at <= word.length - 2; at++) {
-    const parts = [word.slice(0, at), word.slice(at)];
-    const searched = parts.filter((part) => wordsOf(part).length > 0);
-    if (searched.length > 0 && searched.every(isKnown)) return searched;
-  }
-  return [];
-}
-
-/** Those that have the lists of all words, which only this connection sees. */
-const withWords = new WeakSet<Database>();
+const partsOf = (word: string): string[][] =>
+  Array.from({ length: Math.max(0, word.length - 3) }, (_, at) =>
+    [word.slice(0, at + 2), word.slice(at + 2)].filter((part) => wordsOf(part).length > 0),
+  ).filter((parts) => parts.length > 0);
 
 /** The index holds stems, and "databas" would be shortened again. */
 const wordOfStem = (stem: string): string =>
   [stem, `${stem}e`, stem.replace(/i$/, 'y')].find((word) => stemOf(word) === stem) ?? stem;
 
 /** The words of the index that a slip of the keys may have been meant for, but for its first letter. */
-function nearWords(db: Database, word: string): string[] {
+async function nearWords(db: Database, word: string): Promise<string[]> {
   if (word.length < MIN_TYPO) return [];
-  if (!withWords.has(db)) {
-    db.exec(`CREATE VIRTUAL TABLE temp.said_words USING fts5vocab('main', 'message_index', 'row');
-      CREATE VIRTUAL TABLE temp.remembered_words USING fts5vocab('main', 'memory_index', 'row');`);
-    withWords.add(db);
-  }
   const stem = stemOf(word);
-  return ['said_words', 'remembered_words'].flatMap((table) =>
-    db
-      .prepare<unknown[], string>(
-        `SELECT term FROM temp.${table} WHERE term >= @first AND term < @next AND length(term) BETWEEN @least AND @most`,
-      )
-      .pluck()
-      .all({ first: stem[0], next: `${stem[0]}\uffff`, least: stem.length - 1, most: stem.length + 1 })
-      .filter((term) => isTypoOf(stem, term))
-      .map(wordOfStem),
-  );
+  const near = ['message_index', 'memory_index'].map(async (index) => {
+    const table = `temp.words_of_${index}`;
+    const terms = await readAside<{ term: string }>(
+      db,
+      {
+        needs: `CREATE VIRTUAL TABLE IF NOT EXISTS ${table} USING fts5vocab('main', '${index}', 'row')`,
+        sql: `SELECT term FROM ${table} WHERE term >= @first AND term < @next AND length(term) BETWEEN @least AND @most`,
+      },
+      { first: stem[0], next: `${stem[0]}\uffff`, least: stem.length - 1, most: stem.length + 1 },
+    );
+    return terms.flatMap(({ term }) => (isTypoOf(stem, term) ? wordOfStem(term) : []));
+  });
+  return (await Promise.all(near)).flat();
 }
 
 /** A run of words behind one of these names one thing. */
@@ -122,18 +114,40 @@ const ASKS_PRESENCE =
 const COMPOUND =
   /(?<![\p{L}-])(?:\p{L}{2,}-\p{L}{2,}|on call|time off|day off|log in|sign in|sign up|set up|check out|back up|stand up|hand over|roll out|follow up|kick off)(?![\p{L}-])/giu;
 
+/** Of "on-call" and "time off" the parts alone mean other things. */
+const compoundsIn = (question: string): string[][] =>
+  [...question.matchAll(COMPOUND)].flatMap(([whole]) => {
+    const parts = whole.toLowerCase().split(/[ -]/);
+    const isLoose = parts.every((part) => wordsOf(part).length > 0 && !isLightWord(part) && part.length > 2);
+    return isLoose ? [] : [parts];
+  });
+
 /** What the question asks, against what the workspace's texts hold at all. */
-export function conceptsOf(search: Search, question: string): Asked {
+export async function conceptsOf(search: Search, question: string): Promise<Asked> {
   const { ctx, reach, intent, names } = search;
   const { orgId } = reach;
-  const weighers = [memoryIndex, messageIndex, issueIndex].map((index) => weigher(index(ctx.db, orgId)));
+  const indexes = [memoryIndex, messageIndex, issueIndex].map((index) => index(ctx.db, orgId));
+  const compounds = compoundsIn(question);
+  const texts = [question, compounds.map((parts) => parts.join('')).join(' '), ...wordsIn(intent)];
+  const countedIndexes = await Promise.all(indexes.map((index) => counted(index, texts)));
+  const weighers = countedIndexes.map(weigher);
   const weights = new Map<string, { count: number; weight: number }[]>();
   function weightsOf(word: string) {
-    const known = weights.get(word) ?? weighers.map((weigh) => weigh(`"${word}"`)).filter(({ count }) => count > 0);
+    const known = weights.get(word) ?? weighers.map((weigh) => weigh(phraseOf(word))).filter(({ count }) => count > 0);
     weights.set(word, known);
     return known;
   }
   const isKnown = (word: string) => weightsOf(word).length > 0;
+  /** Known words that one that nobody uses may be a slip of, and the parts of a compound. */
+  async function near(word: string): Promise<string[]> {
+    if (isKnown(word)) return [];
+    const [parts, others] = [partsOf(word), await nearWords(ctx.db, word)];
+    const weighers = (
+      await Promise.all(indexes.map((index) => counted(index, [parts.flat().join(' '), others.join(' ')])))
+    ).map(weigher);
+    const isUsed = (other: string) => weighers.some((weigh) => weigh(phraseOf(other)).count > 0);
+    return [...(parts.find((each) => each.every(isUsed)) ?? []), ...others.filter(isUsed)];
+  }
   /** What is in many texts tells them less apart. */
   const rarityOf = (word: string) => {
     const known = weightsOf(word);
@@ -141,7 +155,7 @@ export function conceptsOf(search: Search, question: string): Asked {
   };
   const stems = [...byStem(intent.words).values()];
   // Of a text that is asked about, its rarest words say what it is about.
-  const ofPinned = questionOf(memoryIndex(ctx.db, orgId), intent.pinned ?? '').terms.slice(0, MAX_PINNED);
+  const ofPinned = questionOf(countedIndexes[0]!, intent.pinned ?? '').terms.slice(0, MAX_PINNED);
   // "RabbitMQ" is one thing, where it is written like that.
   const single = stems.filter(
     (word) =>
@@ -163,12 +177,6 @@ export function conceptsOf(search: Search, question: string): Asked {
     }),
   );
 
-  // Of "on-call" and "time off" the parts alone mean other things.
-  const compounds = [...question.matchAll(COMPOUND)].flatMap(([whole]) => {
-    const parts = whole.toLowerCase().split(/[ -]/);
-    const isLoose = parts.every((part) => wordsOf(part).length > 0 && !isLightWord(part) && part.length > 2);
-    return isLoose ? [] : [parts];
-  });
   const unique = [
     ...single.filter((word) => !compounds.some((parts) => parts.includes(word))),
     ...compounds.map((parts) => parts.join('')),
@@ -205,7 +213,7 @@ export function conceptsOf(search: Search, question: string): Asked {
       isKnown: isKnown(word),
       isName,
       personId,
-      near: () => (isKnown(word) ? [] : [...partsOf(word, isKnown), ...nearWords(ctx.db, word).filter(isKnown)]),
+      near: () => near(word),
     };
   }
   const concepts = [...new Set([...unique, ...ofPinned.map(({ word }) => word)].map(conceptOf))];

@@ -1,6 +1,7 @@
 /** What the team has under way, waiting and behind it, from the tables of those who do it. */
 import { notificationPreview } from '../../common/notification-preview';
 import type { Database } from '../core/database';
+import { readAside } from '../core/read-aside';
 import { maskSecrets } from '../masking/mask-secrets';
 import type { Tag } from '../memory/tags';
 import { requestOf } from '../room-agents/request';
@@ -87,7 +88,10 @@ const KINDS: Kind[] = [
     end: 'done',
     isOfRooms: true,
     // Its prompt may be a mere "Go on".
-    titleOf: (db, id) => requestOf(db, runById(db, id)!)?.slice(0, MAX_READ),
+    titleOf(db, id) {
+      const run = runById(db, id);
+      return run && requestOf(db, run)?.slice(0, MAX_READ);
+    },
     // One of which nothing was captured was off the record, or in a room that remembers nothing.
     select: `SELECT id, prompt AS title, '/room/' || room_id || ifnull('?message=' || (SELECT message_id FROM captured_messages
            WHERE run_id = r.id ORDER BY ts DESC LIMIT 1), '') AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
@@ -95,7 +99,7 @@ const KINDS: Kind[] = [
         'room:' || room_id AS place,
         (SELECT m.body ->> 'content' FROM captured_messages c JOIN messages m ON m.id = c.message_id
          WHERE c.run_id = r.id ORDER BY c.ts DESC LIMIT 1) AS text
-      FROM runs r WHERE org_id = @orgId AND room_id ${IN_ROOMS}
+      FROM runs r WHERE org_id = @orgId AND +room_id ${IN_ROOMS}
         AND (EXISTS (SELECT 1 FROM captured_messages WHERE run_id = r.id) OR (state <> 'done'
           AND EXISTS (SELECT 1 FROM captured_messages WHERE message_id = r.details ->> 'messageId')))
         AND NOT EXISTS (SELECT 1 FROM automation_turns WHERE id = r.id)`,
@@ -111,7 +115,7 @@ const KINDS: Kind[] = [
         r.created_at AS began, NULL AS personId, ifnull('room:' || r.room_id, 'shared') AS place
       FROM automation_runs r JOIN automations a ON a.id = r.automation_id
       WHERE r.org_id = @orgId AND (r.status <> 'completed' OR r.turn_id IS NOT NULL) AND a.is_deleted = 0
-        AND (r.room_id IS NULL OR r.room_id ${IN_ROOMS})`,
+        AND (r.room_id IS NULL OR +r.room_id ${IN_ROOMS})`,
   },
 ];
 
@@ -136,38 +140,40 @@ export interface RecordFilter {
 }
 
 /** Of each kind the newest first. */
-export function recordsIn(
+export async function recordsIn(
   db: Database,
   reach: Reach,
   { kinds, states, span = EVER, orBegan = false, personIds, limit }: RecordFilter,
-): WorkRecord[] {
-  const inSpan = `((at >= @from AND at < @to) ${orBegan ? 'OR (began >= @from AND began < @to)' : ''})`;
+): Promise<WorkRecord[]> {
+  // What began in the span came to its state in it or later, so that either way the index by time leaves out the older.
+  const inSpan = `at >= @from AND (at < @to ${orBegan ? 'OR (began >= @from AND began < @to)' : ''})`;
   const ofPeople = personIds ? 'AND personId IN (SELECT value FROM json_each(@personIds))' : '';
-  return kindsFor(reach)
+  const lists = kindsFor(reach)
     .filter(({ kind }) => kinds?.includes(kind) ?? (kind !== 'pull request' || !states))
-    .flatMap(({ kind, label, end, select, titleOf }) =>
-      db
-        .prepare<unknown[], Omit<WorkRecord, 'label' | 'kind'>>(
-          `SELECT f.id, substr(title, 1, ${MAX_READ}) AS title, substr(ifnull(text, ''), 1, ${MAX_READ}) AS text, state, href,
-             at, began, personId, place, p.name AS who
-           FROM (SELECT * FROM (${select}) WHERE state IN (SELECT value FROM json_each(@states)) AND ${inSpan} ${ofPeople}
-             ORDER BY at DESC LIMIT @limit) f
-           LEFT JOIN people p ON p.id = personId ORDER BY at DESC`,
-        )
-        .all({
+    .map(async ({ kind, label, end, select, titleOf }) => {
+      const rows = await readAside<Omit<WorkRecord, 'label' | 'kind'>>(
+        db,
+        `SELECT f.id, substr(title, 1, ${MAX_READ}) AS title, substr(ifnull(text, ''), 1, ${MAX_READ}) AS text, state, href,
+           at, began, personId, place, p.name AS who
+         FROM (SELECT * FROM (${select}) WHERE state IN (SELECT value FROM json_each(@states)) AND ${inSpan} ${ofPeople}
+           ORDER BY at DESC LIMIT @limit) f
+         LEFT JOIN people p ON p.id = personId ORDER BY at DESC`,
+        {
           ...paramsOf(reach, span),
           states: JSON.stringify(states ?? [end]),
           personIds: JSON.stringify(personIds ?? []),
           limit,
-        })
-        .map((row) => ({
-          ...row,
-          kind,
-          label: labelOf(label, row.state, states === undefined),
-          title: notificationPreview(maskSecrets(titleOf?.(db, row.id) ?? row.title), MAX_TITLE) || label,
-          text: notificationPreview(maskSecrets(row.text), MAX_TEXT),
-        })),
-    );
+        },
+      );
+      return rows.map((row) => ({
+        ...row,
+        kind,
+        label: labelOf(label, row.state, states === undefined),
+        title: notificationPreview(maskSecrets(titleOf?.(db, row.id) ?? row.title), MAX_TITLE) || label,
+        text: notificationPreview(maskSecrets(row.text), MAX_TEXT),
+      }));
+    });
+  return (await Promise.all(lists)).flat();
 }
 
 /** Among finished things only of an issue it isn't plain that it is. */
@@ -177,11 +183,14 @@ function labelOf(label: string, state: State, isFinished: boolean): string {
 }
 
 /** Such as "2 issues done", for each kind that has any. */
-export const countsIn = (db: Database, reach: Reach, span: Span): string[] =>
-  kindsFor(reach).flatMap(({ nouns: [one, many], select, end }) => {
-    const count = db
-      .prepare(`SELECT count(*) FROM (${select}) WHERE ${FINISHED_IN_SPAN}`)
-      .pluck()
-      .get({ ...paramsOf(reach, span), end });
-    return count ? `${count} ${count === 1 ? one : many}` : [];
+export async function countsIn(db: Database, reach: Reach, span: Span): Promise<string[]> {
+  const counts = kindsFor(reach).map(async ({ nouns: [one, many], select, end }) => {
+    const [row] = await readAside<{ count: number }>(
+      db,
+      `SELECT count(*) AS count FROM (${select}) WHERE ${FINISHED_IN_SPAN}`,
+      { ...paramsOf(reach, span), end },
+    );
+    return row!.count ? [`${row!.count} ${row!.count === 1 ? one : many}`] : [];
   });
+  return (await Promise.all(counts)).flat();
+}

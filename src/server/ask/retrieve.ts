@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AskSource, AskToolStep } from '../../common/ask';
 import { bestPassage, clip } from '../search/passages';
 import { wordsOf } from '../search/words';
@@ -78,15 +79,20 @@ const OTHERS_SHARE = 0.5;
  * A search for what people also say for the words that the best hit lacks, and for what these may have been before a slip
  * of the keys. Undefined where there is none.
  */
-function widened(search: Search, { concepts, read }: Asked, best: Found | undefined): Search | undefined {
+async function widened(
+  search: Search,
+  { concepts, read }: Asked,
+  best: Found | undefined,
+): Promise<Search | undefined> {
   const heavy = concepts.filter(({ isLight }) => !isLight);
   const held = best && read([best.title, ...best.passages.map(({ text }) => text)].join('\n'));
   const missing = (heavy.length > 0 ? heavy : concepts).filter((concept) => !held || holds(concept, held) < 1);
-  const words = missing.flatMap(({ word, isName, isKnown, near }) => [
+  const others = missing.map(async ({ word, isName, isKnown, near }) => [
     ...(heavy.length > 0 ? [] : [word]),
-    ...(isKnown ? [] : near()),
+    ...(isKnown ? [] : await near()),
     ...(isName ? [] : [...otherFormsOf(word), ...wordsLike(word)]),
   ]);
+  const words = (await Promise.all(others)).flat();
   if (words.length === 0) return undefined;
   const options = { ...search.reach.options, maxSources: MAX_WIDE };
   const { background: _, ...intent } = search.intent;
@@ -97,7 +103,12 @@ function widened(search: Search, { concepts, read }: Asked, best: Found | undefi
  * A memory may be out of date: who says later that "the release moves" names the memory's subject, and not always the
  * question's.
  */
-function laterChanges(search: Search, asked: Asked, candidates: Found[], evidence: Map<Found, Evidence[]>): Found[] {
+async function laterChanges(
+  search: Search,
+  asked: Asked,
+  candidates: Found[],
+  evidence: Map<Found, Evidence[]>,
+): Promise<Found[]> {
   const { wanted } = asked;
   if (!wanted || wanted === 'reason') return [];
   const [memory] = candidates
@@ -106,8 +117,9 @@ function laterChanges(search: Search, asked: Asked, candidates: Found[], evidenc
   const subject = memory && wordsOf(memory.title);
   if (!subject || subject.length === 0 || subject.length > MAX_SUBJECT) return [];
   const about: Search = { ...search, isWide: true, intent: { ...search.intent, words: subject } };
-  const aboutIt = conceptsOf(about, memory.title);
-  return sessionStep(about).found.flatMap((found) => {
+  const aboutIt = await conceptsOf(about, memory.title);
+  const { found: hits } = await sessionStep(about);
+  return hits.flatMap((found) => {
     const [change] = evidenceIn({ ...aboutIt, wanted }, found).filter(
       ({ passage, isSure }) => isSure && (passage.at ?? 0) > memory.at! && CHANGED.test(passage.text),
     );
@@ -127,7 +139,7 @@ async function toldLater(search: Search): Promise<Found[]> {
   const span = time && isPast && words.length > 0 ? timeNamedIn(time, search.clock) : undefined;
   if (!span) return [];
   const ofAnyTime = { ...search, intent: { ...search.intent, isPast: false } };
-  const hits = [memoryStep(ofAnyTime), sessionStep(ofAnyTime), await issueStep(ofAnyTime)];
+  const hits = await Promise.all([memoryStep, sessionStep, issueStep].map((look) => look(ofAnyTime)));
   return hits
     .flatMap(({ found }) => found)
     .map((found) => ({
@@ -153,7 +165,7 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   const tools: AskToolStep[] = [];
   let privateRoomsExcluded = 0;
   let note: string | undefined;
-  let asked = conceptsOf(asking, question);
+  let asked = await conceptsOf(asking, question);
   let search: Search = { ...asking, asked };
 
   async function step(name: string, look: (search: Search) => StepResult | Promise<StepResult>): Promise<Found[]> {
@@ -176,7 +188,7 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   const { words, background = [], isFragment } = search.intent;
   if (isFragment && background.length > 0 && inTurns(texts).length === 0) {
     search = { ...search, intent: { ...search.intent, words: [...words, ...background], background: [] } };
-    asked = conceptsOf(search, question);
+    asked = await conceptsOf(search, question);
     search = { ...search, asked };
     [tools.length, privateRoomsExcluded] = [0, 0];
     texts = await searchTexts();
@@ -193,24 +205,25 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   const isUnsure = ![...candidates.values()].some((found) => weigh(found)[0]?.isSure);
   if (isUnsure && asked.concepts.length > 0 && !search.intent.pinned && !search.judgedPostId) {
     const [best] = [...candidates.values()].sort((a, b) => worthOf(b) - worthOf(a));
-    const wide = widened(search, asked, best);
-    const hits = wide ? [memoryStep(wide), sessionStep(wide), await issueStep(wide)] : [];
+    const wide = await widened(search, asked, best);
+    const hits = wide ? await Promise.all([memoryStep, sessionStep, issueStep].map((look) => look(wide))) : [];
     for (const found of [...hits.flatMap((result) => result.found), ...(await toldLater(search))]) {
       const key = `${found.kind} ${found.id}`;
       if (!candidates.has(key)) candidates.set(key, { ...found, score: weigh(found)[0]?.coverage ?? 0 });
     }
   }
 
-  const changes = search.judgedPostId ? [] : laterChanges(search, asked, [...candidates.values()], evidence);
+  const changes = search.judgedPostId ? [] : await laterChanges(search, asked, [...candidates.values()], evidence);
   const records = await step('recent_activity', recordStep);
   // Who finished nothing may have told what they were at, and more happens than what is finished.
   const { time, people: named, records: listed } = search.intent;
   const asksAll = listed?.asksWork && !listed.states && !listed.kinds;
-  const said = note && time && (named?.isDoer || asksAll) ? saidStep(search, MAX_SAID).found : [];
+  const said = note && time && (named?.isDoer || asksAll) ? (await saidStep(search, MAX_SAID)).found : [];
   const people = await step('people', () => peopleStep(search, question, [...records, ...texts.flat()], weigh));
   const waiting = await step('needs_you', needsYouStep);
   const outside = await step('connected_tools', connectedToolStep);
 
+  await nextTurn();
   const { maxSources } = search.reach.options;
   const usual = withoutCopies(inTurns([waiting, people, records, ...texts, said, outside]));
   const least = Math.max(...usual.slice(0, maxSources).map(worthOf), 0);

@@ -3,8 +3,8 @@ import { notificationPreview } from '../../common/notification-preview';
 import { mayInRoom } from '../../common/room-rights';
 import type { ServerContext } from '../core/app';
 import { maskSecrets } from '../masking/mask-secrets';
-import { type Reader, readableTags, readerOf, writes } from '../memory/reader';
-import { IN_TAGS, type Tag } from '../memory/tags';
+import { type Reader, readerOf, writes } from '../memory/reader';
+import type { Tag } from '../memory/tags';
 import { drives, roomAccess } from '../rooms/room';
 import { isManager } from '../workspaces/workspace-of';
 import { memoryHref } from './found';
@@ -68,7 +68,7 @@ const THEIRS = [
 ];
 
 const PROPOSALS = `SELECT id, 'Proposal' AS label, title, created_at AS at, tag AS place FROM memories
-  WHERE org_id = @orgId AND status = 'proposed' AND tag ${IN_TAGS}`;
+  WHERE org_id = @orgId AND status = 'proposed'`;
 
 /** As far as `reads` goes, which may be less than the person's rights. */
 export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }: Reader): Waiting[] {
@@ -79,8 +79,8 @@ export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }:
     isManager: +(role !== null && isManager({ role })),
     failedSince: Date.now() - FAILED_FOR_MS,
   };
-  const rowsOf = <Row = Waiting>(select: string, more?: object) =>
-    db.prepare<unknown[], Row>(`${select} ORDER BY at DESC`).all({ ...params, ...more });
+  const rowsOf = <Row = Waiting>(select: string) =>
+    db.prepare<unknown[], Row>(`${select} ORDER BY at DESC`).all(params);
 
   const approvals = rowsOf<Waiting & { roomId: string; agentId: string; driverId: string | null }>(APPROVALS).filter(
     ({ roomId, agentId, driverId }) => {
@@ -90,8 +90,13 @@ export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }:
     },
   );
   const reader = readerOf(db, orgId, personId);
-  const tags = JSON.stringify(readableTags(db, reader).filter((tag) => writes(ctx, reader, tag)));
-  const proposals = rowsOf(PROPOSALS, { tags }).map((row) => ({ ...row, href: memoryHref(orgId, row.id, row.place) }));
+  const decides = new Map<Tag, boolean>();
+  const proposals = rowsOf(PROPOSALS)
+    .filter(({ place }) => {
+      if (!decides.has(place)) decides.set(place, writes(ctx, reader, place));
+      return decides.get(place);
+    })
+    .map((row) => ({ ...row, href: memoryHref(orgId, row.id, row.place) }));
   return [...approvals, ...THEIRS.flatMap((select) => rowsOf(select)), ...proposals].filter(({ place }) =>
     reads(place),
   );

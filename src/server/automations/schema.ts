@@ -224,4 +224,6 @@ export const automationMigrations = [
    ALTER TABLE automation_triggers ADD COLUMN held_event TEXT;
    -- Of whoever last saved it, for runs that no schedule starts.
    ALTER TABLE automations ADD COLUMN timezone TEXT;`,
+  // For what a team did in a time.
+  'CREATE INDEX automation_runs_by_end ON automation_runs (org_id, ifnull(finished_at, created_at));',
 ];

@@ -14,8 +14,8 @@ import type { Person } from '../core/app';
 import type { Database } from '../core/database';
 import { docAccess } from '../docs/rights';
 import { routeOfConnection } from '../integrations/connection';
-import { drives, roomAccess, roomIdsIn } from '../rooms/room';
-import { seatsOf } from '../rooms/seat';
+import { liveRooms, roomAccess } from '../rooms/room';
+import { liveSeatsIn, seatsOf } from '../rooms/seat';
 import { skillsOfOthers } from '../skills/agent-skills';
 import { activityOf } from './activity';
 import { pendingApprovalOf } from './approval';
@@ -223,19 +223,17 @@ export function snapshotOf(db: Database, person: Person, automation: AutomationR
 
 /** The rooms that the person can post in, each with the agents that they may direct. */
 export function runTargets(db: Database, person: Person, orgId: string): RunTargetRoom[] {
-  return roomIdsIn(db, orgId)
-    .flatMap((id) => roomAccess(db, person, id) ?? [])
-    .filter(({ role, room }) => role !== 'viewer' && room.status !== 'archived')
+  const seats = groupBy(liveSeatsIn(db, orgId), ({ room_id }) => room_id);
+  return liveRooms(db, person, orgId)
+    .filter(({ role }) => role !== 'viewer')
     .sort((a, b) => b.room.active_at - a.room.active_at)
     .map(({ room, ...standing }) => ({
       id: room.id,
       name: room.name,
-      agents: seatsOf(db, room.id)
-        .filter(({ id, status }) => {
-          const drivesAgent = drives(db, person.id, id);
-          return (
-            status !== 'stopped' && mayInRoom('direct', { ...standing, controlMode: room.control_mode, drivesAgent })
-          );
+      agents: seats(room.id)
+        .filter(({ driver_id }) => {
+          const drivesAgent = driver_id === person.id;
+          return mayInRoom('direct', { ...standing, controlMode: room.control_mode, drivesAgent });
         })
         .map(({ id, label }) => ({ id, label })),
     }));

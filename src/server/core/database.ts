@@ -38,7 +38,85 @@ export function openDatabase(path: string, isPatient = false): Database {
   db.pragma('foreign_keys = ON');
   // In kibibytes. With the usual 16 MB the long lists of a large workspace are read from the file again each time.
   db.pragma('cache_size = -64000');
+  reuseStatements(db);
   return db;
+}
+
+const MAX_STATEMENTS = 1000;
+
+/**
+ * Has `prepare` remember what it has prepared. That takes as long as many a statement itself, and prepared ones pile up
+ * outside the heap until they are all freed in one long pause.
+ */
+function reuseStatements(db: Database): void {
+  const prepare = db.prepare.bind(db);
+  const known = new Map<string, Shared>();
+  db.prepare = ((sql: string) => {
+    const shared = known.get(sql) ?? { statement: prepare(sql), shape: 'object' };
+    // The latest used stay.
+    known.delete(sql);
+    known.set(sql, shared);
+    if (known.size > MAX_STATEMENTS) known.delete(known.keys().next().value!);
+    return new Prepared(shared, () => prepare(sql));
+  }) as unknown as Database['prepare'];
+}
+
+type Shape = 'object' | 'pluck' | 'raw';
+interface Shared {
+  statement: Sqlite.Statement<unknown[]>;
+  /** Of its rows, as it was last asked for them. */
+  shape: Shape;
+}
+
+/** A statement as one caller uses it: another one may want the same rows in another shape. */
+class Prepared {
+  private shape: Shape = 'object';
+
+  constructor(
+    private readonly shared: Shared,
+    private readonly prepareAnew: () => Sqlite.Statement<unknown[]>,
+  ) {}
+
+  pluck(): this {
+    this.shape = 'pluck';
+    return this;
+  }
+
+  raw(): this {
+    this.shape = 'raw';
+    return this;
+  }
+
+  run(...values: unknown[]) {
+    return this.shared.statement.run(...values);
+  }
+
+  get(...values: unknown[]) {
+    return this.shaped().get(...values);
+  }
+
+  all(...values: unknown[]) {
+    return this.shaped().all(...values);
+  }
+
+  /** It stays open between two rows, so it needs a statement of its own. */
+  iterate(...values: unknown[]) {
+    return shapeRows({ statement: this.prepareAnew(), shape: 'object' }, this.shape).iterate(...values);
+  }
+
+  private shaped() {
+    return shapeRows(this.shared, this.shape);
+  }
+}
+
+function shapeRows(shared: Shared, shape: Shape) {
+  const { statement } = shared;
+  if (shared.shape !== shape) {
+    if (shape === 'object') statement[shared.shape as 'pluck' | 'raw'](false);
+    else statement[shape]();
+    shared.shape = shape;
+  }
+  return statement;
 }
 
 /** Whether the store takes nothing at the moment, as with a full disk: the same may go well later. */

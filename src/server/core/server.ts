@@ -14,6 +14,7 @@ import type { ServerConfig } from './config';
 import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
 import { FOREIGN_HOST, isOwnHost } from './own-host';
+import { closeReaders } from './read-aside';
 import { type ReservedPort, reservePort } from './reserve-port';
 import { openSecrets } from './secrets';
 import { limitedParser, limitPolling, limitStrangers, MAX_SOCKET_MESSAGE } from './socket-limits';
@@ -151,6 +152,7 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
       }
       // Clients see a lost connection and come back by themselves.
       await Promise.all([io.close(), app.close()]);
+      await closeReaders(db);
       db.close();
       folder.release();
     },

@@ -9,6 +9,7 @@ export const countIssueUsage = (db: Database, orgId: string, now = Date.now()): 
     .prepare<[object], PlanUsage>(
       `SELECT (SELECT count(*) FROM issues WHERE org_id = @orgId AND status IN ('queued', 'running')) AS queuedIssues,
          (SELECT count(DISTINCT details ->> '$.jobId') FROM runs
-          WHERE org_id = @orgId AND origin = 'issue' AND started_at >= @today) AS issueRunsToday`,
+          WHERE org_id = @orgId AND ifnull(ended_at, started_at) >= @today AND origin = 'issue' AND started_at >= @today)
+           AS issueRunsToday`,
     )
     .get({ orgId, today: now - (now % DAY_MS) })!;

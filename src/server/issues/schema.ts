@@ -121,4 +121,5 @@ export const issueMigrations = [
    ALTER TABLE issues ADD COLUMN returns_to TEXT;
    -- The text that this server last gave its pull request. Another one there is a person's.
    ALTER TABLE issues ADD COLUMN pr_text TEXT;`,
+  "CREATE INDEX issues_in_flight ON issues (org_id) WHERE status IN ('queued', 'running');",
 ];

@@ -3,8 +3,8 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { clip } from '../search/passages';
 import { type Question, questionOf } from '../search/question';
-import { type SearchOptions, search } from '../search/search';
-import { cosine, wordWeights } from '../search/search-index';
+import { type SearchOptions, searchAside } from '../search/search';
+import { cosine, counted, wordWeights } from '../search/search-index';
 import { type MemoryRow, memoryById, memoryIndex, SEARCHED } from './memory';
 import { isPrivate, isTeamWide, type Reader, readableTags } from './reader';
 import { optionsOf, supermemoryKey } from './settings';
@@ -30,21 +30,26 @@ export const foundOf = (row: MemoryRow): Found => ({
 });
 
 /** The active memories of these scopes that answer a question to `memoryIndex`, the best first. */
-export function searchMemories(
+export async function searchMemories(
   db: Database,
   orgId: string,
   tags: Tag[],
   question: Question,
   options: Pick<SearchOptions, 'limit' | 'limitBy' | 'threshold' | 'rerank'>,
-): (MemoryRow & { similarity: number })[] {
+): Promise<(MemoryRow & { similarity: number })[]> {
   countOperation(db, orgId, 'search');
   const bySeq = db.prepare<[number], MemoryRow>('SELECT * FROM memories WHERE seq = ?');
-  return search(question, {
+  const hits = await searchAside(question, {
     ...options,
     rows: SEARCHED,
-    where: `m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}`,
+    where: `m.org_id = @orgId AND m.status = 'active' AND +m.tag ${IN_TAGS}`,
     params: { orgId, tags: JSON.stringify(tags) },
-  }).map(({ rowid, similarity }) => ({ ...bySeq.get(rowid)!, similarity }));
+  });
+  return hits.flatMap(({ rowid, similarity }) => {
+    const row = bySeq.get(rowid);
+    // It may have been retired meanwhile.
+    return row?.status === 'active' ? [{ ...row, similarity }] : [];
+  });
 }
 
 /** What Supermemory finds in time, where the workspace has a key. It never fails. */
@@ -87,12 +92,14 @@ export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryR
   const textOf = ({ title, content }: Found | MemoryRow) => `${title}\n${content}`;
   const outsideTags = isPrivate(db, row.tag) ? [] : [...new Set<Tag>(['shared', row.tag])].filter(reader.reads);
   const outside = await searchOutside(ctx, orgId, outsideTags, textOf(row));
-  const question = questionOf(memoryIndex(db, orgId), textOf(row));
+  const index = memoryIndex(db, orgId);
+  const question = questionOf(await counted(index, [textOf(row)]), textOf(row));
   const options = { limit: SIMILAR.candidates, threshold: 0, rerank: false };
-  const own = searchMemories(db, orgId, readableTags(db, reader), question, options);
-  const weigh = wordWeights(memoryIndex(db, orgId));
+  const own = await searchMemories(db, orgId, readableTags(db, reader), question, options);
+  const candidates = inTurns(db, orgId, own, outside);
+  const weigh = wordWeights(await counted(index, [row, ...candidates].map(textOf)));
   const words = weigh(textOf(row));
-  return inTurns(db, orgId, own, outside)
+  return candidates
     .map((found) => ({
       id: found.id,
       title: found.title,

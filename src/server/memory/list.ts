@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { MemoryFilter } from '../../common/api/memory';
 import type { MemoryItem } from '../../common/memory';
 import type { Database } from '../core/database';
+import { readAside } from '../core/read-aside';
 import { TaggedJson } from '../core/tagged-json';
 import { LISTED } from './memory';
 import { type Reader, readableTags } from './reader';
@@ -14,11 +15,11 @@ const codesOf = (text: string | undefined) => (text ? text.split(',') : null);
 const MAX_WORDS = 200;
 
 /** Newest first. Several places in one filter mean any of them; everything else narrows it down. */
-export function listMemories(
+export async function listMemories(
   db: Database,
   reader: Reader,
   filter: MemoryFilter,
-): TaggedJson<{ memories: MemoryItem[] }> {
+): Promise<TaggedJson<{ memories: MemoryItem[] }>> {
   const { orgId, personId } = reader;
   const repoKey = filter.repo ? repoKeyIn(db, orgId, filter.repo) : null;
   const isRepoScope = repoKey !== null && filter.repoScope === '1';
@@ -43,16 +44,15 @@ export function listMemories(
     ...words.map(() => 'instr(folded, ?)'),
   ].flatMap((condition) => (condition ? `AND ${condition}` : []));
   // As bytes, so that megabytes aren't decoded only to be encoded again.
-  const body = db
-    .prepare<unknown[], Buffer>(
-      `SELECT CAST('{"memories":[' || ifnull(group_concat(listed), '') || ']}' AS BLOB) FROM (
+  const [row] = await readAside<{ body: Uint8Array<ArrayBuffer> }>(
+    db,
+    `SELECT CAST('{"memories":[' || ifnull(group_concat(listed), '') || ']}' AS BLOB) AS body FROM (
          SELECT ${LISTED} AS listed FROM memories m WHERE seq IN (
            SELECT seq FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
              ${conditions.join(' ')} ORDER BY seq DESC LIMIT @limit)
          ORDER BY seq DESC)`,
-    )
-    .pluck()
-    .get(...words, {
+    ...words,
+    {
       orgId,
       tags: JSON.stringify(tags),
       statuses: JSON.stringify(codesOf(filter.status)),
@@ -60,6 +60,8 @@ export function listMemories(
       repoKey,
       author: filter.author,
       limit: filter.limit || -1,
-    })!;
+    },
+  );
+  const body = Buffer.from(row!.body.buffer, row!.body.byteOffset, row!.body.byteLength);
   return new TaggedJson(createHash('sha1').update(body).digest('base64url'), () => body);
 }

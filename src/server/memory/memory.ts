@@ -66,7 +66,10 @@ const MAX_EVIDENCE = 20;
 /** It holds the active memories and the proposals. */
 export const memoryIndex = (db: Database, orgId: string): SearchIndex => ({ db, table: 'memory_index', orgId });
 
-/** The `rows` of a search whose conditions name only workspace, scope and status. */
+/**
+ * The `rows` of a search whose conditions name only workspace, scope and status. A list of scopes needs a plus, "+m.tag":
+ * SQLite would else look for each match once in every scope.
+ */
 export const SEARCHED = 'memories m INDEXED BY searched_memories';
 
 /** Every text gets into the table through this, so none gets there with a secret. */

@@ -2,7 +2,7 @@ import type { OrgRole } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
-import { openRoomIds, roomAccess, roomById } from '../rooms/room';
+import { isRoomOpen, openRoomIds, roomAccess, roomById } from '../rooms/room';
 import type { OrdersBy } from '../runs/orders';
 import { isManager, roleIn, workspaceOf } from '../workspaces/workspace-of';
 import { memoryPlaces, scopeIdOf, scopeOf, type Tag } from './tags';
@@ -17,9 +17,13 @@ export interface Reader {
   reads(tag: Tag): boolean;
 }
 
+/** Who asks about more gets the list of all rooms, which takes long where there are thousands. */
+const FEW_ROOMS = 10;
+
 export function readerOf(db: Database, orgId: string, personId: string): Reader {
   const role = roleIn(db, orgId, personId);
   let rooms: Set<string> | undefined;
+  let asked = 0;
   return {
     orgId,
     personId,
@@ -27,8 +31,10 @@ export function readerOf(db: Database, orgId: string, personId: string): Reader 
     reads(tag) {
       const scope = scopeOf(tag);
       if (scope !== 'room') return role !== null && (scope !== 'user' || scopeIdOf(tag) === personId);
+      const roomId = scopeIdOf(tag);
+      if (!rooms && asked++ < FEW_ROOMS) return isRoomOpen(db, orgId, personId, roomId);
       rooms ??= new Set(openRoomIds(db, orgId, personId));
-      return rooms.has(scopeIdOf(tag));
+      return rooms.has(roomId);
     },
   };
 }

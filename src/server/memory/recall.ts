@@ -7,6 +7,7 @@ import { automationOf, purposeOf } from '../runs/automation-terms';
 import { areOfConversation } from '../runs/conversation';
 import type { RunRow } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
+import { counted } from '../search/search-index';
 import { asReference, entryOf, headOf, wholeEntry } from './block';
 import { broadcastReceipt } from './broadcast';
 import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
@@ -76,9 +77,9 @@ export async function findForRun(
   const staysHere = receipt.is_off_record || isPrivate(db, receipt.place);
   const outside = staysHere ? [] : await searchOutside(ctx, orgId, tags, text);
   const { searchLimit: limit, searchThreshold: threshold, rerank } = optionsOf(db, orgId);
-  const question = questionOf(memoryIndex(db, orgId), text);
-  const own = pick(searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' }));
-  return { question, hits: inTurns(db, orgId, own, outside) };
+  const question = questionOf(await counted(memoryIndex(db, orgId), [text]), text);
+  const own = await searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
+  return { question, hits: inTurns(db, orgId, pick(own), outside) };
 }
 
 /** More than the largest budget takes. */

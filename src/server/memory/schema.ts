@@ -162,4 +162,7 @@ export const memoryMigrations = [
   'ALTER TABLE memories ADD COLUMN run_ids TEXT;',
   // Those of runs that were told nothing too.
   'CREATE INDEX all_receipts_of_org ON memory_receipts (org_id);',
+  // Proposals are asked for by whoever may decide them, and what a run left when it is taken back.
+  `CREATE INDEX proposed_memories ON memories (org_id, created_at) WHERE status = 'proposed';
+   CREATE INDEX memories_of_runs ON memories (org_id, run_ids) WHERE run_ids IS NOT NULL;`,
 ];

@@ -6,6 +6,8 @@ import { addMessage } from '../runs/messages';
 import { liveRunOf } from '../runs/run';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { removeFromRoom } from './membership';
+import { isRoomOpen, liveRooms, openRoomIds, roomAccess, roomIdsIn } from './room';
 
 let server: TestServer;
 let machine: PlayedMachine;
@@ -156,3 +158,34 @@ test.each<[ControlMode, boolean]>([
     expect(found).toEqual(expected);
   },
 );
+
+test('the lists of open rooms say what each room says by itself', async () => {
+  const { db } = server.ctx;
+  const { person: editor } = people[1]!;
+  const guest = await server.person('Guest');
+  const create = async (body: object): Promise<string> =>
+    (await owner.call('POST', '/rooms', { name: 'Session', orgId: team, ...body })).body.id;
+  const rooms = [
+    await create({}),
+    await create({ visibility: 'private' }),
+    (await createRoom('open')).roomId,
+    await create({}),
+    await create({}),
+  ];
+  const [, secret, , closed, archived] = rooms as [string, string, string, string, string];
+  const { code } = (await owner.call('POST', `/auth/${secret}/invite`, { role: 'viewer' })).body;
+  await guest.call('POST', `/auth/invite/${code}/join`);
+  await editor.call('POST', `/rooms/${closed}/open`);
+  removeFromRoom(server.ctx, { ...owner, tokenId: '' }, closed, editor.id);
+  await owner.call('POST', `/rooms/${archived}/archive`);
+  for (const person of [...people.map((each) => each.person), guest]) {
+    const each = roomIdsIn(db, team).flatMap((id) => roomAccess(db, person, id) ?? []);
+    const ids = each.map(({ room }) => room.id);
+    expect(openRoomIds(db, team, person.id).sort()).toEqual(ids.sort());
+    expect(rooms.filter((id) => isRoomOpen(db, team, person.id, id))).toEqual(rooms.filter((id) => ids.includes(id)));
+    const byId = (a: { room: { id: string } }, b: { room: { id: string } }) => a.room.id.localeCompare(b.room.id);
+    const live = each.filter(({ room }) => room.status !== 'archived').sort(byId);
+    expect(liveRooms(db, person, team).sort(byId)).toEqual(live);
+  }
+  expect([secret, closed].map((id) => isRoomOpen(db, team, editor.id, id))).toEqual([false, false]);
+});

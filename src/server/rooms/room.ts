@@ -81,17 +81,39 @@ export function roomAccess(db: Database, person: { id: string }, roomId: string)
   return { room, role, canManage, hasJoined: member !== undefined };
 }
 
+const IS_OPEN = `(EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id = @personId)
+   OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = @orgId AND person_id = @personId)
+     AND NOT EXISTS (SELECT 1 FROM room_removals WHERE room_id = r.id AND person_id = @personId)))`;
+
 /** The rooms of a workspace for which `roomAccess` answers something, in one statement. */
 export const openRoomIds = (db: Database, orgId: string, personId: string): string[] =>
   db
-    .prepare<unknown[], string>(
-      `SELECT id FROM rooms r WHERE org_id = @orgId AND (
-         EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id = @personId)
-         OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = @orgId AND person_id = @personId)
-           AND NOT EXISTS (SELECT 1 FROM room_removals WHERE room_id = r.id AND person_id = @personId)))`,
-    )
+    .prepare<unknown[], string>(`SELECT id FROM rooms r WHERE org_id = @orgId AND ${IS_OPEN}`)
     .pluck()
     .all({ orgId, personId });
+
+/** Whether `openRoomIds` has that one, without looking at all the others. */
+export const isRoomOpen = (db: Database, orgId: string, personId: string, roomId: string): boolean =>
+  db
+    .prepare<unknown[], unknown>(`SELECT 1 FROM rooms r WHERE id = @roomId AND org_id = @orgId AND ${IS_OPEN}`)
+    .get({ orgId, personId, roomId }) !== undefined;
+
+/** What `roomAccess` answers for each room of a workspace that isn't archived, in one statement. */
+export function liveRooms(db: Database, person: { id: string }, orgId: string): RoomAccess[] {
+  const orgRole = roleIn(db, orgId, person.id);
+  const isOrgManager = orgRole !== null && isManager({ role: orgRole });
+  return db
+    .prepare<unknown[], RoomRow & { member_role: RoomRole | null; is_demoted: 0 | 1 }>(
+      `SELECT r.*, (SELECT role FROM room_members WHERE room_id = r.id AND person_id = @personId) AS member_role,
+         EXISTS (SELECT 1 FROM room_demotions WHERE room_id = r.id AND person_id = @personId) AS is_demoted
+       FROM rooms r WHERE org_id = @orgId AND status IN ('active', 'stopped') AND ${IS_OPEN}`,
+    )
+    .all({ orgId, personId: person.id })
+    .map(({ member_role, is_demoted, ...room }) => {
+      const role = member_role ?? (is_demoted ? 'viewer' : 'editor');
+      return { room, role, canManage: role === 'owner' || isOrgManager, hasJoined: member_role !== null };
+    });
+}
 
 const REFUSALS: Record<Exclude<RoomAction, 'direct'>, string> = {
   read: 'You can’t do that in this session.',

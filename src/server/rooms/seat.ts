@@ -52,6 +52,16 @@ export function seatOf(db: Database, roomId: string, agentId: string): SeatRow {
 export const seatsOf = (db: Database, roomId: string): SeatRow[] =>
   db.prepare<[string], SeatRow>('SELECT * FROM seats WHERE room_id = ? ORDER BY created_at, rowid').all(roomId);
 
+/** Those of all rooms of a workspace that are neither archived nor stopped, in the order in which they came. */
+export const liveSeatsIn = (db: Database, orgId: string) =>
+  db
+    .prepare<[string], Pick<SeatRow, 'id' | 'room_id' | 'label' | 'driver_id'>>(
+      `SELECT s.id, s.room_id, s.label, s.driver_id FROM rooms r CROSS JOIN seats s ON s.room_id = r.id
+       WHERE r.org_id = ? AND r.status IN ('active', 'stopped') AND s.status <> 'stopped'
+       ORDER BY s.created_at, s.rowid`,
+    )
+    .all(orgId);
+
 const MAX_LABEL = 80;
 
 /** The name, with a number where another agent of the room has it: people and agents address each other by these names. */

@@ -57,4 +57,6 @@ export const runMigrations = [
    CREATE INDEX messages_of_run ON messages (run_id) WHERE run_id IS NOT NULL;
    CREATE INDEX streaming_messages ON messages (room_id) WHERE streaming = 1;`,
   'CREATE INDEX runs_of_org ON runs (org_id, machine_id, ended_at, started_at);',
+  // For what a team did in a time. Those under way have begun in it.
+  'CREATE INDEX runs_by_time ON runs (org_id, ifnull(ended_at, started_at));',
 ];

@@ -1,11 +1,10 @@
-import { type SearchIndex, weigher } from './search-index';
+import { MAX_READ, phraseOf, prefixOf, type SearchIndex, weigher } from './search-index';
 import { byStem } from './stems';
 import { wordsOf } from './words';
 
 interface Term {
   word: string;
   stem: string;
-  /** As the index is asked for it. Words hold no quotes, so nothing typed is ever query syntax. */
   phrase: string;
   weight: number;
 }
@@ -20,10 +19,8 @@ export interface Question {
   fullWeight: number;
 }
 
-const MAX_READ = 50_000;
 const MAX_WORDS = 200;
 const MAX_TERMS = 32;
-const MIN_PREFIX = 4;
 
 /** Reads any text as a question to one index. */
 export function questionOf(index: SearchIndex, text: string): Question {
@@ -31,9 +28,9 @@ export function questionOf(index: SearchIndex, text: string): Question {
   const weigh = weigher(index);
   const weighed = [...byStem([...new Set(words)].slice(0, MAX_WORDS))]
     .map(([stem, word]) => {
-      const whole = { word, stem, phrase: `"${word}"`, ...weigh(`"${word}"`) };
-      const isPrefix = whole.count === 0 && word.length >= MIN_PREFIX && /\p{L}/u.test(word);
-      return isPrefix ? { word, stem, phrase: `"${word}"*`, ...weigh(`"${word}"*`) } : whole;
+      const whole = { word, stem, phrase: phraseOf(word), ...weigh(phraseOf(word)) };
+      const prefix = whole.count === 0 && prefixOf(word);
+      return prefix ? { word, stem, phrase: prefix, ...weigh(prefix) } : whole;
     })
     .sort((a, b) => b.weight - a.weight);
   const terms = weighed.filter(({ count }) => count > 0).slice(0, MAX_TERMS);

@@ -1,4 +1,5 @@
 import type { Database } from '../core/database';
+import { readAside } from '../core/read-aside';
 import { byStem, TOKENIZER } from './stems';
 import { wordsOf } from './words';
 
@@ -8,6 +9,8 @@ export interface SearchIndex {
   table: string;
   /** What a word weighs depends on this workspace's texts alone. Keeping others' texts out of the hits is up to `where`. */
   orgId: string;
+  /** In how many texts phrases occur, where `counted` has asked before. */
+  counts?: ReadonlyMap<string, number>;
 }
 
 /** A word that all texts of a workspace hold. It begins with a private-use character, which no other word can hold. */
@@ -45,30 +48,99 @@ export function unindexText({ db, table }: SearchIndex, rowid: number): void {
 }
 
 /** Counting takes as long as a word is common, and a few texts more or less don't change such a word's weight. */
-const COMMON = 30;
-const MAX_DRIFT = 0.02;
-const commonWords = new WeakMap<Database, Map<string, { total: number; counts: Map<string, number> }>>();
+const COMMON = 1000;
+const COMMON_FOR_MS = 60_000;
+const MAX_KNOWN = 20_000;
+const commonWords = new WeakMap<Database, Map<string, { count: number; until: number }>>();
+
+/** The counts of common phrases that are still good enough. */
+function commonIn({ db, table, orgId }: SearchIndex) {
+  if (!commonWords.has(db)) commonWords.set(db, new Map());
+  const known = commonWords.get(db)!;
+  const keyOf = (phrase: string) => `${table} ${orgId} ${phrase}`;
+  return {
+    get(phrase: string): number | undefined {
+      const found = known.get(keyOf(phrase));
+      return found && found.until > Date.now() ? found.count : undefined;
+    },
+    add(phrase: string, count: number): void {
+      if (count < COMMON) return;
+      if (known.size > MAX_KNOWN) known.clear();
+      known.set(keyOf(phrase), { count, until: Date.now() + COMMON_FOR_MS });
+    },
+  };
+}
+
+/** Of a text that is weighed, the characters and words that count. */
+export const MAX_READ = 50_000;
+const MAX_WEIGHED = 400;
+
+/** A word as the index is asked for it. Words hold no quotes, so nothing typed is ever query syntax. */
+export const phraseOf = (word: string) => `"${word}"`;
+
+const MIN_PREFIX = 4;
+
+/** What finds all texts of the index's workspace. */
+export const ownTexts = ({ orgId }: Pick<SearchIndex, 'orgId'>) => phraseOf(markOf(orgId));
+
+/** For a word that no text holds: those that begin with it. */
+export const prefixOf = (word: string): string | undefined =>
+  word.length >= MIN_PREFIX && /\p{L}/u.test(word) ? `${phraseOf(word)}*` : undefined;
+
+/**
+ * The index with the counts of all words of these texts, read on a thread of its own: in a large workspace that takes
+ * long, and whoever weighs the words then needn't.
+ */
+export async function counted(index: SearchIndex, texts: string[]): Promise<SearchIndex> {
+  const { db, table } = index;
+  const mark = ownTexts(index);
+  const common = commonIn(index);
+  const counts = new Map<string, number>();
+  async function count(phrases: string[]): Promise<void> {
+    for (const phrase of phrases) counts.set(phrase, common.get(phrase) ?? -1);
+    const unknown = phrases.filter((phrase) => counts.get(phrase) === -1);
+    if (unknown.length === 0) return;
+    const rows = await readAside<{ phrase: string; count: number }>(
+      db,
+      `SELECT value AS phrase, (SELECT count(*) FROM ${table} WHERE ${table} MATCH value || ' AND ' || @mark) AS count
+       FROM json_each(@phrases)`,
+      { phrases: JSON.stringify(unknown), mark },
+    );
+    for (const row of rows) {
+      counts.set(row.phrase, row.count);
+      common.add(row.phrase, row.count);
+    }
+  }
+  const wordsIn = (text: string) => [...new Set(wordsOf(text.slice(0, MAX_READ)))].slice(0, MAX_WEIGHED);
+  const words = [...new Set(texts.flatMap(wordsIn))];
+  await count([mark, ...words.map(phraseOf)]);
+  const prefixes = words.flatMap((word) => (counts.get(phraseOf(word)) === 0 && prefixOf(word)) || []);
+  if (prefixes.length > 0) await count(prefixes);
+  return { ...index, counts };
+}
 
 /** Says in how many texts a phrase of the query language occurs, and what it weighs for that. */
-export function weigher({ db, table, orgId }: SearchIndex): (phrase: string) => { count: number; weight: number } {
-  const countOf = db.prepare<[string], number>(`SELECT count(*) FROM ${table} WHERE ${table} MATCH ?`).pluck();
-  const mark = `"${markOf(orgId)}"`;
-  const total = countOf.get(mark)!;
-  const parts = commonWords.get(db) ?? new Map();
-  const cached = parts.get(table + mark);
-  const common = cached && Math.abs(cached.total - total) <= total * MAX_DRIFT ? cached : { total, counts: new Map() };
-  commonWords.set(db, parts.set(table + mark, common));
+export function weigher(index: SearchIndex): (phrase: string) => { count: number; weight: number } {
+  const { db, table, counts } = index;
+  const mark = ownTexts(index);
+  const common = commonIn(index);
+  const counting = db.prepare<[string], number>(`SELECT count(*) FROM ${table} WHERE ${table} MATCH ?`).pluck();
+  function countOf(phrase: string): number {
+    const known = counts?.get(phrase) ?? common.get(phrase);
+    if (known !== undefined) return known;
+    const count = counting.get(`${phrase} AND ${mark}`)!;
+    common.add(phrase, count);
+    return count;
+  }
+  const total = countOf(mark);
   return (phrase) => {
-    const count: number = common.counts.get(phrase) ?? countOf.get(`${phrase} AND ${mark}`)!;
-    if (count >= COMMON) common.counts.set(phrase, count);
+    const count = countOf(phrase);
     return { count, weight: Math.log((total + 100) / Math.max(count, 1)) };
   };
 }
 
 /** The weight of each word of a text, by its stem. */
 export type WeightedWords = Map<string, number>;
-
-const MAX_WEIGHED = 400;
 
 /** For comparing texts with `cosine`. The function that it answers asks for each word only once. */
 export function wordWeights(index: SearchIndex): (text: string) => WeightedWords {
@@ -77,7 +149,7 @@ export function wordWeights(index: SearchIndex): (text: string) => WeightedWords
   return (text) =>
     new Map(
       [...byStem([...new Set(wordsOf(text))].slice(0, MAX_WEIGHED))].map(([stem, word]) => {
-        if (!known.has(stem)) known.set(stem, weigh(`"${word}"`).weight);
+        if (!known.has(stem)) known.set(stem, weigh(phraseOf(word)).weight);
         return [stem, known.get(stem)!];
       }),
     );

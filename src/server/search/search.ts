@@ -1,4 +1,6 @@
+import { readAside } from '../core/read-aside';
 import type { Question } from './question';
+import { ownTexts } from './search-index';
 
 export interface SearchOptions {
   /** The table whose rowids the index has, with a name for the other parts: "memories m". `INDEXED BY` may follow. */
@@ -25,17 +27,40 @@ export interface SearchHit {
 const SPARE = 50;
 const NEAR_WEIGHT = 0.2;
 
+/** A statement with its values, whose rows come back. */
+type Read = [sql: string, ...values: unknown[]];
+
 /** The texts that answer a question, the best first. */
 export function search(question: Question, options: SearchOptions): SearchHit[] {
+  const reading = hitsOf(question, options);
+  let next = reading.next([]);
+  while (!next.done) {
+    const [sql, ...values] = next.value;
+    next = reading.next(question.index.db.prepare<unknown[], never>(sql).all(...values));
+  }
+  return next.value;
+}
+
+/** The same on the thread that only reads. A large workspace has hundreds of thousands of texts to weigh. */
+export async function searchAside(question: Question, options: SearchOptions): Promise<SearchHit[]> {
+  const reading = hitsOf(question, options);
+  let next = reading.next([]);
+  while (!next.done) next = reading.next(await readAside(question.index.db, ...next.value));
+  return next.value;
+}
+
+function* hitsOf(question: Question, options: SearchOptions): Generator<Read, SearchHit[], never[]> {
   const { index, terms, neighbours, fullWeight } = question;
-  const { db, table } = index;
+  const { table } = index;
   const { rows, where, params, limitBy, limit, threshold, rerank } = options;
   if (terms.length === 0) return [];
   // Lower is better.
   const score = `bm25(${table}, 2, 1, 1, 0.5)`;
+  // Before the conditions look up each row. In the match itself it would count for the score.
+  const isOwn = `+${table}.rowid IN (SELECT rowid FROM ${table} WHERE ${table} MATCH @searchOwn)`;
   const matches = `SELECT ${table}.rowid AS rowid, ${limitBy ?? "''"} AS part, ${score} AS score
     FROM ${table} CROSS JOIN ${rows} ON ${rows.split(' ')[1]}.rowid = ${table}.rowid
-    WHERE ${table} MATCH @searchMatch AND (${where})`;
+    WHERE ${table} MATCH @searchMatch AND ${isOwn} AND (${where})`;
   const best = 'ORDER BY score, rowid DESC LIMIT @searchLimit';
   // A few passes that keep only the best take half as long as a window function, which sorts everything.
   const sql = limitBy
@@ -44,26 +69,35 @@ export function search(question: Question, options: SearchOptions): SearchHit[] 
          (SELECT json_group_array(json_array(rowid, score))
           FROM (SELECT rowid, score FROM matches WHERE +part = parts.part ${best})))`
     : `${matches} ${best}`;
-  const found = new Map(
-    db
-      .prepare<unknown[], { rowid: number; part: string; score: number }>(sql)
-      .all({ ...params, searchMatch: terms.map(({ phrase }) => phrase).join(' OR '), searchLimit: limit + SPARE })
-      .map((row) => [row.rowid, { ...row, held: 0 }]),
-  );
+  const searchMatch = terms.map(({ phrase }) => phrase).join(' OR ');
+  const searchOwn = `(${searchMatch}) AND ${ownTexts(index)}`;
+  const matching: { rowid: number; part: string; score: number }[] = yield [
+    sql,
+    { ...params, searchMatch, searchOwn, searchLimit: limit + SPARE },
+  ];
+  const found = new Map(matching.map((row) => [row.rowid, { ...row, held: 0 }]));
   if (found.size === 0) return [];
 
   // The plus keeps it one pass over the matches, where SQLite would else start a search for each row.
   const amongFound = `FROM ${table} WHERE ${table} MATCH ? AND +rowid IN (SELECT value FROM json_each(?))`;
   const rowids = JSON.stringify([...found.keys()]);
-  const holders = db.prepare<string[], number>(`SELECT rowid ${amongFound}`).pluck();
   // Whoever takes any hit weighs them by other means.
   for (const { phrase, weight } of threshold > 0 ? terms : []) {
-    for (const rowid of holders.all(phrase, rowids)) found.get(rowid)!.held += weight;
+    const holders: { rowid: number }[] = yield [
+      `SELECT rowid ${amongFound}`,
+      `${phrase} AND ${ownTexts(index)}`,
+      rowids,
+    ];
+    for (const { rowid } of holders) found.get(rowid)!.held += weight;
   }
   if (rerank && neighbours.length > 0) {
     const near = neighbours.map((pair) => `NEAR(${pair.join(' ')}, 2)`).join(' OR ');
-    const scores = db.prepare<string[], [number, number]>(`SELECT rowid, ${score} ${amongFound}`).raw();
-    for (const [rowid, more] of scores.all(near, rowids)) found.get(rowid)!.score += NEAR_WEIGHT * more;
+    const scores: { rowid: number; more: number }[] = yield [
+      `SELECT rowid, ${score} AS more ${amongFound}`,
+      near,
+      rowids,
+    ];
+    for (const { rowid, more } of scores) found.get(rowid)!.score += NEAR_WEIGHT * more;
   }
 
   const taken = new Map<string, number>();

@@ -37,7 +37,7 @@ export function textOf(db: Database, { message_id }: CapturedRow): string {
 }
 
 export const capturedAt = (db: Database, seq: number) =>
-  db.prepare<[number], CapturedRow>('SELECT * FROM captured_messages WHERE seq = ?').get(seq)!;
+  db.prepare<[number], CapturedRow>('SELECT * FROM captured_messages WHERE seq = ?').get(seq);
 
 export const capturedOf = (db: Database, messageId: string) =>
   db.prepare<[string], CapturedRow>('SELECT * FROM captured_messages WHERE message_id = ?').get(messageId);

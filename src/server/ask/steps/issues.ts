@@ -5,7 +5,7 @@ import { transaction } from '../../core/transaction';
 import { type IssueRow, issueById } from '../../issues/issue';
 import { maskSecrets } from '../../masking/mask-secrets';
 import { optionsOf } from '../../memory/settings';
-import { search } from '../../search/search';
+import { searchAside } from '../../search/search';
 import { indexText } from '../../search/search-index';
 import { dayOf } from '../../search/words';
 import {
@@ -56,19 +56,21 @@ export async function issueStep(asking: Search): Promise<StepResult> {
   const { db } = ctx;
   const { orgId } = reach;
   while (!transaction(ctx, () => indexStaleIssues(db, orgId))) await nextTurn(null, { signal });
-  const { question, threshold } = askIndex(issueIndex(db, orgId), asking);
+  const { question, threshold } = await askIndex(issueIndex(db, orgId), asking);
   const bounds = boundsOf(asking);
   const idAt = db.prepare<[number], string>('SELECT issue_id FROM indexed_issues WHERE seq = ?').pluck();
-  const found = search(question, {
+  const hits = await searchAside(question, {
     rows: 'indexed_issues i',
     where: 'i.org_id = @orgId',
     params: { orgId },
     limit: reach.options.maxSources,
     threshold,
     rerank: optionsOf(db, orgId).rerank,
-  }).flatMap(({ rowid, similarity }): Found[] => {
-    const issue = issueById(db, idAt.get(rowid)!)!;
-    if (!isWithin(bounds, issue.finished_at ?? issue.created_at, issue.creator_id)) return [];
+  });
+  const found = hits.flatMap(({ rowid, similarity }): Found[] => {
+    const issue = issueById(db, idAt.get(rowid) ?? '');
+    // It may have been deleted meanwhile.
+    if (!issue || !isWithin(bounds, issue.finished_at ?? issue.created_at, issue.creator_id)) return [];
     const [title, who, at] = [maskSecrets(issue.title), creatorOf(db, issue), issue.finished_at ?? issue.created_at];
     const passages = [
       { text: read(issue.description) || title, who, personId: issue.creator_id, at: issue.created_at },

@@ -5,7 +5,7 @@ import { memoryIndex, SEARCHED } from '../../memory/memory';
 import { readableTags } from '../../memory/reader';
 import { optionsOf } from '../../memory/settings';
 import { IN_TAGS, type Tag } from '../../memory/tags';
-import { search } from '../../search/search';
+import { searchAside } from '../../search/search';
 import {
   askIndex,
   boundsOf,
@@ -32,7 +32,7 @@ const labelOf = (db: Database, agentId: string | null) =>
     .pluck()
     .get(agentId ?? '') ?? 'An agent';
 
-export function memoryStep(asking: Search): StepResult {
+export async function memoryStep(asking: Search): Promise<StepResult> {
   const {
     ctx: { db },
     reach,
@@ -40,17 +40,18 @@ export function memoryStep(asking: Search): StepResult {
   } = asking;
   if (!hasWords(intent)) return skipped(NO_WORDS);
   const { orgId } = reach;
-  const { question, threshold } = askIndex(memoryIndex(db, orgId), asking);
+  const { question, threshold } = await askIndex(memoryIndex(db, orgId), asking);
   const options = { limit: reach.options.maxSources, threshold, rerank: optionsOf(db, orgId).rerank };
   const bounds = boundsOf(asking);
   const isBounded = Object.keys(bounds).length > 0;
-  const hits = searchMemories(
+  const matching = await searchMemories(
     db,
     orgId,
     readableTags(db, reach),
     question,
     isBounded ? { ...options, limit: MAX_BOUNDED } : options,
-  ).filter(({ created_at: at, author_id, source }) =>
+  );
+  const hits = matching.filter(({ created_at: at, author_id, source }) =>
     isWithin(bounds, at, BY_AGENTS.includes(source) ? null : author_id),
   );
   const found = hits
@@ -92,11 +93,11 @@ export function memoryStep(asking: Search): StepResult {
     );
   const tags = reach.withheldRooms.map((id): Tag => `room:${id}`);
   if (tags.length === 0) return { found };
-  const withheld = search(question, {
+  const withheld = await searchAside(question, {
     ...options,
     rerank: false,
     rows: SEARCHED,
-    where: `m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}`,
+    where: `m.org_id = @orgId AND m.status = 'active' AND +m.tag ${IN_TAGS}`,
     params: { orgId, tags: JSON.stringify(tags) },
   });
   return { found, withheld: withheld.length };

@@ -139,17 +139,18 @@ function nothingFor(search: Search, { filter, when, isFinished }: Wish): string 
 }
 
 /** All records of a kind, a state, a time, a person; when there are none, it says so, and what the last was. */
-function listStep(search: Search): StepResult {
+async function listStep(search: Search): Promise<StepResult> {
   const { db } = search.ctx;
   const wish = wishOf(search);
-  const records = recordsIn(db, search.reach, { ...wish.filter, limit: MAX_READ });
+  const records = await recordsIn(db, search.reach, { ...wish.filter, limit: MAX_READ });
   const heading = headingFor(search, wish, records.length);
   if (records.length > 0) return { found: listed(search, records, heading), detail: heading };
   const nothing = nothingFor(search, wish);
   const { span } = wish.filter;
   const before =
     span && Number.isFinite(span.from) ? { ...wish.filter, span: { from: -Infinity, to: span.from } } : undefined;
-  const [last] = before ? recordsIn(db, search.reach, { ...before, limit: 1 }).sort((a, b) => b.at - a.at) : [];
+  const earlier = before ? await recordsIn(db, search.reach, { ...before, limit: 1 }) : [];
+  const [last] = earlier.sort((a, b) => b.at - a.at);
   return {
     found: last ? listed(search, [last], `${nothing}. The last before that`) : [],
     detail: nothing,
@@ -160,11 +161,11 @@ function listStep(search: Search): StepResult {
 const shareOf = (topic: string[], title: string) => new Set(topic).size / Math.max(1, new Set(wordsOf(title)).size);
 
 /** Those that are about what the question names. */
-function aboutStep(search: Search): StepResult {
+async function aboutStep(search: Search): Promise<StepResult> {
   const { ctx, reach, intent, clock, asked } = search;
   const { kinds, states, topic, isStatus } = intent.records!;
   const span = intent.time && intent.isPast ? timeNamedIn(intent.time, clock) : undefined;
-  const records = recordsIn(ctx.db, reach, {
+  const records = await recordsIn(ctx.db, reach, {
     kinds,
     states: isStatus || !states ? ALL_STATES : states,
     span: isStatus ? undefined : span,
@@ -222,7 +223,7 @@ function memberStep(search: Search): StepResult {
 
 export const STANDS = 'How it stands';
 
-export function recordStep(search: Search): StepResult {
+export function recordStep(search: Search): StepResult | Promise<StepResult> {
   const { asksNeeds, asksSaid, asksNews, records, time, unknownTime } = search.intent;
   if (asksNeeds || asksSaid || search.judgedPostId || !(records || asksNews || time || search.intent.asksMembers)) {
     return skipped('The question doesn’t ask what happened');

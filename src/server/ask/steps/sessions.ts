@@ -1,8 +1,9 @@
 import { notificationPreview } from '../../../common/notification-preview';
 import type { Database } from '../../core/database';
+import { readAside } from '../../core/read-aside';
 import { optionsOf } from '../../memory/settings';
 import { roomById } from '../../rooms/room';
-import { type SearchHit, search } from '../../search/search';
+import { type SearchHit, searchAside } from '../../search/search';
 import { type CapturedRow, capturedAt, messageAfter, messageBefore, messageIndex, textOf } from '../capture/captured';
 import {
   askIndex,
@@ -87,24 +88,26 @@ function foundOf(asking: Search, group: Hit[], weights: Weights): Found {
 const MAX_SAID = 6;
 
 /** What people wrote in a time, or one of them, whatever it was about. */
-export function saidStep(asking: Search, limit = MAX_SAID): StepResult {
+export async function saidStep(asking: Search, limit = MAX_SAID): Promise<StepResult> {
   const { db } = asking.ctx;
   const { span = { from: -Infinity, to: Infinity }, personIds } = boundsOf(asking);
-  const rows = db
-    .prepare<unknown[], CapturedRow>(
-      `SELECT * FROM captured_messages m WHERE m.room_id ${IN_ROOMS} AND m.run_id IS NULL AND m.only_asks = 0
+  const rows = await readAside<CapturedRow>(
+    db,
+    `SELECT * FROM captured_messages m WHERE m.room_id ${IN_ROOMS} AND m.run_id IS NULL AND m.only_asks = 0
          AND m.ts >= @from AND m.ts < @to AND (m.conversation GLOB 'space:*' OR m.conversation GLOB 'thread:*')
          ${personIds ? OF_PEOPLE : ''} ORDER BY m.ts DESC LIMIT @limit`,
-    )
-    .all({ rooms: JSON.stringify(asking.reach.chatRooms), personIds: JSON.stringify(personIds), ...span, limit });
-  const found = rows.map((row): Found => {
-    const hit = { ...row, similarity: 1, text: textOf(db, row) };
-    return { ...foundOf(asking, [hit], evenWeights([])), isAsked: true };
-  });
+    { rooms: JSON.stringify(asking.reach.chatRooms), personIds: JSON.stringify(personIds), ...span, limit },
+  );
+  const found = rows
+    .filter(({ seq }) => capturedAt(db, seq))
+    .map((row): Found => {
+      const hit = { ...row, similarity: 1, text: textOf(db, row) };
+      return { ...foundOf(asking, [hit], evenWeights([])), isAsked: true };
+    });
   return { found };
 }
 
-export function sessionStep(asking: Search): StepResult {
+export async function sessionStep(asking: Search): Promise<StepResult> {
   const {
     ctx: { db },
     reach,
@@ -115,17 +118,20 @@ export function sessionStep(asking: Search): StepResult {
   if (!options.includeRooms && chatRooms.length === 0) return skipped('Sessions and chats are switched off');
   if (intent.asksSaid) return saidStep(asking);
   if (!hasWords(intent)) return skipped(NO_WORDS);
-  const { question, threshold } = askIndex(messageIndex(db, reach.orgId), asking);
+  const { question, threshold } = await askIndex(messageIndex(db, reach.orgId), asking);
   const { span, personIds } = boundsOf(asking);
   const asked = { rows: 'captured_messages m', threshold } as const;
-  const hits = search(question, {
+  const matching = await searchAside(question, {
     ...asked,
     where: `m.room_id ${IN_ROOMS} ${span ? 'AND m.ts >= @from AND m.ts < @to' : ''} ${personIds ? OF_PEOPLE : ''} ${judgedPostId ? 'AND m.only_asks = 0 AND m.message_id <> @judgedPostId' : ''}`,
     params: { rooms: JSON.stringify(chatRooms), judgedPostId, personIds: JSON.stringify(personIds), ...span },
     limit: TOGETHER * options.maxSources,
     rerank: optionsOf(db, reach.orgId).rerank,
-  }).flatMap(({ rowid, similarity }): Hit[] => {
+  });
+  const hits = matching.flatMap(({ rowid, similarity }): Hit[] => {
     const row = capturedAt(db, rowid);
+    // Its room may have been deleted meanwhile.
+    if (!row) return [];
     const hit = { ...row, similarity, text: textOf(db, row) };
     // Unasked, only its own words count: its neighbour may be the very question, or one that nobody answered.
     if (judgedPostId) hit.similarity = similarityOf(question, `${row.author_name}\n${hit.text}`);
@@ -135,8 +141,6 @@ export function sessionStep(asking: Search): StepResult {
   if (withheldRooms.length === 0) return { found };
   const params = { rooms: JSON.stringify(withheldRooms) };
   const where = `m.room_id ${IN_ROOMS}`;
-  return {
-    found,
-    withheld: search(question, { ...asked, where, params, limit: options.maxSources, rerank: false }).length,
-  };
+  const withheld = await searchAside(question, { ...asked, where, params, limit: options.maxSources, rerank: false });
+  return { found, withheld: withheld.length };
 }

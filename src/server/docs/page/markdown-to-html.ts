@@ -1,21 +1,16 @@
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { Worker } from 'node:worker_threads';
+import { threadProgram } from '../../core/thread-program';
 
 /** An ordinary doc of the largest size takes under half of it. */
 const TIME_LIMIT_MS = 5000;
 const MAX_THREADS = 4;
 
-/** The program stands beside this file in the sources, and beside or above it when it was built. */
-const PROGRAMS = ['./markdown-worker.mjs', './markdown-worker.js', '../markdown-worker.js'];
-
 let threads = 0;
 const waiting: (() => void)[] = [];
 
 async function convert(markdown: string): Promise<string | null> {
-  const program = PROGRAMS.map((name) => new URL(name, import.meta.url)).find(existsSync);
-  if (!program) throw new Error('The program that formats docs is missing.');
-  const worker = new Worker(program, { execArgv: [] });
+  const worker = new Worker(threadProgram('markdown-worker', import.meta.url), { execArgv: [] });
   try {
     await once(worker, 'message');
     worker.postMessage(markdown);

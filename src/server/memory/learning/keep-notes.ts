@@ -1,5 +1,6 @@
 import type { ServerContext } from '../../core/app';
 import { questionOf } from '../../search/question';
+import { counted } from '../../search/search-index';
 import { retireMemory } from '../changes';
 import { searchMemories } from '../find';
 import { type MemoryRow, memoryIndex, type NewMemory } from '../memory';
@@ -37,15 +38,24 @@ const MAX_FILES = 15;
  * The newest notes there, and those on the same subject, as far as these lessons may take them out of force. What people
  * wrote or pinned is theirs.
  */
-export function notesBefore(ctx: ServerContext, lessons: StoredLesson[]): MemoryRow[] {
-  const { orgId, place } = lessons.at(-1)!;
+export async function notesBefore(ctx: ServerContext, lessons: StoredLesson[]): Promise<MemoryRow[]> {
+  const { orgId } = lessons.at(-1)!;
+  const subject = lessons.map(({ request, reply }) => `${request}\n${reply ?? ''}`).join('\n');
+  const question = questionOf(await counted(memoryIndex(ctx.db, orgId), [subject]), subject);
+  return notesWith(ctx, lessons, await searchMemories(ctx.db, orgId, tagsInForce(ctx, lessons), question, ALIKE));
+}
+
+function tagsInForce(ctx: ServerContext, lessons: StoredLesson[]): Tag[] {
   const isInForce = inForce(ctx);
-  const tags = [place, reachOf(ctx, lessons).wider].filter(
+  return [lessons.at(-1)!.place, reachOf(ctx, lessons).wider].filter(
     (tag): tag is Tag => tag !== null && lessons.every((lesson) => isInForce(tag, lesson)),
   );
-  const subject = lessons.map(({ request, reply }) => `${request}\n${reply ?? ''}`).join('\n');
-  const index = memoryIndex(ctx.db, orgId);
-  const alike = searchMemories(ctx.db, orgId, tags, questionOf(index, subject), ALIKE).map(({ seq }) => seq);
+}
+
+/** The newest notes and these, without those that the lessons can't take out of force, or no longer. */
+function notesWith(ctx: ServerContext, lessons: StoredLesson[], others: MemoryRow[]): MemoryRow[] {
+  const { orgId } = lessons.at(-1)!;
+  const [tags, alike] = [tagsInForce(ctx, lessons), others.map(({ seq }) => seq)];
   return ctx.db
     .prepare<unknown[], MemoryRow>(
       `WITH notes AS (SELECT * FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status = 'active' AND pinned = 0
@@ -60,7 +70,7 @@ export function notesBefore(ctx: ServerContext, lessons: StoredLesson[]): Memory
 export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes, outdated }: Distilled): void {
   const { orgId, place, source } = lessons.at(-1)!;
   const { repoKey, repo, isSwarm, wider } = reachOf(ctx, lessons);
-  const isStillKnown = new Set(outdated.length > 0 ? notesBefore(ctx, lessons).map(({ id }) => id) : []);
+  const isStillKnown = new Set(outdated.length > 0 ? notesWith(ctx, lessons, outdated).map(({ id }) => id) : []);
   for (const row of outdated) {
     if (isStillKnown.has(row.id)) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
   }

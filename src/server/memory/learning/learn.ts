@@ -58,7 +58,7 @@ function mayLearn(ctx: ServerContext, { source, orgId, place }: Lesson): boolean
 async function workOff(ctx: ServerContext, batch: string): Promise<void> {
   const lessons = lessonsOf(ctx.db, batch, batch.startsWith('space:') ? MAX_POSTS : MAX_RUNS);
   const last = lessons.at(-1)!;
-  const made = mayLearn(ctx, last) ? await distil(ctx, lessons, notesBefore(ctx, lessons)) : null;
+  const made = mayLearn(ctx, last) ? await distil(ctx, lessons, await notesBefore(ctx, lessons)) : null;
   try {
     // The lessons go in the transaction that stores their notes, so a crash neither loses nor repeats them.
     transaction(ctx, () => {

@@ -1,0 +1,35 @@
+import { mkdtempSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { removeFolder } from '../../../test/remove-folder';
+import { openDatabase } from './database';
+import { closeReaders, readAside } from './read-aside';
+
+const COUNT_FOR_LONG =
+  'WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT count(*) AS count FROM n';
+
+test('a long read leaves the others their turn, sees what is committed, and writes nothing', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'nuvra-read-'));
+  onTestFinished(() => removeFolder(folder));
+  const db = openDatabase(join(folder, 'server.db'));
+  db.exec('CREATE TABLE texts (body TEXT)');
+  const order: string[] = [];
+  const long = readAside(db, COUNT_FOR_LONG).then(() => order.push('the long read'));
+  db.prepare("INSERT INTO texts VALUES ('one')").run();
+  order.push('a write');
+  await long;
+  expect(order).toEqual(['a write', 'the long read']);
+
+  await expect(readAside(db, "INSERT INTO texts VALUES ('two') RETURNING body")).rejects.toThrow('readonly');
+  await expect(readAside(db, 'SELECT title FROM texts')).rejects.toThrow('no such column');
+  expect(await readAside(db, 'SELECT body FROM texts WHERE body <> @other', { other: 'two' })).toEqual([
+    { body: 'one' },
+  ]);
+
+  await closeReaders(db);
+  db.close();
+  // Whoever closes a store last puts its log back into it.
+  expect(await readdir(folder)).toEqual(['server.db']);
+});

@@ -1,0 +1,81 @@
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
+import type { Database } from './database';
+import { threadProgram } from './thread-program';
+
+interface Reader {
+  thread: Worker;
+  waiting: Map<number, { done: (rows: never[]) => void; fail: (error: Error) => void }>;
+}
+
+interface Prepared {
+  sql: string;
+  /** Makes the temporary tables that it reads, unless they are there. */
+  needs?: string;
+}
+
+/** A second one, so that a prompt's memory doesn't wait for somebody's long list. */
+const MAX_READERS = 2;
+
+const readers = new WeakMap<Database, Reader[]>();
+let lastId = 0;
+
+function startReader(db: Database): Reader {
+  const thread = new Worker(threadProgram('reading-thread', import.meta.url), { workerData: db.name, execArgv: [] });
+  const reader: Reader = { thread, waiting: new Map() };
+  const all = readers.get(db) ?? [];
+  readers.set(db, all);
+  all.push(reader);
+  function end(error: Error): void {
+    if (all.includes(reader)) all.splice(all.indexOf(reader), 1);
+    for (const { fail } of reader.waiting.values()) fail(error);
+    reader.waiting.clear();
+  }
+  thread.on('message', ({ id, rows, error }) => {
+    const waiting = reader.waiting.get(id);
+    reader.waiting.delete(id);
+    if (error) waiting?.fail(new Error(error));
+    else waiting?.done(rows);
+  });
+  thread.on('error', end);
+  thread.on('exit', () => end(new Error('The store is closed.')));
+  // It holds up nobody who is done.
+  thread.unref();
+  return reader;
+}
+
+function freeReader(db: Database): Reader {
+  const all = readers.get(db) ?? [];
+  const [freest] = all.toSorted((a, b) => a.waiting.size - b.waiting.size);
+  return freest && (freest.waiting.size === 0 || all.length === MAX_READERS) ? freest : startReader(db);
+}
+
+/**
+ * What a statement reads that may take long, such as a search: on a thread of its own, so that everybody else is served
+ * meanwhile. It sees what is committed, so it is nothing for the middle of a transaction.
+ */
+export function readAside<Row>(db: Database, sql: string | Prepared, ...values: unknown[]): Promise<Row[]> {
+  const statement = typeof sql === 'string' ? { sql } : sql;
+  // Nobody else can open a store that lies in memory.
+  if (db.memory) {
+    if (statement.needs) db.exec(statement.needs);
+    return Promise.resolve(db.prepare<unknown[], Row>(statement.sql).all(...values));
+  }
+  const { thread, waiting } = freeReader(db);
+  return new Promise((done, fail) => {
+    const id = ++lastId;
+    waiting.set(id, { done, fail });
+    thread.postMessage({ id, ...statement, values });
+  });
+}
+
+/** Call it before the store is closed, which then tidies up its files. */
+export async function closeReaders(db: Database): Promise<void> {
+  const closing = (readers.get(db) ?? []).map(async ({ thread }) => {
+    thread.ref();
+    const gone = once(thread, 'exit');
+    thread.postMessage({});
+    await gone;
+  });
+  await Promise.all(closing);
+}

@@ -1,0 +1,21 @@
+// Plain JavaScript, because a worker thread gets no TypeScript loader when the server runs from its sources.
+import { parentPort, workerData } from 'node:worker_threads';
+import Sqlite from 'better-sqlite3';
+
+const db = new Sqlite(workerData, { readonly: true });
+db.pragma('busy_timeout = 4000');
+db.pragma('cache_size = -64000');
+
+parentPort.on('message', ({ id, sql, needs, values }) => {
+  if (!sql) {
+    db.close();
+    parentPort.close();
+    return;
+  }
+  try {
+    if (needs) db.exec(needs);
+    parentPort.postMessage({ id, rows: db.prepare(sql).all(...values) });
+  } catch (error) {
+    parentPort.postMessage({ id, error: `${error.message} in ${sql}` });
+  }
+});
