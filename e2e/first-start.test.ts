@@ -1,0 +1,168 @@
+/**
+ * A fresh person on a plain Linux desktop, which no opener of links recognises, with the clone in a folder with a blank and
+ * an umlaut. The packages and the build are those of the tests, since fetching and making them takes minutes.
+ */
+import { type ChildProcess, execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { createInterface } from 'node:readline';
+import { promisify } from 'node:util';
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { connectToBrowser, debugPortFile, debugPortOf, launchBrowser } from '../test/browser';
+import { freePort } from '../test/free-port';
+import { removeFolder } from '../test/remove-folder';
+import { createAccount } from './desktop-app';
+
+const root = resolve(import.meta.dirname, '..');
+const NOT_OF_A_CLONE = ['.git', 'node_modules', 'dist', 'release'];
+
+const hasOpener = ['xdg-open', 'xdg-mime'].every((tool) => !spawnSync(tool, ['--version']).error);
+
+let folder: string;
+let env: NodeJS.ProcessEnv;
+const starts: ChildProcess[] = [];
+const place = (...names: string[]) => join(folder, ...names);
+const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, env, stdio: 'pipe' });
+
+beforeAll(async () => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'nuvra-first-')));
+  const home = place('home');
+  mkdirSync(home);
+  // Their web browser notes what it is to open.
+  const browser = place('browser.sh');
+  writeFileSync(browser, `#!/bin/sh\necho "$1" >> '${place('opened')}'\n`, { mode: 0o755 });
+  mkdirSync(join(home, '.local/share/applications'), { recursive: true });
+  const entry = `[Desktop Entry]\nType=Application\nName=Browser\nExec=${browser} %u\n`;
+  writeFileSync(join(home, '.local/share/applications/browser.desktop'), entry);
+  mkdirSync(join(home, '.config'));
+  writeFileSync(
+    join(home, '.config/mimeapps.list'),
+    '[Default Applications]\nx-scheme-handler/http=browser.desktop\n',
+  );
+  env = {
+    HOME: home,
+    SHELL: '/bin/sh',
+    LANG: 'C.UTF-8',
+    PATH: [dirname(process.execPath), '/usr/bin', '/bin'].join(':'),
+    ...(process.env.NUVRA_BROWSER && { NUVRA_BROWSER: process.env.NUVRA_BROWSER }),
+    // Whoever opens links wants to see a screen, while the browser draws on none.
+    DISPLAY: 'none',
+    NUVRA_BROWSER_ARGS: '--remote-debugging-port=0 --ozone-platform=headless --ozone-override-screen-size=1600,1000',
+    NUVRA_SERVER_PORT: String(await freePort()),
+  };
+  writeFileSync(join(home, '.gitconfig'), '[user]\n\tname = Owner\n\temail = owner@example.com\n');
+
+  const published = place('published');
+  for (const name of readdirSync(root)) {
+    if (!NOT_OF_A_CLONE.includes(name)) cpSync(join(root, name), join(published, name), { recursive: true });
+  }
+  git(published, 'init', '-q');
+  git(published, 'add', '-A');
+  git(published, 'commit', '-qm', 'All');
+  mkdirSync(place('Büro zu Hause'));
+  git(folder, 'clone', '-q', published, clone());
+  for (const made of ['node_modules', 'dist']) execFileSync('cp', ['-al', join(root, made), clone(made)]);
+  // A build is as old as its date says. These files are the tests' own ones, so they are made anew.
+  for (const name of readdirSync(clone('dist')).filter((name) => name.startsWith('.'))) {
+    rmSync(clone('dist', name));
+    writeFileSync(clone('dist', name), '');
+  }
+});
+afterAll(() => {
+  for (const start of starts) start.kill();
+  if (folder) removeFolder(folder);
+});
+
+const clone = (...names: string[]) => place('Büro zu Hause', 'nuvra', ...names);
+const userData = () => place('home', '.config', 'Nuvra');
+
+/** `npm start` in a terminal. */
+function npmStart() {
+  const child = spawn('npm', ['start'], { cwd: clone(), env, stdio: ['ignore', 'pipe', 'pipe'] });
+  starts.push(child);
+  const lines: string[] = [];
+  for (const output of [child.stdout, child.stderr]) {
+    createInterface({ input: output }).on('line', (line) => lines.push(line));
+  }
+  return { child, lines, ended: once(child, 'exit').then(([code]) => code) };
+}
+
+let inside: Browser | undefined;
+
+/** The page in the window that a start has opened. */
+async function openedPage(): Promise<Page> {
+  const port = await vi.waitUntil(() => debugPortOf(userData()));
+  // The next browser writes its own.
+  rmSync(debugPortFile(userData()));
+  inside = await connectToBrowser(port);
+  const pages = () => inside!.contexts().flatMap((context) => context.pages());
+  return vi.waitUntil(() => pages().find((page) => page.url() === 'http://nuvra.localhost/'));
+}
+
+async function quit(page: Page, { ended }: { ended: Promise<unknown> }): Promise<void> {
+  await page.getByRole('button', { name: 'Account menu' }).click();
+  await page.getByRole('menuitem', { name: 'Quit Nuvra' }).click();
+  expect(await ended).toBe(0);
+  await inside?.close();
+}
+
+const lastWord = 'Nuvra is running.';
+
+it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while it runs', async () => {
+  const first = npmStart();
+  let page = await openedPage();
+  await expect.poll(() => first.lines.at(-1)).toContain(lastWord);
+
+  await page.getByRole('button', { name: 'Continue in browser' }).click();
+  const address = await vi.waitUntil(() => existsSync(place('opened')) && readFileSync(place('opened'), 'utf8').trim());
+  const browser = await launchBrowser();
+  const tab = await browser.newPage();
+  await tab.goto(address);
+  await createAccount(tab, { email: 'owner@example.com', name: 'Owner' });
+  const link = await tab.getByRole('link', { name: 'Open Nuvra' }).getAttribute('href');
+  await browser.close();
+  await promisify(execFile)('xdg-open', [link!], { env });
+  await page.locator('nav').waitFor();
+  await quit(page, first);
+
+  const second = npmStart();
+  page = await openedPage();
+  await page.getByText('owner@example.com').first().waitFor();
+
+  appendFileSync(place('published/src/bridge/index.ts'), '\nObject.assign(globalThis, { isNew: true });\n');
+  git(place('published'), 'commit', '-qam', 'New');
+  git(clone(), 'pull', '-q');
+  const bridge = () => readFileSync(clone('dist/bridge/bridge.js'), 'utf8');
+  const before = bridge();
+  const declined = npmStart();
+  const question = page.locator('nuvra-dialog');
+  await question.waitFor({ state: 'attached' });
+  await page.keyboard.press('Escape');
+  expect(await declined.ended).toBe(0);
+  expect(bridge()).toBe(before);
+
+  const third = npmStart();
+  await question.waitFor({ state: 'attached' });
+  await page.keyboard.press('Enter');
+  expect(await second.ended).toBe(0);
+  await inside?.close();
+  page = await openedPage();
+  await page.getByText('owner@example.com').first().waitFor();
+  expect(await page.evaluate('isNew')).toBe(true);
+  expect(third.lines.at(-1)).toContain(lastWord);
+  await quit(page, third);
+});
