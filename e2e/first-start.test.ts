@@ -49,10 +49,7 @@ beforeAll(async () => {
   const entry = `[Desktop Entry]\nType=Application\nName=Browser\nExec=${browser} %u\n`;
   writeFileSync(join(home, '.local/share/applications/browser.desktop'), entry);
   mkdirSync(join(home, '.config'));
-  writeFileSync(
-    join(home, '.config/mimeapps.list'),
-    '[Default Applications]\nx-scheme-handler/http=browser.desktop\n',
-  );
+  writeFileSync(join(home, '.config/mimeapps.list'), '[Default Applications]\nx-scheme-handler/http=browser.desktop\n');
   env = {
     HOME: home,
     SHELL: '/bin/sh',
@@ -82,17 +79,22 @@ beforeAll(async () => {
     writeFileSync(clone('dist', name), '');
   }
 });
-afterAll(() => {
+afterAll(async () => {
   for (const start of starts) start.kill();
-  if (folder) removeFolder(folder);
+  if (!folder) return;
+  // One app has started itself again.
+  const running = () => spawnSync('pgrep', ['-f', folder], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean);
+  for (const pid of running()) process.kill(Number(pid));
+  await vi.waitUntil(() => running().length === 0);
+  removeFolder(folder);
 });
 
 const clone = (...names: string[]) => place('Büro zu Hause', 'nuvra', ...names);
 const userData = () => place('home', '.config', 'Nuvra');
 
-/** `npm start` in a terminal. */
-function npmStart() {
-  const child = spawn('npm', ['start'], { cwd: clone(), env, stdio: ['ignore', 'pipe', 'pipe'] });
+/** `npm start` in a terminal, unless told otherwise. */
+function start(command = 'npm', args = ['start'], more: NodeJS.ProcessEnv = {}) {
+  const child = spawn(command, args, { cwd: clone(), env: { ...env, ...more }, stdio: ['ignore', 'pipe', 'pipe'] });
   starts.push(child);
   const lines: string[] = [];
   for (const output of [child.stdout, child.stderr]) {
@@ -123,7 +125,7 @@ async function quit(page: Page, { ended }: { ended: Promise<unknown> }): Promise
 const lastWord = 'Nuvra is running.';
 
 it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while it runs', async () => {
-  const first = npmStart();
+  const first = start();
   let page = await openedPage();
   await expect.poll(() => first.lines.at(-1)).toContain(lastWord);
 
@@ -139,7 +141,7 @@ it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while 
   await page.locator('nav').waitFor();
   await quit(page, first);
 
-  const second = npmStart();
+  const second = start();
   page = await openedPage();
   await page.getByText('owner@example.com').first().waitFor();
 
@@ -148,14 +150,14 @@ it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while 
   git(clone(), 'pull', '-q');
   const bridge = () => readFileSync(clone('dist/bridge/bridge.js'), 'utf8');
   const before = bridge();
-  const declined = npmStart();
+  const declined = start();
   const question = page.locator('nuvra-dialog');
   await question.waitFor({ state: 'attached' });
   await page.keyboard.press('Escape');
   expect(await declined.ended).toBe(0);
   expect(bridge()).toBe(before);
 
-  const third = npmStart();
+  const third = start();
   await question.waitFor({ state: 'attached' });
   await page.keyboard.press('Enter');
   expect(await second.ended).toBe(0);
@@ -165,4 +167,25 @@ it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while 
   expect(await page.evaluate('isNew')).toBe(true);
   expect(third.lines.at(-1)).toContain(lastWord);
   await quit(page, third);
+});
+
+it.skipIf(!hasOpener)('goes to the team’s server from then on, and back to its own when told', async () => {
+  const settings = { NUVRA_SERVER_DATA: place('team'), NUVRA_SERVER_PORT: String(await freePort()) };
+  const server = start(process.execPath, ['dist/node/server.js'], settings);
+  const url = await vi.waitUntil(() => server.lines.join('\n').match(/listening on (\S+)/)?.[1]);
+  const named = `You sign in to ${new URL(url).host}.`;
+  const joining = start(process.execPath, ['scripts/start.mjs', `--server-url=${url}`]);
+  let page = await openedPage();
+  await page.getByText(named).waitFor();
+  joining.child.kill('SIGINT');
+  await joining.ended;
+
+  const nextDay = start();
+  page = await openedPage();
+  await page.getByText(named).waitFor();
+  await page.getByRole('button', { name: 'Use this computer’s own server' }).click();
+  await nextDay.ended;
+  page = await openedPage();
+  await page.getByText(named).waitFor({ state: 'detached' });
+  await page.getByText('owner@example.com').first().waitFor();
 });

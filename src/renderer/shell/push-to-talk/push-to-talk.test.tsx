@@ -158,11 +158,14 @@ test('a window that loses the focus before the connection is up lets the microph
   expect([openMicrophones, connection!.sent]).toEqual([0, ['dictation-abort']]);
 });
 
-test('a sign that is typed with Alt ends it silently and keeps what was spoken', async () => {
+test.each([
+  ['@', 'KeyL'],
+  ['ArrowLeft', 'ArrowLeft'],
+])('%s with Alt ends it silently and keeps what was spoken', async (key, code) => {
   await listen();
   receive('dictation-started');
   expect(screen.getByText(/Listening/)).toBeTruthy();
-  press({ key: '@', code: 'KeyL', altKey: true });
+  press({ key, code, altKey: true });
   expect(screen.queryByText(/Listening/)).toBe(null);
   expect(screen.queryByRole('alert')).toBe(null);
   release();

@@ -73,8 +73,8 @@ export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTal
   function onKeyDown(event: KeyboardEvent): void {
     if (event.repeat) return;
     clearTimeout(holdTimer);
-    // On a Mac, Option types signs such as @ and [, and accents.
-    if (target && event.altKey && (event.key.length === 1 || event.key === 'Dead')) abort();
+    // On a Mac, Option types signs such as @ and [, and moves or deletes by words. Enter sends what was said so far.
+    if (target && event.altKey && !/^(Alt|Enter|Escape)$/.test(event.key)) abort();
     const field = document.activeElement;
     if (isPushToTalkKey(event) && isPushToTalkField(field) && !dictationBusy()) {
       holdTimer = setTimeout(() => void begin(field), HOLD_MS);

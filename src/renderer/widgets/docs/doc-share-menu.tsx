@@ -8,6 +8,7 @@ import { Input } from '../../kit/input';
 import { Popover } from '../../kit/popover';
 import { useAction } from '../../lib/use-action';
 import { useFlash } from '../../lib/use-flash';
+import { LocalLinkNote } from '../invites/local-link-note';
 import { visibilityLook } from './visibility';
 
 const COPIED_MS = 1800;
@@ -98,6 +99,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
             </div>
           </form>
         )}
+        <LocalLinkNote />
         {!doc.canManage && (
           <p>{doc.roomId ? 'Only the room owner or editors can change this.' : 'Only the creator can change this.'}</p>
         )}

@@ -1,12 +1,15 @@
 import { platformConfig } from '../../api/platform';
 import { cn } from '../../lib/cn';
 
-const isOnlyHere = (address: string): boolean =>
-  URL.canParse(address) && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(address).hostname);
+/** Whether nobody else's computer could open a link to this workspace. */
+export function areLinksLocal(): boolean {
+  const address = platformConfig.publicWebOrigin();
+  return URL.canParse(address) && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(address).hostname);
+}
 
-/** Stands beside links to this workspace where nobody else's computer could open them. */
+/** Stands beside such links. */
 export function LocalLinkNote({ className }: { className?: string }) {
-  if (!isOnlyHere(platformConfig.publicWebOrigin())) return null;
+  if (!areLinksLocal()) return null;
   return (
     <p className={cn('text-sm text-muted', className)}>
       Links work only on this computer, where your server runs. To bring others in, run one for your team:{' '}
