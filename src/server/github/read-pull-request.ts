@@ -186,10 +186,13 @@ export const readPullRequest = (repository: GithubRepository, number: number, op
 export const readFiles = (repository: GithubRepository, number: number) =>
   repository.list(`/pulls/${number}/files`, z.array(file), MAX_FILES);
 
+export const readReviews = (repository: GithubRepository, number: number) =>
+  repository.list(`/pulls/${number}/reviews`, z.array(review));
+
 /** What people and checks have said about a pull request. */
 export async function readDiscussion(repository: GithubRepository, { number, headSha }: PullRequestHead) {
   const [reviews, onLines, onTheWhole, runs, statuses] = await Promise.all([
-    repository.list(`/pulls/${number}/reviews`, z.array(review)),
+    readReviews(repository, number),
     repository.list(`/pulls/${number}/comments`, lineComments),
     repository.list(`/issues/${number}/comments`, talkComments),
     repository.listIfAllowed(`/commits/${headSha}/check-runs`, checkRuns),

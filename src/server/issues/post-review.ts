@@ -5,7 +5,8 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { githubAppToken } from '../github/app-token';
-import { readFiles } from '../github/read-pull-request';
+import type { GithubResponse } from '../github/client';
+import { readFiles, readReviews } from '../github/read-pull-request';
 import { isDenied } from '../github/refusals';
 import { type GithubRepository, githubRepository } from '../github/repository';
 import { addIssueEvent, type IssueRow, issueById } from './issue';
@@ -14,6 +15,32 @@ import { insertReview, signatureOf, VERDICTS } from './review';
 
 /** GitHub wants a text for everything but an approval. */
 const ONLY_LINE_COMMENTS = 'See the comments on the lines.';
+
+interface NewReview {
+  event: string;
+  body: string;
+}
+
+/** Its clock isn't ours. */
+const LOST_WITHIN_MS = 2 * 60_000;
+
+/** Without an answer it looks whether the review was posted all the same: another try would post it twice. */
+async function sendReview(
+  repository: GithubRepository,
+  number: number,
+  review: NewReview & { comments: object[]; commit_id: string },
+): Promise<GithubResponse> {
+  const since = Date.now() - LOST_WITHIN_MS;
+  const answer = await repository.send('POST', `/pulls/${number}/reviews`, review).catch((error: Error) => error);
+  if (!(answer instanceof Error) && answer.status < 500) return answer;
+  const { state } = Object.values(VERDICTS).find(({ event }) => event === review.event)!;
+  const found = (await readReviews(repository, number).catch(() => [])).findLast(
+    (each) => each.state === state && each.body === review.body && (each.submittedAt ?? 0) > since,
+  );
+  if (found) return { status: 200, body: { id: Number(found.id) }, headers: new Headers(), length: 0 };
+  if (answer instanceof Error) throw answer;
+  return answer;
+}
 
 /** Posts a review in the member's own name where GitHub takes that, else under the product's. Answers the name. */
 export async function postReview(
@@ -29,8 +56,8 @@ export async function postReview(
   requireOpen(pull);
   await requireHead(ctx, repository, pull, headSha);
   const { event } = VERDICTS[verdict];
-  const send = (through: GithubRepository, review: { event: string; body: string }) =>
-    through.send('POST', `/pulls/${pull.number}/reviews`, { ...review, comments, commit_id: pull.headSha });
+  const send = (through: GithubRepository, review: NewReview) =>
+    sendReview(through, pull.number, { ...review, comments, commit_id: pull.headSha });
 
   const sendForMember = async () => {
     const signed = [signatureOf(verdict, person.name), body].filter(Boolean).join('\n\n');

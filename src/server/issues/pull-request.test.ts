@@ -161,18 +161,29 @@ test.each(MERGE_METHODS)('merging with %s brings the change to the base, and the
   expect((await world.act(issue, 'pull/merge', { method })).status).toBe(409);
 });
 
-test('a merge whose answer is lost counts as one, and another failure doesn’t', async () => {
+test('a merge or review whose answer is lost counts as sent, and another failure doesn’t', async () => {
   const { github } = world;
   const { issue, pull } = await world.inReview();
-  const merge = () => world.act(issue, 'pull/merge', { method: 'squash' });
-  const undo = github.route('PUT /repos/:owner/:repo/pulls/:number/merge', () => new Reply(502, null));
-  expect([(await merge()).status, (await world.read(issue)).status]).toEqual([502, 'in_review']);
-  undo();
-  const again = github.route('PUT /repos/:owner/:repo/pulls/:number/merge', () => {
-    github.mergePull(pull, 'squash', 'team');
-    return new Reply(502, null);
-  });
-  expect((await merge().finally(again)).body).toEqual({ merged: true });
+  /** GitHub does `deed`, and then its answer is lost. */
+  async function send(action: string, route: string, input: object, deed = () => {}) {
+    const undo = github.route(`${route} /repos/:owner/:repo/pulls/:number/${action}`, () => {
+      deed();
+      return new Reply(502, null);
+    });
+    return (await world.act(issue, `pull/${action.replace('reviews', 'review')}`, input).finally(undo)).body;
+  }
+  const lost = { error: expect.stringContaining('can’t be reached') };
+
+  const review = { verdict: 'comment', body: 'One question' };
+  expect(await send('reviews', 'POST', review)).toEqual(lost);
+  const body = 'Comment by Owner in Nuvra\n\nOne question';
+  const post = () => void github.addReview(pull, { login: 'team', state: 'COMMENTED', body });
+  expect(await send('reviews', 'POST', review, post)).toEqual({ postedAs: 'nuvra' });
+
+  const squash = { method: 'squash' };
+  expect(await send('merge', 'PUT', squash)).toEqual(lost);
+  expect((await world.read(issue)).status).toBe('in_review');
+  expect(await send('merge', 'PUT', squash, () => github.mergePull(pull, 'squash', 'team'))).toEqual({ merged: true });
   expect((await world.read(issue)).status).toBe('done');
 });
 
