@@ -10,7 +10,6 @@ export async function addAgent(app: DesktopApp, name: string, harness: string) {
   if (!(await form.getByLabel('Folder', { exact: true }).inputValue())) {
     await form.getByRole('button', { name: 'Browse' }).click();
     const dialog = page.getByRole('dialog');
-    await dialog.getByText(app.home.split('/').at(-1)!).dblclick();
     await dialog.getByText('project').dblclick();
     await dialog.getByRole('button', { name: 'Choose this folder' }).click();
   }

@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, readdirSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makeRemote, makeRepo, read, runGit, writeFiles } from '../src/main/worker/testing/git-fixture';
@@ -57,7 +57,6 @@ it('adds an agent in a fresh folder of this computer, and one on a repository th
   await form.getByText('Pick the folder this agent should work in').waitFor();
   await form.getByRole('button', { name: 'Browse' }).click();
   const dialog = page.getByRole('dialog', { name: 'Choose a folder on' });
-  await dialog.getByRole('button', { name: basename(app.home) }).click();
   await dialog.getByRole('button', { name: 'fresh' }).click();
   await dialog.getByText('No folders here.').waitFor();
   await dialog.getByRole('button', { name: 'Choose this folder' }).click();

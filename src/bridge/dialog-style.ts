@@ -14,7 +14,10 @@ dialog::backdrop { display: none; }
   border: 1px solid var(--color-line); border-radius: var(--radius-xl); background: var(--color-raised);
   box-shadow: var(--shadow-dialog); animation: rise 220ms var(--ease-out) both;
 }
-.folders { width: min(520px, 100%); height: min(560px, 85vh); }
+/* Like the page's own dialogs, of which one shows another machine's folders. */
+dialog:has(.folders) { place-items: start center; padding-top: 10vh; }
+.folders { width: min(560px, 100%); }
+.folders h2 { min-height: 28px; align-content: center; }
 h2 { margin: 0; font-size: 15px; font-weight: 500; line-height: 20px; letter-spacing: -0.008em; overflow-wrap: anywhere; }
 p { margin: 0; }
 svg { flex: none; fill: none; stroke: currentColor; stroke-width: 1.75; stroke-linecap: round; stroke-linejoin: round; }
@@ -46,17 +49,16 @@ input:hover { border-color: var(--color-line-strong); }
 input:focus { border-color: var(--color-accent); outline: none; }
 input::placeholder { color: var(--color-faint); opacity: 1; }
 .list {
-  flex: 1; min-height: 0; margin-top: 8px; padding: 4px; overflow: auto;
-  border: 1px solid var(--color-line); border-radius: var(--radius-lg); background: var(--color-surface);
+  height: min(320px, 38vh); margin-top: 8px; padding: 4px; overflow: auto;
+  border: 1px solid var(--color-line); border-radius: var(--radius-lg); background: var(--color-page);
 }
 .list button {
-  display: flex; width: 100%; justify-content: flex-start; gap: 10px; padding: 0 8px; border: 0;
-  border-radius: var(--radius-sm); background: none; box-shadow: none; color: var(--color-secondary); font-weight: 400; font-size: 13px;
+  display: flex; width: 100%; justify-content: flex-start; gap: 8px; padding: 0 8px; border: 0;
+  border-radius: var(--radius-sm); background: none; box-shadow: none; color: var(--color-secondary); font-weight: 400;
 }
 .list button:hover, .list button:focus-visible { background: var(--color-control); color: var(--color-ink); }
 .list button:focus-visible { outline-offset: -2px; }
 .list button:active { transform: none; }
-.list svg { color: var(--color-muted); }
 .list span { overflow: hidden; text-overflow: ellipsis; }
 .empty { padding: 6px 8px; color: var(--color-muted); }
 .error { margin-top: 8px; color: var(--color-danger-text); font-size: 12px; line-height: 18px; }

@@ -56,7 +56,7 @@ export function pickFolder(ask: AskFolders, dialog: FolderDialog, start: FolderV
           element(
             'button',
             { type: 'button', 'data-name': name, onclick: () => go('folder:open', view.path, name) },
-            icon(FOLDER),
+            icon(FOLDER, 14),
             element('span', {}, name),
           ),
         ),

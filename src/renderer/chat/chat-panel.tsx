@@ -180,7 +180,11 @@ function useTranscriptPlace(props: Props): TranscriptPlace {
 function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   const { hasMoreHistory = false, loadingOlderHistory = false, memoryReceipts = NO_RECEIPTS } = props;
   const items = useMemo(() => coalesceTurns(groupMessages(shown)), [shown]);
-  const rows = useMemo(() => transcriptRows(items, matchReceipts(items, memoryReceipts)), [items, memoryReceipts]);
+  const isBusy = props.agentStatus === 'running';
+  const rows = useMemo(
+    () => transcriptRows(items, matchReceipts(items, memoryReceipts), isBusy),
+    [items, memoryReceipts, isBusy],
+  );
   const place = useTranscriptPlace(props);
   const { pendingApprovals = NO_REQUESTS, filterAgentId } = props;
   const unplaced = useMemo(

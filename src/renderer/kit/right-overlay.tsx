@@ -65,7 +65,7 @@ function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose
       tabIndex={-1}
       style={{ '--panel-width': `${width}px` } as CSSProperties}
       className={cn(
-        'flex shrink-0 flex-col border-line bg-sunken outline-none max-lg:fixed max-lg:inset-0 max-lg:z-(--z-panel) lg:relative lg:h-full lg:w-(--panel-width) lg:max-w-full lg:border-l',
+        'flex shrink-0 flex-col border-line bg-page outline-none max-lg:fixed max-lg:inset-0 max-lg:z-(--z-panel) lg:relative lg:h-full lg:w-(--panel-width) lg:max-w-full lg:border-l',
         !dock && 'animate-rise lg:shadow-dialog',
       )}
     >

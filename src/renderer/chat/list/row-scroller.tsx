@@ -9,7 +9,7 @@ import {
   useState,
 } from 'react';
 import { UNDRAWN_WORDS } from '../../../common/find-events';
-import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { SCROLLED_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import type { KeyedRow } from '../../lib/row-places';
 import { useRowWindow } from '../../lib/row-window';
@@ -151,7 +151,7 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
       <div
         ref={column}
         data-analytics-mask
-        className={cn(ROOM_CHAT_COLUMN_CLASS, 'pb-5', fromBottom && 'flex min-h-full flex-col')}
+        className={cn(SCROLLED_CHAT_COLUMN_CLASS, 'pb-5', fromBottom && 'flex min-h-full flex-col')}
       >
         <KeepPlace view={view} list={list} firstKey={rows[0]?.key ?? ''}>
           {renderHead?.(loadOlder)}

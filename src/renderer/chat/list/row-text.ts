@@ -53,7 +53,7 @@ export function textHeight(text: string): number {
 }
 
 /** About how high a row will be, in pixels. */
-export function rowHeight({ item, showAvatar, turn }: TranscriptRow): number {
+export function rowHeight({ item, showAvatar, turn, isUnfinished }: TranscriptRow): number {
   const head = showAvatar ? 42 : 8;
   if (item.type === 'tools') {
     const cards = spawnedBatches(item.entries).reduce((sum, { batch }) => sum + spawnedCardHeight(batch), 0);
@@ -61,7 +61,7 @@ export function rowHeight({ item, showAvatar, turn }: TranscriptRow): number {
   }
   if (item.type === 'todos') return head + 56 + 44 * resolveMessageTodos(item.message).length;
   const { id, content, role, ui, docs = [], actionDrafts = [] } = item.message;
-  const hasActions = role === 'assistant' && content !== '' && (!turn || turn.lastReplyId === id);
+  const hasActions = role === 'assistant' && content !== '' && (turn ? turn.lastReplyId === id : !isUnfinished);
   const carried =
     (ui ? outlineOf(item.message).height : 0) + DOC_CARD_HEIGHT * docs.length + DRAFT_HEIGHT * actionDrafts.length;
   return head + textHeight(content) + carried + (hasActions ? 32 : 0);

@@ -52,3 +52,15 @@ test.each<[string, ChatMessage[], boolean]>([
   );
   expect(first!.turn!.lastReplyId !== undefined).toBe(canCopy);
 });
+
+test('an answer counts as one once its run has ended, and earlier ones stay', () => {
+  const talk = [message('assistant', 0), message('user', 1), message('assistant', 2)];
+  const run = [message('user', 3), message('assistant', 4), message('tool', 5), message('assistant', 6)];
+  const canCopy = (messages: ChatMessage[], isBusy: boolean) =>
+    transcriptRows(coalesceTurns(groupMessages(messages)), new Map(), isBusy).flatMap(({ key, turn, isUnfinished }) =>
+      (turn ? turn.lastReplyId === key : !isUnfinished) && !key.startsWith('user') ? [key] : [],
+    );
+  expect(canCopy(talk, true)).toEqual(['assistant 0']);
+  expect(canCopy([...talk, ...run], true)).toEqual(['assistant 0', 'assistant 2']);
+  expect(canCopy([...talk, ...run], false)).toEqual(['assistant 0', 'assistant 2', 'assistant 6']);
+});

@@ -23,6 +23,8 @@ export interface TranscriptRow {
   turn?: TurnFacts;
   showAvatar: boolean;
   receipt?: MemoryReceipt;
+  /** Its agent is still in the run that it belongs to: more may follow what looks like the answer. */
+  isUnfinished?: boolean;
 }
 
 const senderOf = ({ senderUserId, senderName }: ChatMessage) => senderUserId || senderName;
@@ -63,16 +65,24 @@ function repliesAfterApproval(items: ChatItem[], index: number): boolean {
   return false;
 }
 
-export function transcriptRows(items: ChatItem[], receipts: Map<string, MemoryReceipt>): TranscriptRow[] {
+/** `isBusy`: the agent is at work, on what the last person's message asked for. */
+export function transcriptRows(
+  items: ChatItem[],
+  receipts: Map<string, MemoryReceipt>,
+  isBusy = false,
+): TranscriptRow[] {
+  const lastFinished = isBusy ? items.findLastIndex((item) => personMessage(item)) : items.length;
   return items.flatMap((item, index): TranscriptRow[] => {
     const key = itemKey(item);
     const agentId = itemAgentId(item);
     const person = personMessage(item);
     const showAvatar = person ? startsAnew(person, personMessage(items[index - 1])) : isFirstOfAgent(items, index);
     const receipt = receipts.get(key);
-    if (item.type !== 'turn') return [{ key, item, agentId, showAvatar, receipt }];
+    const isUnfinished = index > lastFinished;
+    if (item.type !== 'turn') return [{ key, item, agentId, showAvatar, receipt, isUnfinished }];
     const facts = turnFacts(item.items);
-    const turn = facts.lastReplyId && repliesAfterApproval(items, index) ? { ...facts, lastReplyId: undefined } : facts;
+    const hasNoAnswer = isUnfinished || (facts.lastReplyId && repliesAfterApproval(items, index));
+    const turn = hasNoAnswer ? { ...facts, lastReplyId: undefined } : facts;
     return item.items.map((part, at) => ({
       key: itemKey(part),
       item: part,
@@ -90,5 +100,6 @@ export const sameRow = (a: TranscriptRow, b: TranscriptRow): boolean =>
   a.agentId === b.agentId &&
   a.showAvatar === b.showAvatar &&
   a.receipt === b.receipt &&
+  a.isUnfinished === b.isUnfinished &&
   sameChatItem(a.item, b.item) &&
   sameFacts(a.turn, b.turn);

@@ -62,6 +62,10 @@ function descriptionOf(request: ToolApprovalRequest): string | undefined {
   return path ? `The agent wants to use ${toolName} on ${path}.` : `The agent wants to run ${toolName}.`;
 }
 
+/** What was decided on, in a few words. */
+const subjectOf = (request: ToolApprovalRequest): string =>
+  request.detail && !isPatch(request) ? previewLine(request.detail) : request.path;
+
 interface Props {
   request: ToolApprovalRequest;
   canDecide: boolean;
@@ -89,6 +93,7 @@ export function ApprovalCard(props: Props) {
       tool={request.toolName}
       title={isPending ? `Allow ${request.toolName} to run?` : request.toolName}
       description={descriptionOf(request)}
+      subject={isPending ? undefined : subjectOf(request)}
       agent={agentName}
       note={isPending && !canDecide ? 'Waiting for another editor to approve or deny.' : undefined}
       parameters={detailsOf(request)}

@@ -19,6 +19,8 @@ interface Props {
   tool: string;
   title?: string;
   description?: string;
+  /** What the call was about, for the one line that is left of it once it is decided. */
+  subject?: string;
   agent?: string;
   /** A line under the details. */
   note?: string;
@@ -40,6 +42,7 @@ export function ToolApproval({
   tool,
   title = 'Allow this tool to run?',
   description,
+  subject,
   agent,
   note,
   parameters = [],
@@ -75,66 +78,86 @@ export function ToolApproval({
       aria-busy={status === 'approving' || status === 'running'}
       className={cn(
         '@container flex flex-col rounded-lg border bg-surface px-3 transition-colors duration-(--time-turn)',
-        isPending ? 'gap-2 border-warning-line py-3' : 'gap-0.5 border-line py-2',
+        isPending ? 'gap-2 border-warning-line py-3' : 'border-line py-1',
         className,
       )}
     >
-      {/* In a narrow pane, whose head names the agent, only title and state stay, on two lines if they have to. */}
-      <div className="flex items-center gap-x-2.5 gap-y-1.5 @max-sm:flex-wrap">
-        <div className="flex min-w-0 items-center gap-2.5 @max-sm:grow">
-          <span
-            className={cn(
-              'flex size-7 shrink-0 items-center justify-center rounded-md',
-              isPending ? 'bg-warning-soft text-warning' : 'bg-control text-muted',
-              status === 'error' && 'text-danger',
-            )}
-          >
-            <StatusIcon status={status} />
-          </span>
-          <h3 id={`${id}title`} className="min-w-0 font-medium break-words text-ink">
-            {title}
-          </h3>
-        </div>
-        {tool !== title && (
-          <code title={tool} className="min-w-0 truncate font-mono text-sm text-muted @max-sm:hidden">
-            {tool}
-          </code>
-        )}
-        {agent && (
-          // Takes what the title leaves.
-          <Chip className="max-w-max min-w-10 flex-1 @max-sm:hidden" title={agent}>
-            <span className="truncate">{agent}</span>
-          </Chip>
-        )}
-        <Badge className={cn('ml-auto @max-sm:ml-0', getStatusBadgeClass(status))}>{getStatusCopy(status)}</Badge>
-      </div>
       <div>
-        {/* Once decided, it takes as little of the conversation as it can. */}
-        <div className="flex flex-wrap items-center gap-x-3">
-          {description && (
-            <p className={cn('text-sm wrap-anywhere text-muted', isPending && 'w-full pb-1')}>{description}</p>
-          )}
-          {parameters.length > 0 && (
-            <button
-              type="button"
-              aria-expanded={open}
-              aria-controls={`${id}details`}
-              onClick={() => changeOpen(!open)}
-              className="-mx-1.5 flex h-7 items-center gap-1.5 rounded-md px-1.5 text-sm text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
+        {/* Once decided, all of it stands on one line, to take as little of the conversation as it can. */}
+        <div className={isPending ? 'flex flex-col gap-2' : 'flex h-7 items-center gap-2.5'}>
+          {/* In a narrow pane, whose head names the agent, only title and state stay, on two lines if they have to. */}
+          <div className={isPending ? 'flex items-center gap-x-2.5 gap-y-1.5 @max-sm:flex-wrap' : 'contents'}>
+            <div className={cn('flex min-w-0 items-center gap-2.5', isPending ? '@max-sm:grow' : 'max-w-1/2 shrink-0')}>
+              <span
+                className={cn(
+                  'flex shrink-0 items-center justify-center rounded-md',
+                  isPending ? 'size-7 bg-warning-soft text-warning' : 'text-muted',
+                  status === 'error' && 'text-danger',
+                )}
+              >
+                <StatusIcon status={status} />
+              </span>
+              <h3
+                id={`${id}title`}
+                className={cn('min-w-0 font-medium text-ink', isPending ? 'break-words' : 'truncate')}
+              >
+                {title}
+              </h3>
+            </div>
+            {isPending && tool !== title && (
+              <code title={tool} className="min-w-0 truncate font-mono text-sm text-muted @max-sm:hidden">
+                {tool}
+              </code>
+            )}
+            {!isPending && <code className="min-w-0 flex-1 truncate font-mono text-sm text-muted">{subject}</code>}
+            {agent && (
+              // Takes what the title leaves.
+              <Chip
+                className={isPending ? 'max-w-max min-w-10 flex-1 @max-sm:hidden' : 'max-w-32 @max-2xl:hidden'}
+                title={agent}
+              >
+                <span className="truncate">{agent}</span>
+              </Chip>
+            )}
+            <Badge
+              className={cn(getStatusBadgeClass(status), isPending ? 'ml-auto @max-sm:ml-0' : 'order-last shrink-0')}
             >
-              View details
-              <ChevronDown
-                size={14}
-                strokeWidth={1.75}
-                aria-hidden
-                className={cn('transition-transform duration-(--time-turn) ease-spring', open && 'rotate-180')}
-              />
-            </button>
-          )}
+              {getStatusCopy(status)}
+            </Badge>
+          </div>
+          <div className={isPending ? 'flex flex-wrap items-center gap-x-3' : 'contents'}>
+            {description && (
+              <p
+                className={cn(
+                  'text-sm text-muted',
+                  isPending ? 'w-full pb-1 wrap-anywhere' : 'max-w-2/5 min-w-16 truncate @max-md:hidden',
+                )}
+              >
+                {description}
+              </p>
+            )}
+            {parameters.length > 0 && (
+              <button
+                type="button"
+                aria-expanded={open}
+                aria-controls={`${id}details`}
+                onClick={() => changeOpen(!open)}
+                className="-mx-1.5 flex h-7 shrink-0 items-center gap-1.5 rounded-md px-1.5 text-sm text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
+              >
+                <span className={cn(!isPending && '@max-xl:sr-only')}>View details</span>
+                <ChevronDown
+                  size={14}
+                  strokeWidth={1.75}
+                  aria-hidden
+                  className={cn('transition-transform duration-(--time-turn) ease-spring', open && 'rotate-180')}
+                />
+              </button>
+            )}
+          </div>
         </div>
         {parameters.length > 0 && (
           <AgentDisclosure id={`${id}details`} open={open}>
-            <dl className="flex flex-col gap-2 pt-1">
+            <dl className="flex flex-col gap-2 pt-1 pb-1">
               {parameters.map(({ id: key, label, value }) => (
                 <div key={key} className="flex gap-x-3 text-sm @max-sm:flex-col">
                   <dt className="max-w-28 min-w-16 shrink-0 py-1.5 text-muted @max-sm:pb-0.5">{label}</dt>

@@ -1,4 +1,4 @@
-import { ChevronDown, Hash } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { type ComponentProps, useEffect, useRef } from 'react';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { cn } from '../../lib/cn';
@@ -52,13 +52,10 @@ export function RoomMobileContextBar() {
         onClick={() => room.openAgentsNavigator(spaceMode ? 'spaces' : 'agents')}
         className="flex h-8 w-2/5 max-w-52 shrink-0 items-center gap-2 rounded-md px-2 text-left transition-colors duration-(--time-hover) hover:bg-control"
       >
-        {!spaceMode && selectedAgent ? (
+        {!spaceMode && selectedAgent && (
           <PanelAgentAvatar agent={selectedAgent} size={22} working={status === 'running'} showBadge={false} />
-        ) : (
-          <span className="flex size-5.5 shrink-0 items-center justify-center rounded-sm bg-control text-muted">
-            {spaceMode && <Hash size={13} strokeWidth={1.75} aria-hidden />}
-          </span>
         )}
+        {!spaceMode && !selectedAgent && <span className="size-5.5 shrink-0 rounded-sm bg-control" />}
         <span className="min-w-0 flex-1 truncate font-medium text-ink">
           {spaceMode ? `#${spaceName}` : (selectedAgent?.label ?? 'Choose an agent')}
         </span>

@@ -94,7 +94,7 @@ export function PromptTextarea({
       }}
       style={textHeight(expanded, minRows, maxRows)}
       className={cn(
-        'block w-full resize-none bg-transparent text-ink outline-none disabled:pointer-events-none',
+        'block w-full resize-none bg-transparent text-ellipsis placeholder:truncate text-ink outline-none disabled:pointer-events-none',
         expanded ? 'field-sizing-content' : 'overflow-hidden py-1',
         className,
       )}

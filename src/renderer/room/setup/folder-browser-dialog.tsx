@@ -23,6 +23,14 @@ interface Props {
   onClose: () => void;
 }
 
+/** Of a top level with a single folder, what is in that: there is nothing else to open. */
+async function listFolders(machineId: string, path?: string): Promise<FolderListing> {
+  const listing = await fetchMachineDirs(machineId, path);
+  const [only, ...others] = listing.entries;
+  if (path || !only || others.length > 0) return listing;
+  return fetchMachineDirs(machineId, only.path).catch(() => listing);
+}
+
 const crumbClass = 'h-7 max-w-45 truncate rounded-sm px-1.5 text-sm hover:bg-control hover:text-ink';
 
 /** Chooses a folder of a machine from afar. */
@@ -37,7 +45,7 @@ export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: P
     try {
       await loadFor(
         path ?? '',
-        () => fetchMachineDirs(machine.id, path),
+        () => listFolders(machine.id, path),
         (listing) => setPage({ listing, loading: false, error: '' }),
       );
     } catch (failure) {

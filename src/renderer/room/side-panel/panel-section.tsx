@@ -45,12 +45,18 @@ export function PanelSection({ id, title, count, hint, status, onAdd, addLabel, 
   };
   return (
     <section aria-label={title} data-section={id} className="flex flex-col gap-px py-1.5">
-      <div className="group/section flex items-center">
+      <div className="group/section relative flex items-center">
         <button type="button" aria-expanded={isOpen} onClick={toggle} className={SECTION_TOGGLE_CLASS}>
           <Chevron isOpen={isOpen} />
           {title}
           {count ? <span className="text-faint tabular-nums">{count}</span> : null}
-          <span className="ml-auto flex truncate text-xs font-normal tracking-normal text-success-text normal-case">
+          <span
+            className={cn(
+              'ml-auto flex truncate text-xs font-normal tracking-normal text-success-text normal-case',
+              // At the edge, like the badges of the rows, until the button comes.
+              onAdd && 'group-hover/section:mr-6 group-has-focus-visible/section:mr-6 @max-2xl/room:mr-6',
+            )}
+          >
             {isOpen ? status : badge}
           </span>
         </button>
@@ -60,7 +66,7 @@ export function PanelSection({ id, title, count, hint, status, onAdd, addLabel, 
             size="sm"
             label={addLabel ?? `Add to ${title}`}
             onClick={add}
-            className="group-hover/section:opacity-100 focus-visible:opacity-100 @2xl/room:opacity-0"
+            className="absolute right-0 group-hover/section:opacity-100 focus-visible:opacity-100 @2xl/room:opacity-0"
           />
         )}
       </div>

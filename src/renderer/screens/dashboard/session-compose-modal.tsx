@@ -1,6 +1,6 @@
 import { Lock, Users } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react';
-import { APPROVAL_MODES, approvalModeShortOption } from '../../../common/approval-modes';
+import { APPROVAL_MODES, approvalModeDescription, approvalModeShortOption } from '../../../common/approval-modes';
 import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
 import type { Org } from '../../../common/workspaces';
 import { fetchOrgs } from '../../api/orgs';
@@ -17,6 +17,7 @@ import { trackSessionCreated } from '../../lib/analytics';
 import { useAction } from '../../lib/use-action';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
+import { controlModeDescription } from '../../room/context/room-roles';
 import { NO_TEXT, useDraft } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { ComposeTitle } from '../../widgets/page/compose-title';
@@ -174,8 +175,20 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
           </div>
         )}
         <div className="grid grid-cols-2 gap-3">
-          <Choice label="Control mode" value={controlMode} options={CONTROL_MODES} onChange={setControlMode} />
-          <Choice label="Approval gates" value={approvalMode} options={APPROVAL_OPTIONS} onChange={setApprovalMode} />
+          <Choice
+            label="Control mode"
+            value={controlMode}
+            options={CONTROL_MODES}
+            hint={controlModeDescription(controlMode)}
+            onChange={setControlMode}
+          />
+          <Choice
+            label="Approval gates"
+            value={approvalMode}
+            options={APPROVAL_OPTIONS}
+            hint={approvalModeDescription(approvalMode)}
+            onChange={setApprovalMode}
+          />
         </div>
         {error && <Banner tone="danger">{error}</Banner>}
       </form>
@@ -187,12 +200,13 @@ interface ChoiceProps<V extends string> {
   label: string;
   value: V;
   options: { value: V; label: string }[];
+  hint?: string;
   onChange: (value: V) => void;
 }
 
-function Choice<V extends string>({ label, value, options, onChange }: ChoiceProps<V>) {
+function Choice<V extends string>({ label, value, options, hint, onChange }: ChoiceProps<V>) {
   return (
-    <Field label={label}>
+    <Field label={label} hint={hint}>
       {(control) => (
         <Select {...control} value={value} onChange={(event) => onChange(event.target.value as V)}>
           {options.map((option) => (

@@ -157,7 +157,8 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
       <nav
         aria-label="Pages"
         className={cn(
-          'flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-auto',
+          // Scrolled to its place, the current page keeps clear of the line under them.
+          'flex min-h-0 flex-1 scroll-pb-2 flex-col gap-px overflow-x-hidden overflow-y-auto pb-2',
           collapsed && '[scrollbar-width:none]',
         )}
       >

@@ -7,26 +7,17 @@ interface Props {
   agent: Pick<RoomAgent, 'face' | 'label' | 'backend'>;
   size?: number;
   working?: boolean;
-  /** Whether the mark of its tool sits on the corner. */
+  /** Whether the mark of its tool stands beside it. */
   showBadge?: boolean;
 }
 
 /** An agent as the room's lists and headers show it. */
 export function PanelAgentAvatar({ agent, size = 28, working = false, showBadge = true }: Props) {
-  const badge = Math.max(12, size * 0.45);
   return (
-    <span className="relative inline-flex shrink-0" style={{ width: size, height: size }}>
+    <span className="inline-flex shrink-0 items-center gap-1.5 text-ink">
       <AgentFace face={normalizeAgentFace(agent.face, agent.label)} size={size} working={working} />
       {showBadge && (
-        <span
-          className="absolute -right-1 -bottom-1 flex items-center justify-center rounded-xs bg-raised text-ink ring-2 ring-page"
-          style={{ width: badge, height: badge }}
-        >
-          <ModelProviderLogo
-            provider={resolveAgentBackendProvider(agent.backend)}
-            size={Math.max(8, Math.round(size * 0.28))}
-          />
-        </span>
+        <ModelProviderLogo provider={resolveAgentBackendProvider(agent.backend)} size={Math.round(size * 0.6)} />
       )}
     </span>
   );

@@ -50,6 +50,19 @@ test.each([
   expect([entry.tool_category, entry.message, captionOf(entry)]).toEqual(row);
 });
 
+test.each<[string, string, string | undefined, Partial<ChatMessage>?]>([
+  ['Bash', '$ npm test\n\nfine', 'npm test'],
+  ['Bash', '$ cd web\nnpm test\n\nfine', 'cd web'],
+  ['Bash', 'npm run build', 'npm run build', { status: 'streaming' }],
+  ['Read', '{"input":"/home/ann/shop/src/fees/retry.ts","output":"1"}', '…/src/fees/retry.ts'],
+  ['Grep', '{"pattern":"retry","output":"a.ts"}', 'retry'],
+  ['Edit', '', 'docs/guide.md', { diffPatch: PATCH }],
+  ['Edit', '', undefined, { diffPatch: PATCH.replaceAll('docs/', '') }],
+  ['mcp__plove_room__plove_create_doc', '{"input":"{\\"title\\":\\"Notes\\"}","output":"Done"}', undefined],
+])('%s with %j says what it was about', (name, content, subject, more) => {
+  expect(chatMessageToToolCallEntry(call(name, content, more)).subject).toBe(subject);
+});
+
 test('what the run reported counts before the name, and our hub is refined by the tool', () => {
   const reported = (provider: string, tool: string) =>
     resolveToolIntegration(call('linear__x', '', { integration: { server: 's', provider, tool } }));

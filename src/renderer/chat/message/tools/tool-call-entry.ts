@@ -8,7 +8,13 @@ import { PRODUCT_DISPLAY_NAME } from '../../../kit/brand/logo';
 import { withoutTerminalCodes } from '../../../lib/terminal-codes';
 import { perMessage } from '../../timeline/per-message';
 import type { ToolsEntry } from '../../timeline/timeline';
-import { normalizeToolName, resolveToolPath, toolCallTitle, toolFileLabel } from '../../timeline/tool-message';
+import {
+  normalizeToolName,
+  resolveToolPath,
+  toolCallTitle,
+  toolCategoryFor,
+  toolFileLabel,
+} from '../../timeline/tool-message';
 import { categoryOf, resolveToolIntegration, type ToolIntegrationRef, type ToolMessage } from './tool-integration';
 
 export interface ToolCallIo {
@@ -23,6 +29,8 @@ export interface ToolCallEntry extends ToolCallIo {
   /** The row's title. */
   message: string;
   integration_name?: string;
+  /** What it was about, in one line: its command, its file or what it looked for. */
+  subject?: string;
 }
 
 const INPUT_KEYS = ['input', 'command', 'cmd'];
@@ -120,18 +128,42 @@ function statusSuffix({ status, reverted }: ChatMessage): string {
   return reverted ? ' (reverted)' : '';
 }
 
+const SUBJECT_KEYS = ['command', 'file_path', 'path', 'pattern', 'query', 'url', 'title', 'description'];
+const SUBJECT_MAX = 300;
+/** As much of a path as tells a file from others of its name. */
+const PATH_PARTS = 3;
+
+function subjectOf(message: ChatMessage, { inputs = {} }: ToolCallIo): string | undefined {
+  const isCommand = toolCategoryFor(message) === 'terminal';
+  const file = !isCommand && resolveToolPath(message);
+  if (file) {
+    const parts = file.split(/[\\/]/);
+    return parts.length > PATH_PARTS + 1 ? `…/${parts.slice(-PATH_PARTS).join('/')}` : file;
+  }
+  const named = SUBJECT_KEYS.map((key) => inputs[key]).find((value) => typeof value === 'string' && value.trim());
+  // A command of several lines, and one that still runs, stand in the content alone.
+  const text = String(named ?? (isCommand ? message.content.replace(/^\$ /, '') : ''));
+  const line = text.trim().split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
+  return /^[{[]/.test(line) ? undefined : line || undefined;
+}
+
 export const chatMessageToToolCallEntry = perMessage((message): ToolCallEntry => {
   const ref = resolveToolIntegration(message);
   const outside = ref?.provider === PLOVE_HUB_PROVIDER ? undefined : ref;
   const category = categoryOf(message, ref);
   const ownName = category === PLOVE_HUB_PROVIDER ? PRODUCT_DISPLAY_NAME : undefined;
+  const title = titleOf(message, ref);
+  const io = toolCallIo(message);
+  const subject = subjectOf(message, io);
   return {
     tool_call_id: message.id,
     tool_name: outside ? `${outside.provider}__${outside.tool}` : normalizeToolName(message.toolName),
     tool_category: category,
-    message: titleOf(message, ref) + statusSuffix(message),
+    message: title + statusSuffix(message),
     integration_name: outside ? (CATALOG_NAMES.get(outside.provider) ?? titleCase(outside.provider)) : ownName,
-    ...toolCallIo(message),
+    // A file without folders is in the title already.
+    subject: title === `Edited ${subject}` ? undefined : subject,
+    ...io,
   };
 });
 

@@ -34,7 +34,7 @@ test('a finished group starts closed, and an open call shows its command and out
   const { container } = render(<ToolCallGroup entries={entries} />);
   expect(container.textContent).toBe('Used 2 tools');
   await press('Used 2 tools');
-  expect(container.textContent).toBe('Used 2 toolsBash (error)errorExecutorReadSearch');
+  expect(container.textContent).toBe('Used 2 toolsBash (error)errorExecutormakeReadSearch');
   await press('Bash (error)');
   await press('Read');
   expect(container.textContent).toContain(`Inputmake\nOutput${html}`);

@@ -179,8 +179,11 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
         )}
         {renderCallExtra(message)}
       </div>
-      <div className="truncate text-xs text-muted">
-        {call.tool_category === 'custom' ? <CustomServerName call={call} /> : captionOf(call)}
+      <div className="flex gap-1.5 text-xs whitespace-nowrap text-muted">
+        <span className="truncate">
+          {call.tool_category === 'custom' ? <CustomServerName call={call} /> : captionOf(call)}
+        </span>
+        {call.subject && <code className="min-w-0 flex-1 truncate font-mono text-faint">{call.subject}</code>}
       </div>
       {renderCallNote(message)}
       {isOpen && hasDetails && <CallDetails inputs={call.inputs} output={call.output} />}

@@ -42,7 +42,7 @@ export function useRunRows(run: AutomationRun, transcript: RunTranscriptEntry[],
     const items = coalesceTurns(groupMessages(messages));
     await pauseAfter(messages);
     return {
-      rows: transcriptRows(items, new Map()),
+      rows: transcriptRows(items, new Map(), isLive),
       calls: messages.filter(({ role }) => role === 'tool').length,
     };
   };
