@@ -9,7 +9,7 @@ export function xdgFolder(variable: 'XDG_DATA_HOME' | 'XDG_CONFIG_HOME', usual: 
 }
 
 /** What must be quoted in an Exec line, or means something there. Letters of any language need no quotes. */
-const RESERVED = /[\s"'\\><~|&;$*?#()`%]|^$/;
+export const RESERVED = /[\s"'\\><~|&;$*?#()`%]|^$/;
 
 /** An argument of an Exec line. Quotes stand only where they must: some openers take the program's name as it is. */
 function execArgument(argument: string): string {

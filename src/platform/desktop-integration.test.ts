@@ -65,6 +65,14 @@ describe.runIf(process.platform === 'linux')('on a Linux desktop', () => {
     },
   );
 
+  test('a home with a blank promises no links, since openers that read no quotes reach nothing in it', async () => {
+    const xdgMime = program('xdg-mime');
+    const userData = join(folder, 'my home');
+    const relaunch = [join(folder, 'a clone', 'start.mjs')];
+    await expect(registerLinkScheme({ ...application, userData, relaunch })).rejects.toThrow('could not be made');
+    expect(xdgMime.calls()).toHaveLength(1);
+  });
+
   test('a desktop that refuses is told of in a sentence', async () => {
     program('xdg-mime', 1);
     await expect(registerLinkScheme({ ...application, relaunch: ['nuvra'] })).rejects.toThrow(

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { desktopEntry, plainCommand, writeIfChanged, xdgFolder } from './desktop-entry';
+import { desktopEntry, plainCommand, RESERVED, writeIfChanged, xdgFolder } from './desktop-entry';
 import { runCommand } from './run-command';
 import { withoutConsole } from './without-console';
 
@@ -17,12 +17,14 @@ export interface LinkSchemeOptions {
 async function registerOnLinux({ name, appId, scheme, relaunch, userData, icon }: LinkSchemeOptions): Promise<void> {
   const folder = join(xdgFolder('XDG_DATA_HOME', '.local/share'), 'applications');
   const type = `x-scheme-handler/${scheme}`;
-  const command = [...plainCommand(relaunch, userData), '%u'];
-  const entry = desktopEntry({ name, appId, command, icon, extra: { MimeType: `${type};` } });
+  const command = plainCommand(relaunch, userData);
+  const entry = desktopEntry({ name, appId, command: [...command, '%u'], icon, extra: { MimeType: `${type};` } });
   writeIfChanged(join(folder, `${appId}.desktop`), entry);
   // Only some desktops keep a list of their own; where this tool is missing, nothing needs it.
   await runCommand('update-desktop-database', [folder]).catch(() => {});
   await runCommand('xdg-mime', ['default', `${appId}.desktop`, type]);
+  // A home with a blank leaves quotes, which some openers can't read: nobody may count on links then.
+  if (command.some((part) => RESERVED.test(part))) throw new Error(`${command.join(' ')} needs quotes.`);
 }
 
 async function registerOnWindows({ name, scheme, relaunch }: LinkSchemeOptions): Promise<void> {

@@ -17,8 +17,9 @@ const PAGES: { path: string; title: string; text: (ctx: ServerContext) => Html }
     text: (
       ctx,
     ) => html`<p>This server doesn’t hand out the app. Ask whoever runs it for Nuvra’s folder, and start the app
-        there with this server’s address. It needs Node.js 20.19 or newer, and Chromium, Chrome or Edge.</p>
-      <p><code>PLOVE_SERVER_URL=${ctx.serverUrl()} npm start</code></p>
+        there with this server’s address. It needs Node.js 22 or newer, git, and Chromium, Chrome or Edge.</p>
+      <p><code>node scripts/start.mjs --server-url=${ctx.serverUrl()}</code></p>
+      <p>From then on a plain <code>npm start</code> comes here too.</p>
       <p>Once you have signed in, the computer shows up under Machines by itself.</p>`,
   },
   {
