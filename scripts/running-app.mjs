@@ -1,6 +1,7 @@
 // Asks a Nuvra that runs already before anything is installed or built under it. Imports nothing but Node itself, since
 // there may be no packages yet.
 import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
@@ -25,6 +26,24 @@ function socketAddress(folder) {
   if (process.platform === 'win32') return `\\\\.\\pipe\\nuvra-${name}`;
   const address = join(folder, 'instance.sock');
   return Buffer.byteLength(address) <= 100 ? address : join(tmpdir(), `nuvra-${name}`, 'instance.sock');
+}
+
+/** The address of a workspace server that works with this person's data, as src/server/core/data-folder.ts notes it. */
+export function runningServer() {
+  const folder = process.env.NUVRA_SERVER_DATA?.trim() || join(homedir(), '.local', 'share', 'nuvra-server');
+  return new Promise((done) => {
+    try {
+      const address = readFileSync(join(folder, 'running'), 'utf8').trim();
+      const { hostname, port } = new URL(address);
+      const socket = connect(Number(port), hostname.replace(/^\[|\]$/g, ''), () => {
+        socket.destroy();
+        done(address);
+      });
+      socket.on('error', () => done(null));
+    } catch {
+      done(null);
+    }
+  });
 }
 
 /**

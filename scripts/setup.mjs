@@ -78,7 +78,10 @@ const hasPackages = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === w
 export async function ensurePackages() {
   if (hasPackages()) return;
   say('Installing packages (a few minutes the first time)…');
-  const { code } = await run(npm, ['ci', '--no-audit', '--no-fund'], { show: true });
+  // A start by the menu entry or at login may not know where npm is. It lies beside Node.
+  const env =
+    process.platform === 'win32' ? {} : { PATH: [process.env.PATH, dirname(process.execPath)].join(delimiter) };
+  const { code } = await run(npm, ['ci', '--no-audit', '--no-fund'], { show: true, env });
   if (code !== 0) {
     const advice = major < 22 ? ` Node ${major} needs a C++ compiler for them; Node 22 or newer needs none.` : '';
     stop(`The packages could not be installed. The lines above say why.${advice}`);

@@ -1,5 +1,7 @@
 import { type SpawnSyncReturns, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -54,6 +56,19 @@ test('a missing browser is named before anything is installed', () => {
   removeFolder(join(clone, 'bin', 'chromium'));
   expect(start({}).stderr).toContain('Install one of them and start again.');
   expect(installs()).toBe(false);
+});
+
+test('a server that runs keeps its files when another start finds a new version', async () => {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const data = join(clone, 'home/.local/share/nuvra-server');
+  mkdirSync(data, { recursive: true });
+  writeFileSync(join(data, 'running'), `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  expect(start({}, 'server.mjs')).toMatchObject({ status: 0, stdout: expect.stringContaining('stays as it is') });
+  expect(installs()).toBe(false);
+  await new Promise((closed) => server.close(closed));
+  start({}, 'server.mjs');
+  expect(installs()).toBe(true);
 });
 
 test.each(['start.mjs', 'server.mjs'])('after an update of Node %s installs the compiled packages anew', (script) => {
