@@ -5,7 +5,7 @@ import { Button } from '../../../kit/button';
 import { StatusPill } from '../../../kit/settings/status-pill';
 import { counted } from '../../../lib/counted';
 import { useRouter } from '../../../navigation/router';
-import { EnabledBadge, ModeBadge } from '../../../widgets/automations/automation-badges';
+import { EnabledBadge, ModeBadge, TriggerFailurePill } from '../../../widgets/automations/automation-badges';
 import { nextRunSuffix, triggerTitle } from '../../../widgets/automations/automation-labels';
 import { RoomLink } from '../room-link';
 import type { PanelProps } from './use-automation';
@@ -27,7 +27,8 @@ interface Props extends PanelProps {
 }
 
 export function AutomationHeader({ snapshot, controls, openDrafts, onOpenTab }: Props) {
-  const { automation, approvals, runsAs } = snapshot;
+  const { automation, triggers, approvals, runsAs } = snapshot;
+  const failing = triggers.find(({ failure }) => failure);
   const waiting = (tab: DetailTab, label: string) => (
     <button type="button" className="flex h-7 items-center rounded-full" onClick={() => onOpenTab(tab)}>
       <StatusPill dot tone="warning">
@@ -42,6 +43,11 @@ export function AutomationHeader({ snapshot, controls, openDrafts, onOpenTab }: 
           <h1 className="mr-1 min-w-0 text-xl font-semibold break-words text-ink">{automation.name}</h1>
           <EnabledBadge enabled={automation.enabled} />
           <ModeBadge mode={automation.mode} />
+          {failing && (
+            <button type="button" className="flex h-7 items-center rounded-full" onClick={() => onOpenTab('triggers')}>
+              <TriggerFailurePill trigger={failing} />
+            </button>
+          )}
           {openDrafts > 0 && waiting('drafts', `${counted(openDrafts, 'draft')} to send`)}
           {approvals.length > 0 && waiting('approvals', `${counted(approvals.length, 'approval')} waiting`)}
         </div>

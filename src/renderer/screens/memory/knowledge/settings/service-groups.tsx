@@ -33,7 +33,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
   const test = async () => {
     const { ok, error } = await testSupermemory(orgId);
     if (!ok) throw new Error(error || 'Connection failed');
-    return 'Supermemory responded';
+    return settings.keySource === 'org' ? 'Supermemory responded' : 'This server keeps the memories';
   };
   const saveKey = async () => {
     onStored(await setSupermemoryKey(orgId, key.trim()));
