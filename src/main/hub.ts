@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io-client';
 import { isAppPath } from '../common/app-path';
 import type { AuthState, HubConnectionState, SessionSummary } from '../common/desktop';
+import { applyChanges, LIST_CHANGES, type ListChanges } from '../common/list-changes';
 import { noticeTerms, notificationHref } from '../common/notices';
 import type { DesktopShell, ShellWindow } from '../platform/shell';
 import type { Auth } from './auth';
@@ -44,6 +45,11 @@ function summaries(rooms: unknown): SessionSummary[] {
       workingAgents: Number(workingAgents) || 0,
       pendingApprovals: Number(pendingApprovals) || 0,
     }));
+}
+
+function changedSummaries(held: SessionSummary[], { gone, moved, changed }: ListChanges): SessionSummary[] {
+  const rooms = summaries(changed.map(([, room]) => room));
+  return applyChanges(held, { gone, moved, changed: changed.map(([at], index) => [at, rooms[index]!]) });
 }
 
 export type Hub = ReturnType<typeof createHub>;
@@ -107,12 +113,15 @@ export function createHub(options: {
   /** A workspace's sessions; an unchanged list isn't sent again. */
   async function loadSessions(signedIn: AuthState, orgId: string): Promise<OrgSessions> {
     const held = sessionsByOrg.get(orgId);
-    const headers = { Authorization: `Bearer ${signedIn.token}`, ...(held?.etag && { 'If-None-Match': held.etag }) };
+    const etag = held?.etag ? `${held.etag}, ` : '';
+    const headers = { Authorization: `Bearer ${signedIn.token}`, 'If-None-Match': `${etag}"${LIST_CHANGES}"` };
     const url = `${serverUrl}/api/rooms?orgId=${encodeURIComponent(orgId)}&archived=0`;
     const response = await serverRequest(url, REQUEST_MS, { headers });
     if (response.status === 304 && held) return held;
     if (!response.ok) throw new Error(`/rooms ${response.status}`);
-    return { list: summaries(await response.json()), etag: response.headers.get('etag') };
+    const answer = await response.json();
+    const list = response.status === 226 && held ? changedSummaries(held.list, answer) : summaries(answer);
+    return { list, etag: response.headers.get('etag') };
   }
 
   /** The person's workspaces, asked for at most every five minutes. */

@@ -1,3 +1,4 @@
+import { applyChanges, LIST_CHANGES, type ListChanges } from '../../common/list-changes';
 import type { ApiErrorBody } from '../../common/workspaces';
 import { NoAnswer } from '../lib/no-answer';
 import { apiUrl } from './platform';
@@ -158,13 +159,22 @@ function cacheTagged(path: string, entry: { etag: string; data: unknown }): void
   if (tagged.size > MAX_TAGGED) tagged.delete(tagged.keys().next().value!);
 }
 
+/** Of a list by itself, or of one that stands in a record. */
+function withChanges(held: unknown, changes: ListChanges): unknown {
+  if (Array.isArray(held)) return applyChanges(held, changes as ListChanges<{ id: string }>);
+  const [name, list] = Object.entries(held as object).find(([, value]) => Array.isArray(value))!;
+  return { ...(held as object), [name]: withChanges(list, changes) };
+}
+
 /** For polls: an answer that hasn't changed isn't sent again, and is the very same object as before. */
 async function apiRevalidated(path: string, request: ApiRequest): Promise<unknown> {
   const held = tagged.get(path);
-  const headers = { ...(await authHeaders()), ...(held && { 'If-None-Match': held.etag }) };
+  const headers = { ...(await authHeaders()), 'If-None-Match': `${held ? `${held.etag}, ` : ''}"${LIST_CHANGES}"` };
   try {
     const answer = await apiFetch(path, { ...request, headers });
-    const [etag, data] = [answer.headers.get('ETag'), await readJson(answer, request)];
+    const isPart = answer.status === 226 && held;
+    const etag = answer.headers.get('ETag');
+    const data = isPart ? withChanges(held.data, await answer.json()) : await readJson(answer, request);
     if (etag) cacheTagged(path, { etag, data });
     return data;
   } catch (error) {

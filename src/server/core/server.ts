@@ -10,6 +10,7 @@ import {
   type ServerContext,
   type ServerEvents,
 } from './app';
+import { compress } from './compress';
 import type { ServerConfig } from './config';
 import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
@@ -116,6 +117,7 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
       throw forbidden('That form came from another site. Go back and try again.');
     }
   });
+  app.addHook('onSend', compress);
   await app.register(
     async (api) => {
       api.addHook('onRoute', (route) => {

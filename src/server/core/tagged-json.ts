@@ -6,15 +6,18 @@ export class TaggedJson<T> {
 
   constructor(
     /** Changes whenever the content does. */
-    private readonly tag: string,
+    protected readonly tag: string,
     private readonly body: () => Buffer,
   ) {}
 
+  /** A proxy that compresses marks the tag as weak. */
+  protected isIn = (asked: string) => asked.includes(`"${this.tag}"`);
+
+  protected mark = (reply: FastifyReply) => reply.headers({ ETag: `"${this.tag}"`, 'Cache-Control': 'no-store' });
+
   send(reply: FastifyReply): FastifyReply {
-    const etag = `"${this.tag}"`;
-    reply.headers({ ETag: etag, 'Cache-Control': 'no-store' });
-    // A proxy that compresses marks the tag as weak.
-    if (reply.request.headers['if-none-match']?.includes(etag)) return reply.status(304).send();
+    this.mark(reply);
+    if (this.isIn(`${reply.request.headers['if-none-match'] ?? ''}`)) return reply.status(304).send();
     return reply.type('application/json; charset=utf-8').send(this.body());
   }
 }

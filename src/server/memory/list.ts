@@ -3,13 +3,35 @@ import type { MemoryFilter } from '../../common/api/memory';
 import type { MemoryItem } from '../../common/memory';
 import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
-import { TaggedJson } from '../core/tagged-json';
+import { type ListEntry, TaggedList } from '../core/tagged-list';
 import { LISTED } from './memory';
 import { type Reader, readableTags } from './reader';
 import { repoKeyIn } from './repos';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
 
 const codesOf = (text: string | undefined) => (text ? text.split(',') : null);
+
+const OPENING = '{"memories":[';
+/** Can't stand inside a JSON string, where its second quote would be escaped. */
+const BETWEEN = Buffer.from('},{"id":');
+
+const digestOf = (bytes: Buffer) => createHash('sha1').update(bytes).digest('base64url');
+
+function entriesOf(body: Buffer): ListEntry[] {
+  const entries: ListEntry[] = [];
+  const end = body.length - 2;
+  for (let at = OPENING.length; at < end; ) {
+    const next = body.indexOf(BETWEEN, at);
+    const json = body.subarray(at, next < 0 ? end : next + 1);
+    entries.push({
+      id: json.toString('latin1', '{"id":"'.length, json.indexOf('"', '{"id":"'.length)),
+      version: digestOf(json),
+      json,
+    });
+    at = next < 0 ? end : next + 2;
+  }
+  return entries;
+}
 
 /** More than a title and a preview can hold. */
 const MAX_WORDS = 200;
@@ -19,7 +41,7 @@ export async function listMemories(
   db: Database,
   reader: Reader,
   filter: MemoryFilter,
-): Promise<TaggedJson<{ memories: MemoryItem[] }>> {
+): Promise<TaggedList<{ memories: MemoryItem[] }>> {
   const { orgId, personId } = reader;
   const repoKey = filter.repo ? repoKeyIn(db, orgId, filter.repo) : null;
   const isRepoScope = repoKey !== null && filter.repoScope === '1';
@@ -63,5 +85,5 @@ export async function listMemories(
     },
   );
   const body = Buffer.from(row!.body.buffer, row!.body.byteOffset, row!.body.byteLength);
-  return new TaggedJson(createHash('sha1').update(body).digest('base64url'), () => body);
+  return new TaggedList(digestOf(body), () => entriesOf(body), [OPENING, ']}']);
 }

@@ -1,7 +1,46 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { applyChanges, LIST_CHANGES } from '../../common/list-changes';
 import type { RoomListItem } from '../../common/rooms';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson } from '../testing/server';
+
+test('of a long list only what has changed is sent, compressed for whoever is far away', async () => {
+  const server = await startTestServer();
+  onTestFinished(() => server.close());
+  const owner = await server.person('Owner');
+  const ids: string[] = [];
+  for (let n = 0; n < 60; n++) ids.push((await owner.call('POST', '/rooms', { name: `Session ${n}` })).body.id);
+
+  let [held, etag]: [RoomListItem[], string] = [[], ''];
+  const poll = async () => {
+    const headers = { authorization: `Bearer ${owner.token}`, 'if-none-match': `${etag}"${LIST_CHANGES}"` };
+    const response = await fetch(`${server.url}/api/rooms`, { headers });
+    const answer = await response.text();
+    held = response.status === 226 ? applyChanges(held, JSON.parse(answer)) : JSON.parse(answer);
+    etag = `${response.headers.get('etag')}, `;
+    expect(held).toEqual((await owner.call('GET', '/rooms')).body);
+    return [response.status, answer.length];
+  };
+  const [first, whole] = await poll();
+  expect(first).toBe(200);
+  const { db } = server.ctx;
+  const setTime = (id: string, at: number) => db.prepare('UPDATE rooms SET active_at = ? WHERE id = ?').run(at, id);
+  await owner.call('PATCH', `/rooms/${ids[30]}`, { name: 'Renamed' });
+  setTime(ids[5]!, Date.now() + 5000);
+  setTime(ids[50]!, 1);
+  db.prepare('DELETE FROM rooms WHERE id = ?').run(ids[20]);
+  await owner.call('POST', '/rooms', { name: 'New' });
+  const [second, part] = await poll();
+  expect(second).toBe(226);
+  expect(part).toBeLessThan(whole! / 10);
+  for (const id of ids.slice(25, 45)) setTime(id, 2);
+  await poll();
+
+  const far = { authorization: `Bearer ${owner.token}`, 'x-forwarded-for': '192.0.2.7' };
+  const packed = await fetch(`${server.url}/api/rooms`, { headers: far });
+  expect(packed.headers.get('content-encoding')).toBe('gzip');
+  expect(await packed.json()).toEqual(held);
+});
 
 test('an unchanged list is answered with 304, and every change that it shows ends that', async () => {
   const server = await startTestServer();

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import type { RoomListItem } from '../../common/rooms';
 import type { ServerContext } from '../core/app';
-import { TaggedJson } from '../core/tagged-json';
+import { type ListEntry, TaggedList } from '../core/tagged-list';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
-import { listParts } from './list-cache';
+import { type ListPart, listParts } from './list-cache';
 import { listItems } from './list-items';
 
 const IN_WORKSPACE = `SELECT r.id, m.role IS 'owner' OR @isManager, r.active_at FROM rooms r
@@ -18,8 +18,16 @@ const AS_GUEST = `SELECT r.id, m.role IS 'owner', r.active_at FROM room_members 
 
 const digestOf = (data: string | Buffer) => createHash('sha1').update(data).digest('base64url');
 
-const [OPEN, COMMA, CLOSE] = ['[', ',', ']'].map((sign) => Buffer.from(sign)) as [Buffer, Buffer, Buffer];
-const OPENINGS = [false, true].map((canManage) => Buffer.from(`{"myCanManage":${canManage},`));
+function partOf(item: Omit<RoomListItem, 'myCanManage'>): ListPart {
+  const entries: ListEntry[] = [];
+  return (canManage) => {
+    if (!entries[canManage]) {
+      const json = Buffer.from(JSON.stringify({ ...item, myCanManage: canManage === 1 }));
+      entries[canManage] = { id: item.id, version: digestOf(json), json };
+    }
+    return entries[canManage];
+  };
+}
 
 /**
  * The sessions of a workspace that the person may open, latest activity first. Those that other people invited them to
@@ -29,7 +37,7 @@ export function roomList(
   ctx: ServerContext,
   person: { id: string },
   { orgId, withArchived }: { orgId?: string | null; withArchived: boolean },
-): TaggedJson<RoomListItem[]> {
+): TaggedList<RoomListItem[]> {
   const workspace = workspaceOf(ctx.db, person, orgId);
   const rooms = ctx.db
     .prepare<unknown[], [id: string, canManage: 0 | 1]>(
@@ -45,20 +53,8 @@ export function roomList(
 
   const parts = listParts(ctx);
   const missing = rooms.filter(([id]) => !parts.has(id)).map(([id]) => id);
-  for (const item of missing.length > 0 ? listItems(ctx, missing) : []) {
-    const json = Buffer.from(JSON.stringify(item).slice(1));
-    parts.set(item.id, { json, digest: digestOf(json) });
-  }
+  for (const item of missing.length > 0 ? listItems(ctx, missing) : []) parts.set(item.id, partOf(item));
 
-  const listed = rooms.map(([id, canManage]) => ({ canManage, part: parts.get(id)! }));
-  const tag = digestOf(listed.map(({ canManage, part }) => canManage + part.digest).join());
-  return new TaggedJson(tag, () => {
-    const pieces = [OPEN];
-    for (const { canManage, part } of listed) {
-      if (pieces.length > 1) pieces.push(COMMA);
-      pieces.push(OPENINGS[canManage]!, part.json);
-    }
-    pieces.push(CLOSE);
-    return Buffer.concat(pieces);
-  });
+  const listed = rooms.map(([id, canManage]) => parts.get(id)!(canManage));
+  return new TaggedList(digestOf(listed.map(({ version }) => version).join()), () => listed);
 }
