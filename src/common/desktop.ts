@@ -126,6 +126,8 @@ export interface OfflineUpsertPatch {
 
 export interface TranscriptCommitOptions {
   complete: boolean;
+  /** The server still has what the last copy holds, so nothing comes along. Answers false where there is no such copy. */
+  isUnchanged?: boolean;
   room?: RoomInfo | null;
   agents?: RoomAgent[];
 }

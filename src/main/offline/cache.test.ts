@@ -159,6 +159,8 @@ test('background syncs are handed out one room at a time, the stalest first', ()
   expect(cache.getOfflineChat('u', 'r26')).toBeNull();
   cache.commitOfflineTranscript('u', 'r26', [], { complete: true });
   expect([0, Number.NaN, -3].flatMap((limit) => cache.claimOfflineBackfill('u', limit))).toEqual(['r25', 'r24', 'r23']);
+  // Only a copy that is there can be as new as the server's.
+  expect(cache.confirmOfflineTranscript('u', 'r22')).toBe(false);
   expect(cache.claimOfflineBackfill('u', 9)).toEqual(['r22', 'r21', 'r20', 'r19', 'r18']);
   later(2);
   expect(cache.claimOfflineBackfill('u', 1)).toEqual(['r25']);

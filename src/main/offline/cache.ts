@@ -209,6 +209,16 @@ export function offlineCache(database: OfflineDatabase) {
       );
     },
 
+    /** The copy is as new as the server's; false where there is none. */
+    confirmOfflineTranscript: (userId: string, roomId: string): boolean =>
+      database.use(
+        false,
+        (db) =>
+          db
+            .prepare('UPDATE room_state SET synced_at = ? WHERE user_id = ? AND room_id = ? AND synced_at > 0')
+            .run(Date.now(), userId, roomId).changes > 0,
+      ),
+
     /** Stores a transcript as the server has it; a complete one replaces what is held up to its newest message. */
     commitOfflineTranscript(userId: string, roomId: string, list: unknown, options: TranscriptCommitOptions): void {
       if (!roomIdOk(roomId)) return;

@@ -43,13 +43,15 @@ export function offlineHandlers(cache: OfflineCache, auth: Pick<Auth, 'currentUs
         cache.upsertOfflineMessages(userId, roomId, messages, isRecord(patch) ? (patch as OfflineUpsertPatch) : {}),
       ),
     'offline:commit-transcript': (_, roomId, messages, opts) =>
-      stored((userId) => {
-        const { complete, room, agents }: Partial<TranscriptCommitOptions> = isRecord(opts) ? opts : {};
+      guard(false, (userId) => {
+        const { complete, isUnchanged, room, agents }: Partial<TranscriptCommitOptions> = isRecord(opts) ? opts : {};
+        if (isUnchanged) return cache.confirmOfflineTranscript(userId, roomId);
         cache.commitOfflineTranscript(userId, roomId, messages, {
           complete: Boolean(complete),
           room: isRecord(room) ? room : null,
           agents: Array.isArray(agents) ? agents : undefined,
         });
+        return true;
       }),
     'offline:list-backfill': (_, limit) => guard([], (userId) => cache.claimOfflineBackfill(userId, Number(limit))),
   };

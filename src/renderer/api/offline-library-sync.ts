@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import type { HubConnectionState } from '../../common/desktop';
 import { rememberOfflineTranscript } from './offline-replica';
 import { desktop } from './platform';
-import { exportRoomTranscript } from './room-files';
+import { exportIfChanged } from './room-files';
 
 /** An export holds no more messages than this, so one that is as long may lack older ones. */
 const EXPORT_CAP = 2000;
@@ -16,6 +16,8 @@ const AFTER_FAILURE_MS = 20_000;
 export function useOfflineLibrarySync(enabled: boolean): void {
   useEffect(() => {
     if (!enabled) return;
+    /** What the server called each room's transcript when it was last copied. */
+    const copies = new Map<string, string>();
     let stopped = false;
     let online = true;
     let timer = setTimeout(tick, FIRST_TICK_MS);
@@ -38,9 +40,17 @@ export function useOfflineLibrarySync(enabled: boolean): void {
       try {
         const [roomId] = await desktop.offline.listBackfillRoomIds(1);
         if (!roomId) return IDLE_MS;
-        const { messages, room } = await exportRoomTranscript(roomId);
-        const options = { complete: messages.length < EXPORT_CAP, room, agents: room.agents };
-        if (!stopped) await rememberOfflineTranscript(roomId, messages, options);
+        const copied = await exportIfChanged(roomId, copies.get(roomId));
+        if (stopped) return IDLE_MS;
+        if (copied) {
+          const { messages, room, tag } = copied;
+          const options = { complete: messages.length < EXPORT_CAP, room, agents: room.agents };
+          const isStored = await rememberOfflineTranscript(roomId, messages, options);
+          if (isStored && tag) copies.set(roomId, tag);
+          // The host may have lost the copy meanwhile, and then the whole one comes next time.
+        } else if (!(await rememberOfflineTranscript(roomId, [], { complete: false, isUnchanged: true }))) {
+          copies.delete(roomId);
+        }
         return NEXT_ROOM_MS;
       } catch (error) {
         console.warn('[offline] backfill failed', error);

@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { DesktopBootstrap, HubConnectionState } from '../../common/desktop';
+import type { DesktopBootstrap, HubConnectionState, TranscriptCommitOptions } from '../../common/desktop';
 import { installDesktop } from '../testing/desktop';
 import { agent, message } from '../testing/room-server';
 
 const calls: unknown[][] = [];
 const claims: string[][] = [];
+/** Whether the host still has the last copy. */
+let confirms = true;
 let connection: (state: HubConnectionState) => void = () => {};
 installDesktop({
   bootstrap: async () => ({ connection: 'online' }) as DesktopBootstrap,
@@ -15,13 +17,19 @@ installDesktop({
   },
   offline: {
     upsertMessages: async (...args: unknown[]) => void calls.push(['upsert', ...JSON.parse(JSON.stringify(args))]),
-    commitTranscript: async (roomId: string, messages: unknown[], { complete }: { complete: boolean }) =>
-      void calls.push(['commit', roomId, messages.length, complete]),
+    commitTranscript: async (
+      roomId: string,
+      messages: unknown[],
+      { complete, isUnchanged }: TranscriptCommitOptions,
+    ) => {
+      calls.push(isUnchanged ? ['confirm', roomId] : ['commit', roomId, messages.length, complete]);
+      return !isUnchanged || confirms;
+    },
     listBackfillRoomIds: vi.fn(async () => claims.shift() ?? []),
   },
 });
-const exportRoomTranscript = vi.hoisted(() => vi.fn());
-vi.mock('./room-files', () => ({ exportRoomTranscript }));
+const exportIfChanged = vi.hoisted(() => vi.fn());
+vi.mock('./room-files', () => ({ exportIfChanged }));
 
 const { rememberOfflineTranscript, rememberOfflineUpsert } = await import('./offline-replica');
 const { useOfflineLibrarySync } = await import('./offline-library-sync');
@@ -67,12 +75,12 @@ test('a whole transcript follows what was noted before it', async () => {
 test('copies stale rooms one after the other while the server is there', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const answerWith = (count: number) =>
-    exportRoomTranscript.mockResolvedValueOnce({ messages: Array(count).fill(message('m', 1)), room: { agents: [] } });
+    exportIfChanged.mockResolvedValueOnce({ messages: Array(count).fill(message('m', 1)), room: { agents: [] } });
   const { unmount } = renderHook(() => useOfflineLibrarySync(true));
   claims.push(['short'], ['long'], ['broken'], ['late']);
   answerWith(1999);
   answerWith(2000);
-  exportRoomTranscript.mockRejectedValueOnce(new Error('no'));
+  exportIfChanged.mockRejectedValueOnce(new Error('no'));
   await vi.advanceTimersByTimeAsync(1500 + 2500);
   expect(calls).toEqual([
     ['commit', 'short', 1999, true],
@@ -86,11 +94,25 @@ test('copies stale rooms one after the other while the server is there', async (
   expect(claims).toEqual([['late']]);
   connection('online');
   // An export that is under way when the window's frame goes is not stored.
-  exportRoomTranscript.mockImplementationOnce(async () => {
+  exportIfChanged.mockImplementationOnce(async () => {
     unmount();
     return { messages: [], room: { agents: [] } };
   });
   await vi.advanceTimersByTimeAsync(8000);
   expect(claims).toEqual([]);
   expect(calls).toHaveLength(2);
+});
+
+test('a transcript that has not changed is not copied again, as long as the host has its copy', async () => {
+  const { unmount } = renderHook(() => useOfflineLibrarySync(true));
+  claims.push(['r'], ['r'], ['r'], ['r']);
+  exportIfChanged.mockImplementation(async (_, tag) =>
+    tag ? null : { messages: [], room: { agents: [] }, tag: '"1"' },
+  );
+  await vi.advanceTimersByTimeAsync(1500 + 2500);
+  confirms = false;
+  await vi.advanceTimersByTimeAsync(2 * 2500);
+  const copy = ['commit', 'r', 0, true];
+  expect(calls).toEqual([copy, ['confirm', 'r'], ['confirm', 'r'], copy]);
+  unmount();
 });

@@ -55,17 +55,18 @@ async function flushOfflineReplica(): Promise<void> {
   );
 }
 
-/** Stores a transcript as the server has it, after everything that was noted before. */
+/** Stores a transcript as the server has it, after everything that was noted before. Tells whether it is there. */
 export async function rememberOfflineTranscript(
   roomId: string,
   messages: readonly ChatMessage[],
   options: TranscriptCommitOptions,
-): Promise<void> {
+): Promise<boolean> {
   await flushOfflineReplica();
   try {
-    await offline.commitTranscript(roomId, [...messages], options);
+    return await offline.commitTranscript(roomId, [...messages], options);
   } catch (error) {
     console.warn('[offline] transcript failed', error);
+    return false;
   }
 }
 

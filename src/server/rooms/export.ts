@@ -6,6 +6,7 @@ import { isSpaceMessage } from '../../common/message-kinds';
 import { GENERAL } from '../../common/spaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { hashCode } from '../core/secrets';
 import { runEngine } from '../runs/engine';
 import { agentsOf, roomInfo } from './info';
 import type { RoomAccess } from './room';
@@ -38,6 +39,19 @@ async function* readChunks(db: Database, roomId: string, since: number): AsyncGe
     yield rows.map(({ body }) => body);
     await nextTurn();
   }
+}
+
+/** Changes with whatever the export holds. Lengths are read without the texts. */
+export function exportTag(ctx: ServerContext, access: RoomAccess): string {
+  const { id } = access.room;
+  runEngine(ctx).flush(id);
+  const extent = ctx.db
+    .prepare<[string], unknown>(
+      'SELECT count(*), max(ts), total(ts % 100003 * octet_length(body)) FROM messages WHERE room_id = ?',
+    )
+    .raw()
+    .get(id);
+  return hashCode(JSON.stringify([extent, describe(ctx, access).about]));
 }
 
 /**

@@ -3,7 +3,7 @@ import type { App, Person, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
 import { roomChannel, toChannel } from '../runs/messages';
 import { setApprovalMode } from './approval-mode';
-import { exportRoom, exportWholeTranscript } from './export';
+import { exportRoom, exportTag, exportWholeTranscript } from './export';
 import { roomInfo } from './info';
 import { createInvite, inviteByEmail, invitesOf, joinByInvite, revokeInvite } from './invites';
 import { createRoom, openRoom } from './lifecycle';
@@ -76,10 +76,13 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
 
   api.get<{ Params: { id: string }; Querystring: { whole?: string } }>(
     '/rooms/:id/export',
-    ({ person, params, query }, reply) => {
-      const write = query.whole === '1' ? exportWholeTranscript : exportRoom;
-      const stream = write(ctx, readable(person, params.id));
-      return reply.type('application/json; charset=utf-8').send(stream);
+    ({ person, params, query, headers }, reply) => {
+      const access = readable(person, params.id);
+      reply.type('application/json; charset=utf-8');
+      if (query.whole === '1') return reply.send(exportWholeTranscript(ctx, access));
+      const tag = `"${exportTag(ctx, access)}"`;
+      reply.header('ETag', tag);
+      return headers['if-none-match']?.includes(tag) ? reply.status(304).send() : reply.send(exportRoom(ctx, access));
     },
   );
 }

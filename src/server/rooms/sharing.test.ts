@@ -127,4 +127,14 @@ test('the whole export has every message, and a post names its space', async () 
     /^# Launch <plan>\n\n\*\*Owner\*\* in #design · .*\n\n"Post" 0\\\n\n\*\*Owner\*\* in #general/,
   );
   expect((await owner.call('GET', `/rooms/${roomId}/export`)).body.messages).toHaveLength(2000);
+
+  // The app copies it again only once something in it has changed.
+  const copy = (etag = '') =>
+    fetch(`${server.url}/api/rooms/${roomId}/export`, {
+      headers: { authorization: `Bearer ${owner.token}`, 'if-none-match': etag },
+    });
+  const etag = (await copy()).headers.get('etag')!;
+  expect((await copy(etag)).status).toBe(304);
+  addMessage(server.ctx, { ...post, content: 'New' });
+  expect((await copy(etag)).status).toBe(200);
 });

@@ -505,7 +505,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       busy(
         'exporting',
         async () => {
-          const { summary } = await exportRoomTranscript(room.id, { whole: true });
+          const { summary } = await exportRoomTranscript(room.id);
           trackRoomAction('export_transcript', { room_id: room.id });
           const name = (getView().roomInfo?.name || 'session').replace(/[^\w.-]+/g, '-');
           saveBlob(new Blob([summary], { type: 'text/markdown;charset=utf-8' }), `${name}-transcript.md`);
