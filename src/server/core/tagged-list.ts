@@ -60,7 +60,7 @@ function longestRise(numbers: number[]): Set<number> {
 }
 
 /** What turns the one list into the other; null where that would be no less than the list. */
-export function changesBetween(before: Sent, now: ListEntry[]): Buffer | null {
+function changesBetween(before: Sent, now: ListEntry[]): Buffer | null {
   const versions = new Map(before.map(({ id, version }) => [id, version]));
   const ids = new Set(now.map(({ id }) => id));
   const gone = before.filter(({ id }) => !ids.has(id)).map(({ id }) => id);

@@ -30,14 +30,22 @@ interface Link {
   to: string;
 }
 
-/** The tables whose rows go when one of `table` goes. */
-const linksTo = (db: Database, table: string) =>
-  db
-    .prepare<[string], Link>(
-      `SELECT t.name AS "table", f."from", f."to" FROM pragma_table_list t, pragma_foreign_key_list(t.name) f
-       WHERE t.schema = 'main' AND f."table" = ? AND f.on_delete = 'CASCADE'`,
+type Links = Map<string, Link[]>;
+
+/** For each table those whose rows go with its own. */
+function readLinks(db: Database): Links {
+  const links: Links = new Map();
+  for (const { owner, ...link } of db
+    .prepare<[], Link & { owner: string }>(
+      `SELECT f."table" AS owner, t.name AS "table", f."from", f."to"
+       FROM pragma_table_list t, pragma_foreign_key_list(t.name) f
+       WHERE t.schema = 'main' AND f.on_delete = 'CASCADE'`,
     )
-    .all(table);
+    .all()) {
+    links.set(owner, [...(links.get(owner) ?? []), link]);
+  }
+  return links;
+}
 
 const INSERT = 'INSERT INTO leftovers (place, field, value)';
 
@@ -54,7 +62,7 @@ export const clearFilesLater = (db: Database, paths: string[]) =>
   db.prepare(`${INSERT} SELECT '${FILES}', '', value FROM json_each(?)`).run(JSON.stringify(paths));
 
 /** `owners` selects the rows above by the field that the link names. */
-function removeBelow(db: Database, { table, from }: Link, owners: string, orgId: string): void {
+function removeBelow(db: Database, links: Links, { table, from }: Link, owners: string, orgId: string): void {
   if (HISTORY.has(table)) {
     db.prepare(
       `${INSERT} SELECT '${table}', '${from}', owner.id FROM (${owners}) owner
@@ -63,7 +71,9 @@ function removeBelow(db: Database, { table, from }: Link, owners: string, orgId:
     return;
   }
   const rows = `FROM "${table}" WHERE "${from}" IN (${owners})`;
-  for (const link of linksTo(db, table)) removeBelow(db, link, `SELECT "${link.to}" AS id ${rows}`, orgId);
+  for (const link of links.get(table) ?? []) {
+    removeBelow(db, links, link, `SELECT "${link.to}" AS id ${rows}`, orgId);
+  }
   db.prepare(`DELETE ${rows}`).run(orgId);
 }
 
@@ -73,7 +83,8 @@ function removeWorkspace(ctx: ServerContext, orgId: string): void {
   db.pragma('foreign_keys = OFF');
   try {
     transaction(ctx, () => {
-      for (const link of linksTo(db, 'orgs')) removeBelow(db, link, 'SELECT ? AS id', orgId);
+      const links = readLinks(db);
+      for (const link of links.get('orgs')!) removeBelow(db, links, link, 'SELECT ? AS id', orgId);
       db.prepare('DELETE FROM pictures WHERE id = (SELECT picture_id FROM orgs WHERE id = ?)').run(orgId);
       db.prepare('DELETE FROM orgs WHERE id = ?').run(orgId);
       db.prepare("DELETE FROM leftovers WHERE place = 'orgs' AND value = ?").run(orgId);
