@@ -54,7 +54,8 @@ export async function run(): Promise<Figure[]> {
     const shown = slowest.filter(({ heldMs }, index) => index === 0 || heldMs > MAX_HELD_MS);
     return [
       ...[...shown, ...others!].map(figureOf),
-      ...(await loadFigures(server, team)),
+      // The last of them has been removed by now.
+      ...(await loadFigures(server, { ...team, people: team.people.slice(0, -1) })),
       figureOf(await deletion(server, team)),
     ];
   } finally {
@@ -182,10 +183,10 @@ export async function loadFigures(server: ServerProcess, team: GrownTeam): Promi
   ];
 }
 
-export const deletion = (server: ServerProcess, { people: [owner], orgIds: [orgId] }: GrownTeam) =>
-  measure(
-    server,
-    'a workspace that is deleted',
-    () => call(owner!, server.url, 'DELETE', `/orgs/${orgId}`),
-    AFTERMATH_MS,
-  );
+/** It goes bit by bit, so what it holds is measured also for some time behind the answer. */
+export async function deletion(server: ServerProcess, { people, orgIds }: GrownTeam): Promise<Measured> {
+  const [owner, path] = [people[0]!, `/orgs/${orgIds[0]}`];
+  const { org } = await call(owner, server.url, 'GET', path);
+  const remove = () => call(owner, server.url, 'DELETE', path, { confirm: org.name });
+  return measure(server, 'a workspace that is deleted', remove, 5 * AFTERMATH_MS);
+}

@@ -94,4 +94,7 @@ export const askMigrations = [
    CREATE INDEX ambient_decisions_of_room ON ambient_decisions (room_id);`,
   // The sentence of what went wrong, with the reason "error".
   'ALTER TABLE ambient_decisions ADD COLUMN cause TEXT',
+  // What people have posted in a time.
+  `CREATE INDEX posts_by_time ON captured_messages (ts) WHERE run_id IS NULL AND only_asks = 0
+     AND (conversation GLOB 'space:*' OR conversation GLOB 'thread:*');`,
 ];

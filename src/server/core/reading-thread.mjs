@@ -14,7 +14,13 @@ parentPort.on('message', ({ id, sql, needs, values }) => {
   }
   try {
     if (needs) db.exec(needs);
-    parentPort.postMessage({ id, rows: db.prepare(sql).all(...values) });
+    const rows = db.prepare(sql).all(...values);
+    // Megabytes are handed over, and not copied.
+    const bytes = rows.length === 1 ? Object.values(rows[0]).filter((value) => value instanceof Uint8Array) : [];
+    parentPort.postMessage(
+      { id, rows },
+      bytes.flatMap(({ buffer, byteLength }) => (byteLength === buffer.byteLength ? buffer : [])),
+    );
   } catch (error) {
     parentPort.postMessage({ id, error: `${error.message} in ${sql}` });
   }

@@ -123,7 +123,7 @@ export const openJobsOf = (db: Database, ownerId: string) =>
 export const waitingJobIdsOf = (db: Database, orgId: string, personId: string) =>
   db
     .prepare<string[], string>(
-      "SELECT id FROM jobs WHERE ended_at IS NULL AND step = 'waiting' AND org_id = ? AND person_id = ?",
+      "SELECT id FROM jobs WHERE ended_at IS NULL AND step = 'waiting' AND +org_id = ? AND person_id = ?",
     )
     .pluck()
     .all(orgId, personId);

@@ -1,5 +1,6 @@
 import type { MemoryGraphData, MemoryGraphEdge, MemoryGraphNode, MemoryStatus } from '../../common/memory';
 import type { ServerContext } from '../core/app';
+import { readAside } from '../core/read-aside';
 import type { MemoryRow } from './memory';
 import { type Reader, readableTags } from './reader';
 import { repoKeyIn } from './repos';
@@ -26,11 +27,11 @@ function edgesOf(row: MemoryRow): MemoryGraphEdge[] {
 }
 
 /** The pinned, the most used and the newest memories around their scopes, with those that they replaced. */
-export function graphOf(
+export async function graphOf(
   ctx: ServerContext,
   reader: Reader,
   filter: { repo?: string; proposed?: string },
-): MemoryGraphData {
+): Promise<MemoryGraphData> {
   const { db } = ctx;
   const { orgId } = reader;
   const qualifying = `org_id = @orgId AND tag ${IN_TAGS} AND (@repoKey IS NULL OR repo_key = @repoKey)
@@ -42,11 +43,14 @@ export function graphOf(
     also: filter.proposed === '1' ? 'proposed' : 'active',
   };
   const order = "ORDER BY status <> 'archived' DESC, pinned DESC, used_in_runs DESC, seq DESC";
-  const rows = db
-    .prepare<unknown[], MemoryRow>(
+  const [rows, [all]] = await Promise.all([
+    readAside<MemoryRow>(
+      db,
       `SELECT * FROM memories INDEXED BY memories_by_weight WHERE ${qualifying} ${order} LIMIT ${MAX_NODES}`,
-    )
-    .all(params);
+      params,
+    ),
+    readAside<{ total: number }>(db, `SELECT count(*) AS total FROM memories WHERE ${qualifying}`, params),
+  ]);
 
   const scopes = new Map<Tag, MemoryGraphNode>();
   const shown: MemoryRow[] = [];
@@ -76,6 +80,6 @@ export function graphOf(
   return {
     nodes,
     edges: shown.flatMap(edgesOf).filter(({ to }) => ids.has(to)),
-    total: db.prepare<unknown[], number>(`SELECT count(*) FROM memories WHERE ${qualifying}`).pluck().get(params)!,
+    total: all!.total,
   };
 }

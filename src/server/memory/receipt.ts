@@ -84,7 +84,7 @@ export const countSave = (db: Database, { id, saves }: ReceiptRow) =>
 export const markStale = (db: Database, orgId: string, tag: Tag, exceptRunIds: string[]): ReceiptRow[] =>
   db
     .prepare<string[], ReceiptRow>(
-      `UPDATE memory_receipts SET stale = 1 WHERE org_id = ? AND chars > 0 AND stale = 0 AND instr(tags, ?)
+      `UPDATE memory_receipts INDEXED BY fresh_receipts SET stale = 1 WHERE org_id = ? AND chars > 0 AND stale = 0 AND instr(tags, ?)
          AND run_id NOT IN (SELECT value FROM json_each(?)) RETURNING *`,
     )
     .all(orgId, JSON.stringify(tag), JSON.stringify(exceptRunIds));

@@ -103,7 +103,7 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
     },
 
     'GET /brain/:orgId/overview': (call) => overviewOf(ctx, member(call)),
-    'GET /brain/:orgId/graph': (call) => ({ graph: graphOf(ctx, member(call), call.query) }),
+    'GET /brain/:orgId/graph': async (call) => ({ graph: await graphOf(ctx, member(call), call.query) }),
     'GET /brain/:orgId/audit': (call) => ({ audit: auditPage(db, manager(call)) }),
 
     'GET /brain/:orgId/settings': (call) => {

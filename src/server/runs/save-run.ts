@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../common/chat';
 import type { AgentEvent } from '../../common/worker';
 import type { ServerContext } from '../core/app';
+import { perServer } from '../core/per-server';
 import { afterCommit, onRollback, transaction } from '../core/transaction';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { addMessage, changeMessage, newMessageId, roomChannel, saveMessage, toChannel } from './messages';
@@ -9,6 +10,7 @@ import { closeAll, type MessageChange, transcribe } from './transcribe';
 
 /** Streamed text goes out at most this often; long texts, which are sent whole, less so. */
 const BATCH_MS = 50;
+const MOMENT_MS = 25;
 const batchDelay = (length: number) => Math.max(BATCH_MS, length / 400);
 /** How soon the store is tried again when it took nothing, as with a full disk. */
 const RETRY_MS = 1000;
@@ -85,8 +87,34 @@ function saveBatch(ctx: ServerContext, run: LiveRun): void {
   if (run.streamed) saveText(ctx, run.streamed);
 }
 
+/** The runs whose batches are due by now. */
+const dueRuns = perServer(() => new Set<LiveRun>());
+
+/** All runs send at the same moments, so that together they take one commit, which costs more than what it stores. */
 export function scheduleBatch(ctx: ServerContext, run: LiveRun): void {
-  run.batch ??= setTimeout(flushRun, batchDelay(run.streamed!.content.length), ctx, run);
+  if (run.batch) return;
+  const now = performance.now();
+  const at = Math.floor((now + batchDelay(run.streamed!.content.length)) / MOMENT_MS) * MOMENT_MS;
+  run.batch = setTimeout(() => {
+    if (dueRuns(ctx).size === 0) setImmediate(flushDueRuns, ctx);
+    dueRuns(ctx).add(run);
+  }, at - now);
+}
+
+function flushDueRuns(ctx: ServerContext): void {
+  const runs = [...dueRuns(ctx)].filter(({ batch }) => batch);
+  dueRuns(ctx).clear();
+  if (runs.length === 0 || !ctx.db.open) return;
+  try {
+    transaction(ctx, () => {
+      for (const run of runs) saveProgress(ctx, run);
+    });
+  } catch (error) {
+    // Nothing is acknowledged until it is stored. Each tries again by itself.
+    for (const run of runs) run.batch = setTimeout(flushRun, RETRY_MS, ctx, run);
+    throw error;
+  }
+  runs.forEach(acknowledge);
 }
 
 /** Brings the waiting batch into the store at once. */

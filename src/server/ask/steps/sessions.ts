@@ -93,7 +93,8 @@ export async function saidStep(asking: Search, limit = MAX_SAID): Promise<StepRe
   const { span = { from: -Infinity, to: Infinity }, personIds } = boundsOf(asking);
   const rows = await readAside<CapturedRow>(
     db,
-    `SELECT * FROM captured_messages m WHERE m.room_id ${IN_ROOMS} AND m.run_id IS NULL AND m.only_asks = 0
+    `SELECT * FROM captured_messages m INDEXED BY posts_by_time
+       WHERE +m.room_id ${IN_ROOMS} AND m.run_id IS NULL AND m.only_asks = 0
          AND m.ts >= @from AND m.ts < @to AND (m.conversation GLOB 'space:*' OR m.conversation GLOB 'thread:*')
          ${personIds ? OF_PEOPLE : ''} ORDER BY m.ts DESC LIMIT @limit`,
     { rooms: JSON.stringify(asking.reach.chatRooms), personIds: JSON.stringify(personIds), ...span, limit },
