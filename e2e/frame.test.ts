@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { launchBrowser } from '../test/browser';
-import { createAccount, type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+import { createAccount, type DesktopApp, enterAccount, signIn, startDesktopApp } from './desktop-app';
 
 let app: DesktopApp;
 beforeAll(async () => {
@@ -83,4 +83,11 @@ it('takes a person through workspaces, windows, the palette and find in page', a
   const titles = () => Promise.all(app.pages().map((each) => each.locator('main h1:visible').first().textContent()));
   await expect.poll(async () => (await titles()).sort()).toEqual(['Skills', 'Swarms']);
   await expect.poll(async () => (await app.page()).getByRole('complementary').textContent()).toContain('Research');
+
+  // Whoever signs in next begins on a page of their own, in every window.
+  const first = await app.page();
+  await first.getByRole('complementary').getByRole('button').first().click();
+  await first.getByText('Logout').click();
+  await signIn(app, { email: 'member@example.com', name: 'Member' }, enterAccount);
+  await expect.poll(titles).toEqual(['Teams', 'Teams']);
 });

@@ -166,7 +166,7 @@ function TeamList({
           {all.length > 0 ? `No team matches “${search.trim()}”.` : 'No teams in this workspace yet.'}
         </p>
       )}
-      <nav aria-label="Switch team" className="max-h-[min(280px,40vh)] overflow-y-auto">
+      <nav aria-label="Switch team" className="max-h-[min(264px,40vh)] overflow-y-auto">
         {shown.map((team) => (
           <TeamRow key={team.id} team={team} isCurrent={team.id === roomId} onPick={() => pick(team)} />
         ))}

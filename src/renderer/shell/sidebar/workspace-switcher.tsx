@@ -48,7 +48,7 @@ interface Props {
 
 /** The list begins near the current workspace. */
 function showInList(option: HTMLElement | null): void {
-  const list = option?.parentElement;
+  const list = option?.closest<HTMLElement>('.overflow-y-auto');
   if (list) list.scrollTop = option.offsetTop - list.offsetTop - 2 * option.offsetHeight;
 }
 
@@ -170,37 +170,40 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
       </MenuItem>
       <MenuSeparator />
       <Label className="px-2 pt-1.5 pb-1">Workspace</Label>
-      <fieldset aria-label="Workspaces" className="max-h-[min(240px,40vh)] min-w-0 shrink-0 overflow-y-auto">
-        {entries.map((entry) => {
-          const name = shownName(entry);
-          const site = orgWebsite(entry.org);
-          const selected = entry.id === scope;
-          return (
-            <button
-              key={entry.id}
-              ref={selected ? showInList : undefined}
-              type="button"
-              role="menuitemradio"
-              aria-checked={selected}
-              onClick={() => {
-                setOpen(false);
-                onSelectScope(entry.id);
-              }}
-              className={cn(
-                'flex min-h-8 w-full items-center gap-2 rounded-sm px-2 py-1 text-left text-ui text-secondary transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control hover:text-ink',
-                selected && 'text-ink',
-              )}
-            >
-              {mark(entry, name, 18, 5)}
-              <span className="flex min-w-0 flex-1 flex-col">
-                <span className="truncate">{name}</span>
-                {site && <span className="truncate text-xs text-muted">{site.label}</span>}
-              </span>
-              {selected && <Check size={14} strokeWidth={2} aria-hidden className="shrink-0" />}
-            </button>
-          );
-        })}
-      </fieldset>
+      {/* In a low window it becomes shorter, so that what follows stays in view. A fieldset itself wouldn't scroll then. */}
+      <div className={cn('mb-1 max-h-[min(240px,40vh)] overflow-y-auto', entries.length > 3 ? 'min-h-24' : 'shrink-0')}>
+        <fieldset aria-label="Workspaces" className="min-w-0">
+          {entries.map((entry) => {
+            const name = shownName(entry);
+            const site = orgWebsite(entry.org);
+            const selected = entry.id === scope;
+            return (
+              <button
+                key={entry.id}
+                ref={selected ? showInList : undefined}
+                type="button"
+                role="menuitemradio"
+                aria-checked={selected}
+                onClick={() => {
+                  setOpen(false);
+                  onSelectScope(entry.id);
+                }}
+                className={cn(
+                  'flex min-h-8 w-full items-center gap-2 rounded-sm px-2 py-1 text-left text-ui text-secondary transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control hover:text-ink',
+                  selected && 'text-ink',
+                )}
+              >
+                {mark(entry, name, 18, 5)}
+                <span className="flex min-w-0 flex-1 flex-col">
+                  <span className="truncate">{name}</span>
+                  {site && <span className="truncate text-xs text-muted">{site.label}</span>}
+                </span>
+                {selected && <Check size={14} strokeWidth={2} aria-hidden className="shrink-0" />}
+              </button>
+            );
+          })}
+        </fieldset>
+      </div>
       {isOffline && <p className="px-2 py-1.5 text-sm text-danger-text">{error}</p>}
       <MenuItem icon={Plus} about="A workspace with members of its own" onSelect={onNewTeam}>
         New team
