@@ -63,6 +63,20 @@ async function screenFigures(page: Page, teammate: Teammate, name: string) {
   ];
 }
 
+/** Letters are typed into the find bar, the first ones while the rows out of view are still read. */
+async function searchFigure(page: Page) {
+  return taskFigure(`while ${SESSIONS} sessions are searched for some words`, async () => {
+    await page.keyboard.press('Control+f');
+    await page.locator('[aria-label="Find in page"]:focus').waitFor();
+    const task = longestTask(page, 'await new Promise((done) => setTimeout(done, 3000));');
+    await page.keyboard.type('session 99', { delay: 80 });
+    const longest = await task;
+    await page.getByRole('status').getByText('/11').waitFor();
+    await page.keyboard.press('Escape');
+    return longest;
+  });
+}
+
 /** A room whose agent has begun a run; `stream` sends its next piece. */
 async function addStreamingRoom(app: DesktopApp, teammate: Teammate, orgId: string, n: number) {
   const roomId: string = (await teammate.call('POST', '/rooms', { name: `Tile ${n}`, orgId })).id;
@@ -120,6 +134,7 @@ export async function run() {
     const { teammate, orgId } = await addBusyWorkspace(app, names, PEOPLE);
     await showSessions(page);
     const figures = await screenFigures(page, teammate, 'the list');
+    figures.push(await searchFigure(page));
     await page.getByRole('button', { name: 'Grid' }).click();
     figures.push(...(await screenFigures(page, teammate, 'the grid')));
     await page.getByRole('button', { name: 'Pulse' }).click();
