@@ -49,7 +49,7 @@ interface Props {
 /** The list begins near the current workspace. */
 function showInList(option: HTMLElement | null): void {
   const list = option?.closest<HTMLElement>('.overflow-y-auto');
-  if (list) list.scrollTop = option.offsetTop - list.offsetTop - 2 * option.offsetHeight;
+  if (option && list) list.scrollTop = option.offsetTop - list.offsetTop - 2 * option.offsetHeight;
 }
 
 /** The team's name by its sessions that this computer remembers. */
