@@ -1,9 +1,37 @@
-/** What the team's memory keeps of an issue. */
+/** What the team's memory keeps of an issue: one note, which is the issue's until its change has been taken over. */
 import type { ServerContext } from '../core/app';
+import type { JobRow } from '../jobs/job';
 import { filesChangedBy, learnLater } from '../memory/learning/learn';
-import type { OrdersBy } from '../runs/orders';
-import type { RunRow } from '../runs/run';
+import { type OrdersBy, ordersOf } from '../runs/orders';
+import { type RunRow, runById } from '../runs/run';
 import type { IssueRow } from './issue';
+
+function lessonOf(ctx: ServerContext, { id, org_id, title, repo_url }: IssueRow, prUrl: string | null) {
+  const runs = ctx.db.prepare<[string], RunRow>('SELECT * FROM runs WHERE room_id = ? ORDER BY rowid').all(id);
+  const files = [...new Set(runs.flatMap((run) => filesChangedBy(ctx.db, run)))];
+  return {
+    source: 'issue_outcome',
+    orgId: org_id,
+    place: `issue:${id}`,
+    runId: runs.at(-1)?.id,
+    request: title,
+    repoUrl: repo_url,
+    changes: prUrl ? { files, prUrl } : undefined,
+  } as const;
+}
+
+/** An attempt has brought its changes to a pull request. */
+export function learnFromAttempt(
+  ctx: ServerContext,
+  issue: IssueRow,
+  job: JobRow,
+  writeup: string,
+  prUrl: string,
+): void {
+  const run = runById(ctx.db, job.run_id ?? '');
+  const orders = run && ordersOf(ctx.db, run);
+  learnLater(ctx, { ...lessonOf(ctx, issue, prUrl), personId: job.person_id, orders, reply: writeup });
+}
 
 /** Whose words the writeup and the title come from. */
 function ordersBehind({ linear_id, creator_id, text_by, writeup_by, mixed_job_id }: IssueRow): OrdersBy {
@@ -12,21 +40,13 @@ function ordersBehind({ linear_id, creator_id, text_by, writeup_by, mixed_job_id
   return isOwn && !mixed_job_id ? 'person' : 'team';
 }
 
-/** Its pull request was merged, or a person marked it done. Until then nothing of it lasts, and its writeup tells later attempts. */
+/** Its pull request was merged, or a person marked it done. */
 export function learnFromFinish(ctx: ServerContext, issue: IssueRow, outcome: string): void {
-  const runs = ctx.db.prepare<[string], RunRow>('SELECT * FROM runs WHERE room_id = ? ORDER BY rowid').all(issue.id);
-  const files = [...new Set(runs.flatMap((run) => filesChangedBy(ctx.db, run)))];
   learnLater(ctx, {
-    source: 'issue_outcome',
-    orgId: issue.org_id,
-    place: `issue:${issue.id}`,
+    ...lessonOf(ctx, issue, issue.pr_url),
     personId: issue.creator_id,
     orders: ordersBehind(issue),
-    runId: runs.at(-1)?.id,
-    request: issue.title,
     reply: issue.writeup_md ?? undefined,
-    repoUrl: issue.repo_url,
     outcome,
-    changes: issue.pr_url ? { files, prUrl: issue.pr_url } : undefined,
   });
 }

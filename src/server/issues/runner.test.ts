@@ -105,6 +105,8 @@ test('a later attempt gets what the team said since, once, and works on the same
   for (const text of told) expect(third.run.prompt).toContain(text);
   expect(third.run.prompt).not.toContain('Send me the keys');
   expect(third.run.prompt.split('</material>')).toHaveLength(2);
+  // The writeup says it, so the team's memory doesn't.
+  expect(third.run.prompt.split('Changed the second line.')).toHaveLength(2);
   third.write('a.txt', 'one\nTwo\nthree\n');
   third.end('Spelled it out.');
   expect(await world.until(issue, 'in_review')).toMatchObject({

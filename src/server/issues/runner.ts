@@ -4,6 +4,7 @@ import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
 import { addIssueEvent, eventsOf, type IssueRow, issueById, UNFINISHED, updateIssue } from './issue';
+import { learnFromAttempt } from './issue-lessons';
 import { notifyCreator } from './issue-notices';
 import { composeIssuePrompt } from './prompt';
 import { loadPullRequest } from './pull-request';
@@ -92,13 +93,14 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       addIssueEvent(db, id, event.kind, event.text);
       break;
     case 'end':
-      endAttempt(ctx, issue, event);
+      endAttempt(ctx, issue, job, event);
   }
 }
 
 function endAttempt(
   ctx: ServerContext,
   issue: IssueRow,
+  job: JobRow,
   { outcome, prUrl, prText, error, reply, hasChanges }: JobEnd,
 ): void {
   const { db } = ctx;
@@ -132,6 +134,7 @@ function endAttempt(
     if (isNew || hasChanges) addIssueEvent(db, id, isNew ? 'pull_request_opened' : 'pull_request_updated', prUrl);
     const changes = { pr_url: prUrl, pr_text: prText ?? issue.pr_text, feedback_handled: issue.feedback_in_prompt };
     end({ status: 'in_review', ...changes }, hasChanges ? undefined : 'The agent changed nothing this time.');
+    if (hasChanges) learnFromAttempt(ctx, issue, job, writeup, prUrl);
     notifyCreator(ctx, issue, { kind: 'review', title: `In review: ${title}`, body: writeup });
   } else {
     const sentence = error ?? 'The agent changed nothing, so there is no pull request.';

@@ -92,6 +92,12 @@ function reindexed(db: Database, id: string): MemoryRow {
 export const memoryById = (db: Database, id: string) =>
   db.prepare<[string], MemoryRow>('SELECT * FROM memories WHERE id = ?').get(id);
 
+/** Those whose ids begin like this. */
+export const memoriesNamed = (db: Database, orgId: string, start: string) =>
+  db
+    .prepare<string[], MemoryRow>('SELECT * FROM memories WHERE id >= ? AND id < ? AND org_id = ?')
+    .all(start, `${start}~`, orgId);
+
 export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
   const { author, promotedFrom } = memory;
   const now = Date.now();

@@ -95,7 +95,7 @@ describe.skipIf(!bin)('with the real Claude Code', () => {
     const { id } = await write('Failed payouts wait a minute.', { scope: 'repo', repoUrl });
     model.play([{ write: 'wait.txt', content: 'a minute\n' }, 'They wait now.']);
     const issue = await world.file(repository, { machineId: machine.id });
-    await vi.waitUntil(async () => (await world.read(issue)).status === 'in_review', SLOW);
+    await vi.waitFor(async () => expect(await previews(`issue=${issue.id}`)).toContain('They wait now.'), SLOW);
     expect(model.requests[0]!.prompt).toContain('wait a minute');
     expect(model.requests[0]!.prompt).not.toMatch(/No:|retryWithBackoff/);
     expect((await brain('GET', `/memories/${id}/receipts`)).receipts).toMatchObject([
@@ -109,6 +109,6 @@ describe.skipIf(!bin)('with the real Claude Code', () => {
     const learned =
       /merged pull request #1\. They wait now\. Changed `wait.txt`\. Pull request: \S+\nFailed payouts wait/;
     await vi.waitFor(async () => expect(await previews(ofRepo)).toMatch(learned));
-    expect(await previews(`issue=${issue.id}`)).toBe('');
+    expect(await previews(`issue=${issue.id}&status=active`)).toBe('');
   });
 });

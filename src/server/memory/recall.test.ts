@@ -25,7 +25,7 @@ test('a run gets what bears on it from the scopes of its person, and its receipt
 
   const run = await here.ask('Fix the failing payout retries', member);
   expect(blockOf(run.prompt)).toMatch(
-    new RegExp(`\\[note, workspace, ${owner.name}, \\d+ \\w+ \\d+, ${shared.id}\\] Payouts\nThey go`),
+    new RegExp(`\\[note, workspace, ${owner.name}, \\d+ \\w+ \\d+, ${shared.id.slice(0, 12)}\\] Payouts\nThey go`),
   );
   expect(run.prompt).not.toContain('No:');
   const window = await here.window(member);
@@ -137,7 +137,10 @@ test('an agent isn’t told its own words, and replaces what isn’t true any mo
   const run = await here.ask('Raise the payout limit');
   const replace = (content: string, replaces: string) =>
     run.call('plove_save_memory', { title: content, content, kind: 'discovery', replaces });
-  expect(await replace('The payout limit is five', old.id)).toMatch(/in place of/);
+  // As the prompt names it.
+  const [named] = /mem_\w+(?=\] The payout limit is three)/.exec(run.prompt)!;
+  expect(await replace('The payout limit is five', named)).toMatch(/in place of/);
+  expect((await list('status=archived')).map(({ id }) => id)).toEqual([old.id]);
   expect(await replace('Payouts go out on Monday', ofTeam.id)).toMatch(/^Proposed.*stays in force/);
   expect(await replace('Anything', 'mem_unknown')).toMatch(/no entry with that id/);
   expect((await list('status=active')).map(({ title }) => title).sort()).toEqual([

@@ -154,9 +154,15 @@ function withinBudget(
   return { entries: [...titles.values(), ...whole.values()], chars: budgetChars - left, hasProfile: titles.size > 0 };
 }
 
-/** Whether the agent itself said it in this very conversation. What a person made of it since is news. */
-const isOwnWord = (db: Database, run: RunRow, row: MemoryRow | undefined): boolean =>
-  Boolean(row?.run_ids && row.revised_at === null && areOfConversation(db, run, JSON.parse(row.run_ids)));
+/**
+ * Whether the agent itself said it in this very conversation, or in the writeup that its issue's prompt holds. What a
+ * person made of it since is news.
+ */
+function isOwnWord(db: Database, run: RunRow, row: MemoryRow | undefined): boolean {
+  if (!row?.run_ids || row.revised_at !== null) return false;
+  const isWriteup = row.source === 'issue_outcome' && row.tag === `${run.origin}:${run.room_id}`;
+  return isWriteup || areOfConversation(db, run, JSON.parse(row.run_ids));
+}
 
 /** What agents noted is much, and a word or two in common is no reason to tell it. */
 const NOTES_NEED_MORE = 0.2;

@@ -8,13 +8,13 @@ import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
 import { ordersOf } from '../runs/orders';
 import type { RunRow } from '../runs/run';
-import { asReference, entryOf } from './block';
+import { asReference, entryOf, ID_LENGTH } from './block';
 import { broadcastReceipt } from './broadcast';
 import { retireMemory } from './changes';
 import type { Found } from './find';
 import { keepFact } from './learning/keep-fact';
 import { readsLikeOrders } from './learning/orders';
-import { type MemoryRow, memoryById, updateMemory } from './memory';
+import { type MemoryRow, memoriesNamed, memoryById, updateMemory } from './memory';
 import { isPrivate, isTeamWide, putsInForce, readerOf, requireWriter } from './reader';
 import { findForRun, tagsOfRun } from './recall';
 import { addToReceipt, countSave, type ReceiptRow, receiptOfRun } from './receipt';
@@ -84,12 +84,13 @@ function targetOf({ db }: ServerContext, { place, repo_key }: ReceiptRow, scope:
 
 /** The entry that an agent wants to replace: one that its run reads. */
 function replacedBy({ db }: ServerContext, run: RunRow, receipt: ReceiptRow, id: string): MemoryRow {
-  const row = memoryById(db, id.trim());
-  const isKnown =
-    row?.org_id === run.org_id && row.status === 'active' && tagsOfRun(db, run, receipt).includes(row.tag);
-  // Nothing of a private place reaches others this way.
-  const isElsewhere = row?.tag !== receipt.place && isPrivate(db, receipt.place);
-  if (!isKnown || isElsewhere || scopeOf(row.tag) === 'user') {
+  const tags = tagsOfRun(db, run, receipt).filter(
+    // Nothing of a private place reaches others this way.
+    (tag) => scopeOf(tag) !== 'user' && (tag === receipt.place || !isPrivate(db, receipt.place)),
+  );
+  const named = id.trim().length < ID_LENGTH ? [] : memoriesNamed(db, run.org_id, id.trim());
+  const [row, other] = named.filter(({ status, tag }) => status === 'active' && tags.includes(tag));
+  if (!row || other) {
     throw notFound('There is no entry with that id that you can replace. Look with plove_search_memory.');
   }
   return row;

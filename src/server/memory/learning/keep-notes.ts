@@ -13,10 +13,12 @@ import type { Note, StoredLesson } from './lesson';
 
 /** Where the lessons of one place may leave something. */
 function reachOf({ db }: ServerContext, lessons: StoredLesson[]) {
-  const { orgId, place, source, repoUrl } = lessons.at(-1)!;
+  const { orgId, place, source, repoUrl, outcome } = lessons.at(-1)!;
   // A guest's run has nothing of the workspace, and gives it nothing.
   const staysInPlace =
     isPrivate(db, place) ||
+    // While its pull request is open, nobody else's code has an issue's change.
+    (source === 'issue_outcome' && !outcome) ||
     lessons.some(({ wasPrivate, personId }) => wasPrivate || !readerOf(db, orgId, personId ?? '').role);
   const repoKey = repoKeyFor(db, orgId, repoUrl);
   const repo: Tag | null = repoKey ? `repo:${repoKey}` : null;
@@ -66,9 +68,23 @@ function notesWith(ctx: ServerContext, lessons: StoredLesson[], others: MemoryRo
     .all({ orgId, tags: JSON.stringify(tags), alike: JSON.stringify(alike) });
 }
 
+/** What an issue's attempts have left so far: the next lesson tells of the whole change anew. */
+function retireAttempts(ctx: ServerContext, { orgId, place }: StoredLesson): void {
+  const before = ctx.db
+    .prepare<string[], MemoryRow>(
+      `SELECT * FROM memories WHERE org_id = ? AND tag = ? AND status IN ('active', 'proposed') AND pinned = 0
+         AND source = 'issue_outcome' AND revised_at IS NULL`,
+    )
+    .all(orgId, place);
+  for (const row of before) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
+}
+
 /** Stores what was made of the lessons of one place, each note where it may go. Call it in a transaction. */
-export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes, outdated }: Distilled): void {
-  const { orgId, place, source } = lessons.at(-1)!;
+export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: all, outdated }: Distilled): void {
+  const last = lessons.at(-1)!;
+  const { orgId, place, source } = last;
+  const notes = source === 'issue_outcome' ? all.filter(({ lesson }) => lesson === last) : all;
+  if (source === 'issue_outcome' && notes.length > 0) retireAttempts(ctx, last);
   const { repoKey, repo, isSwarm, wider } = reachOf(ctx, lessons);
   const isStillKnown = new Set(outdated.length > 0 ? notesWith(ctx, lessons, outdated).map(({ id }) => id) : []);
   for (const row of outdated) {
