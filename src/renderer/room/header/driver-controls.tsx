@@ -98,7 +98,7 @@ const Notice = ({ children }: { children: ReactNode }) => (
   <div className="pointer-events-none absolute inset-x-3 bottom-full z-(--z-panel) flex justify-end pb-2">
     <div
       role="status"
-      className="pointer-events-auto flex max-w-100 animate-rise flex-wrap items-center gap-2.5 rounded-lg border border-line bg-raised px-3.5 py-2.5 text-secondary shadow-pop @max-md:w-full @max-md:max-w-none"
+      className="pointer-events-auto flex max-w-112 animate-rise flex-wrap items-center gap-2.5 rounded-lg border border-line bg-raised px-3.5 py-2.5 text-secondary shadow-pop @max-md:w-full @max-md:max-w-none"
     >
       {children}
     </div>

@@ -96,7 +96,8 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
           className={cn(ROW_ACTION_CLASS, '-mx-1.5')}
         />
       )}
-      <BusyMark of={[status]} />
+      {/* The line under the name says it, and needs the room. */}
+      {status !== 'waiting' && <BusyMark of={[status]} />}
       <UnreadPill unread={unread} hidden={active} />
       {driver && (
         <span
@@ -127,7 +128,7 @@ function AgentLine({ agent, status }: { agent: RoomAgent; status: ShownAgentStat
     <div className="flex items-center gap-1 text-xs whitespace-nowrap text-muted">
       {whereabouts(agent, status)}
       {agent.scopePath && (
-        <span title={agent.scopePath} className="truncate font-mono text-2xs">
+        <span title={agent.scopePath} className="shrink-99 truncate font-mono text-2xs">
           · {agent.scopePath}
         </span>
       )}
