@@ -1,5 +1,5 @@
 import { createContext, memo, type ReactNode, useContext } from 'react';
-import type { ToolApprovalRequest } from '../../../common/chat';
+import type { ChatMessage, ToolApprovalRequest } from '../../../common/chat';
 import { cn } from '../../lib/cn';
 import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
 import { AssistantTurn } from '../message/assistant-turn';
@@ -33,7 +33,7 @@ export const Row = memo(
       // Contained, so that a change in one row leaves the others alone. The margin is for the focus ring.
       <div data-row={row.key} className="contain-content [overflow-clip-margin:8px]">
         <RowContent {...row} />
-        {row.item.type === 'message' && row.item.message.planStatus && <PlanRefusal messageId={row.item.message.id} />}
+        {row.item.type === 'message' && <CardRefusal message={row.item.message} />}
       </div>
     );
   },
@@ -67,9 +67,10 @@ function RowContent({ item, agentId, turn, showAvatar, receipt, isUnfinished }: 
   );
 }
 
-function PlanRefusal({ messageId }: { messageId: string }) {
+/** Of a plan or of questions. */
+function CardRefusal({ message: { id, planStatus, questions } }: { message: ChatMessage }) {
   const { drawRefusal } = useContext(TranscriptPlaceContext);
-  return drawRefusal && <div className={SLACK_INDENT}>{drawRefusal(messageId)}</div>;
+  return (planStatus || questions?.length) && drawRefusal && <div className={SLACK_INDENT}>{drawRefusal(id)}</div>;
 }
 
 /** What an agent asks to be allowed. */

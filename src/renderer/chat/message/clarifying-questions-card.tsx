@@ -16,14 +16,14 @@ export type Answers = Record<string, string>;
 interface Props {
   messageId: string;
   questions: ClarifyingQuestion[];
-  onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: (reason?: string) => void) => void;
+  onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: () => void) => void;
 }
 
 /** By the place of the question on the card. */
 const NO_ANSWERS = { chosen: [] as (string[] | null)[], typed: [] as (string | null)[] };
 
 /** By message. */
-const stateOf = createKeptState<'open' | 'skipped' | 'sent' | { missed: string }>('open');
+const stateOf = createKeptState<'open' | 'skipped' | 'sent' | 'missed'>('open');
 
 const withItem = <T,>(list: (T | null)[], index: number, item: T): (T | null)[] =>
   Array.from({ length: Math.max(list.length, index + 1) }, (_, at) => (at === index ? item : (list[at] ?? null)));
@@ -46,8 +46,8 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
     const answers = questions.map((question, index) => [question.question, answerTo(question, index)] as const);
     store.set('sent');
     const restore = draft.discard();
-    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), (reason = '') => {
-      store.set({ missed: reason });
+    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), () => {
+      store.set('missed');
       restore();
     });
   };
@@ -102,9 +102,9 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
           <Button size="sm" variant="ghost" onClick={skip}>
             Skip
           </Button>
-          {typeof state === 'object' && (
+          {state === 'missed' && (
             <p role="alert" className="self-center text-sm text-danger-text">
-              The answers didn’t reach the agent. {state.missed}
+              The answers didn’t reach the agent.
             </p>
           )}
         </div>

@@ -37,7 +37,7 @@ export interface SenderAvatar {
 export interface MessageActions {
   onApprovePlan?: (messageId: string, agentId?: string) => void;
   onDismissPlan?: (messageId: string) => void;
-  onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: (reason?: string) => void) => void;
+  onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: () => void) => void;
   onRevertMessage?: OnRevertMessage;
 }
 

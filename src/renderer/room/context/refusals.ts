@@ -21,6 +21,9 @@ export const refusalAt = createKeptState<Refusal | null>(null);
 /** What a person did beside the text of that chat, which may have a refusal of its own. */
 export const besideDraft = (draftKey: string): string => `${draftKey} beside`;
 
+/** One text to all agents on view. */
+export const broadcastOf = (roomId: string): string => `broadcast ${roomId}`;
+
 /** A reason that the room can't check now stays until the person closes it, or tries again. */
 export const refusalWhile = (view: RoomView, text: string, holds: Refusal['holds']): Refusal => ({
   text,

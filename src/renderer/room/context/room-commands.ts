@@ -26,7 +26,7 @@ import { drivesAgent } from '../live/room-state';
 import { awaitsAgents, createDeliveries } from './deliveries';
 import { type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
-import { besideDraft, type Refusal, refusalAt, refusalFrom, refusalWhile } from './refusals';
+import { besideDraft, broadcastOf, type Refusal, refusalAt, refusalFrom, refusalWhile } from './refusals';
 import { reportSent } from './report-sent';
 import { canPloveWithRole, ploveDeniedReason } from './room-roles';
 import type { RoomStore } from './room-store';
@@ -312,9 +312,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       choose({ broadcastEnabled });
     },
 
-    /** Sends to every agent on view that the person may message. `onMissed` is told when any of them didn't take it. */
-    handleBroadcast(text: string, onMissed?: (sentence: string, isAll: boolean) => void): void {
+    /**
+     * Sends to every agent on view that the person may message. When any of them doesn't take it, the broadcast box says
+     * why, and `onReturned` is called when none did.
+     */
+    handleBroadcast(text: string, onReturned?: () => void): void {
       const view = getView();
+      const refusal = refusalAt(broadcastOf(room.id));
+      refusal.set(null);
       const { visibleIds, myRole, controlMode } = view;
       const messages = visibleIds
         .filter((agentId) =>
@@ -322,23 +327,21 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         )
         .map((agentId) => ({ agentId, text, extras: {} }));
       if (messages.length === 0) {
-        onMissed?.(
-          ploveDeniedReason({ role: myRole, controlMode, isDrivingAgent: false }) ?? 'No agent is shown.',
-          true,
-        );
+        const reason = ploveDeniedReason({ role: myRole, controlMode, isDrivingAgent: false });
+        refusal.set({ text: reason ?? 'No agent is shown.', holds: () => true });
+        onReturned?.();
         return;
       }
-      const isSent = deliver(messages, (undelivered, refusal) =>
-        onMissed?.(whoMissed(getView(), undelivered, refusal.message), undelivered.length === messages.length),
-      );
-      if (!isSent) onMissed?.(CONNECTION_LOST, true);
+      const missed = (undelivered: Outgoing[], reason: Error) => {
+        const text = whoMissed(getView(), undelivered, reason.message);
+        const ids = undelivered.flatMap(({ agentId }) => agentId ?? []);
+        refusal.set({ ...refusalFrom(getView(), reason, ids), text });
+        if (undelivered.length === messages.length) onReturned?.();
+      };
+      if (!deliver(messages, missed)) missed(messages, new Error(CONNECTION_LOST));
     },
     /** Answers an agent's questions, given as question and answer, in a message of their own, which may be missed. */
-    handleAnswerQuestions(
-      messageId: string,
-      answers: Record<string, string>,
-      onMissed?: (reason?: string) => void,
-    ): void {
+    handleAnswerQuestions(messageId: string, answers: Record<string, string>, onMissed?: () => void): void {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
       const text = Object.entries(answers)
@@ -353,8 +356,13 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
           role === 'user' && agentId === message.agentId && ts <= message.ts && !questionToArdix(content),
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
+      const miss = (_: Outgoing[], reason: Error) => {
+        refuseOn(messageId, message.agentId, () => true)(reason);
+        onMissed?.();
+      };
+      refusalAt(messageId).set(null);
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      if (!deliver([{ text, agentId: message.agentId, extras }], (_, { message }) => onMissed?.(message))) onMissed?.();
+      if (!deliver([{ text, agentId: message.agentId, extras }], miss)) onMissed?.();
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {

@@ -1,12 +1,12 @@
 import { ArrowUp, Eye, Radio } from 'lucide-react';
-import { useState } from 'react';
 import { IconButton } from '../../kit/icon-button';
 import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
 import { Popover } from '../../kit/popover';
-import { StatusLine } from '../../kit/settings/status-line';
 import { NO_TEXT, useDraft } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
+import { RefusalNote } from '../context/refusal-note';
+import { broadcastOf, refusalAt } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { SplitAgentPicker } from './split-agent-picker';
 
@@ -41,16 +41,12 @@ export function SplitViewMenu() {
 function BroadcastBox() {
   const room = useRoomContext('roomId', 'visibleIds', 'connected', 'handleBroadcast');
   const draft = useDraft(`room:${room.roomId}:broadcast`, NO_TEXT);
-  const [error, setError] = useState('');
+  const owner = broadcastOf(room.roomId);
   const send = () => {
     const text = draft.value.text.trim();
     if (!text) return;
     draft.discard();
-    setError('');
-    room.handleBroadcast(text, (sentence, isAll) => {
-      setError(sentence);
-      if (isAll) draft.change(({ text: typed }) => ({ text: typed ? `${text} ${typed}` : text }));
-    });
+    room.handleBroadcast(text, () => draft.change(({ text: typed }) => ({ text: typed ? `${text} ${typed}` : text })));
   };
   return (
     <div className="-mx-1 mt-1 flex flex-col gap-1.5 border-t border-line px-3 py-2">
@@ -64,7 +60,10 @@ function BroadcastBox() {
           aria-label="Broadcast"
           placeholder={`Message ${room.visibleIds.length} agents…`}
           value={draft.value.text}
-          onChange={(event) => draft.change({ text: event.target.value })}
+          onChange={({ target }) => {
+            draft.change({ text: target.value });
+            if (!target.value) refusalAt(owner).set(null);
+          }}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();
@@ -79,7 +78,7 @@ function BroadcastBox() {
           className="bg-inverse text-on-inverse hover:bg-inverse-hover hover:text-on-inverse"
         />
       </div>
-      <StatusLine error={error} />
+      <RefusalNote owner={owner} className="pl-0" />
     </div>
   );
 }
