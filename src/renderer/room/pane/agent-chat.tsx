@@ -23,7 +23,7 @@ const NuvraLetterbloom = dynamic<{ className?: string }>(
 );
 
 /** What there is to read in the selected agent's chat: "unknown" until the room or its offline copy has told. */
-export function chatContent({ selectedAgent, messages, isLive, ...room }: RoomView): 'unknown' | 'empty' | 'messages' {
+function chatContent({ selectedAgent, messages, isLive, ...room }: RoomView): 'unknown' | 'empty' | 'messages' {
   const id = selectedAgent?.id;
   const isOwn = (message: ChatMessage) =>
     !isRoomNote(message) && (id ? !message.agentId || message.agentId === id : !isSpaceMessage(message));
