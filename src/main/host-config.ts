@@ -44,9 +44,7 @@ function origin(value: string | undefined, fallback: string): string {
 export function addresses(env: NodeJS.ProcessEnv, launched = DEFAULT_SERVER_URL): Addresses {
   const serverUrl = origin(env.PLOVE_SERVER_URL, launched);
   if (!/^https?:/.test(serverUrl) || !URL.canParse(serverUrl)) {
-    throw new Error(
-      `PLOVE_SERVER_URL names “${serverUrl}”, which is no web address. Begin it with http:// or https://.`,
-    );
+    throw new Error(`The server’s address “${serverUrl}” is no web address. Begin it with http:// or https://.`);
   }
   return { serverUrl, webUrl: origin(env.PLOVE_WEB_URL, serverUrl) };
 }

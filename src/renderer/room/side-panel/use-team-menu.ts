@@ -38,7 +38,7 @@ export function useTeamMenu(): { actions: TeamMenuAction[]; memberCount: number 
       key: 'copy',
       icon: isCopied ? Check : Link2,
       label: isCopied ? 'Link copied' : 'Copy team link',
-      hint: areLinksLocal() ? 'Works only here' : undefined,
+      hint: areLinksLocal() ? 'This computer only' : undefined,
       done: isCopied,
       keepOpen: true,
       onSelect: copy,
