@@ -100,7 +100,10 @@ function FocusPills({ ids, focusedId, focus, rooms }: Pins & { rooms: ReadonlyMa
     return workspace ? `${name} · ${workspace}` : name;
   };
   return (
-    <nav aria-label="Pinned sessions" className="flex shrink-0 gap-1 overflow-x-auto border-b border-line px-2 py-1.5">
+    <nav
+      aria-label="Pinned sessions"
+      className="flex shrink-0 gap-1 overflow-x-auto [scrollbar-width:none] border-b border-line px-2 py-1.5"
+    >
       {ids.map((id) => (
         <button
           key={id}

@@ -130,6 +130,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       open
       onClose={onClose}
       backdropLabel="Close new session"
+      className="w-[min(560px,calc(100vw-32px))]"
       title={<ComposeTitle workspaceName={shownName}>New session</ComposeTitle>}
       footer={
         <>
@@ -140,7 +141,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
         </>
       }
     >
-      <form id="new-session" onSubmit={submit} className="flex flex-col gap-4">
+      <form id="new-session" onSubmit={submit} className="flex flex-col gap-4 [@media(max-height:600px)]:gap-3">
         <DraftNote draft={draft} />
         <Input
           autoFocus

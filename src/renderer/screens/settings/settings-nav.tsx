@@ -41,7 +41,7 @@ export function SettingsNav({ tab, isTeam, identity, onSelect }: Props) {
     <nav
       ref={nav}
       aria-label="Settings"
-      className="relative flex shrink-0 gap-0.5 overflow-x-auto pb-1 @3xl:sticky @3xl:top-8 @3xl:w-48 @3xl:flex-col @3xl:gap-4 @3xl:self-start @3xl:overflow-visible"
+      className="relative flex shrink-0 gap-0.5 overflow-x-auto [scrollbar-width:none] @3xl:sticky @3xl:top-8 @3xl:w-48 @3xl:flex-col @3xl:gap-4 @3xl:self-start @3xl:overflow-visible"
     >
       <WorkspaceIdentity {...identity} />
       {settingsGroups(isTeam).map((group) => (

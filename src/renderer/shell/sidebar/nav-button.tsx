@@ -29,7 +29,11 @@ export function NavButton({ item, collapsed, active, badge, count = 0, className
   const button = useRef<HTMLButtonElement>(null);
   // In a low window the pages scroll, and a menu or a shortcut may lead to one that is out of sight.
   useEffect(() => {
-    if (active) button.current?.scrollIntoView({ block: 'nearest' });
+    if (!active) return;
+    const show = () => button.current?.scrollIntoView({ block: 'nearest' });
+    show();
+    window.addEventListener('resize', show);
+    return () => window.removeEventListener('resize', show);
   }, [active]);
   return (
     <Tooltip label={collapsed || badge ? full : undefined} side="right">

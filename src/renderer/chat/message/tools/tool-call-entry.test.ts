@@ -58,7 +58,11 @@ test.each<[string, string, string | undefined, Partial<ChatMessage>?]>([
   ['Grep', '{"pattern":"retry","output":"a.ts"}', 'retry'],
   ['Edit', '', 'docs/guide.md', { diffPatch: PATCH }],
   ['Edit', '', undefined, { diffPatch: PATCH.replaceAll('docs/', '') }],
-  ['mcp__plove_room__plove_create_doc', '{"input":"{\\"title\\":\\"Notes\\"}","output":"Done"}', undefined],
+  [
+    'mcp__plove_room__plove_create_doc',
+    '{"input":"{\\"title\\":\\"Notes\\",\\"content\\":\\"a/b\\"}","output":"Done"}',
+    undefined,
+  ],
 ])('%s with %j says what it was about', (name, content, subject, more) => {
   expect(chatMessageToToolCallEntry(call(name, content, more)).subject).toBe(subject);
 });

@@ -130,13 +130,15 @@ function statusSuffix({ status, reverted }: ChatMessage): string {
 
 const SUBJECT_KEYS = ['command', 'file_path', 'path', 'pattern', 'query', 'url', 'title', 'description'];
 const SUBJECT_MAX = 300;
+const ARGUMENTS = /^[{[]/;
 /** As much of a path as tells a file from others of its name. */
 const PATH_PARTS = 3;
 
 function subjectOf(message: ChatMessage, { inputs = {} }: ToolCallIo): string | undefined {
   const isCommand = toolCategoryFor(message) === 'terminal';
   const file = !isCommand && resolveToolPath(message);
-  if (file) {
+  // Arguments that are text themselves may hold slashes too.
+  if (file && !ARGUMENTS.test(file)) {
     const parts = file.split(/[\\/]/);
     return parts.length > PATH_PARTS + 1 ? `…/${parts.slice(-PATH_PARTS).join('/')}` : file;
   }
@@ -144,7 +146,7 @@ function subjectOf(message: ChatMessage, { inputs = {} }: ToolCallIo): string | 
   // A command of several lines, and one that still runs, stand in the content alone.
   const text = String(named ?? (isCommand ? message.content.replace(/^\$ /, '') : ''));
   const line = text.trim().split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
-  return /^[{[]/.test(line) ? undefined : line || undefined;
+  return ARGUMENTS.test(line) ? undefined : line || undefined;
 }
 
 export const chatMessageToToolCallEntry = perMessage((message): ToolCallEntry => {
