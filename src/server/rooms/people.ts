@@ -156,6 +156,7 @@ export function joinRoom(
 export function putOut(ctx: ServerContext, roomId: string, personId: string | null, reason?: string): void {
   afterCommit(ctx, () => {
     const channel = personId === null ? roomChannel(roomId) : personInRoom(roomId, personId);
+    if (!ctx.io.sockets.adapter.rooms.has(channel)) return;
     toChannel(ctx, channel).emit('kicked', reason ?? null);
     ctx.io.in(channel).disconnectSockets(true);
   });
