@@ -91,7 +91,7 @@ test('agents of a session see each other and hand work on, as long as their run 
   );
   expect(await handed).toMatchObject({ agentId: other, prompt: expect.stringMatching(/^Bolt, .*\n\nTake this\n/) });
   expect(await room.call('plove_handoff_to_agent', { agent: 'Sage', message: 'And this' })).toMatch(/still working/);
-  expect(await room.call('plove_read_chat', { agent: 'Sage' })).toBe('Owner: Take this');
+  expect(await room.call('plove_read_chat', { agent: 'Sage' })).toContain('Bolt, for Owner: Take this');
   machine.say(run, { kind: 'done', result: '' });
   await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
   await expect(room.call('plove_list_agents')).rejects.toThrow('This run is over.');
