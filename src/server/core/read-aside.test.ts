@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { removeFolder } from '../../../test/remove-folder';
 import { openDatabase } from './database';
-import { closeReaders, readAside } from './read-aside';
+import { checkpointAside, closeReaders, readAside } from './read-aside';
 
 const COUNT_FOR_LONG =
   'WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT count(*) AS count FROM n';
@@ -28,6 +28,7 @@ test('a long read leaves the others their turn, sees what is committed, and writ
     { body: 'one' },
   ]);
 
+  expect(await checkpointAside(db)).toMatchObject([{ busy: 0 }]);
   await closeReaders(db);
   db.close();
   // Whoever closes a store last puts its log back into it.

@@ -61,11 +61,18 @@ export function readAside<Row>(db: Database, sql: string | Prepared, ...values: 
     if (statement.needs) db.exec(statement.needs);
     return Promise.resolve(db.prepare<unknown[], Row>(statement.sql).all(...values));
   }
+  return send(db, { ...statement, values });
+}
+
+/** Has another thread bring the log of the store into its file, as far as that holds up nobody. */
+export const checkpointAside = (db: Database): Promise<unknown> => send(db, { isCheckpoint: true });
+
+function send<Row>(db: Database, message: object): Promise<Row[]> {
   const { thread, waiting } = freeReader(db);
   return new Promise((done, fail) => {
     const id = ++lastId;
     waiting.set(id, { done, fail });
-    thread.postMessage({ id, ...statement, values });
+    thread.postMessage({ id, ...message });
   });
 }
 

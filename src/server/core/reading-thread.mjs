@@ -6,15 +6,24 @@ const db = new Sqlite(workerData, { readonly: true });
 db.pragma('busy_timeout = 4000');
 db.pragma('cache_size = -64000');
 
-parentPort.on('message', ({ id, sql, needs, values }) => {
-  if (!sql) {
+/** Writes no data: only a connection that could may bring the log into the file. */
+let checkpoints;
+
+function checkpoint() {
+  checkpoints ??= new Sqlite(workerData);
+  return checkpoints.pragma('wal_checkpoint(PASSIVE)');
+}
+
+parentPort.on('message', ({ id, sql, needs, values, isCheckpoint }) => {
+  if (!id) {
     db.close();
+    checkpoints?.close();
     parentPort.close();
     return;
   }
   try {
     if (needs) db.exec(needs);
-    const rows = db.prepare(sql).all(...values);
+    const rows = isCheckpoint ? checkpoint() : db.prepare(sql).all(...values);
     // Megabytes are handed over, and not copied.
     const bytes = rows.length === 1 ? Object.values(rows[0]).filter((value) => value instanceof Uint8Array) : [];
     parentPort.postMessage(
@@ -22,6 +31,6 @@ parentPort.on('message', ({ id, sql, needs, values }) => {
       bytes.flatMap(({ buffer, byteLength }) => (byteLength === buffer.byteLength ? buffer : [])),
     );
   } catch (error) {
-    parentPort.postMessage({ id, error: `${error.message} in ${sql}` });
+    parentPort.postMessage({ id, error: `${error.message} in ${sql ?? 'a checkpoint'}` });
   }
 });

@@ -14,6 +14,7 @@ import { compress } from './compress';
 import type { ServerConfig } from './config';
 import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
+import { keepLogShort } from './keep-log-short';
 import { FOREIGN_HOST, isOwnHost } from './own-host';
 import { closeReaders } from './read-aside';
 import { type ReservedPort, reservePort } from './reserve-port';
@@ -60,6 +61,7 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
   const secrets = openSecrets(folder.path('secret.key'));
   const db = openDatabase(folder.path('server.db'), config.shrinksData);
   migrate(db, features);
+  const stopCheckpoints = keepLogShort(db);
 
   const app = createApp(config);
   const io = new SocketServer(app.server, {
@@ -154,6 +156,7 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
       }
       // Clients see a lost connection and come back by themselves.
       await Promise.all([io.close(), app.close()]);
+      stopCheckpoints();
       await closeReaders(db);
       db.close();
       folder.release();

@@ -1,0 +1,33 @@
+import { stat } from 'node:fs/promises';
+import type { Database } from './database';
+import { checkpointAside } from './read-aside';
+
+const EVERY_MS = 2000;
+const LONG = 4 * 1024 * 1024;
+
+/**
+ * Brings what the store's log holds into its file. That waits for the disk, so it happens on another thread; left alone,
+ * it would hold up whichever commit comes next.
+ */
+export function keepLogShort(db: Database): () => void {
+  let doneUpTo = 0;
+  let isBusy = false;
+  async function look(): Promise<void> {
+    const { size, mtimeMs } = await stat(`${db.name}-wal`);
+    // The log keeps its length when it begins anew.
+    if (size < LONG || mtimeMs === doneUpTo) return;
+    await checkpointAside(db);
+    doneUpTo = mtimeMs;
+  }
+  const timer = setInterval(() => {
+    if (isBusy) return;
+    isBusy = true;
+    look()
+      .catch((error) => db.open && console.error('[server] log', error))
+      .finally(() => {
+        isBusy = false;
+      });
+  }, EVERY_MS);
+  timer.unref();
+  return () => clearInterval(timer);
+}
