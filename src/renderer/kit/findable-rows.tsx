@@ -37,17 +37,23 @@ export function FindableRows({ list, count, rowKey, sourceOf, onFound, children 
   const [read, setRead] = useState<number[]>([]);
   const shelf = useRef<HTMLDivElement>(null);
   const [known] = useState(() => new Map<string, { source: unknown; words: string }>());
-  const [wordsOf] = useState(() =>
-    createRowReader(() => {
-      shelf.current!.hidden = false;
-    }),
-  );
+  /** For one width of the list: at another, other parts of a row may show. */
+  const reader = useRef<{ width: number; wordsOf: (row: Element) => string }>(null);
   const [keys] = useState(() => new WeakMap<Node, string>());
 
   const drawnRows = () => list.current!.querySelectorAll<HTMLElement>(':scope > [data-index]');
 
   const readRows = useEffectEvent((until: number): boolean => {
     if (!list.current?.checkVisibility()) return true;
+    const { clientWidth: width } = list.current;
+    if (reader.current?.width !== width) {
+      known.clear();
+      const layOut = () => {
+        shelf.current!.hidden = false;
+      };
+      reader.current = { width, wordsOf: createRowReader(layOut) };
+    }
+    const { wordsOf } = reader.current;
     const drawn = new Set([...drawnRows()].map((row) => Number(row.dataset.index)));
     const missing = Array.from({ length: count }, (_, index) => index).filter(
       (index) => !drawn.has(index) && known.get(rowKey(index))?.source !== sourceOf(index),
