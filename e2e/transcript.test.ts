@@ -192,7 +192,9 @@ test.each([
   const [name, _time, ...lines] = text.split(/\n+/);
   expect(name).toBe('Bolt');
   expect(lines).toContain('Thought');
-  expect(lines.filter((line) => !/^(Thought|Used \d tools?|Executor|Edit|Revert)$/.test(line))).toEqual([
+  expect(lines).toContain('ls -a');
+  const beside = /^(Thought|Used \d tools?|Executor|Edit|Revert|ls -a|printf .+|….+\/hello\.txt)$/;
+  expect(lines.filter((line) => !beside.test(line))).toEqual([
     'I will look at the folder first.',
     looks,
     'Now I write the file.',

@@ -54,6 +54,7 @@ test.each<[string, string, string | undefined, Partial<ChatMessage>?]>([
   ['Bash', '$ npm test\n\nfine', 'npm test'],
   ['Bash', '$ cd web\nnpm test\n\nfine', 'cd web'],
   ['Bash', 'npm run build', 'npm run build', { status: 'streaming' }],
+  ['Bash', "$ /bin/bash -lc 'ls -a'\n\na", 'ls -a'],
   ['Read', '{"input":"/home/ann/shop/src/fees/retry.ts","output":"1"}', '…/src/fees/retry.ts'],
   ['Grep', '{"pattern":"retry","output":"a.ts"}', 'retry'],
   ['Edit', '', 'docs/guide.md', { diffPatch: PATCH }],

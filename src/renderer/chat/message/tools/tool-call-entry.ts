@@ -131,6 +131,8 @@ function statusSuffix({ status, reverted }: ChatMessage): string {
 const SUBJECT_KEYS = ['command', 'file_path', 'path', 'pattern', 'query', 'url', 'title', 'description'];
 const SUBJECT_MAX = 300;
 const ARGUMENTS = /^[{[]/;
+/** Some tools name the shell that they hand each command to. */
+const SHELL = /^\S*sh -l?c (['"]?)(.*)\1$/s;
 /** As much of a path as tells a file from others of its name. */
 const PATH_PARTS = 3;
 
@@ -145,7 +147,7 @@ function subjectOf(message: ChatMessage, { inputs = {} }: ToolCallIo): string | 
   const named = SUBJECT_KEYS.map((key) => inputs[key]).find((value) => typeof value === 'string' && value.trim());
   // A command of several lines, and one that still runs, stand in the content alone.
   const text = String(named ?? (isCommand ? message.content.replace(/^\$ /, '') : ''));
-  const line = text.trim().split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
+  const line = text.trim().replace(SHELL, '$2').split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
   return ARGUMENTS.test(line) ? undefined : line || undefined;
 }
 
