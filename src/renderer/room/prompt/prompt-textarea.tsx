@@ -79,25 +79,36 @@ export function PromptTextarea({
   useGrowth(area, { expanded, value, onGrow });
 
   return (
-    <textarea
-      {...rest}
-      ref={area}
-      rows={1}
-      defaultValue={first}
-      onChange={(event) => onChange(event.currentTarget.value)}
-      onKeyDown={({ nativeEvent }) => {
-        onKeyDown?.(nativeEvent);
-        if (nativeEvent.defaultPrevented || nativeEvent.key !== 'Enter') return;
-        if (nativeEvent.shiftKey || nativeEvent.isComposing) return;
-        nativeEvent.preventDefault();
-        onSubmit();
-      }}
-      style={textHeight(expanded, minRows, maxRows)}
-      className={cn(
-        'block w-full resize-none bg-transparent text-ellipsis placeholder:truncate text-ink outline-none disabled:pointer-events-none',
-        expanded ? 'field-sizing-content' : 'overflow-hidden py-1',
-        className,
-      )}
-    />
+    <div className="relative">
+      <textarea
+        {...rest}
+        ref={area}
+        rows={1}
+        defaultValue={first}
+        onChange={(event) => onChange(event.currentTarget.value)}
+        onKeyDown={({ nativeEvent }) => {
+          onKeyDown?.(nativeEvent);
+          if (nativeEvent.defaultPrevented || nativeEvent.key !== 'Enter') return;
+          if (nativeEvent.shiftKey || nativeEvent.isComposing) return;
+          nativeEvent.preventDefault();
+          onSubmit();
+        }}
+        style={textHeight(expanded, minRows, maxRows)}
+        className={cn(
+          'peer block w-full resize-none bg-transparent placeholder:text-transparent text-ink outline-none disabled:pointer-events-none',
+          expanded ? 'field-sizing-content' : 'overflow-hidden py-1',
+          className,
+        )}
+      />
+      {/* The browser cuts a long hint without an ellipsis while the box has the focus. */}
+      <span
+        aria-hidden
+        data-hint={rest.placeholder}
+        className={cn(
+          'pointer-events-none absolute inset-x-0 top-0 hidden truncate text-faint peer-placeholder-shown:block after:content-[attr(data-hint)]',
+          !expanded && 'py-1',
+        )}
+      />
+    </div>
   );
 }
