@@ -180,7 +180,7 @@ describe('one story', () => {
 
   it('an automation reports on the merge, which nobody has told it of', async () => {
     model.play(({ prompt }) => {
-      const merge = /“(.+)” is finished\. Founder merged pull request #(\d+)/.exec(prompt);
+      const merge = /\] (.+)\nFounder merged pull request #(\d+)/.exec(prompt);
       return merge ? `Shipped: ${merge[1]}, in pull request ${merge[2]}.` : 'Nothing has shipped.';
     });
     await goTo('Automations');
