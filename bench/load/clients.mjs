@@ -46,19 +46,34 @@ async function agents({ url, runs }) {
  * Polls as the app does: each window's sidebar and its host, and in every fifth window the dashboard. Where there are
  * `rooms`, each window has one of them open.
  */
-function windows({ url, orgId, tokens, rooms = [] }) {
-  async function poll(token, query, everyMs) {
-    let etag = '';
-    await delay(Math.random() * everyMs);
-    for (;;) {
-      const headers = { authorization: `Bearer ${token}`, 'if-none-match': etag };
+async function windows({ url, orgId, tokens, rooms = [] }) {
+  /** Answers the tag of the list. Like the app, it takes what changed since its last one. */
+  const load = (token, query, etag = '') =>
+    new Promise((done) => {
+      const known = [etag, '"changes"'].filter(Boolean).join(', ');
+      const headers = { authorization: `Bearer ${token}`, 'if-none-match': known };
       request(`${url}/api/rooms?orgId=${orgId}${query}`, { headers }, (response) => {
         if (response.statusCode >= 400) throw new Error(`The list was refused with ${response.statusCode}.`);
-        etag = response.headers.etag ?? '';
-        response.resume();
-      }).end();
+        response.resume().once('end', () => done(response.headers.etag ?? ''));
+      })
+        // The server may have been stopped first.
+        .on('error', () => done(etag))
+        .end();
+    });
+  /** Windows have been open for long, so each begins with the list that its person has loaded by now. */
+  const loaded = new Map();
+  async function poll(token, query, everyMs) {
+    let etag = await loaded.get(token + query);
+    await delay(Math.random() * everyMs);
+    for (;;) {
+      void load(token, query, etag).then((next) => {
+        etag = next;
+      });
       await delay(everyMs);
     }
+  }
+  for (const token of new Set(tokens)) {
+    for (const query of ['&archived=0', '']) loaded.set(token + query, await load(token, query));
   }
   for (const [index, token] of tokens.entries()) {
     const roomId = rooms[index % rooms.length];
