@@ -14,6 +14,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -72,8 +73,13 @@ beforeAll(async () => {
   git(published, 'commit', '-qm', 'All');
   mkdirSync(place('Büro zu Hause'));
   git(folder, 'clone', '-q', published, clone());
-  for (const made of ['node_modules', 'dist']) execFileSync('cp', ['-al', join(root, made), clone(made)]);
-  // A build is as old as its date says. These files are the tests' own ones, so they are made anew.
+  // Each by a link of its own, so that an installation here could not touch those of the tests.
+  mkdirSync(clone('node_modules'));
+  for (const name of readdirSync(join(root, 'node_modules'))) {
+    symlinkSync(join(root, 'node_modules', name), clone('node_modules', name));
+  }
+  cpSync(join(root, 'dist'), clone('dist'), { recursive: true });
+  // A build is as old as its date says.
   for (const name of readdirSync(clone('dist')).filter((name) => name.startsWith('.'))) {
     rmSync(clone('dist', name));
     writeFileSync(clone('dist', name), '');
@@ -83,11 +89,22 @@ afterAll(async () => {
   for (const start of starts) start.kill();
   if (!folder) return;
   // One app has started itself again.
-  const running = () => spawnSync('pgrep', ['-f', folder], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean);
-  for (const pid of running()) process.kill(Number(pid));
+  for (const pid of running()) process.kill(pid);
   await vi.waitUntil(() => running().length === 0);
   removeFolder(folder);
 });
+
+/** The processes that have something of this test in their command line. */
+function running(): number[] {
+  const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+  return pids.map(Number).filter((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(folder);
+    } catch {
+      return false;
+    }
+  });
+}
 
 const clone = (...names: string[]) => place('Büro zu Hause', 'nuvra', ...names);
 const userData = () => place('home', '.config', 'Nuvra');

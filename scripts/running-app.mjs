@@ -6,12 +6,18 @@ import { connect } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
 
+/** A setting from the command line. A link comes last, and where the system splits it, its pieces must not count. */
+export function argumentOf(flag) {
+  const args = process.argv.slice(2);
+  const end = args.findIndex((argument) => !argument.startsWith('--'));
+  const settings = end < 0 ? args : args.slice(0, end);
+  return settings.find((argument) => argument.startsWith(flag))?.slice(flag.length);
+}
+
 // Both as in src/main/worker/config-dir.ts and src/platform/instance-lock.ts; a test holds them together.
 
 function userDataFolder() {
-  const flag = '--user-data=';
-  const named = process.argv.find((argument) => argument.startsWith(flag))?.slice(flag.length);
-  const own = named || process.env.NUVRA_USER_DATA?.trim();
+  const own = argumentOf('--user-data=') || process.env.NUVRA_USER_DATA?.trim();
   if (own) return resolve(own);
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', 'Nuvra');
   if (process.platform === 'win32') {
@@ -43,6 +49,17 @@ export function runningServer() {
     } catch {
       done(null);
     }
+  });
+}
+
+/** Whether the app runs. It isn't told, and nothing of it shows. */
+export function isAppRunning() {
+  return new Promise((done) => {
+    const socket = connect(socketAddress(userDataFolder()), () => {
+      socket.destroy();
+      done(true);
+    });
+    socket.on('error', () => done(false));
   });
 }
 

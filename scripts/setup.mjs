@@ -1,5 +1,5 @@
 // What the commands need before they can do anything: packages, a browser and a fresh build.
-// Runs on a bare clone, so it imports nothing but Node itself.
+// Runs on a bare clone, so it imports no package.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
@@ -17,6 +17,7 @@ import {
 import { homedir } from 'node:os';
 import { delimiter, dirname, join, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { argumentOf } from './running-app.mjs';
 
 export const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
@@ -35,6 +36,8 @@ export function run(command, args, { show = false, env, onOutput } = {}) {
       cwd: root,
       env: { ...process.env, ...env },
       stdio: show ? 'inherit' : ['ignore', 'pipe', 'pipe'],
+      // A start by a link or at login has no console, and each program would open its own.
+      windowsHide: true,
       shell: process.platform === 'win32' && command.endsWith('.cmd'),
     });
     let output = '';
@@ -75,8 +78,17 @@ const wantedPackages = () =>
 
 const hasPackages = () => existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wantedPackages();
 
+function needFolder() {
+  try {
+    accessSync(root, constants.W_OK);
+  } catch {
+    stop(`Nuvra makes itself ready in ${root}, where it may not write.`);
+  }
+}
+
 export async function ensurePackages() {
   if (hasPackages()) return;
+  needFolder();
   say('Installing packages (a few minutes the first time)…');
   // A start by the menu entry or at login may not know where npm is. It lies beside Node.
   const env =
@@ -112,7 +124,9 @@ const BROWSERS = {
 };
 
 function findBrowser() {
-  if (process.env.NUVRA_BROWSER) return process.env.NUVRA_BROWSER;
+  // Starts by the menu entry, by a link or at login have the person's choice among their arguments.
+  const named = process.env.NUVRA_BROWSER || argumentOf('--browser=');
+  if (named) return named;
   for (const name of BROWSERS[process.platform] ?? BROWSERS.linux) {
     const places =
       name.includes('/') || name.includes('\\')
@@ -227,6 +241,12 @@ function staleParts() {
 /** Whether there is nothing to install or build. */
 export const isReady = async () => hasPackages() && ((await isUnchanged()) || staleParts().length === 0);
 
+/** Whether getting ready replaces what the app and the server both run from. */
+export const replacesShared = () => !hasPackages() || staleParts().some(({ name }) => name === 'node');
+
+/** Whether these parts can start as they are, though there is something newer. */
+export const canStartAsBefore = (names = PARTS.map(({ name }) => name)) => existsSync(STAMP) && names.every(builtAt);
+
 /** Builds what is older than its sources: every part, or `only` one. */
 export async function ensureBuild({ force = false, only } = {}) {
   if (!force && (await isUnchanged())) return;
@@ -237,6 +257,7 @@ export async function ensureBuild({ force = false, only } = {}) {
 }
 
 async function build(parts) {
+  needFolder();
   say('Building…');
   mkdirSync(join(root, 'dist'), { recursive: true });
   await Promise.all(

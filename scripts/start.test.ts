@@ -33,9 +33,13 @@ const program = (name: string, script: string) =>
   writeFileSync(join(clone, 'bin', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 
 /** `npm start` on a computer that has only those programs, and says these versions of its Node. */
-function start(pretended: Partial<NodeJS.ProcessVersions>, script = 'start.mjs'): SpawnSyncReturns<string> {
+function start(
+  pretended: Partial<NodeJS.ProcessVersions>,
+  script = 'start.mjs',
+  more: string[] = [],
+): SpawnSyncReturns<string> {
   const env = { PATH: join(clone, 'bin'), HOME: join(clone, 'home'), PRETEND: JSON.stringify(pretended) };
-  const args = ['--require', join(clone, 'pretend.cjs'), join(clone, 'scripts', script)];
+  const args = ['--require', join(clone, 'pretend.cjs'), join(clone, 'scripts', script), ...more];
   return spawnSync(process.execPath, args, { cwd: clone, env, encoding: 'utf8' });
 }
 
@@ -58,16 +62,56 @@ test('a missing browser is named before anything is installed', () => {
   expect(installs()).toBe(false);
 });
 
-test('a server that runs keeps its files when another start finds a new version', async () => {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const data = join(clone, 'home/.local/share/nuvra-server');
-  mkdirSync(data, { recursive: true });
-  writeFileSync(join(data, 'running'), `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
-  expect(start({}, 'server.mjs')).toMatchObject({ status: 0, stdout: expect.stringContaining('stays as it is') });
+test('the menu entry and links name the browser, but no piece of a link does', () => {
+  removeFolder(join(clone, 'bin', 'chromium'));
+  start({}, 'start.mjs', ['nuvra://auth?code=', '--browser=/bin/sh']);
+  expect(installs()).toBe(false);
+  start({}, 'start.mjs', ['--browser=/bin/sh', 'nuvra://auth?code=1']);
+  expect(installs()).toBe(true);
+});
+
+/** What runs from the clone's files, as others see it. */
+const running = {
+  async server() {
+    const server = createServer().listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const data = join(clone, 'home/.local/share/nuvra-server');
+    mkdirSync(data, { recursive: true });
+    writeFileSync(join(data, 'running'), `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    return server;
+  },
+  async app() {
+    mkdirSync(join(clone, 'home/.config/Nuvra'), { recursive: true });
+    const server = createServer().listen(join(clone, 'home/.config/Nuvra/instance.sock'));
+    await once(server, 'listening');
+    return server;
+  },
+};
+
+/** A clone that was ready before `git pull`. */
+function makeFormerVersion(): void {
+  writeFileSync(join(clone, 'node_modules', `.nuvra-installed-${process.versions.modules}`), 'former');
+  mkdirSync(join(clone, 'node_modules/better-sqlite3'));
+  writeFileSync(join(clone, 'node_modules/better-sqlite3/index.js'), '');
+  for (const part of ['pages', 'node', 'cli', 'bridge']) {
+    mkdirSync(join(clone, 'dist', part), { recursive: true });
+    writeFileSync(join(clone, 'dist', `.${part}`), '');
+  }
+  writeFileSync(join(clone, 'dist/node/host.js'), `export const runHost = () => console.log('former app');`);
+  writeFileSync(join(clone, 'dist/node/server.js'), `console.log('former server');`);
+}
+
+test.each([
+  ['server.mjs', 'server', 'stays as it is'],
+  ['start.mjs', 'server', 'former app'],
+  ['server.mjs', 'app', 'former server'],
+] as const)('%s leaves the files of a running %s alone', async (script, program, sentence) => {
+  makeFormerVersion();
+  const server = await running[program]();
+  expect(start({}, script)).toMatchObject({ status: 0, stdout: expect.stringContaining(sentence) });
   expect(installs()).toBe(false);
   await new Promise((closed) => server.close(closed));
-  start({}, 'server.mjs');
+  start({}, script);
   expect(installs()).toBe(true);
 });
 

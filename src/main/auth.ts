@@ -4,6 +4,8 @@ import type { UserFiles } from './user-files';
 
 const FILE = 'auth.json';
 const LEGACY_FILE = 'auth.bin';
+/** Sign-ins for servers that the application went to before. */
+const OTHERS_FILE = 'auth-others.json';
 
 function sameAddress(a: unknown, b: string): boolean {
   return typeof a === 'string' && URL.canParse(a) && URL.canParse(b) && new URL(a).href === new URL(b).href;
@@ -16,21 +18,49 @@ export function isAuthState(value: unknown): value is AuthState {
 
 export type Auth = ReturnType<typeof createAuth>;
 
-/** The sign-in: its file, its copy in memory, and those who hear of its changes. It counts for one server only. */
-export function createAuth(options: { files: UserFiles; serverUrl: string; broadcast: Broadcast }) {
-  const { files, serverUrl, broadcast } = options;
+interface SavedSignIn extends AuthState {
+  serverUrl?: unknown;
+  /** The application's own server may answer at another address the next time. */
+  isOwnServer?: boolean;
+}
+
+/**
+ * The sign-in: its file, its copy in memory, and those who hear of its changes. It counts for one server only; those for
+ * others wait until the application goes there again.
+ */
+export function createAuth(options: {
+  files: UserFiles;
+  serverUrl: string;
+  isOwnServer?: boolean;
+  broadcast: Broadcast;
+}) {
+  const { files, serverUrl, isOwnServer = false, broadcast } = options;
   const listeners = new Set<(auth: AuthState | null) => void>();
   let current: AuthState | null = null;
 
-  function loadAuth(): AuthState | null {
-    const saved = files.readJson(FILE) as (AuthState & { serverUrl?: unknown }) | null;
-    if (!isAuthState(saved) || !sameAddress(saved.serverUrl, serverUrl)) return null;
-    return { token: saved.token, user: saved.user };
+  const isForThisServer = (saved: SavedSignIn) =>
+    (isOwnServer && saved.isOwnServer === true) || sameAddress(saved.serverUrl, serverUrl);
+
+  function savedSignIns(): SavedSignIn[] {
+    const others = files.readJson(OTHERS_FILE);
+    return [files.readJson(FILE), ...(Array.isArray(others) ? others : [])].filter(isAuthState);
   }
 
-  function saveAuth(auth: AuthState): void {
+  function loadAuth(): AuthState | null {
+    const saved = savedSignIns().find(isForThisServer);
+    return saved ? { token: saved.token, user: saved.user } : null;
+  }
+
+  function saveOthers(): void {
+    const others = savedSignIns().filter((saved) => !isForThisServer(saved));
+    if (others.length > 0) files.writePrivate(OTHERS_FILE, JSON.stringify(others));
+    else files.remove(OTHERS_FILE);
+  }
+
+  function saveAuth({ token, user }: AuthState): void {
     try {
-      files.writePrivate(FILE, JSON.stringify({ token: auth.token, user: auth.user, serverUrl }));
+      saveOthers();
+      files.writePrivate(FILE, JSON.stringify({ token, user, serverUrl, ...(isOwnServer && { isOwnServer }) }));
     } catch (cause) {
       throw new Error('The sign-in could not be saved on this computer.', { cause });
     }
@@ -38,9 +68,9 @@ export function createAuth(options: { files: UserFiles; serverUrl: string; broad
   }
 
   function clearAuth(): void {
-    for (const file of [FILE, LEGACY_FILE]) {
+    for (const clear of [saveOthers, () => files.remove(FILE), () => files.remove(LEGACY_FILE)]) {
       try {
-        files.remove(file);
+        clear();
       } catch (error) {
         console.error('[auth] the saved sign-in could not be deleted', error);
       }

@@ -85,6 +85,21 @@ test('a sign-in lasts over a restart, for its own server, in a file that only it
   expect(authFor().restoreAuth()).toBeNull();
 });
 
+test('a sign-in waits while the app is at another server, and the own server may come back at another address', () => {
+  const files = userFiles(folder);
+  const own = (serverUrl: string) => createAuth({ files, serverUrl, isOwnServer: true, broadcast: vi.fn() });
+  own(SERVER).setAuth(OWNER);
+  const team = authFor('https://team.example.com');
+  expect(team.restoreAuth()).toBeNull();
+  const member = { token: 't2', user: { ...OWNER.user, id: 'u2' } };
+  team.setAuth(member);
+  expect(own('http://127.0.0.1:5000').restoreAuth()).toEqual(OWNER);
+  expect(authFor('http://127.0.0.1:5000').restoreAuth()).toBeNull();
+  own('http://127.0.0.1:5000').setAuth(null);
+  expect(own(SERVER).restoreAuth()).toBeNull();
+  expect(authFor('https://team.example.com').restoreAuth()).toEqual(member);
+});
+
 test.each([
   ['cut off', '{"token":"t1","user":{"id":"u1"'],
   ['without a user id', JSON.stringify({ token: 't1', user: {}, serverUrl: SERVER })],

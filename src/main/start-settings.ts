@@ -17,6 +17,7 @@ const SETTINGS: { flag: string; variable: string; clean?: (value: string) => str
   { flag: '--server-port=', variable: 'NUVRA_SERVER_PORT' },
   { flag: '--server-data=', variable: 'NUVRA_SERVER_DATA', clean: resolve },
   { flag: '--user-data=', variable: 'NUVRA_USER_DATA', clean: resolve },
+  { flag: '--browser=', variable: 'NUVRA_BROWSER', clean: resolve },
 ];
 
 export function settingsAsArguments(env: NodeJS.ProcessEnv): string[] {

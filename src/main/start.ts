@@ -35,7 +35,7 @@ export function start(options: {
   const broadcast = broadcastTo(shell);
   const files = userFiles(config.userData);
   const settings = createSettings(files);
-  const auth = createAuth({ files, serverUrl, broadcast });
+  const auth = createAuth({ files, serverUrl, isOwnServer: config.isOwnServer, broadcast });
   const database = offlineDatabase(files.settingsPath('offline.db'));
   const offline = offlineCache(database);
   const signIn = createSignIn({ config, auth, shell, wipeOfflineUser: offline.wipeOfflineUser });

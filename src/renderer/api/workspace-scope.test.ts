@@ -1,6 +1,12 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { readSelectedWorkspace, SELECTED_WORKSPACE_KEY, writeSelectedWorkspace } from './workspace-scope';
+import {
+  enterWorkspacesOf,
+  isWorkspaceUnchosen,
+  readSelectedWorkspace,
+  SELECTED_WORKSPACE_KEY,
+  writeSelectedWorkspace,
+} from './workspace-scope';
 
 /** What this window hears when another one has stored its choice. */
 function chooseElsewhere(scope: string) {
@@ -18,4 +24,16 @@ test('a choice in another window leaves this one in its workspace', () => {
   expect(readSelectedWorkspace()).toBe('b');
   writeSelectedWorkspace('e');
   expect(readSelectedWorkspace()).toBe('e');
+});
+
+test('whoever signs in next, here or on another server, has chosen nothing yet, and everybody finds their choice again', () => {
+  enterWorkspacesOf('owner');
+  writeSelectedWorkspace('own team');
+  enterWorkspacesOf('member');
+  expect(isWorkspaceUnchosen()).toBe(true);
+  writeSelectedWorkspace('their team');
+  enterWorkspacesOf('owner');
+  expect(readSelectedWorkspace()).toBe('own team');
+  enterWorkspacesOf('member');
+  expect(readSelectedWorkspace()).toBe('their team');
 });

@@ -1,4 +1,4 @@
-import { readStored, writeStored } from '../lib/page-storage';
+import { readStored, removeStored, writeStored } from '../lib/page-storage';
 
 /** "personal", or the id of a team workspace. */
 export type WorkspaceScope = string;
@@ -7,18 +7,44 @@ export const SELECTED_WORKSPACE_KEY = 'plove:selectedWorkspace';
 export const WORKSPACE_CHANGE_EVENT = 'plove:workspace-change';
 export const ORGS_CHANGE_EVENT = 'plove:orgs-change';
 
+/** Whose choice is stored there. Others' choices wait under the same key with their ids behind it. */
+const CHOOSER_KEY = 'nuvra:workspaceChooser';
+const choiceOf = (userId: string) => `${SELECTED_WORKSPACE_KEY}:${userId}`;
+
 /** What was stored before another window chose: this one goes on in its own workspace. */
 let own: string | null = null;
 window.addEventListener('storage', ({ key, oldValue }) => {
   if (key === SELECTED_WORKSPACE_KEY) own ??= oldValue ?? 'personal';
+  if (key === CHOOSER_KEY) own = null;
 });
+
+function move(from: string, to: string): void {
+  const value = readStored(from);
+  if (value) writeStored(to, value);
+  else removeStored(to);
+}
+
+/**
+ * Called before anything of a person is drawn. Somebody else may have used this app before, or the same person on
+ * another server, where they have other workspaces.
+ */
+export function enterWorkspacesOf(userId: string): void {
+  const before = readStored(CHOOSER_KEY);
+  if (before === userId) return;
+  if (before) {
+    move(SELECTED_WORKSPACE_KEY, choiceOf(before));
+    move(choiceOf(userId), SELECTED_WORKSPACE_KEY);
+    own = null;
+  }
+  writeStored(CHOOSER_KEY, userId);
+}
 
 /** Read from page storage each time, so that two readers never disagree. */
 export function readSelectedWorkspace(): WorkspaceScope {
   return (own ?? readStored(SELECTED_WORKSPACE_KEY))?.trim() || 'personal';
 }
 
-/** Whether nobody has ever chosen a workspace in this app. */
+/** Whether this person has never chosen a workspace in this app. */
 export const isWorkspaceUnchosen = (): boolean => own === null && !readStored(SELECTED_WORKSPACE_KEY);
 
 /** Announced even when it could not be stored: the open page follows the choice all the same. */

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { WorkerStatus } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { splitHref } from '../api/tab-nav';
-import { readSelectedWorkspace } from '../api/workspace-scope';
+import { enterWorkspacesOf, readSelectedWorkspace } from '../api/workspace-scope';
 import { dynamic } from '../kit/dynamic';
 import { showToast } from '../kit/toast';
 import { writeStored } from '../lib/page-storage';
@@ -65,6 +65,7 @@ interface Props {
 /** The frame of a signed-in window: the sidebar, and the page with one view for each tab. */
 export function DesktopShell(props: Props) {
   const { user } = useAuth();
+  if (user) enterWorkspacesOf(user.id);
   // Another person at this computer starts afresh, on a page of their own.
   return <PersonShell key={user?.id} userId={user?.id} {...props} />;
 }
