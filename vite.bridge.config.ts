@@ -2,6 +2,8 @@ import { defineConfig } from 'vite';
 
 /** The bridge runs before a page's own scripts, as one classic script. */
 export default defineConfig({
+  // The build may work through a link to this folder.
+  resolve: { preserveSymlinks: true },
   publicDir: false,
   build: {
     outDir: 'dist/bridge',

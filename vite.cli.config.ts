@@ -51,6 +51,8 @@ const packForDownload: Plugin = {
 
 /** The `nuvra` command as one file, without host and server. */
 export default defineConfig({
+  // The build may work through a link to this folder.
+  resolve: { preserveSymlinks: true },
   publicDir: false,
   plugins: [packForDownload],
   build: {

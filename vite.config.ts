@@ -83,6 +83,8 @@ const diagramFrame: Plugin = {
 
 /** The pages. Host, server and bridge are built by the configurations beside this one. */
 export default defineConfig({
+  // The build may work through a link to this folder.
+  resolve: { preserveSymlinks: true },
   root: 'src/renderer',
   publicDir: 'public',
   plugins: [react(), tailwindcss(), drawingFonts, firstPaint, diagramFrame],

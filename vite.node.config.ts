@@ -21,6 +21,8 @@ const withoutUnused: Plugin = {
 
 /** The Node programs in one go: what they share is bundled once. */
 export default defineConfig({
+  // The build may work through a link to this folder.
+  resolve: { preserveSymlinks: true },
   plugins: [withoutUnused],
   build: {
     outDir: 'dist/node',

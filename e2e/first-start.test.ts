@@ -1,6 +1,7 @@
 /**
- * A fresh person on a plain Linux desktop, which no opener of links recognises, with the clone in a folder with a blank and
- * an umlaut. The packages and the build are those of the tests, since fetching and making them takes minutes.
+ * A fresh person on a plain Linux desktop, which no opener of links recognises, with the clone in a folder whose name has
+ * blanks, an umlaut and signs that mean something elsewhere. The packages and the build are those of the tests, since
+ * fetching and making them takes minutes.
  */
 import { type ChildProcess, execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -71,7 +72,7 @@ beforeAll(async () => {
   git(published, 'init', '-q');
   git(published, 'add', '-A');
   git(published, 'commit', '-qm', 'All');
-  mkdirSync(place('Büro zu Hause'));
+  mkdirSync(place('Büro & C# 100%'));
   git(folder, 'clone', '-q', published, clone());
   // Each by a link of its own, so that an installation here could not touch those of the tests.
   mkdirSync(clone('node_modules'));
@@ -106,7 +107,7 @@ function running(): number[] {
   });
 }
 
-const clone = (...names: string[]) => place('Büro zu Hause', 'nuvra', ...names);
+const clone = (...names: string[]) => place('Büro & C# 100%', 'nuvra', ...names);
 const userData = () => place('home', '.config', 'Nuvra');
 
 /** `npm start` in a terminal, unless told otherwise. */

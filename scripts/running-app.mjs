@@ -6,6 +6,9 @@ import { connect } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
 
+/** A running app that says nothing for so long is worth a word. */
+const SILENCE_MS = 5000;
+
 /** A setting from the command line. A link comes last, and where the system splits it, its pieces must not count. */
 export function argumentOf(flag) {
   const args = process.argv.slice(2);
@@ -65,20 +68,26 @@ export function isAppRunning() {
 
 /**
  * Brings a running app to the front, which offers to restart into the new version. Comes true once nothing runs any
- * more, and false when the running one stays. `onTaken` is called when there is one to wait for.
+ * more, and false when the running one stays. `onTaken` is called when there is one to wait for, and `onSilence` when that
+ * one doesn't answer, as while it ends.
  */
-export function letRunningAppEnd({ onTaken }) {
+export function letRunningAppEnd({ onTaken, onSilence }) {
   return new Promise((done) => {
     const command = JSON.stringify([...process.argv, '--new-version']);
     const socket = connect(socketAddress(userDataFolder()), () => socket.write(`${command}\n`));
+    const silence = setTimeout(() => onSilence?.(), SILENCE_MS);
     let answer = '';
     socket.setEncoding('utf8');
     socket.on('data', (text) => {
+      clearTimeout(silence);
       answer += text;
       if (answer === 'taken') onTaken();
     });
     socket.on('error', () => {});
     // The app leaves the connection open when it quits, so this is the end of its process.
-    socket.on('close', () => done(answer === '' || answer.endsWith('restart')));
+    socket.on('close', () => {
+      clearTimeout(silence);
+      done(answer === '' || answer.endsWith('restart'));
+    });
   });
 }

@@ -7,15 +7,18 @@ import {
   constants,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { homedir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve, sep } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { argumentOf } from './running-app.mjs';
 
@@ -86,9 +89,50 @@ function needFolder() {
   }
 }
 
-export async function ensurePackages() {
-  if (hasPackages()) return;
+/** Holds the id of the process that installs or builds here, which renews the file's date as long as it does. */
+const BUSY = join(root, 'dist', '.busy');
+const RENEW_MS = 1000;
+
+function isAbandoned() {
+  try {
+    if (Date.now() - statSync(BUSY).mtimeMs > 15 * RENEW_MS) return true;
+    process.kill(Number(readFileSync(BUSY, 'utf8')), 0);
+    return false;
+  } catch (error) {
+    return error.code === 'ESRCH';
+  }
+}
+
+/** Two starts at once would take each other's files away. The later one waits, and mostly finds everything done. */
+async function alone(work) {
   needFolder();
+  mkdirSync(dirname(BUSY), { recursive: true });
+  for (let isTold = false; ; isTold = true) {
+    try {
+      writeFileSync(BUSY, String(process.pid), { flag: 'wx' });
+      break;
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error;
+    }
+    if (isAbandoned()) rmSync(BUSY, { force: true });
+    else if (!isTold) say('Another start is getting Nuvra ready. This one waits for it.');
+    await sleep(RENEW_MS / 5);
+  }
+  const renewing = setInterval(() => utimesSync(BUSY, new Date(), new Date()), RENEW_MS);
+  const leave = () => rmSync(BUSY, { force: true });
+  process.once('exit', leave);
+  await work();
+  clearInterval(renewing);
+  process.off('exit', leave);
+  leave();
+}
+
+export async function ensurePackages() {
+  if (!hasPackages()) await alone(install);
+}
+
+async function install() {
+  if (hasPackages()) return;
   say('Installing packages (a few minutes the first time)…');
   // A start by the menu entry or at login may not know where npm is. It lies beside Node.
   const env =
@@ -194,7 +238,7 @@ function newest(path, seen = new Map()) {
 }
 
 const PARTS = [
-  { name: 'pages', config: 'vite.config.ts', sources: ['src/renderer', 'src/common'] },
+  { name: 'pages', config: 'vite.config.ts', base: 'src/renderer', sources: ['src/renderer', 'src/common'] },
   { name: 'node', config: 'vite.node.config.ts', sources: ['src/main', 'src/server', 'src/platform', 'src/common'] },
   { name: 'cli', config: 'vite.cli.config.ts', sources: ['src/main/worker', 'src/common'] },
   { name: 'bridge', config: 'vite.bridge.config.ts', sources: ['src/bridge', 'src/common'] },
@@ -251,17 +295,30 @@ export const canStartAsBefore = (names = PARTS.map(({ name }) => name)) => exist
 export async function ensureBuild({ force = false, only } = {}) {
   if (!force && (await isUnchanged())) return;
   const started = new Date();
-  const stale = (force ? PARTS : staleParts()).filter(({ name }) => !only || name === only);
-  if (stale.length > 0) await build(stale);
+  const stale = () => (force ? PARTS : staleParts()).filter(({ name }) => !only || name === only);
+  if (stale().length > 0) await alone(() => build(stale()));
   if (!only) date(CHECKED, started);
 }
 
+/** The bundler takes these signs in a path for the end of it, so there it works through a link. */
+function withPlainPath() {
+  if (!/[#?]/.test(root)) return { baseOf: () => [], removeLink() {} };
+  const folder = mkdtempSync(join(tmpdir(), 'nuvra-build-'));
+  const link = join(folder, 'nuvra');
+  symlinkSync(root, link, 'junction');
+  const removeLink = () => rmSync(folder, { recursive: true, force: true });
+  process.once('exit', removeLink);
+  return { baseOf: ({ base = '.' }) => [join(link, base)], removeLink };
+}
+
 async function build(parts) {
-  needFolder();
+  if (parts.length === 0) return;
   say('Building…');
+  const { baseOf, removeLink } = withPlainPath();
   mkdirSync(join(root, 'dist'), { recursive: true });
   await Promise.all(
-    parts.map(async ({ name, config }) => {
+    parts.map(async (part) => {
+      const { name, config } = part;
       // Dated to the start, so that what changes meanwhile is built next time.
       const started = new Date();
       // Half a build must not count as one.
@@ -269,6 +326,7 @@ async function build(parts) {
       const { code, output } = await run(process.execPath, [
         'node_modules/vite/bin/vite.js',
         'build',
+        ...baseOf(part),
         '--config',
         config,
         '--logLevel',
@@ -281,4 +339,5 @@ async function build(parts) {
       date(join('dist', `.${name}`), started);
     }),
   );
+  removeLink();
 }

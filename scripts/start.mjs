@@ -19,7 +19,8 @@ await ensureBrowser();
 let getsReady = true;
 if (!(await isReady())) {
   const onTaken = () => say('Nuvra is running. Its window offers to restart into the new version.');
-  if (!(await letRunningAppEnd({ onTaken }))) {
+  const onSilence = () => say('Nuvra is running and doesn’t answer. This start waits until it has ended.');
+  if (!(await letRunningAppEnd({ onTaken, onSilence }))) {
     say('The running Nuvra stays as it is. Quit it and start again to get the new version.');
     process.exit();
   }

@@ -1,10 +1,10 @@
-import { type SpawnSyncReturns, spawnSync } from 'node:child_process';
+import { type SpawnSyncReturns, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { removeFolder } from '../test/remove-folder';
 
 /** What this Node tells of itself can be changed before the start reads it. */
@@ -32,15 +32,20 @@ afterEach(() => removeFolder(clone));
 const program = (name: string, script: string) =>
   writeFileSync(join(clone, 'bin', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 
+const environment = (pretended: Partial<NodeJS.ProcessVersions> = {}) => ({
+  PATH: join(clone, 'bin'),
+  HOME: join(clone, 'home'),
+  PRETEND: JSON.stringify(pretended),
+});
+
 /** `npm start` on a computer that has only those programs, and says these versions of its Node. */
 function start(
   pretended: Partial<NodeJS.ProcessVersions>,
   script = 'start.mjs',
   more: string[] = [],
 ): SpawnSyncReturns<string> {
-  const env = { PATH: join(clone, 'bin'), HOME: join(clone, 'home'), PRETEND: JSON.stringify(pretended) };
   const args = ['--require', join(clone, 'pretend.cjs'), join(clone, 'scripts', script), ...more];
-  return spawnSync(process.execPath, args, { cwd: clone, env, encoding: 'utf8' });
+  return spawnSync(process.execPath, args, { cwd: clone, env: environment(pretended), encoding: 'utf8' });
 }
 
 const installs = () => existsSync(join(clone, 'installs'));
@@ -122,4 +127,26 @@ test.each(['start.mjs', 'server.mjs'])('after an update of Node %s installs the 
   expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(1);
   start({ modules: '127' }, script);
   expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(2);
+});
+
+test('of two first starts at once only one installs, and one that was killed holds nobody up', async () => {
+  program('npm', 'echo "$*" >> installs; while [ ! -e go ]; do /bin/sleep 0.05; done');
+  const begin = () => {
+    const child = spawn(process.execPath, [join(clone, 'scripts/start.mjs')], { cwd: clone, env: environment() });
+    const said = { text: '' };
+    child.stdout.on('data', (text) => (said.text += text));
+    return { child, said, ended: once(child, 'exit') };
+  };
+  const count = () => (installs() ? readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n').length : 0);
+  const killed = begin();
+  await vi.waitUntil(() => count() === 1);
+  killed.child.kill('SIGKILL');
+  await killed.ended;
+  const first = begin();
+  await vi.waitUntil(() => count() === 2);
+  const second = begin();
+  await vi.waitUntil(() => second.said.text.includes('This one waits'));
+  writeFileSync(join(clone, 'go'), '');
+  await Promise.all([first.ended, second.ended]);
+  expect(count()).toBe(2);
 });

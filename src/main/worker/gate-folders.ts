@@ -78,8 +78,8 @@ export async function withFolders(
   ];
   // A rule against reading knows no exceptions, and a hosted agent works inside the server's folder.
   const unreadable = privateFolders.flatMap((folder) =>
-    (own.some((each) => each.startsWith(folder + sep)) ? ['secret.key', 'server.db*', 'auth.json'] : ['**']).map(
-      (name) => join(folder, name),
+    (own.some((each) => each.startsWith(folder + sep)) ? ['secret.key', 'server.db*', 'auth*'] : ['**']).map((name) =>
+      join(folder, name),
     ),
   );
   return { url, token, ...(coversServers && { coversServers }), folders: { own, private: privateFolders }, unreadable };
