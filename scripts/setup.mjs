@@ -297,7 +297,12 @@ export async function ensureBuild({ force = false, only } = {}) {
   const started = new Date();
   const stale = () => (force ? PARTS : staleParts()).filter(({ name }) => !only || name === only);
   if (stale().length > 0) await alone(() => build(stale()));
-  if (!only) date(CHECKED, started);
+  if (only) return;
+  try {
+    date(CHECKED, started);
+  } catch {
+    // In a folder that somebody else has made ready, each start looks anew.
+  }
 }
 
 /** The bundler takes these signs in a path for the end of it, so there it works through a link. */
