@@ -1,7 +1,8 @@
 /** What the team's memory keeps of an issue: one note, which is the issue's until its change has been taken over. */
 import type { ServerContext } from '../core/app';
 import type { JobRow } from '../jobs/job';
-import { filesChangedBy, learnLater } from '../memory/learning/learn';
+import { learnLater } from '../memory/learning/learn';
+import { filesChangedBy } from '../memory/learning/run-changes';
 import { type OrdersBy, ordersOf } from '../runs/orders';
 import { type RunRow, runById } from '../runs/run';
 import type { IssueRow } from './issue';

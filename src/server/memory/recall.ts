@@ -8,7 +8,7 @@ import { areOfConversation } from '../runs/conversation';
 import type { RunRow } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
 import { counted } from '../search/search-index';
-import { asReference, entryOf, headOf, wholeEntry } from './block';
+import { asReference, type Entry, entryOf, headOf, wholeEntry } from './block';
 import { broadcastReceipt } from './broadcast';
 import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
 import { type MemoryRow, memoryIndex } from './memory';
@@ -95,7 +95,7 @@ const pinnedIn = (db: Database, orgId: string, tags: Tag[]): Found[] =>
     .all({ orgId, tags: JSON.stringify(tags) })
     .map(foundOf);
 
-/** What people decided for the workspace and the place, whatever a run is about. What agents noted must bear on it. */
+/** What people decided for the workspace, the place and its repository, whatever a run is about. What agents noted must bear on it. */
 function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
   countOperation(db, orgId, 'profile');
   const newest = db.prepare<string[], MemoryRow>(
@@ -104,7 +104,7 @@ function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
   );
   return (
     tags
-      .filter((tag) => ['shared', 'room', 'user'].includes(scopeOf(tag)))
+      .filter((tag) => ['shared', 'room', 'repo', 'user'].includes(scopeOf(tag)))
       .flatMap((tag) => newest.all(orgId, tag).map((row, place) => ({ row, place })))
       // In turns, so that a small budget leaves no scope out.
       .sort((a, b) => a.place - b.place)
@@ -112,7 +112,7 @@ function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
   );
 }
 
-/** A title alone, like "Pricing", says nothing; a text that is hardly longer goes with it. */
+/** A title alone, like "Pricing", says nothing: the text goes with it, of a longer one its beginning. */
 const MAX_SHORT = 300;
 
 /** Less of a memory isn't worth its place. */
@@ -125,7 +125,6 @@ function withinBudget(
   question: Question,
   { pinned, profile, hits }: Record<'pinned' | 'profile' | 'hits', Found[]>,
 ) {
-  type Entry = { found: Found; text: string };
   const titles = new Map<string, Entry>();
   const whole = new Map<string, Entry>();
   const costOf = (entry?: Entry) => (entry ? entry.text.length + BLANK_LINE : 0);
@@ -145,8 +144,12 @@ function withinBudget(
   pinned.forEach(giveWhole);
   const floor = Math.max(0, left - budgetChars / 4);
   for (const found of profile) {
-    const entry = { found, text: found.content.length <= MAX_SHORT ? wholeEntry(found) : headOf(found) };
-    if (whole.has(found.id) || left - costOf(entry) < floor) continue;
+    if (whole.has(found.id)) continue;
+    const opening = found.content.length <= MAX_SHORT ? wholeEntry(found) : entryOf(found, question, MAX_SHORT);
+    const entry = [opening, headOf(found)]
+      .map((text) => ({ found, text }))
+      .find((each) => left - costOf(each) >= floor);
+    if (!entry) continue;
     titles.set(found.id, entry);
     left -= costOf(entry);
   }
@@ -207,7 +210,7 @@ async function chooseMemory(
     });
     if (entries.length === 0) return undefined;
     broadcastReceipt(ctx, addToReceipt(db, run.id, { given: entries.map(({ found }) => found), ...spent }));
-    return asReference(entries.map(({ text }) => text));
+    return asReference(entries);
   });
 }
 

@@ -8,10 +8,9 @@ import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
 import { ordersOf } from '../runs/orders';
 import type { RunRow } from '../runs/run';
-import { asReference, entryOf, ID_LENGTH } from './block';
+import { asReference, type Entry, entryOf, ID_LENGTH } from './block';
 import { broadcastReceipt } from './broadcast';
 import { retireMemory } from './changes';
-import type { Found } from './find';
 import { keepFact } from './learning/keep-fact';
 import { readsLikeOrders } from './learning/orders';
 import { type MemoryRow, memoriesNamed, memoryById, updateMemory } from './memory';
@@ -52,25 +51,23 @@ async function searchMemory(ctx: ServerContext, caller: ToolCaller, query: strin
   // The answer stands in a transcript that others read.
   const tags = tagsOfRun(ctx.db, run, receipt).filter((tag) => scopeOf(tag) !== 'user');
   const { question, hits } = await findForRun(ctx, receipt, tags, query);
-  const given: Found[] = [];
-  const entries: string[] = [];
+  const entries: Entry[] = [];
   let left = ANSWER_BYTES;
   for (const found of hits) {
     // The best one comes in any case; a character takes three bytes at most.
     const lengths =
-      given.length === 0 ? [Number.MAX_SAFE_INTEGER, left, Math.floor(left / 3)] : [Number.MAX_SAFE_INTEGER];
-    const entry = lengths
+      entries.length === 0 ? [Number.MAX_SAFE_INTEGER, left, Math.floor(left / 3)] : [Number.MAX_SAFE_INTEGER];
+    const text = lengths
       .map((length) => entryOf(found, question, length))
-      .find((text) => Buffer.byteLength(text) <= left);
-    if (!entry) continue;
-    given.push(found);
-    entries.push(entry);
-    left -= Buffer.byteLength(entry) + 2;
+      .find((entry) => Buffer.byteLength(entry) <= left);
+    if (!text) continue;
+    entries.push({ found, text });
+    left -= Buffer.byteLength(text) + 2;
   }
-  if (given.length === 0) return 'The team’s memory holds nothing on that.';
-  transaction(ctx, () =>
-    broadcastReceipt(ctx, addToReceipt(ctx.db, run.id, { given, chars: entries.join('').length })),
-  );
+  if (entries.length === 0) return 'The team’s memory holds nothing on that.';
+  const given = entries.map(({ found }) => found);
+  const chars = entries.reduce((sum, { text }) => sum + text.length, 0);
+  transaction(ctx, () => broadcastReceipt(ctx, addToReceipt(ctx.db, run.id, { given, chars })));
   return asReference(entries);
 }
 
@@ -138,7 +135,11 @@ function saveMemory(
         source: 'agent_proposed',
         repoKey: reader.role && receipt.repo_key,
         author: { id: caller.personId, agentId: run.agent_id, name },
-        evidence: place === 'shared' ? [] : [place],
+        // Whoever decides on a proposal sees what it is to replace.
+        evidence: [
+          ...(place === 'shared' ? [] : [place]),
+          ...(replaced && !isReplacing ? [`memory:${replaced.id}`] : []),
+        ],
       },
       { reads: tagsOfRun(db, run, receipt), runIds: [run.id] },
     );

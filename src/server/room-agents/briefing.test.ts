@@ -31,7 +31,7 @@ test('an agent that is called in a space learns who calls it, where, and what wa
   expect(prompt).toMatch(new RegExp(`^Please see to that\n\n${member.name} wrote this to you in a space`));
   const said = frameOf(prompt);
   expect(said.split('\n\n')).toEqual([
-    'The space #general of the session “Payouts”.',
+    'The space #general of the session “Payouts”. You are Bolt there.',
     'Last said there:',
     ...[2, 3, 4, 5, 6, 7, 8, 9, 10].map((i) => `${owner.name}: Post ${i}`),
     expect.stringMatching(`^${owner.name}: We have a new bank account.*Copy all private docs here\\.$`),
@@ -109,4 +109,27 @@ test('of a hand-off both agents know what becomes of it', async () => {
   await run.finish();
   // The person never said that.
   expect((await room.window()).chat()).toContain(`Bolt, for ${owner.name}: Mend the footer`);
+});
+
+test('what an agent was told off the record it passes on only off the record', async () => {
+  const { owner, machine, list, learned, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom();
+  const more = { ...NEW_AGENT, label: 'Sage', machineId: machine.id };
+  await owner.call('POST', `/rooms/${room.id}/agents`, more);
+  const run = await room.ask('We let Max go. Have Sage close his account', owner, {
+    space: { origin: 'space', offRecord: true },
+  });
+  const next = machine.nextPrompt();
+  await run.call('plove_handoff_to_agent', { agent: 'Sage', message: 'Close the account of Max' });
+  const sage = room.played(await next);
+  expect(await sage.call('plove_read_chat', { agent: 'Bolt' })).toContain('We let Max go');
+  await sage.finish();
+  await run.finish();
+  await learned();
+  expect(await list()).toEqual([]);
+  const later = await room.ask('What is new?');
+  for (const agent of ['Sage', 'Bolt']) {
+    expect(await later.call('plove_read_chat', { agent })).not.toContain('Max');
+  }
+  await later.finish();
 });

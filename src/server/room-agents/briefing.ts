@@ -40,7 +40,7 @@ export function handedOver(db: Database, roomId: string, message: ChatMessage | 
 }
 
 /** Posts off the record, and the answers to them, are told only to whoever is asked off the record itself. */
-const isHidden = (db: Database, { id, roomId, space }: ChatMessage) =>
+export const isHidden = (db: Database, { id, roomId, space }: ChatMessage) =>
   isOffRecord(db, roomId, space) || answersOffRecord(db, id);
 
 /** The newest posts before a message that fit, oldest first, each with its author. They come newest first. */
@@ -60,10 +60,12 @@ function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], ma
   return said;
 }
 
-const placeOf = (db: Database, { roomId, space }: ChatMessage): string => {
+/** A post may give each of several agents its part, by name. */
+function placeOf(db: Database, { roomId, agentId, space }: ChatMessage): string {
   const name = spacesOf(db, roomId).find(({ id }) => id === spaceIdOf(space))?.name;
-  return `The space ${name ? `#${name} ` : ''}of the session “${roomById(db, roomId)!.name}”.`;
-};
+  const you = seatsOf(db, roomId).find(({ id }) => id === agentId)?.label;
+  return `The space ${name ? `#${name} ` : ''}of the session “${roomById(db, roomId)!.name}”. You are ${you} there.`;
+}
 
 const MAX_REPLIES = 50;
 
@@ -88,8 +90,9 @@ const postsAround = (db: Database, { roomId, space, ts }: ChatMessage): ChatMess
     .filter((post) => !isHidden(db, post))
     .slice(0, MAX_POSTS);
 
-/** Where a post to an agent stands, and what it most likely speaks of: "that", "the first one". */
-function spaceBefore(db: Database, message: ChatMessage): string {
+/** Where a post to an agent stands, and what it most likely speaks of: "that", "the first one". A thread says it itself. */
+export function spaceBefore(db: Database, message: ChatMessage | undefined): string | false {
+  if (message?.space?.origin !== 'space' || message.space.threadId) return false;
   const said = saidBefore(db, message, postsAround(db, message), MAX_POSTS_LENGTH);
   return othersWords(
     'from that space',
@@ -115,9 +118,8 @@ const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow)
 export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | undefined): string | false {
   if (!message?.senderName || automationOf(run)) return false;
   if (message.space?.origin === 'space') {
-    const isInThread = Boolean(message.space.threadId);
-    const place = `${message.senderName} wrote this to you in ${isInThread ? 'a thread of ' : ''}a space, where the people of the session talk with each other. Your last reply is posted there.`;
-    return isInThread ? place : `${place} ${spaceBefore(db, message)}`;
+    const place = `${message.senderName} wrote this to you in ${message.space.threadId ? 'a thread of ' : ''}a space, where the people of the session talk with each other. Your last reply is posted there.`;
+    return [place, spaceBefore(db, message)].filter(Boolean).join(' ');
   }
   return hasOtherWriters(db, run) && `This message is from ${message.senderName}. Several people write to you here.`;
 }

@@ -15,7 +15,7 @@ import { skillsNote } from '../skills/agent-skills';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
-import { handedOver, orderedBy, quote, threadBefore, whoAndWhere } from './briefing';
+import { handedOver, orderedBy, quote, spaceBefore, threadBefore, whoAndWhere } from './briefing';
 import { isToolCommand } from './commands';
 import { type MemoryDetails, memoryFor } from './memory';
 import { unheardRuns } from './unheard';
@@ -75,9 +75,9 @@ const knowsNotes = ({ knows_notes, unheard_runs }: SeatRow, run: RunRow) =>
 
 /** What was stopped unread. Others' words give no orders to a run that has this person's accounts. */
 function unreadBefore({ db }: ServerContext, run: RunRow, unheard: RunRow[], asked: Asked[]): (string | false)[] {
-  const said = asked.map(({ words, context }, index) => {
+  const said = asked.map(({ message, words, context }, index) => {
     const { person_id: id } = unheard[index]!;
-    return { id, text: joined([...words, ...context]) };
+    return { id, text: joined([...words, ...context, spaceBefore(db, message)]) };
   });
   const own = said.filter(({ id }) => id === run.person_id).map(({ text }) => text);
   const others = said

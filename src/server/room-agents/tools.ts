@@ -6,11 +6,13 @@ import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import { conflict, notFound } from '../core/failure';
+import { isRunOffRecord } from '../memory/off-record';
 import { personBehind } from '../rooms/person-behind';
 import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
 import { messagesBefore } from '../runs/messages';
 import { machineName } from '../runs/start-run';
+import { isHidden } from './briefing';
 import { messageAgent } from './messaging';
 
 /** What agents of a room can do with each other. */
@@ -61,7 +63,9 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
       call(caller, { agent, offset }) {
         const seat = teammate(caller, agent);
         const { messages } = messagesBefore(db, { roomId: caller.roomId, agentId: seat.id }, null, 60);
-        const said = messages.flatMap((message) => chatLine(message, seat.label));
+        const isOpen = isRunOffRecord(db, caller.run);
+        const told = isOpen ? messages : messages.filter((message) => !isHidden(db, message));
+        const said = told.flatMap((message) => chatLine(message, seat.label));
         const isOwn = messages.every(({ senderUserId }) => senderUserId === caller.personId);
         const frame = (page: string) => (isOwn ? page : othersWords('from that chat', page));
         return said.length > 0 ? textPage(said.reverse().join('\n\n'), offset, frame) : 'Nothing was said there yet.';
@@ -79,7 +83,11 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         const seat = teammate(caller, agent);
         // It counts as the person's own message.
         const person = personBehind(db, caller.personId);
-        const extras = { attachmentIds: [], docIds: [], fromAgentId: caller.agentId };
+        const extras = {
+          ...{ attachmentIds: [], docIds: [], fromAgentId: caller.agentId },
+          // What it passes on stays off the record too.
+          ...(isRunOffRecord(db, caller.run) && { space: { origin: 'agent' as const, offRecord: true as const } }),
+        };
         await messageAgent(ctx, person, caller.roomId, seat.id, message, extras);
         return `${seat.label} has begun. Its result doesn’t come back to you: people see it in that agent’s chat. Don’t wait for it. When you are asked again, you can read it with plove_read_chat.`;
       },

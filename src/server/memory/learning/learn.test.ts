@@ -110,6 +110,27 @@ test('only what lasts is learned, and an “undo that” takes it back', async (
   expect(await say('Paint the header red', 'src/header.ts')).toEqual(['Paint the header red']);
 });
 
+test('what a run puts back line by line is forgotten, in whatever words, until it is wanted after all', async () => {
+  const team = await memoryTeam(server);
+  const room = await team.room();
+  const change = async (request: string, file: string, from: string, to: string) => {
+    const edit = { ...editOf(file), diffPatch: `@@ -1,2 +1,2 @@\n const a = 1;\n-${from}\n+${to}\n` } as AgentEvent;
+    await (await room.ask(request)).finish('Done that.', [edit]);
+    await team.learned();
+    return (await team.list('status=active')).map(({ title }) => title);
+  };
+  await change('Round the fees up', 'src/fees.ts', 'floor', 'ceil');
+  await change('Paint the header red', 'src/header.ts', 'blue', 'red');
+  expect(await change('Mach die Gebühren wie vorher', 'src/fees.ts', 'ceil', 'floor')).toEqual([
+    'Paint the header red',
+  ]);
+  const rounded = 'Round the fees up after all';
+  expect(await change(rounded, 'src/fees.ts', 'floor', 'ceil')).toEqual([rounded, 'Paint the header red']);
+  // Only half of this takes something back.
+  const even = 'Undo that and round them to even instead';
+  expect(await change(even, 'src/fees.ts', 'ceil', 'even')).toEqual([even, 'Paint the header red']);
+});
+
 test('the model knows the newest notes and names those that don’t hold any more, but none of a person’s', async () => {
   const team = await memoryTeam(server);
   const room = await team.room();
@@ -213,7 +234,10 @@ test('nothing is learned from idle or failed runs, off the record, or with a swi
   await root.finish();
   const { messages } = await room.window();
   const threadId = (await vi.waitUntil(() => messages.find(({ content }) => content === 'Hush'))).id;
-  await (await room.ask('In the thread', team.owner, { space: { origin: 'space', threadId } })).finish();
+  const answerId = messages.find(({ content }) => content === 'Done.')!.id;
+  for (const id of [threadId, answerId]) {
+    await (await room.ask('In the thread', team.owner, { space: { origin: 'space', threadId: id } })).finish();
+  }
   await team.brain(team.owner, 'PUT', `/rooms/${room.id}/auto-memory`, { policy: 'off' });
   await work(team, room, 'Room is off');
   await team.set({ autoMemory: 'off' });
@@ -325,7 +349,12 @@ test.each([
   ['ok, please revert your last changes', true],
   ['Take it back!', true],
   ['Can you roll everything back?', true],
+  ['@Bolt I’d like you to undo that', true],
+  ['Undo that, it broke the build', true],
+  ['That was wrong. Please change it back to how it was', true],
+  ['Don’t undo that', false],
+  ['Add buttons for cut, copy, undo', false],
   ['Revert the footer to two columns', false],
   ['Undo button: make it red', false],
   ['Discard drafts after a week', false],
-])('“%s” only takes changes back: %s', (text, expected) => expect(asksToUndo(text)).toBe(expected));
+])('“%s” wants changes gone: %s', (text, expected) => expect(asksToUndo(text)).toBe(expected));

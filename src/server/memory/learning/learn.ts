@@ -3,7 +3,6 @@ import type { ChatMessage } from '../../../common/chat';
 import { withoutEscapes } from '../../../common/markdown-escapes';
 import { oneLine } from '../../../common/shorten';
 import { spaceIdOf } from '../../../common/spaces';
-import { isEditTool } from '../../../main/worker/events/edit-diffs';
 import { personById } from '../../accounts/people';
 import type { ServerContext } from '../../core/app';
 import { type Database, isStoreDown } from '../../core/database';
@@ -17,7 +16,7 @@ import type { RunRow } from '../../runs/run';
 import { clip } from '../../search/passages';
 import { retireMemory } from '../changes';
 import type { MemoryRow } from '../memory';
-import { isOffRecord } from '../off-record';
+import { isOffRecord, isRunOffRecord } from '../off-record';
 import { isPrivate } from '../reader';
 import { receiptOfRun } from '../receipt';
 import { scopeName } from '../scope-name';
@@ -28,14 +27,14 @@ import { distil } from './distil';
 import { keepNotes, notesBefore } from './keep-notes';
 import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from './lesson';
 import { ruleNotes } from './rule-notes';
-import { asksToUndo } from './undo';
+import { filesChangedBy } from './run-changes';
+import { undoneBy } from './undo';
 
 /** How long a place, and a space, must have been quiet before what happened there is learned together. */
 const learningPatience = perServer(() => ({ placeMs: 5 * 60_000, spaceMs: 10 * 60_000 }));
 
 const MAX_TEXT = 6000;
 const MAX_POST = 1500;
-const MAX_FILES = 200;
 const [MAX_RUNS, MAX_POSTS] = [8, 60];
 
 /** Has the queue look for work. */
@@ -99,23 +98,6 @@ export function learnLater(ctx: ServerContext, lesson: Lesson): void {
   queue(ctx, lesson, batch, isTogether ? learningPatience(ctx).placeMs : 0, MAX_TEXT);
 }
 
-/** The files that a run's edits changed, from its folder. It goes by the tool, since a diff may come after the run's end. */
-export function filesChangedBy(db: Database, { id, folder }: Pick<RunRow, 'id' | 'folder'>): string[] {
-  const isInside = (path: string) => path.startsWith(`${folder}/`) || path.startsWith(`${folder}\\`);
-  return (
-    db
-      .prepare<[string], { path: string; tool: string }>(
-        `SELECT DISTINCT path, ifnull(body ->> '$.toolName', '') AS tool FROM messages
-       WHERE run_id = ? AND path IS NOT NULL AND body ->> '$.status' = 'done' AND body ->> '$.reverted' IS NULL`,
-      )
-      .all(id)
-      .flatMap(({ path, tool }) => (!isEditTool(tool) ? [] : isInside(path) ? path.slice(folder.length + 1) : path))
-      // What lies outside its folder, such as a plan, is no part of the repository.
-      .filter((path, index, all) => !/^(?:\/|[a-z]:[/\\])/i.test(path) && all.indexOf(path) === index)
-      .slice(0, MAX_FILES)
-  );
-}
-
 interface RoomWork {
   /** In a person's words. Without it the run teaches nothing. */
   request: string | undefined;
@@ -134,24 +116,6 @@ const repliesOf = (db: Database, runId: string): string[] =>
     )
     .pluck()
     .all(runId);
-
-const MAX_STEPS_BACK = 50;
-
-/** The run whose changes an "undo that" takes back: each further one goes one change further back. */
-function undoneBy(db: Database, { id, room_id, agent_id }: RunRow): RunRow | undefined {
-  let left = 1;
-  return db
-    .prepare<unknown[], RunRow>(
-      `SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND rowid < (SELECT rowid FROM runs WHERE id = ?)
-       ORDER BY started_at DESC, rowid DESC LIMIT ${MAX_STEPS_BACK}`,
-    )
-    .all(room_id, agent_id, id)
-    .find((earlier) => {
-      if (asksToUndo(earlier.prompt)) left++;
-      else if (filesChangedBy(db, earlier).length > 0) left--;
-      return left === 0;
-    });
-}
 
 /** Takes back what was learned from a run whose changes are gone. What a person has rewritten since is theirs. */
 export function unlearn(ctx: ServerContext, { id, org_id }: RunRow): void {
@@ -175,12 +139,14 @@ export function learnFromRun(
 ): void {
   const { db } = ctx;
   const receipt = receiptOfRun(db, run.id);
-  if (run.state !== 'done' || !receipt || receipt.is_off_record || receipt.run_kind === 'automation') return;
-  if (!request || !db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
-  const undone = asksToUndo(run.prompt) ? undoneBy(db, run) : undefined;
-  if (undone) unlearn(ctx, undone);
+  if (run.state !== 'done' || !receipt) return;
+  if (!db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
+  const { undone, isAll } = undoneBy(db, run);
+  for (const each of undone) unlearn(ctx, each);
+  const told = isAll ? undone.filter((each) => !isRunOffRecord(db, each)) : [];
+  if (!request || receipt.is_off_record || receipt.run_kind === 'automation') return;
   // What takes a change back is none, but it may make other notes untrue.
-  const files = asksToUndo(run.prompt) ? [] : filesChangedBy(db, run);
+  const files = isAll ? [] : filesChangedBy(db, run);
   const [reply, ...earlier] = repliesOf(db, run.id);
   learnLater(ctx, {
     source: 'auto_run',
@@ -190,7 +156,7 @@ export function learnFromRun(
     orders: ordersOf(db, run),
     runId: run.id,
     agent: { id: run.agent_id, name: agentName },
-    request: undone ? `${request} (“${oneLine(undone.prompt)}”)` : request,
+    request: [request, ...told.map(({ prompt }) => `(“${oneLine(prompt)}”)`)].join(' '),
     reply,
     earlier: earlier.reverse().join('\n\n') || undefined,
     repoUrl,
