@@ -208,7 +208,8 @@ test('a suggested notice has only the sample’s own fields, with a model and wi
   const suggest = async (samplePayload: unknown) =>
     (await world.member.call('POST', '/automations/event-notifications/suggest-template', { samplePayload })).body;
   const sample = {
-    issue: { title: 'Crash', html_url: 'https://a.example', labels: ['ui'] },
+    issue: { title: 'Crash', html_url: 'https://a.example', labels: ['ui'], key: 'API-3F' },
+    commit: { key: '6dcb09b', apiKey: 'hunter2' },
     sender: { login: 'author' },
   };
   expect(await suggest(sample)).toEqual({
@@ -228,5 +229,7 @@ test('a suggested notice has only the sample’s own fields, with a model and wi
   );
   Object.assign(world.server.ctx.config, modelsAt(model.url, 'anthropic'));
   expect(await suggest(sample)).toEqual({ title: 'New: {{event.issue.title}}', body: '{{event.issue.labels.0}}' });
+  const { prompt } = model.sideRequests.at(-1)!;
+  expect(['API-3F', '6dcb09b', 'hunter2'].filter((each) => prompt.includes(each))).toEqual(['API-3F', '6dcb09b']);
   model.stop();
 });

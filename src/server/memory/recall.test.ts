@@ -93,6 +93,19 @@ test('limit, threshold, profiles and budget act, and no memory leaves the block'
   expect(cut.length).toBeLessThanOrEqual(800);
 });
 
+test('what people decided is told whatever a run is about, the later of two that disagree last', async () => {
+  const { write, room } = await memoryTeam(server);
+  const here = await room();
+  const decide = (title: string, content: string, more = {}) => write(title, { kind: 'decision', content, ...more });
+  await decide('Pricing', `The team plan costs 12 euros. ${'Nobody gets it for less. '.repeat(40)}`);
+  await decide('Trial', 'It lasts 14 days.', here.scope);
+  await decide('Generated code', 'Nobody edits it by hand.', { scope: 'repo', repoUrl: REPO });
+  await decide('Length of the trial', 'It lasts 30 days.');
+  const block = blockOf(await here.promptFor('Paint the garden fence'));
+  expect(block).toMatch(/Pricing\nThe team plan costs 12 euros\..*…\n.*14 days\..*by hand\..*30 days\.$/s);
+  expect(block.length).toBeLessThan(700);
+});
+
 test('agents search without the personal scope, and save within the rules', async () => {
   const { write, list, brain, owner, room } = await memoryTeam(server);
   const [open, closed] = [await room(), await room('private')];

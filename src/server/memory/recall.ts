@@ -98,14 +98,18 @@ const pinnedIn = (db: Database, orgId: string, tags: Tag[]): Found[] =>
 /** What people decided for the workspace, the place and its repository, whatever a run is about. What agents noted must bear on it. */
 function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
   countOperation(db, orgId, 'profile');
-  const newest = db.prepare<string[], MemoryRow>(
-    `SELECT * FROM memories INDEXED BY profile_memories WHERE org_id = ? AND tag = ? AND status = 'active'
-       AND kind IN ('goal', 'constraint', 'decision') AND (tag = 'shared' OR source IN ('human', 'chat_ingest')) ORDER BY seq DESC LIMIT ${PROFILE_TITLES}`,
-  );
+  const newestOf = (index: string, more: string) =>
+    db.prepare<string[], MemoryRow>(
+      `SELECT * FROM memories INDEXED BY ${index} WHERE org_id = ? AND tag = ? AND status = 'active'
+         AND kind IN ('goal', 'constraint', 'decision') ${more} ORDER BY seq DESC LIMIT ${PROFILE_TITLES}`,
+    );
+  // For the workspace people have accepted what agents noted.
+  const accepted = newestOf('profile_memories', '');
+  const decided = newestOf('decided_memories', "AND source IN ('human', 'chat_ingest')");
   return (
     tags
       .filter((tag) => ['shared', 'room', 'repo', 'user'].includes(scopeOf(tag)))
-      .flatMap((tag) => newest.all(orgId, tag).map((row, place) => ({ row, place })))
+      .flatMap((tag) => (tag === 'shared' ? accepted : decided).all(orgId, tag).map((row, place) => ({ row, place })))
       // In turns, so that a small budget leaves no scope out.
       .sort((a, b) => a.place - b.place)
       .map(({ row }) => foundOf(row))

@@ -165,4 +165,7 @@ export const memoryMigrations = [
   // Proposals are asked for by whoever may decide them, and what a run left when it is taken back.
   `CREATE INDEX proposed_memories ON memories (org_id, created_at) WHERE status = 'proposed';
    CREATE INDEX memories_of_runs ON memories (org_id, run_ids) WHERE run_ids IS NOT NULL;`,
+  // What people decided, without reading past all that agents noted.
+  `CREATE INDEX decided_memories ON memories (org_id, tag) WHERE status = 'active'
+     AND kind IN ('goal', 'constraint', 'decision') AND source IN ('human', 'chat_ingest');`,
 ];

@@ -23,10 +23,12 @@ function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): str
   return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
 }
 
+const labelOf = (seats: SeatRow[], agentId: string | undefined) => seats.find(({ id }) => id === agentId)?.label;
+
 const authorOf = ({ senderName, agentId, space }: ChatMessage, seats: SeatRow[]) =>
   (space?.rule && `The automation “${space.rule.name}” of ${space.rule.author}`) ??
   senderName ??
-  seats.find(({ id }) => id === agentId)?.label ??
+  labelOf(seats, agentId) ??
   'Agent';
 
 /** The result of another agent with which this one is to go on. */
@@ -34,8 +36,9 @@ export function handedOver(db: Database, roomId: string, message: ChatMessage | 
   const { handoff } = message?.space ?? {};
   const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
   if (!result) return undefined;
-  // Names are free text too.
-  const said = `The result of ${authorOf(result, seatsOf(db, roomId))}:\n\n${wordsOf(result)}`;
+  const seats = seatsOf(db, roomId);
+  // Names are free text too. Its own tells an agent which part is its, where several go on.
+  const said = `You are ${labelOf(seats, message?.agentId)}. The result of ${authorOf(result, seats)}:\n\n${wordsOf(result)}`;
   return `You are to go on from what another agent did. ${othersWords('from it', said)}`;
 }
 
@@ -63,7 +66,7 @@ function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], ma
 /** A post may give each of several agents its part, by name. */
 function placeOf(db: Database, { roomId, agentId, space }: ChatMessage): string {
   const name = spacesOf(db, roomId).find(({ id }) => id === spaceIdOf(space))?.name;
-  const you = seatsOf(db, roomId).find(({ id }) => id === agentId)?.label;
+  const you = labelOf(seatsOf(db, roomId), agentId);
   return `The space ${name ? `#${name} ` : ''}of the session “${roomById(db, roomId)!.name}”. You are ${you} there.`;
 }
 

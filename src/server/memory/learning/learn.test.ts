@@ -234,7 +234,7 @@ test('nothing is learned from idle or failed runs, off the record, or with a swi
   await root.finish();
   const { messages } = await room.window();
   const threadId = (await vi.waitUntil(() => messages.find(({ content }) => content === 'Hush'))).id;
-  const answerId = messages.find(({ content }) => content === 'Done.')!.id;
+  const answerId = (await vi.waitUntil(() => messages.find(({ content }) => content === 'Done.'))).id;
   for (const id of [threadId, answerId]) {
     await (await room.ask('In the thread', team.owner, { space: { origin: 'space', threadId: id } })).finish();
   }
