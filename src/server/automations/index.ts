@@ -9,6 +9,7 @@ import { usageCounters } from '../keys/usage-counters';
 import { machineLink } from '../machines/link';
 import { automationOf, isRestricted } from '../runs/automation-terms';
 import { runById } from '../runs/run';
+import { oldRows } from '../workspaces/old-rows';
 import { automationById } from './automation';
 import { automationClock } from './clock';
 import { countAutomationUsage } from './count-usage';
@@ -28,8 +29,7 @@ import { wakeClock } from './wake';
 const ACTS_UNASKED =
   'The agent’s tool acted without asking first, so the automation’s mode can’t hold and the run was stopped. Update the tool, or choose another.';
 
-/** Instructions that an agent follows on a schedule or on an outside event, with no window open. */ import { oldRows } from '../workspaces/old-rows';
-
+/** Instructions that an agent follows on a schedule or on an outside event, with no window open. */
 export const automations: Feature = {
   name: 'automations',
   migrations: automationMigrations,
@@ -37,11 +37,12 @@ export const automations: Feature = {
     const { db, events } = ctx;
     automationClock(ctx);
     automationRoutes(api, ctx);
+    // A delivery that failed can still be sent again, and asks the settings to whom.
     oldRows(ctx).push({
       ...{ table: 'automation_runs', at: 'created_at' },
       changes: [
         `UPDATE automation_runs SET event = NULL,
-           settings = json_remove(settings, '$.prompt', '$.actions', '$.skills', '$.files')
+           settings = json_remove(settings, '$.prompt', '$.skills', '$.files')
          WHERE seq > @from AND seq <= @upto AND step IS NULL`,
         `UPDATE automation_turns SET prompt = '' WHERE run_id IN (
            SELECT id FROM automation_runs WHERE seq > @from AND seq <= @upto AND step IS NULL)`,

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
+import { deleteWorkspace } from '../workspaces/leave';
 import { clearOldRows } from '../workspaces/old-rows';
 
 let world: AutomationWorld;
@@ -26,4 +27,10 @@ test('after some months a run keeps what it said and did, and its bulk gives its
   expect(after.transcript).toEqual(before.transcript.slice(1));
   expect(pages()).toBeLessThan(full);
   expect((await world.read(automation)).automation.prompt).toContain('Go through');
+
+  // What it said still goes with its workspace.
+  const messages = () => ctx.db.prepare('SELECT count(*) FROM messages').pluck().get();
+  expect(messages()).toBeGreaterThan(0);
+  deleteWorkspace(ctx, world.orgId);
+  await expect.poll(messages).toBe(0);
 });

@@ -12,30 +12,44 @@ export interface ListEntry {
 
 type Sent = Pick<ListEntry, 'id' | 'version'>[];
 
-/** What was sent under which tag, the latest last. Shorter lists are sent whole. */
-const sentBy = new WeakMap<FastifyInstance, Map<string, Sent>>();
-const MIN_ENTRIES = 50;
-const MAX_ENTRIES = 500_000;
-
-function sentIn(server: FastifyInstance): Map<string, Sent> {
-  let sent = sentBy.get(server);
-  if (!sent) {
-    sent = new Map();
-    sentBy.set(server, sent);
-  }
-  return sent;
+/** What was sent under which tag, the latest used last. Shorter lists are sent whole. */
+interface Memory {
+  lists: Map<string, { list: Sent; size: number }>;
+  size: number;
 }
 
-function remember(sent: Map<string, Sent>, tag: string, list: Sent): void {
-  sent.delete(tag);
+const memories = new WeakMap<FastifyInstance, Memory>();
+const MIN_ENTRIES = 50;
+/**
+ * In places of a list, of some 8 bytes. While hundreds of windows poll, each gets a list of its own every few seconds, and
+ * has to find it here the next time.
+ */
+const MAX_SIZE = 5_000_000;
+/** What an entry takes that no other list shares. */
+const OWN_ENTRY = 16;
+
+function memoryOf(server: FastifyInstance): Memory {
+  let memory = memories.get(server);
+  if (!memory) {
+    memory = { lists: new Map(), size: 0 };
+    memories.set(server, memory);
+  }
+  return memory;
+}
+
+function forget(memory: Memory, tag: string): void {
+  memory.size -= memory.lists.get(tag)?.size ?? 0;
+  memory.lists.delete(tag);
+}
+
+function remember(memory: Memory, tag: string, list: Sent, size: number): void {
+  forget(memory, tag);
   if (list.length < MIN_ENTRIES) return;
-  sent.set(tag, list);
-  let held = 0;
-  for (const each of sent.values()) held += each.length;
-  for (const [old, { length }] of sent) {
-    if (held <= MAX_ENTRIES) break;
-    sent.delete(old);
-    held -= length;
+  memory.lists.set(tag, { list, size });
+  memory.size += size;
+  for (const old of memory.lists.keys()) {
+    if (memory.size <= MAX_SIZE) break;
+    forget(memory, old);
   }
 }
 
@@ -59,69 +73,79 @@ function longestRise(numbers: number[]): Set<number> {
   return rise;
 }
 
+const isSame = (one: Sent[number] | undefined, other: Sent[number] | undefined) =>
+  one === other || (one?.id === other?.id && one?.version === other?.version);
+
 /** What turns the one list into the other; null where that would be no less than the list. */
 function changesBetween(before: Sent, now: ListEntry[]): Buffer | null {
-  const versions = new Map(before.map(({ id, version }) => [id, version]));
-  const ids = new Set(now.map(({ id }) => id));
-  const gone = before.filter(({ id }) => !ids.has(id)).map(({ id }) => id);
-  const isSame = ({ id, version }: ListEntry) => versions.get(id) === version;
-  const changed = now.flatMap((entry, at) => (isSame(entry) ? [] : [{ at, entry }]));
+  // Most changes stand close together, and both ends are as they were.
+  const shorter = Math.min(before.length, now.length);
+  let start = 0;
+  while (start < shorter && isSame(before[start], now[start])) start++;
+  let end = 0;
+  while (end < shorter - start && isSame(before.at(-1 - end), now.at(-1 - end))) end++;
+  const old = before.slice(start, before.length - end);
+  const fresh = now.slice(start, now.length - end);
+
+  const places = new Map(old.map(({ id }, place) => [id, place]));
+  const ids = new Set(fresh.map(({ id }) => id));
+  const gone = old.filter(({ id }) => !ids.has(id)).map(({ id }) => id);
+  const changed: [at: number, entry: ListEntry][] = [];
+  const stay: { id: string; at: number; place: number }[] = [];
+  for (const [index, entry] of fresh.entries()) {
+    const [at, place] = [start + index, places.get(entry.id)];
+    if (place !== undefined && old[place]!.version === entry.version) stay.push({ id: entry.id, at, place });
+    else changed.push([at, entry]);
+  }
   if (changed.length > now.length / 2) return null;
 
   // Of those that stay most keep their order, and the others have moved.
-  const places = new Map(before.map(({ id }, place) => [id, place]));
-  const isChanged = new Set(changed.map(({ entry }) => entry.id));
-  const stay = now.flatMap(({ id }, at) => (isChanged.has(id) ? [] : [{ id, at, place: places.get(id)! }]));
   const keep = longestRise(stay.map(({ place }) => place));
   const moved = stay.filter((_, index) => !keep.has(index)).map(({ id, at }) => [at, id]);
   if (moved.length > now.length / 2) return null;
 
   const pieces: Uint8Array[] = [Buffer.from(`${JSON.stringify({ gone, moved }).slice(0, -1)},"changed":[`)];
-  for (const [index, { at, entry }] of changed.entries()) {
+  for (const [index, [at, entry]] of changed.entries()) {
     pieces.push(Buffer.from(`${index > 0 ? ',' : ''}[${at},`), entry.json, Buffer.from(']'));
   }
   return Buffer.concat([...pieces, Buffer.from(']}')]);
 }
 
-const COMMA = Buffer.from(',');
+const [OPENING, COMMA, CLOSING] = ['[', ',', ']'].map((sign) => Buffer.from(sign)) as [Buffer, Buffer, Buffer];
+
+const asJson = (entries: ListEntry[]) =>
+  Buffer.concat([OPENING, ...entries.flatMap(({ json }, index) => (index > 0 ? [COMMA, json] : [json])), CLOSING]);
 
 /** A long list for polls. Whoever has an earlier one, and can put them together, gets only what changed since. */
 export class TaggedList<T> extends TaggedJson<T> {
-  private read: ListEntry[] | undefined;
-
   constructor(
     tag: string,
+    /** The same objects as the last time, where there is no `whole`. */
     private readonly entries: () => ListEntry[],
-    /** What the list stands in. */
-    [opening, closing]: [string, string] = ['[', ']'],
+    /** The answer where it is there as a whole. The entries are parts of it, and made anew each time. */
+    private readonly whole?: Buffer,
   ) {
-    super(tag, () => {
-      const pieces: Uint8Array[] = [Buffer.from(opening)];
-      for (const { json } of this.readEntries()) {
-        if (pieces.length > 1) pieces.push(COMMA);
-        pieces.push(json);
-      }
-      return Buffer.concat([...pieces, Buffer.from(closing)]);
-    });
-  }
-
-  private readEntries(): ListEntry[] {
-    this.read ??= this.entries();
-    return this.read;
+    super(tag, () => whole ?? asJson(entries()));
   }
 
   override send(reply: FastifyReply): FastifyReply {
     const asked = `${reply.request.headers['if-none-match'] ?? ''}`;
-    if (this.isIn(asked) || !asked.includes(`"${LIST_CHANGES}"`)) return super.send(reply);
-    const sent = sentIn(reply.server);
-    const known = [...asked.matchAll(/"([^"]+)"/g)].map(([, tag]) => sent.get(tag!)).find(Boolean);
-    const entries = this.readEntries();
-    remember(
-      sent,
-      this.tag,
-      entries.map(({ id, version }) => ({ id, version })),
-    );
-    const changes = known && changesBetween(known, entries);
+    if (!asked.includes(`"${LIST_CHANGES}"`)) return super.send(reply);
+    const memory = memoryOf(reply.server);
+    const isKnown = this.isIn(asked);
+    const held = memory.lists.get(this.tag);
+    if (isKnown && held) {
+      // It stays for as long as somebody asks with it.
+      remember(memory, this.tag, held.list, held.size);
+      return super.send(reply);
+    }
+
+    const known = [...asked.matchAll(/"([^"]+)"/g)].map(([, tag]) => memory.lists.get(tag!)).find(Boolean);
+    const entries = this.entries();
+    // Parts would hold on to the whole.
+    const list = this.whole ? entries.map(({ id, version }) => ({ id, version })) : entries;
+    remember(memory, this.tag, list, entries.length * (this.whole ? OWN_ENTRY : 1));
+    const changes = isKnown || !known ? null : changesBetween(known.list, entries);
     if (!changes) return super.send(reply);
     return this.mark(reply).status(226).type('application/json; charset=utf-8').send(changes);
   }

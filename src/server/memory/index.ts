@@ -1,6 +1,6 @@
 import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
-/** The team's memory: what agents are told before they work, and what they learn. */ import { oldRows } from '../workspaces/old-rows';
+import { oldRows } from '../workspaces/old-rows';
 import { broadcastMemory } from './broadcast';
 import { learnFromPost, wakeLearning } from './learning/learn';
 import { mirrorAnew, wakeMirror } from './mirror';
@@ -8,6 +8,7 @@ import { memoryRoutes } from './routes';
 import { memoryMigrations } from './schema';
 import { memoryTools } from './tools';
 
+/** The team's memory: what agents are told before they work, and what they learn. */
 export const memory: Feature = {
   name: 'memory',
   migrations: memoryMigrations,

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import type { MemoryFilter } from '../../common/api/memory';
 import type { MemoryItem } from '../../common/memory';
 import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
+import { hashCode } from '../core/secrets';
 import { type ListEntry, TaggedList } from '../core/tagged-list';
 import { LISTED } from './memory';
 import { type Reader, readableTags } from './reader';
@@ -12,25 +12,39 @@ import { IN_TAGS, scopeOf, type Tag } from './tags';
 const codesOf = (text: string | undefined) => (text ? text.split(',') : null);
 
 const OPENING = '{"memories":[';
-/** Can't stand inside a JSON string, where its second quote would be escaped. */
-const BETWEEN = Buffer.from('},{"id":');
 
-const digestOf = (bytes: Buffer) => createHash('sha1').update(bytes).digest('base64url');
+interface Listed {
+  body: Uint8Array<ArrayBuffer>;
+  /** Of each memory, with commas between them; null of none. */
+  ids: string | null;
+  sizes: string;
+  digests: string;
+}
 
-function entriesOf(body: Buffer): ListEntry[] {
-  const entries: ListEntry[] = [];
-  const end = body.length - 2;
-  for (let at = OPENING.length; at < end; ) {
-    const next = body.indexOf(BETWEEN, at);
-    const json = body.subarray(at, next < 0 ? end : next + 1);
-    entries.push({
-      id: json.toString('latin1', '{"id":"'.length, json.indexOf('"', '{"id":"'.length)),
-      version: digestOf(json),
-      json,
-    });
-    at = next < 0 ? end : next + 2;
+/** One memory within the answer; thousands of buffers would keep the server's thread busy with freeing them. */
+class Part implements ListEntry {
+  constructor(
+    readonly id: string,
+    readonly version: string,
+    private readonly body: Buffer,
+    private readonly start: number,
+    private readonly end: number,
+  ) {}
+
+  get json(): Buffer {
+    return this.body.subarray(this.start, this.end);
   }
-  return entries;
+}
+
+function entriesOf(body: Buffer, { ids, sizes, digests }: Listed): ListEntry[] {
+  if (!ids) return [];
+  const [lengths, versions] = [sizes.split(','), digests.split(',')];
+  let end = OPENING.length - 1;
+  return ids.split(',').map((id, index) => {
+    const start = end + 1;
+    end = start + Number(lengths[index]);
+    return new Part(id, versions[index]!, body, start, end);
+  });
 }
 
 /** More than a title and a preview can hold. */
@@ -66,10 +80,11 @@ export async function listMemories(
     ...words.map(() => 'instr(folded, ?)'),
   ].flatMap((condition) => (condition ? `AND ${condition}` : []));
   // As bytes, so that megabytes aren't decoded only to be encoded again.
-  const [row] = await readAside<{ body: Uint8Array<ArrayBuffer> }>(
+  const [row] = await readAside<Listed>(
     db,
-    `SELECT CAST('{"memories":[' || ifnull(group_concat(listed), '') || ']}' AS BLOB) AS body FROM (
-         SELECT ${LISTED} AS listed FROM memories m WHERE seq IN (
+    `SELECT CAST('${OPENING}' || ifnull(group_concat(listed), '') || ']}' AS BLOB) AS body,
+         group_concat(id) AS ids, group_concat(octet_length(listed)) AS sizes, group_concat(digest(listed)) AS digests
+       FROM (SELECT m.id, ${LISTED} AS listed FROM memories m WHERE seq IN (
            SELECT seq FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
              ${conditions.join(' ')} ORDER BY seq DESC LIMIT @limit)
          ORDER BY seq DESC)`,
@@ -85,5 +100,5 @@ export async function listMemories(
     },
   );
   const body = Buffer.from(row!.body.buffer, row!.body.byteOffset, row!.body.byteLength);
-  return new TaggedList(digestOf(body), () => entriesOf(body), [OPENING, ']}']);
+  return new TaggedList(hashCode(`${row!.digests}`), () => entriesOf(body, row!), body);
 }

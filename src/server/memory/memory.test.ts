@@ -1,4 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest';
+import { applyChanges, LIST_CHANGES } from '../../common/list-changes';
 import type { MemoryItem } from '../../common/memory';
 import { memoryTeam, REPO } from '../testing/memory';
 import { startTestServer, type TestPerson } from '../testing/server';
@@ -42,6 +43,24 @@ test('a memory is stored masked, listed without its content, and found by every 
     usage: { total: 4, operations: { add: 4 } },
     settings: { epoch: 4 },
   });
+});
+
+test('of a long list of memories only what has changed is sent', async () => {
+  const { write, brain, owner, orgId } = await memoryTeam(server);
+  const ids: string[] = [];
+  for (let n = 0; n < 60; n++) ids.push((await write(`Größe ${n}`, { content: `"${n}",{"id":"${n}` })).id);
+  const ask = (etag = '') =>
+    fetch(`${server.url}/api/brain/${orgId}/memories`, {
+      headers: { authorization: `Bearer ${owner.token}`, 'if-none-match': `${etag}"${LIST_CHANGES}"` },
+    });
+  const first = await ask();
+  const held: MemoryItem[] = (await first.json()).memories;
+  await brain(owner, 'PATCH', `/memories/${ids[7]}`, { title: 'Maß' });
+  await brain(owner, 'POST', `/memories/${ids[9]}/archive`);
+  await write('Neu');
+  const second = await ask(`${first.headers.get('etag')}, `);
+  expect(second.status).toBe(226);
+  expect(applyChanges(held, await second.json())).toEqual((await brain(owner, 'GET', '/memories')).body.memories);
 });
 
 test('bad input gets a sentence, and repositories with the same key stay apart', async () => {

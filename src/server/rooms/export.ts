@@ -6,8 +6,11 @@ import { isSpaceMessage } from '../../common/message-kinds';
 import { GENERAL } from '../../common/spaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { perServer } from '../core/per-server';
+import { readAside } from '../core/read-aside';
 import { hashCode } from '../core/secrets';
 import { runEngine } from '../runs/engine';
+import { changesIn } from '../runs/messages';
 import { agentsOf, roomInfo } from './info';
 import type { RoomAccess } from './room';
 
@@ -41,18 +44,29 @@ async function* readChunks(db: Database, roomId: string, since: number): AsyncGe
   }
 }
 
-/** Changes with whatever the export holds. Lengths are read without the texts. */
-export function exportTag(ctx: ServerContext, access: RoomAccess): string {
-  const { id } = access.room;
-  runEngine(ctx).flush(id);
-  const extent = ctx.db
-    .prepare<[string], unknown>(
-      'SELECT count(*), max(ts), total(ts % 100003 * octet_length(body)) FROM messages WHERE room_id = ?',
-    )
-    .raw()
-    .get(id);
-  return hashCode(JSON.stringify([extent, describe(ctx, access).about]));
+/** What the newest messages of a room come to, and after how many changes. */
+const digests = perServer(() => new Map<string, { changes: number; digest: string }>());
+
+/** Changes with the messages that an export holds. Everybody's app asks, so they are read once for all. */
+export async function digestOfMessages(ctx: ServerContext, roomId: string): Promise<string> {
+  runEngine(ctx).flush(roomId);
+  const changes = changesIn(ctx).get(roomId) ?? 0;
+  const known = digests(ctx).get(roomId);
+  if (known?.changes === changes) return known.digest;
+  const [read] = await readAside<{ all: string | null }>(
+    ctx.db,
+    `SELECT group_concat(digest(body)) AS "all" FROM (
+       SELECT body FROM messages WHERE room_id = ? ORDER BY ts DESC LIMIT ${MAX_MESSAGES})`,
+    roomId,
+  );
+  const digest = hashCode(`${read!.all}`);
+  digests(ctx).set(roomId, { changes, digest });
+  return digest;
 }
+
+/** Changes with whatever the export holds. */
+export const exportTag = (ctx: ServerContext, access: RoomAccess, messages: string): string =>
+  hashCode(messages + describe(ctx, access).about);
 
 /**
  * The newest messages with a summary that people can read. The app copies rooms in the background this way, so it is

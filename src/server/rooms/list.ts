@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RoomListItem } from '../../common/rooms';
 import type { ServerContext } from '../core/app';
 import { type ListEntry, TaggedList } from '../core/tagged-list';
@@ -29,17 +30,15 @@ function partOf(item: Omit<RoomListItem, 'myCanManage'>): ListPart {
   };
 }
 
-/**
- * The sessions of a workspace that the person may open, latest activity first. Those that other people invited them to
- * stand with the personal ones. Every window asks every few seconds, so only rooms that have changed are read.
- */
-export function roomList(
-  ctx: ServerContext,
-  person: { id: string },
-  { orgId, withArchived }: { orgId?: string | null; withArchived: boolean },
-): TaggedList<RoomListItem[]> {
-  const workspace = workspaceOf(ctx.db, person, orgId);
-  const rooms = ctx.db
+interface Wanted {
+  orgId?: string | null;
+  withArchived: boolean;
+}
+
+/** The sessions that the person may open, latest activity first. */
+function openTo({ db }: ServerContext, person: { id: string }, { orgId, withArchived }: Wanted) {
+  const workspace = workspaceOf(db, person, orgId);
+  return db
     .prepare<unknown[], [id: string, canManage: 0 | 1]>(
       `${IN_WORKSPACE} ${workspace.isPersonal ? `UNION ALL ${AS_GUEST}` : ''} ORDER BY 3 DESC, 1`,
     )
@@ -50,11 +49,39 @@ export function roomList(
       isManager: +isManager(workspace),
       statuses: JSON.stringify(['active', 'stopped', ...(withArchived ? ['archived'] : [])]),
     });
+}
 
+/** Of thousands, as after a start, each step leaves the others their turn. */
+const READ_AT_ONCE = 200;
+
+/**
+ * The sessions of a workspace that the person may open, latest activity first. Those that other people invited them to
+ * stand with the personal ones. Every window asks every few seconds, so only rooms that have changed are read.
+ */
+export async function roomList(
+  ctx: ServerContext,
+  person: { id: string },
+  wanted: Wanted,
+): Promise<TaggedList<RoomListItem[]>> {
   const parts = listParts(ctx);
-  const missing = rooms.filter(([id]) => !parts.has(id)).map(([id]) => id);
-  for (const item of missing.length > 0 ? listItems(ctx, missing) : []) parts.set(item.id, partOf(item));
-
-  const listed = rooms.map(([id, canManage]) => parts.get(id)!(canManage));
-  return new TaggedList(digestOf(listed.map(({ version }) => version).join()), () => listed);
+  for (;;) {
+    // Asked anew after each step: the person may have lost a right meanwhile.
+    const rooms = openTo(ctx, person, wanted);
+    const missing = rooms.filter(([id]) => !parts.has(id));
+    const next = missing.slice(0, READ_AT_ONCE);
+    const items =
+      next.length > 0
+        ? listItems(
+            ctx,
+            next.map(([id]) => id),
+          )
+        : [];
+    for (const item of items) parts.set(item.id, partOf(item));
+    if (missing.length === next.length) {
+      const listed = rooms.map(([id, canManage]) => parts.get(id)!(canManage));
+      return new TaggedList(digestOf(listed.map(({ version }) => version).join()), () => listed);
+    }
+    for (const [id, canManage] of next) parts.get(id)!(canManage);
+    await nextTurn();
+  }
 }

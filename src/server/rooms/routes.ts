@@ -3,7 +3,7 @@ import type { App, Person, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
 import { roomChannel, toChannel } from '../runs/messages';
 import { setApprovalMode } from './approval-mode';
-import { exportRoom, exportTag, exportWholeTranscript } from './export';
+import { digestOfMessages, exportRoom, exportTag, exportWholeTranscript } from './export';
 import { roomInfo } from './info';
 import { createInvite, inviteByEmail, invitesOf, joinByInvite, revokeInvite } from './invites';
 import { createRoom, openRoom } from './lifecycle';
@@ -76,11 +76,14 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
 
   api.get<{ Params: { id: string }; Querystring: { whole?: string } }>(
     '/rooms/:id/export',
-    ({ person, params, query, headers }, reply) => {
-      const access = readable(person, params.id);
+    async ({ person, params, query, headers }, reply) => {
+      const { room } = readable(person, params.id);
+      const messages = query.whole === '1' ? null : await digestOfMessages(ctx, room.id);
+      // The person may have lost the room meanwhile.
+      const access = readable(person, room.id);
       reply.type('application/json; charset=utf-8');
-      if (query.whole === '1') return reply.send(exportWholeTranscript(ctx, access));
-      const tag = `"${exportTag(ctx, access)}"`;
+      if (messages === null) return reply.send(exportWholeTranscript(ctx, access));
+      const tag = `"${exportTag(ctx, access, messages)}"`;
       reply.header('ETag', tag);
       return headers['if-none-match']?.includes(tag) ? reply.status(304).send() : reply.send(exportRoom(ctx, access));
     },

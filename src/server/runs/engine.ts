@@ -72,7 +72,8 @@ export const runEngine = perServer((ctx) => {
 
 /** The rows of a deleted workspace's runs go with it; what still works for it is stopped. */
 function dropRunsOf(ctx: ServerContext, orgId: string): void {
-  ctx.db.prepare('DELETE FROM runs WHERE org_id = ? AND ended_at IS NULL').run(orgId);
+  // The plus keeps it from going through all runs that the workspace ever had.
+  ctx.db.prepare('DELETE FROM runs WHERE +org_id = ? AND ended_at IS NULL').run(orgId);
   const live = liveRuns(ctx);
   for (const run of [...live.values()]) {
     if (run.row.org_id !== orgId) continue;

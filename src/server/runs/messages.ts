@@ -2,6 +2,7 @@ import type { ChatMessage } from '../../common/chat';
 import type { RoomServerEvents } from '../../common/room-events';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit } from '../core/transaction';
 
@@ -36,6 +37,14 @@ interface Channel {
 /** Speaks to the connections in a socket room. */
 export const toChannel = ({ io }: ServerContext, channel: string): Channel => io.to(channel) as unknown as Channel;
 
+/** How often the messages of each room have changed since the server started. */
+export const changesIn = perServer(() => new Map<string, number>());
+
+function countChange(ctx: ServerContext, roomId: string): void {
+  const changes = changesIn(ctx);
+  changes.set(roomId, (changes.get(roomId) ?? 0) + 1);
+}
+
 export const newMessageId = () => newId('msg_');
 const isStreaming = ({ status }: Pick<ChatMessage, 'status'>) => (status === 'streaming' ? 1 : 0);
 
@@ -66,20 +75,19 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
       isStreaming(added),
       JSON.stringify(added),
     );
+  countChange(ctx, added.roomId);
   afterCommit(ctx, () => toChannel(ctx, roomChannel(added.roomId)).emit('chat-message', added));
   if (!isStreaming(added)) ctx.events.emit('message-settled', added);
   return added;
 }
 
 /** Writes the new state of a message without telling anybody. */
-export function saveMessage({ db, events }: ServerContext, message: ChatMessage, path?: string): void {
-  db.prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ?').run(
-    JSON.stringify(message),
-    isStreaming(message),
-    path ?? null,
-    message.id,
-  );
-  if (!isStreaming(message)) events.emit('message-settled', message);
+export function saveMessage(ctx: ServerContext, message: ChatMessage, path?: string): void {
+  countChange(ctx, message.roomId);
+  ctx.db
+    .prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ?')
+    .run(JSON.stringify(message), isStreaming(message), path ?? null, message.id);
+  if (!isStreaming(message)) ctx.events.emit('message-settled', message);
 }
 
 /** Changes fields of a message and shows the result. Null when there is no such message. */

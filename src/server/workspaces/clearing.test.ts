@@ -41,6 +41,10 @@ test('a deleted workspace is gone at once, and its history goes bit by bit, also
   await expect.poll(() => messagesIn(gone.room)).toBe(0);
   await expect.poll(() => existsSync(gone.file)).toBe(false);
   expect([messagesIn(kept.room), existsSync(kept.file)]).toEqual([MESSAGES, true]);
+
+  // While the first one's space is still given back.
+  expect((await owner.call('DELETE', `/orgs/${kept.team}`, { confirm: 'Team' })).status).toBe(204);
+  await expect.poll(() => messagesIn(kept.room)).toBe(0);
 });
 
 test('a server that was killed right after a workspace had ended removes it when it starts', async () => {

@@ -1,9 +1,10 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerContext } from '../core/app';
-import type { Database } from '../core/database';
+import { type Database, isStoreDown } from '../core/database';
 import { inSpells } from '../core/in-spells';
 import { perServer } from '../core/per-server';
+import { checkpointAside } from '../core/read-aside';
 import { afterCommit, transaction } from '../core/transaction';
 import { returnSpace } from './old-rows';
 
@@ -23,6 +24,7 @@ const HISTORY = new Set([
 const FILES = 'files';
 
 const ROWS_AT_ONCE = 20;
+const STEPS_IN_LOG = 200;
 
 interface Link {
   table: string;
@@ -49,12 +51,12 @@ function readLinks(db: Database): Links {
 
 const INSERT = 'INSERT INTO leftovers (place, field, value)';
 
-/** Has the rows that hold one of `values` in a field go in the background. */
+/**
+ * Has the rows that hold one of `values` in a field go in the background. Whether there are any is found out there, too:
+ * looking in thousands of places takes as long as removing small things.
+ */
 export function clearLater(db: Database, table: string, field: string, values: string[]): void {
-  db.prepare(
-    `${INSERT} SELECT ?, ?, owner.value FROM json_each(?) owner
-     WHERE EXISTS (SELECT 1 FROM "${table}" WHERE "${field}" = owner.value)`,
-  ).run(table, field, JSON.stringify(values));
+  db.prepare(`${INSERT} SELECT ?, ?, value FROM json_each(?)`).run(table, field, JSON.stringify(values));
 }
 
 /** The same for folders and files below `files` in the data folder. */
@@ -64,10 +66,7 @@ export const clearFilesLater = (db: Database, paths: string[]) =>
 /** `owners` selects the rows above by the field that the link names. */
 function removeBelow(db: Database, links: Links, { table, from }: Link, owners: string, orgId: string): void {
   if (HISTORY.has(table)) {
-    db.prepare(
-      `${INSERT} SELECT '${table}', '${from}', owner.id FROM (${owners}) owner
-       WHERE EXISTS (SELECT 1 FROM "${table}" WHERE "${from}" = owner.id)`,
-    ).run(orgId);
+    db.prepare(`${INSERT} SELECT '${table}', '${from}', id FROM (${owners}) WHERE id IS NOT NULL`).run(orgId);
     return;
   }
   const rows = `FROM "${table}" WHERE "${from}" IN (${owners})`;
@@ -102,15 +101,21 @@ export function removeEndedWorkspaces(ctx: ServerContext): void {
 
 /** Runs `end`, which stops all that goes on there, and removes the workspace. Its history goes in the background. */
 export function endWorkspace(ctx: ServerContext, orgId: string, end: () => void): void {
+  let failure: unknown;
   transaction(ctx, () => {
     // Before whatever else follows the commit, which is to find it gone.
     afterCommit(ctx, () => {
-      removeEndedWorkspaces(ctx);
+      try {
+        removeEndedWorkspaces(ctx);
+      } catch (error) {
+        failure = error;
+      }
       void clearLeftovers(ctx);
     });
     end();
     ctx.db.prepare(`${INSERT} VALUES ('orgs', 'id', ?)`).run(orgId);
   });
+  if (failure) throw failure;
 }
 
 interface Leftover {
@@ -130,49 +135,81 @@ function removeSome(db: Database, { place, field, value }: Leftover): boolean {
       )
       .pluck()
       .get(place) ?? 'rowid';
-  return (
-    db
-      .prepare(
-        `DELETE FROM "${place}" WHERE (${key}) IN (
-           SELECT ${key} FROM "${place}" WHERE "${field}" = ? LIMIT ${ROWS_AT_ONCE})`,
-      )
-      .run(value).changes > 0
-  );
+  const some = `(${key}) IN (SELECT ${key} FROM "${place}" WHERE "${field}" = ? LIMIT ${ROWS_AT_ONCE})`;
+  return transaction({ db }, () => {
+    // What a run has written stands under the id of its place, which may have left no other trace.
+    if (place === 'runs') {
+      const places = db
+        .prepare<[string], string>(
+          `SELECT DISTINCT room_id FROM runs r WHERE ${some} AND EXISTS (SELECT 1 FROM messages WHERE room_id = r.room_id)`,
+        )
+        .pluck()
+        .all(value);
+      clearLater(db, 'messages', 'room_id', places);
+    }
+    return db.prepare(`DELETE FROM "${place}" WHERE ${some}`).run(value).changes > 0;
+  });
 }
 
-const sweeps = perServer(() => ({ isRunning: false, isClosed: false }));
+interface Sweep {
+  isRunning: boolean;
+  isClosed: boolean;
+  retry?: ReturnType<typeof setTimeout>;
+}
 
-/** Goes through the list until it is empty. What can't be removed now is tried again at the next start. */
+const sweeps = perServer((): Sweep => ({ isRunning: false, isClosed: false }));
+const RETRY_MS = 10 * 60_000;
+
+/** Goes through the list until it is empty, and gives the space back. What can't be removed now is tried again later. */
 export async function clearLeftovers(ctx: ServerContext): Promise<void> {
   const { db, config } = ctx;
   const sweep = sweeps(ctx);
   if (sweep.isRunning) return;
   sweep.isRunning = true;
+  clearTimeout(sweep.retry);
   let after = 0;
+  function tryLater(error: unknown): void {
+    if (sweep.isClosed) return;
+    console.error('[server] what a deleted workspace left', error);
+    clearTimeout(sweep.retry);
+    sweep.retry = setTimeout(clearLeftovers, RETRY_MS, ctx).unref();
+  }
   const next = db.prepare<[number], Leftover>(
     "SELECT * FROM leftovers WHERE seq > ? AND place <> 'orgs' ORDER BY seq LIMIT 1",
   );
-  const clearSome = async () => {
-    const left = sweep.isClosed ? undefined : next.get(after);
+  async function clearSome(): Promise<boolean> {
+    const left = next.get(after);
     if (!left) return false;
     try {
       if (left.place === FILES) await rm(join(config.dataDir, FILES, left.value), { recursive: true, force: true });
       else if (removeSome(db, left)) return true;
       if (!sweep.isClosed) db.prepare('DELETE FROM leftovers WHERE seq = ?').run(left.seq);
     } catch (error) {
-      console.error('[server] what a deleted workspace left', error);
+      if (isStoreDown(error)) throw error;
+      tryLater(error);
       after = left.seq;
     }
     return true;
-  };
+  }
   try {
-    await inSpells(clearSome);
-    await inSpells(() => !sweep.isClosed && returnSpace(ctx));
+    removeEndedWorkspaces(ctx);
+    let steps = 0;
+    await inSpells(async () => {
+      // Else the log would grow until somebody's commit has to wait for all of it.
+      if (++steps % STEPS_IN_LOG === 0 && !sweep.isClosed) await checkpointAside(db);
+      if (sweep.isClosed) return false;
+      // What is deleted meanwhile comes before the space.
+      return (await clearSome()) || (!sweep.isClosed && returnSpace(ctx));
+    });
+  } catch (error) {
+    tryLater(error);
   } finally {
     sweep.isRunning = false;
   }
 }
 
-export const stopClearing = (ctx: ServerContext) => {
-  sweeps(ctx).isClosed = true;
-};
+export function stopClearing(ctx: ServerContext): void {
+  const sweep = sweeps(ctx);
+  sweep.isClosed = true;
+  clearTimeout(sweep.retry);
+}

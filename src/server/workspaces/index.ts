@@ -9,7 +9,12 @@ export const workspaces: Feature = {
   migrations: workspaceMigrations,
   register(api, ctx) {
     workspaceRoutes(api, ctx);
-    removeEndedWorkspaces(ctx);
+    try {
+      removeEndedWorkspaces(ctx);
+    } catch (error) {
+      // With a full disk, say. The server is of use without that, and tries again.
+      console.error('[server] a deleted workspace', error);
+    }
     ctx.events.on('listening', () => void clearLeftovers(ctx));
     ctx.onClose(() => stopClearing(ctx));
     keepClearing(ctx);
