@@ -10,9 +10,11 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
+  unlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -311,7 +313,11 @@ function withPlainPath() {
   const folder = mkdtempSync(join(tmpdir(), 'nuvra-build-'));
   const link = join(folder, 'nuvra');
   symlinkSync(root, link, 'junction');
-  const removeLink = () => rmSync(folder, { recursive: true, force: true });
+  // Never recursively: that must not reach through the link.
+  const removeLink = () => {
+    unlinkSync(link);
+    rmdirSync(folder);
+  };
   process.once('exit', removeLink);
   return { baseOf: ({ base = '.' }) => [join(link, base)], removeLink };
 }
@@ -344,5 +350,6 @@ async function build(parts) {
       date(join('dist', `.${name}`), started);
     }),
   );
+  process.off('exit', removeLink);
   removeLink();
 }
