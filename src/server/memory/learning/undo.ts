@@ -19,8 +19,7 @@ const MENTIONS = /^\s*(?:@\S+\s+)+/;
 const MAX_LENGTH = 300;
 
 /** Whether a message only wants earlier changes gone. "Revert the footer to two columns" is work of its own. */
-export const onlyAsksToUndo = (text: string): boolean =>
-  text.length < MAX_LENGTH && UNDOES.test(text.replace(MENTIONS, ''));
+const onlyAsksToUndo = (text: string): boolean => text.length < MAX_LENGTH && UNDOES.test(text.replace(MENTIONS, ''));
 
 /** Whether it wants that too, beside a reason or other work: "Undo that, it broke the build". */
 export function asksToUndo(text: string): boolean {
