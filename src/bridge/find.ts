@@ -1,4 +1,4 @@
-import type { FindResult } from '../common/desktop';
+import type { FindOptions, FindResult } from '../common/desktop';
 import { FIND_DRAWN_EVENT, FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../common/find-events';
 
 /**
@@ -177,7 +177,8 @@ export function createFinder() {
   return {
     stop,
 
-    find(text: string, { forward, findNext }: { forward: boolean; findNext: boolean }): FindResult {
+    find(text: string, { forward, findNext, isRecount }: FindOptions): FindResult {
+      const stays = isRecount && active !== null;
       const pattern = patternOf(text);
       let matches = text === '' ? [] : matchesInPage(pattern);
       let index = matches.length > 0 ? choose(matches, forward, findNext) : 0;
@@ -195,7 +196,7 @@ export function createFinder() {
       }
       searched = pattern;
       active = liveRange(matches[index]!);
-      reveal(active);
+      if (!stays) reveal(active);
 
       if (!marks) {
         marks = new CSSStyleSheet();

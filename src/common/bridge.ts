@@ -2,7 +2,7 @@
  * What the shell and the bridge script in a page say to each other: JSON texts over the page's one private connection.
  * The host's own channels stand in desktop.ts; they travel inside these messages.
  */
-import type { FindResult, LaunchConfig } from './desktop';
+import type { FindOptions, FindResult, LaunchConfig } from './desktop';
 
 /** What the bridge script is started with. */
 export interface BridgeSetup {
@@ -39,7 +39,7 @@ export interface FolderView {
 
 /** What the shell has the bridge script do in its page. */
 export interface PageTasks {
-  find: (text: string, options: { forward: boolean; findNext: boolean }) => FindResult;
+  find: (text: string, options: FindOptions) => FindResult;
   'stop-find': () => void;
   'show-message': (box: MessageBox) => Promise<number>;
   'pick-folder': (dialog: FolderDialog, start: FolderView) => Promise<string | null>;

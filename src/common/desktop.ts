@@ -80,6 +80,14 @@ export interface UpdateReadyState {
   mode: 'download' | 'install';
 }
 
+export interface FindOptions {
+  forward: boolean;
+  /** Goes on to the next match. */
+  findNext: boolean;
+  /** More of the page is known: counts anew, and doesn't scroll away from what the person reads. */
+  isRecount?: boolean;
+}
+
 export interface FindResult {
   active: number;
   matches: number;
@@ -168,7 +176,7 @@ export interface HostMessages {
   'window:at-stake': (lost: string) => void;
   'window:close': () => void;
   'window:theme': (dark: boolean) => void;
-  'find:start': (search: { text: string; forward?: boolean; findNext?: boolean }) => void;
+  'find:start': (search: Partial<FindOptions> & { text: string }) => void;
   'find:stop': () => void;
   'menu:select': (action: HostMenuAction) => void;
   'worker:wake': () => void;
@@ -221,7 +229,7 @@ export interface PloveDesktop {
   reportTabs(tabs: PersistedTabs): void;
   reportAtStake(lost: string): void;
   find: {
-    start(text: string, options?: { forward?: boolean; findNext?: boolean }): void;
+    start(text: string, options?: Partial<FindOptions>): void;
     stop(): void;
     onResult: Push<'find:result'>;
   };

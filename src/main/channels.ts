@@ -82,7 +82,11 @@ export function registerIpc(services: Services): void {
         return;
       }
       from
-        .find(text, { forward: search.forward !== false, findNext: Boolean(search.findNext) })
+        .find(text, {
+          forward: search.forward !== false,
+          findNext: Boolean(search.findNext),
+          isRecount: Boolean(search.isRecount),
+        })
         .then((result) => from.push('find:result', result))
         .catch((error) => console.error('[find]', error));
     },

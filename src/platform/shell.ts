@@ -4,6 +4,7 @@
  */
 import type { FolderDialog, MessageBox } from '../common/bridge';
 import type {
+  FindOptions,
   HostMessageName,
   HostMessages,
   HostPushes,
@@ -61,7 +62,7 @@ export interface ShellWindow {
   /** Loads the page again, past every cache. */
   reload(): void;
   close(): void;
-  find(text: string, options: { forward: boolean; findNext: boolean }): Promise<{ active: number; matches: number }>;
+  find(text: string, options: FindOptions): Promise<{ active: number; matches: number }>;
   stopFind(): void;
 }
 

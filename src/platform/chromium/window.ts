@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { BridgeSetup, FromPage, PageTaskName, PageTaskResult, PageTasks } from '../../common/bridge';
-import type { HostPushes, HostPushName, PersistedTabs } from '../../common/desktop';
+import type { FindOptions, HostPushes, HostPushName, PersistedTabs } from '../../common/desktop';
 import { emitter } from '../emitter';
 import { isOnDisplay } from '../on-display';
 import type { Rect, ShellWindow, WindowEvents, WindowOptions } from '../shell';
@@ -286,7 +286,7 @@ export class ChromiumWindow implements ShellWindow {
     else this.detach();
   }
 
-  async find(text: string, options: { forward: boolean; findNext: boolean }) {
+  async find(text: string, options: FindOptions) {
     return this.run('find', text, options).catch(() => ({ active: 0, matches: 0 }));
   }
 

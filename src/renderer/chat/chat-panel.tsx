@@ -202,6 +202,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
         textOf={rowText}
         renderRow={(row) => <Row key={row.key} row={row} />}
         onLoadOlder={hasMoreHistory && !loadingOlderHistory ? props.loadOlderHistory : undefined}
+        isLoadingOlder={hasMoreHistory && loadingOlderHistory}
         renderHead={(loadOlder) =>
           hasMoreHistory && (
             <div className="flex justify-center pt-3">

@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom';
 import { FIND_DRAWN_EVENT, FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../../common/find-events';
 import { DrawnWholeContext } from '../lib/drawn-later';
 import { createRowReader } from '../lib/row-words';
-import { offerRows } from '../lib/undrawn-rows';
+import { isReadingRows, offerRows } from '../lib/undrawn-rows';
 import { BETWEEN_ROWS } from '../lib/use-undrawn-words';
 
 /** Rows that are drawn together to be read. */
@@ -75,7 +75,7 @@ export function FindableRows({ list, count, rowKey, sourceOf, onFound, children 
   /** Between the drawn rows, so that the matches are counted in the order of the list. */
   const showWords = useEffectEvent(() => {
     if (!list.current?.checkVisibility()) return;
-    readRows(Infinity);
+    if (!isReadingRows()) readRows(Infinity);
     const places: Element[] = [];
     const wordsOf = (from: number, to: number) => {
       const place = document.createElement('div');

@@ -1,4 +1,5 @@
 /** What find in page and the lists of the window's screens share: who has rows whose words aren't known yet. */
+import { createStore } from './store';
 
 /** Reads rows until that moment, as `performance.now` counts, but a few in any case. Answers whether all are read. */
 export type ReadRows = (until: number) => boolean;
@@ -7,7 +8,7 @@ export type ReadRows = (until: number) => boolean;
 const SLICE_MS = 8;
 
 const lists = new Set<ReadRows>();
-let timer: ReturnType<typeof setTimeout>;
+let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** The answer takes the list back. */
 export function offerRows(readRows: ReadRows): () => void {
@@ -16,16 +17,33 @@ export function offerRows(readRows: ReadRows): () => void {
 }
 
 /**
- * Has all lists read the words of their undrawn rows, a slice at a time, and then calls `done`: at once where there is
- * little to read, as the answer says. A later call takes the place of one that isn't through.
+ * Has all lists read the words of their undrawn rows, a slice at a time. Where there is little to read that is done at
+ * once, as the answer says; else `done` is called after it. A later call takes the place of one that isn't through.
  */
-export function readUndrawnRows(done: () => void): boolean {
-  clearTimeout(timer);
+export function readUndrawnRows(done?: () => void): boolean {
+  stopReadingRows();
   const until = performance.now() + SLICE_MS;
   const isDone = [...lists].every((readRows) => readRows(until));
-  if (isDone) done();
-  else timer = setTimeout(() => readUndrawnRows(done));
+  if (!isDone) timer = setTimeout(() => readUndrawnRows(done) && done?.());
   return isDone;
 }
 
-export const stopReadingRows = (): void => clearTimeout(timer);
+export function stopReadingRows(): void {
+  clearTimeout(timer);
+  timer = undefined;
+}
+
+/** Meanwhile a search has to do with the words that are known. */
+export const isReadingRows = (): boolean => timer !== undefined;
+
+/** Whether a text is searched: conversations load their older messages then. */
+export const isSearching = createStore(false);
+
+/** The conversations whose older messages are on their way for a search. */
+export const loadingOlder = createStore<ReadonlySet<object>>(new Set());
+
+export function markLoadingOlder(conversation: object, isLoading: boolean): void {
+  const held = loadingOlder.get();
+  if (held.has(conversation) === isLoading) return;
+  loadingOlder.set(new Set(isLoading ? [...held, conversation] : [...held].filter((other) => other !== conversation)));
+}

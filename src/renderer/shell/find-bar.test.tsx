@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { useRef, useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { FindResult } from '../../common/desktop';
 import { installDesktop } from '../testing/desktop';
@@ -16,6 +17,7 @@ const find = {
 };
 installDesktop({ find });
 const { FindBar } = await import('./find-bar');
+const { useOlderForSearch } = await import('../lib/use-older-for-search');
 
 afterEach(cleanup);
 
@@ -44,4 +46,46 @@ test('searches while typing, steps both ways, and keeps the text but not the cou
   find.stop.mockClear();
   await user.clear(screen.getByLabelText('Find in page'));
   expect(find.stop).toHaveBeenCalledOnce();
+});
+
+test('a chat that is searched loads what is older, and until then nobody reads "0/0"', async () => {
+  Element.prototype.checkVisibility = () => true;
+  const arrivals: (() => void)[] = [];
+  function Chat() {
+    const view = useRef<HTMLDivElement>(null);
+    const [rows, setRows] = useState(['today']);
+    const [isLoading, setLoading] = useState(false);
+    const load = () => {
+      setLoading(true);
+      // The fourth page fails.
+      arrivals.push(() => {
+        setLoading(false);
+        if (arrivals.length < 4) setRows((rows) => ['before', ...rows]);
+      });
+    };
+    useOlderForSearch(view, rows, isLoading, isLoading ? undefined : load);
+    return <div ref={view}>{rows.length} rows</div>;
+  }
+  render(
+    <>
+      <FindBar open onClose={() => {}} />
+      <Chat />
+    </>,
+  );
+  const user = userEvent.setup();
+  expect(arrivals).toEqual([]);
+  await user.type(screen.getByLabelText('Find in page'), 'x');
+  for (const count of [1, 2, 3, 4]) {
+    await waitFor(() => expect(arrivals).toHaveLength(count));
+    act(() => answer({ active: 0, matches: 0 }));
+    expect(screen.queryByRole('status')).toBeNull();
+    find.start.mockClear();
+    act(arrivals.at(-1)!);
+  }
+  screen.getByText('4 rows');
+  // All that there is counts in the end.
+  await waitFor(() => expect(find.start).toHaveBeenLastCalledWith('x', { isRecount: true }));
+  act(() => answer({ active: 0, matches: 0 }));
+  expect(screen.getByRole('status').textContent).toBe('0/0');
+  expect(arrivals).toHaveLength(4);
 });

@@ -1,13 +1,15 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
-import { type RefObject, useEffect, useRef, useState } from 'react';
-import type { FindResult } from '../../common/desktop';
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { FindOptions, FindResult } from '../../common/desktop';
 import { desktop } from '../api/platform';
 import { IconButton } from '../kit/icon-button';
 import { FocusScope } from '../kit/radix';
 import { useLayer } from '../lib/layers';
-import { readUndrawnRows, stopReadingRows } from '../lib/undrawn-rows';
+import { useStore } from '../lib/store';
+import { isSearching, loadingOlder, readUndrawnRows, stopReadingRows } from '../lib/undrawn-rows';
 
-type FindOptions = Parameters<typeof desktop.find.start>[1];
+/** So often, in milliseconds, the matches in older messages are counted while those come. */
+const RECOUNT_MS = 400;
 
 interface Props {
   open: boolean;
@@ -29,7 +31,7 @@ export function FindBar({ open, onClose, field }: Props) {
   useEffect(() => {
     if (open) {
       // While the first letters are typed.
-      queueMicrotask(() => readUndrawnRows(() => {}));
+      queueMicrotask(() => readUndrawnRows());
       return;
     }
     stopReadingRows();
@@ -37,11 +39,42 @@ export function FindBar({ open, onClose, field }: Props) {
     setResult(null);
   }, [open]);
 
-  const search = (value: string, options?: FindOptions) => {
-    stopReadingRows();
-    if (value && readUndrawnRows(() => desktop.find.start(value, options))) return;
-    if (!value) desktop.find.stop();
-    setResult(null);
+  /** Some of what can be found isn't known yet. */
+  const [isReading, setReading] = useState(false);
+  const isOlderComing = useStore(loadingOlder, ({ size }) => size > 0);
+
+  const recount = useEffectEvent(() => {
+    // "0/0" would be said too early.
+    setResult((result) => (result?.matches ? result : null));
+    if (isSearching.get()) desktop.find.start(text, { isRecount: true });
+  });
+  const isSearched = open && text !== '';
+  useEffect(() => {
+    isSearching.set(isSearched);
+    return () => isSearching.set(false);
+  }, [isSearched]);
+  useEffect(() => {
+    if (!isOlderComing) return;
+    const timer = setInterval(recount, RECOUNT_MS);
+    return () => {
+      clearInterval(timer);
+      recount();
+    };
+  }, [isOlderComing]);
+
+  const search = (value: string, options?: Partial<FindOptions>) => {
+    if (!value) {
+      stopReadingRows();
+      desktop.find.stop();
+      setResult(null);
+      return;
+    }
+    const isDone = readUndrawnRows(() => {
+      setReading(false);
+      recount();
+    });
+    setReading(!isDone);
+    desktop.find.start(value, options);
   };
   const step = (forward: boolean) => search(text, { forward, findNext: true });
 
@@ -78,7 +111,7 @@ export function FindBar({ open, onClose, field }: Props) {
           }}
           className="h-7 w-44 bg-transparent text-ui text-ink"
         />
-        {text && result && (
+        {text && result && (result.matches > 0 || !(isReading || isOlderComing)) && (
           <span role="status" className="px-1.5 text-xs text-muted tabular-nums">
             {result.matches === 0 ? 0 : result.active}/{result.matches}
           </span>

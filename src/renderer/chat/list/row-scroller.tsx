@@ -13,6 +13,7 @@ import { SCROLLED_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import type { KeyedRow } from '../../lib/row-places';
 import { useRowWindow } from '../../lib/row-window';
+import { useOlderForSearch } from '../../lib/use-older-for-search';
 import { useUndrawnWords } from '../../lib/use-undrawn-words';
 import { type FollowEnd, followEnd } from './follow-end';
 import { KeepPlace } from './keep-place';
@@ -43,6 +44,7 @@ interface Props<Row> {
   renderRow: (row: Row) => ReactNode;
   /** Absent while there is nothing older, or it is on its way. */
   onLoadOlder?: () => void;
+  isLoadingOlder?: boolean;
   /** What stands above the rows; it is given the way to ask for older ones. */
   renderHead?: (loadOlder: () => void) => ReactNode;
   /** Below this distance from the end, in pixels, the view follows new content. */
@@ -73,6 +75,7 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
     leftAt?.key,
   );
   useUndrawnWords(list, places, parts, draw, textOf);
+  useOlderForSearch(view, rows, props.isLoadingOlder, onLoadOlder);
 
   const follow = useRef<FollowEnd>(null);
   const loadOlder = () => {

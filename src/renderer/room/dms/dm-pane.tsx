@@ -75,6 +75,7 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
         nearEnd={STICK_DISTANCE}
         fromBottom
         onLoadOlder={dm.hasMore && !dm.loadingOlder ? dm.loadOlder : undefined}
+        isLoadingOlder={dm.hasMore && dm.loadingOlder}
         renderHead={(loadOlder) => <Beginning peer={peer} dm={dm} onLoadOlder={loadOlder} />}
       />
       <DmComposer

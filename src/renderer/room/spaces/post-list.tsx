@@ -38,6 +38,7 @@ interface Props {
   /** Absent for the top level. */
   threadId?: string;
   onLoadOlder?: () => void;
+  isLoadingOlder?: boolean;
   renderHead: (loadOlder: () => void) => ReactNode;
 }
 

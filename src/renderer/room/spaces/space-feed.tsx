@@ -56,6 +56,7 @@ export function SpaceFeed() {
       placeId={`space:${spaceId}`}
       rows={rows}
       onLoadOlder={older.hasMore && rows.length > 0 ? older.load : undefined}
+      isLoadingOlder={older.hasMore && older.isLoading}
       renderHead={(loadOlder) =>
         older.hasMore ? (
           <div className="flex justify-center pt-3">
