@@ -30,6 +30,17 @@ export const refusalWhile = (view: RoomView, text: string, holds: Refusal['holds
   holds: holds(view) ? holds : always,
 });
 
+/**
+ * Whom the server's sentence is about: it begins with the name of an agent or of a machine. That may be somebody else than
+ * who was asked, such as the agent that brings the others' work together.
+ */
+function concerned({ agents }: RoomView, sentence: string, asked: readonly string[]): readonly string[] {
+  const isNamed = (name?: string) => Boolean(name) && sentence.startsWith(`${name} is `);
+  const named = agents.filter(({ label, machineName }) => isNamed(label) || isNamed(machineName)).map(({ id }) => id);
+  const both = named.filter((id) => asked.includes(id));
+  return both.length > 0 ? both : named.length > 0 ? named : asked;
+}
+
 /** Out of the server's answer to something that was asked of these agents. */
 export function refusalFrom(
   view: RoomView,
@@ -39,9 +50,10 @@ export function refusalFrom(
 ): Refusal {
   const text = failureText(failure, fallback);
   if (agentIds.length === 0) return refusalWhile(view, text, holds);
-  if (isFailure(failure, 'machine_offline')) return { text, holds: always, awaits: agentIds };
+  const about = concerned(view, text, agentIds);
+  if (isFailure(failure, 'machine_offline')) return { text, holds: always, awaits: about };
   const isBusy: Refusal['holds'] = ({ agents, statusByAgent }) =>
-    agentIds.every((id) => {
+    about.every((id) => {
       const agent = agents.find((agent) => agent.id === id);
       return resolveAgentRunStatus(agent, statusByAgent) === 'running';
     });

@@ -133,6 +133,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     // Whoever is shown already needs no place of their own choice.
     if (!visibleIds.includes(agentId)) choose({ visibleIds: pinVisibleId(visibleIds, agentId) });
     openAgent(agentId);
+    choose({ turnedTo: { agentId } });
   };
 
   function handleHideSplitAgent(agentId: string): void {
@@ -251,8 +252,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       tell(key, chat, refusalFrom(getView(), reason, agentIds));
       onReturned?.(undelivered.length === messages.length);
     });
-    if (isSent) refusal.set(null);
-    return isSent;
+    if (!isSent) return false;
+    refusal.set(null);
+    // Whoever writes on there has read it, and may ask for the same again.
+    refusalAt(besideDraft(key)).set(null);
+    return true;
   }
 
   return {

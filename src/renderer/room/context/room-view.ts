@@ -70,6 +70,8 @@ export interface RoomChoices {
 
   /** The request for approval that the person wants to see, until its chat shows it. */
   soughtApprovalId: string | null;
+  /** The agent to whom the person has turned from outside its pane: a new object each time. */
+  turnedTo: { agentId: string } | null;
   /** The chat in which the person last sent something: a new object each time. */
   lastSent: { chat: string | null } | null;
 
@@ -114,6 +116,7 @@ export function startingChoices(roomId: string): RoomChoices {
     changesOpen: false,
     artifactsOpen: false,
     soughtApprovalId: null,
+    turnedTo: null,
     lastSent: null,
     modelsByAgent: {},
     modelError: '',

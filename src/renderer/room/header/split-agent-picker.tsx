@@ -15,7 +15,6 @@ export function SplitAgentPicker() {
     'pendingApprovals',
     'handleShowSplitAgent',
     'handleHideSplitAgent',
-    'handleFocusSplitAgent',
   );
   if (room.splitPool.length === 0) return <p className="px-2 py-1.5 text-sm text-muted">No agents in this session.</p>;
   return (
@@ -36,11 +35,7 @@ export function SplitAgentPicker() {
               aria-hidden
               className={cn('size-2 shrink-0 rounded-full', statusTone(shownAgentStatus(agent, room)))}
             />
-            <button
-              type="button"
-              onClick={isVisible ? () => room.handleFocusSplitAgent(id) : show}
-              className="h-full min-w-0 flex-1 truncate text-left -outline-offset-2"
-            >
+            <button type="button" onClick={show} className="h-full min-w-0 flex-1 truncate text-left -outline-offset-2">
               {label}
             </button>
             {!isVisible && (

@@ -9,7 +9,7 @@ import { AgentChips } from './agent-chips';
 import { AgentTranscript } from './agent-transcript';
 import { ChatSkeleton } from './chat-skeleton';
 import { ComposerArea } from './composer-area';
-import { SelectedDriverNotice } from './selected-driver-controls';
+import { AgentDriverNotice } from './selected-driver-controls';
 import { useIsTile } from './tile';
 
 /** Decoration: the chat does without it if it can't be loaded. */
@@ -55,7 +55,7 @@ export function AgentChat() {
       )}
       {isTile && <AgentChips />}
       <div className="relative">
-        {!isTile && <SelectedDriverNotice />}
+        {!isTile && <AgentDriverNotice agent={selectedAgent} />}
         <ComposerArea tall={isEmpty} />
       </div>
     </div>

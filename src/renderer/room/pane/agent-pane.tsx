@@ -14,7 +14,7 @@ import { AgentNameEditor } from '../side-panel/agent-name-editor';
 import { AgentComposer } from './agent-composer';
 import { AgentIntegration } from './agent-integration';
 import { AgentTranscript } from './agent-transcript';
-import { SelectedDriverNotice } from './selected-driver-controls';
+import { AgentDriverNotice } from './selected-driver-controls';
 import { useAgentSend } from './use-agent-send';
 import { useHandoffDraft } from './use-handoff-draft';
 import { useReadyToWrite } from './use-ready-to-write';
@@ -40,6 +40,7 @@ export function AgentPane({ agent, ...frame }: Props) {
   return (
     <section
       aria-label={agent.label}
+      data-agent={agent.id}
       // What the room's header offers is meant for the agent that the person works with.
       onFocus={({ target }) => {
         if (agent.id !== selectedAgentId && !target.matches('[data-closes-pane]')) handleFocusSplitAgent(agent.id);
@@ -49,7 +50,7 @@ export function AgentPane({ agent, ...frame }: Props) {
       <PaneHeader agent={agent} {...frame} />
       <AgentTranscript agentId={agent.id} />
       <div className="relative px-3 pb-6">
-        {agent.id === selectedAgentId && <SelectedDriverNotice />}
+        <AgentDriverNotice agent={agent} />
         <AgentComposerStatus agent={agent} compact />
         <AgentComposer ref={composer} compact agent={agent} placeholder={`Message ${agent.label}…`} {...sending} />
       </div>
@@ -72,7 +73,12 @@ function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
         className="min-w-0 font-medium text-ink"
       />
       {agent.planMode && <Badge>Plan</Badge>}
-      {isDriving && <Badge icon={Crown}>Driving</Badge>}
+      {isDriving && (
+        <Badge icon={Crown} title={`You control ${agent.label}`}>
+          {/* The agent's name and that it waits come first. */}
+          <span className="@max-md:sr-only">Driving</span>
+        </Badge>
+      )}
       <span
         className={cn('ml-auto truncate text-xs', status === 'waiting' ? 'text-warning-text' : 'shrink-0 text-muted')}
       >

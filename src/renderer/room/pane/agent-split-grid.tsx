@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
 import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
@@ -16,10 +16,11 @@ const COLUMNS = [
 
 /** Several agents side by side, each with its own chat. */
 export function AgentSplitGrid() {
-  const { agents, visibleIds, selectedAgentId, handleHideSplitAgent } = useRoomContext(
+  const { agents, visibleIds, selectedAgentId, turnedTo, handleHideSplitAgent } = useRoomContext(
     'agents',
     'visibleIds',
     'selectedAgentId',
+    'turnedTo',
     'handleHideSplitAgent',
   );
   const error = useRoomValue(firstError);
@@ -35,9 +36,22 @@ export function AgentSplitGrid() {
   const visible = visibleIds.flatMap((id) => agents.find((agent) => agent.id === id) ?? []);
   const enlarged = visible.filter(({ id }) => id === enlargedId);
   const shown = enlarged.length > 0 ? enlarged : visible;
+
+  // In a low or narrow window the panes stand below each other. Only the grid scrolls, not the page around it.
+  const grid = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const panes = [...grid.current!.children] as HTMLElement[];
+    const pane = panes.find(({ dataset }) => dataset.agent === turnedTo?.agentId);
+    if (!pane) return;
+    const frame = grid.current!.getBoundingClientRect();
+    const { top, bottom } = pane.getBoundingClientRect();
+    if (top < frame.top || bottom > frame.bottom) grid.current!.scrollTop += top - frame.top;
+  }, [turnedTo]);
+
   return (
     <>
       <div
+        ref={grid}
         className={cn(
           // The gaps are hairlines of the ground behind the panes.
           'grid min-h-0 flex-1 auto-rows-[minmax(20rem,1fr)] gap-px overflow-y-auto bg-line',

@@ -155,6 +155,13 @@ test('a command that fails after its text was shown says so in the same chat', a
   await screen.findByText('The push was refused.');
   turnTo('Scout');
   await waitFor(() => expect(screen.queryByText('The push was refused.')).toBeNull());
+
+  // Whoever tries again isn't told of the first time.
+  turnTo('Bolt');
+  await screen.findByText('The push was refused.');
+  fireEvent.change(screen.getByLabelText('Message the agent'), { target: { value: text } });
+  fireEvent.keyDown(screen.getByLabelText('Message the agent'), { key: 'Enter' });
+  await waitFor(() => expect(screen.queryByText('The push was refused.')).toBeNull());
 });
 
 test('a refusal goes when it isn’t true any more', async () => {
@@ -172,6 +179,18 @@ test('a refusal goes when it isn’t true any more', async () => {
   await writeInVain('Go on', 'Bolt is still working. Wait for it, or stop it first.', 'agent_busy');
   server.io.emit('agent-status', 'Bolt', 'idle');
   await waitFor(() => expect(screen.queryByText(/^Bolt is still working/)).toBeNull());
+
+  // It may be another agent that has no time, such as the one that brings all work together.
+  server.io.emit('agent-status', 'Scout', 'running');
+  await screen.findByText('Working…');
+  await writeInVain('Integrate it', 'Scout is still working. Wait for it, or stop it first.', 'agent_busy');
+  server.io.emit('agent-status', 'Bolt', 'running');
+  await waitFor(() => expect(screen.getAllByText('Working…')).toHaveLength(2));
+  server.io.emit('agent-status', 'Bolt', 'idle');
+  await waitFor(() => expect(screen.getAllByText('Working…')).toHaveLength(1));
+  screen.getByText(/^Scout is still working/);
+  server.io.emit('agent-status', 'Scout', 'idle');
+  await waitFor(() => expect(screen.queryByText(/^Scout is still working/)).toBeNull());
 
   const composer = screen.getByLabelText('Message the agent');
   fireEvent.change(composer, { target: { value: '@Scout ' } });

@@ -1,10 +1,12 @@
+import type { RoomAgent } from '../../../common/rooms';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { DriverControls, DriverNotice, type Driving } from '../header/driver-controls';
+import { drivesAgent } from '../live/room-state';
 
-function useSelectedDriving(): Driving {
+/** A request without an agent is for the room as a whole, and stands with the selected agent. */
+function useDriving(agent: RoomAgent | null): Driving {
   const room = useRoomContext(
     'selectedAgentId',
-    'amDrivingSelected',
     'canManage',
     'pendingRequest',
     'pendingOutgoingDrive',
@@ -13,16 +15,15 @@ function useSelectedDriving(): Driving {
     'handleGrantDrive',
     'dismissDriveRequest',
   );
-  const agentLabel = useRoomValue(({ selectedAgent }) => selectedAgent?.label);
-  const agentId = room.selectedAgentId ?? undefined;
-  /** A request without an agent is for the room as a whole. */
+  const agentId = agent?.id;
+  const amDriver = useRoomValue((view) => drivesAgent(view, agentId));
   const concerns = (request: { agentId?: string } | null) =>
-    request !== null && (!request.agentId || request.agentId === agentId);
+    request !== null && (request.agentId || (room.selectedAgentId ?? undefined)) === agentId;
   const { pendingRequest } = room;
   return {
-    agentLabel,
-    amDriver: room.amDrivingSelected,
-    canGrant: room.canManage || room.amDrivingSelected,
+    agentLabel: agent?.label,
+    amDriver,
+    canGrant: room.canManage || amDriver,
     pendingRequest:
       pendingRequest?.name && concerns(pendingRequest)
         ? { name: pendingRequest.name, isForAll: !pendingRequest.agentId }
@@ -36,11 +37,14 @@ function useSelectedDriving(): Driving {
 }
 
 /** Control of the selected agent. */
-export const SelectedDriverControls = () => <DriverControls {...useSelectedDriving()} />;
+export function SelectedDriverControls() {
+  const { selectedAgent } = useRoomContext('selectedAgent');
+  return <DriverControls {...useDriving(selectedAgent)} />;
+}
 
-/** Who asks for it. Stands in a positioned element around that agent's composer. */
-export function SelectedDriverNotice() {
+/** Who asks for control of the agent. Stands in a positioned element around its composer. */
+export function AgentDriverNotice({ agent }: { agent: RoomAgent | null }) {
   const { showDriverControls } = useRoomContext('showDriverControls');
-  const driving = useSelectedDriving();
+  const driving = useDriving(agent);
   return showDriverControls && <DriverNotice {...driving} />;
 }
