@@ -48,24 +48,26 @@ test('searches while typing, steps both ways, and keeps the text but not the cou
   expect(find.stop).toHaveBeenCalledOnce();
 });
 
+const arrivals: (() => void)[] = [];
+
+/** A conversation of four pages, of which the last can't be loaded. */
+function Chat() {
+  const view = useRef<HTMLDivElement>(null);
+  const [rows, setRows] = useState(['today']);
+  const [isLoading, setLoading] = useState(false);
+  const load = () => {
+    setLoading(true);
+    arrivals.push(() => {
+      setLoading(false);
+      if (arrivals.length < 4) setRows((rows) => ['before', ...rows]);
+    });
+  };
+  useOlderForSearch(view, rows, isLoading, isLoading ? undefined : load);
+  return <div ref={view}>{rows.length} rows</div>;
+}
+
 test('a chat that is searched loads what is older, and until then nobody reads "0/0"', async () => {
   Element.prototype.checkVisibility = () => true;
-  const arrivals: (() => void)[] = [];
-  function Chat() {
-    const view = useRef<HTMLDivElement>(null);
-    const [rows, setRows] = useState(['today']);
-    const [isLoading, setLoading] = useState(false);
-    const load = () => {
-      setLoading(true);
-      // The fourth page fails.
-      arrivals.push(() => {
-        setLoading(false);
-        if (arrivals.length < 4) setRows((rows) => ['before', ...rows]);
-      });
-    };
-    useOlderForSearch(view, rows, isLoading, isLoading ? undefined : load);
-    return <div ref={view}>{rows.length} rows</div>;
-  }
   render(
     <>
       <FindBar open onClose={() => {}} />

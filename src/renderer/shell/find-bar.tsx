@@ -8,7 +8,7 @@ import { useLayer } from '../lib/layers';
 import { useStore } from '../lib/store';
 import { isSearching, loadingOlder, readUndrawnRows, stopReadingRows } from '../lib/undrawn-rows';
 
-/** So often, in milliseconds, the matches in older messages are counted while those come. */
+/** So often, in milliseconds, the matches are counted anew while more of the page gets known. */
 const RECOUNT_MS = 400;
 
 interface Props {
@@ -27,53 +27,50 @@ export function FindBar({ open, onClose, field }: Props) {
   const input = field ?? own;
   useLayer(open, onClose);
 
-  useEffect(() => desktop.find.onResult(setResult), []);
-  useEffect(() => {
-    if (open) {
-      // While the first letters are typed.
-      queueMicrotask(() => readUndrawnRows());
-      return;
-    }
+  const [isSearched, setSearched] = useState(false);
+  const [isReading, setReading] = useState(false);
+  const end = () => {
     stopReadingRows();
     desktop.find.stop();
     setResult(null);
+    setSearched(false);
+    setReading(false);
+  };
+  const onClosed = useEffectEvent(end);
+
+  useEffect(() => desktop.find.onResult(setResult), []);
+  useEffect(() => {
+    // While the first letters are typed.
+    if (open) queueMicrotask(() => readUndrawnRows());
+    else onClosed();
   }, [open]);
 
-  /** Some of what can be found isn't known yet. */
-  const [isReading, setReading] = useState(false);
   const isOlderComing = useStore(loadingOlder, ({ size }) => size > 0);
+  /** Some of what can be found isn't known yet. */
+  const isPartial = isReading || isOlderComing;
 
   const recount = useEffectEvent(() => {
     // "0/0" would be said too early.
     setResult((result) => (result?.matches ? result : null));
     if (isSearching.get()) desktop.find.start(text, { isRecount: true });
   });
-  const isSearched = open && text !== '';
   useEffect(() => {
     isSearching.set(isSearched);
     return () => isSearching.set(false);
   }, [isSearched]);
   useEffect(() => {
-    if (!isOlderComing) return;
+    if (!isPartial) return;
     const timer = setInterval(recount, RECOUNT_MS);
     return () => {
       clearInterval(timer);
       recount();
     };
-  }, [isOlderComing]);
+  }, [isPartial]);
 
   const search = (value: string, options?: Partial<FindOptions>) => {
-    if (!value) {
-      stopReadingRows();
-      desktop.find.stop();
-      setResult(null);
-      return;
-    }
-    const isDone = readUndrawnRows(() => {
-      setReading(false);
-      recount();
-    });
-    setReading(!isDone);
+    if (!value) return end();
+    setSearched(true);
+    setReading(!readUndrawnRows(() => setReading(false)));
     desktop.find.start(value, options);
   };
   const step = (forward: boolean) => search(text, { forward, findNext: true });
@@ -111,7 +108,7 @@ export function FindBar({ open, onClose, field }: Props) {
           }}
           className="h-7 w-44 bg-transparent text-ui text-ink"
         />
-        {text && result && (result.matches > 0 || !(isReading || isOlderComing)) && (
+        {text && result && (result.matches > 0 || !isPartial) && (
           <span role="status" className="px-1.5 text-xs text-muted tabular-nums">
             {result.matches === 0 ? 0 : result.active}/{result.matches}
           </span>

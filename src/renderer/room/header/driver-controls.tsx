@@ -81,7 +81,7 @@ export function DriverNotice({
   return (
     <Notice>
       <LoaderCircle size={16} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin text-warning" />
-      Waiting for the host or current driver to grant control…
+      <span className="min-w-0 flex-1">Waiting for the host or current driver to grant control…</span>
     </Notice>
   );
 }
