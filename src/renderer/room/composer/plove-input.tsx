@@ -1,5 +1,15 @@
 import { Mic } from 'lucide-react';
-import { memo, type ReactNode, type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from 'react';
+import {
+  memo,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { questionToArdix } from '../../../common/ask';
 import type { ModelOption } from '../../../common/worker';
 import { composeDictation, speechAfter } from '../../api/dictation';
@@ -167,13 +177,21 @@ export const PloveInput = memo(function PloveInput({
     onSpeech: typing.bump,
     onSend: () => send(),
     onKeep(spoken) {
-      if (prompt.current) prompt.current.appendPlainText(speechAfter(prompt.current.plainText(), spoken));
+      // Nothing can be typed into a closed one, but the words can still be copied there.
+      if (prompt.current && !isClosed) prompt.current.appendPlainText(speechAfter(prompt.current.plainText(), spoken));
       else {
         const words = enableFormatting ? escapeMarkdownText(spoken) : spoken;
         changeDraft(key, (draft) => ({ text: composeDictation(draft.text, words) }));
       }
     },
   });
+  const onClosed = useEffectEvent(() => {
+    dictation.abort();
+    setPanel(null);
+  });
+  useEffect(() => {
+    if (isClosed) onClosed();
+  }, [isClosed]);
   const given = useGivenFiles({ canTake: canPlove && roomId !== undefined, onFiles: uploads.add });
   const skillOwner = enableSkills && roomId && agentId ? { roomId, agentId, orgId } : null;
   const skills = useAgentSkills(skillOwner);
