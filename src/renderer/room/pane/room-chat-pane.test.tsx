@@ -272,10 +272,24 @@ test('whoever speaks to an agent while it is stopped keeps the words, and says n
   turnTo('Bolt');
   await screen.findByText('Hi');
   fireEvent.click(screen.getByRole('button', { name: 'Voice typing' }));
-  act(() => dictation.onListening());
+  act(() => dictation.onListening?.());
   act(() => dictation.onSpoken('Half a thought'));
   await screen.findByRole('group', { name: 'Voice typing' });
   server.io.emit('agents', [mine('Bolt', { status: 'stopped' }), mine('Scout')]);
   await waitFor(() => expect(screen.queryByRole('group', { name: 'Voice typing' })).toBeNull());
   expect((await screen.findByDisplayValue<HTMLTextAreaElement>('Half a thought')).readOnly).toBe(true);
+});
+
+test('side by side, a request for control stands in its agent’s pane, and the pill leads to a pane out of view', async () => {
+  localStorage.setItem(`plove:roomView:${roomId}`, '{"viewMode":"split"}');
+  enter({ agents: ['Bolt', 'Scout', 'Patch'].map((id) => mine(id)), pendingApprovals: [asks('one', 'Patch')] });
+  const patch = await screen.findByRole('region', { name: 'Patch' });
+  fireEvent.focusIn(screen.getByRole('region', { name: 'Scout' }).querySelector('textarea')!);
+  server.io.emit('drive-requested', { socketId: 's', name: 'Ann', agentId: 'Bolt' });
+  const request = await screen.findByText(/wants control of/);
+  expect(request.closest('section')).toBe(screen.getByRole('region', { name: 'Bolt' }));
+
+  patch.getBoundingClientRect = () => new DOMRect(0, 900, 600, 320);
+  fireEvent.click(screen.getByTitle('Patch waits for approval'));
+  await waitFor(() => expect(patch.parentElement!.scrollTop).toBe(900));
 });
