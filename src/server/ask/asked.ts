@@ -12,6 +12,10 @@ export interface Concept {
   isKnown: boolean;
   /** A proper name, which nothing else can stand for. */
   isName: boolean;
+  /** It says what is done or how a thing is, which many words can say. */
+  isTold: boolean;
+  /** No word of English, and so perhaps the beginning of one, as "repo". */
+  isCut: boolean;
   personId?: string;
   /** Known words that it may be a slip of, and the parts of a compound. */
   near(): Promise<string[]>;
@@ -36,5 +40,19 @@ export interface Asked {
   wanted?: Wanted;
   /** The time of which it asks how things were. */
   span?: Span;
+  /** It asks when something happened. */
+  isPast: boolean;
+  /** It asks whether something is so, which nothing else tells. */
+  isYesNo: boolean;
+  /** It asks how things are by now. */
+  asksNow: boolean;
+  /** It asks who did a thing, so that very deed must be told. */
+  asksDoer: boolean;
+  /** What it names as the time. */
+  time?: string;
+  /** What a figure must be to answer it, such as a sum of money. */
+  measure?: RegExp;
+  /** What it counts: in "how many farms" the farms. */
+  unit?: Concept;
   read(text: string): Read;
 }

@@ -100,6 +100,14 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'What is our goal for the summer?', ['Forty practices'], ["I'm not sure"]],
   ['Ann', 'Who was Ben talking to?', [NOTHING]],
   ['Ann', 'How often did RabbitMQ go down in April?', ['twice']],
+  ['Eva', 'monthly fee dental practice', ['29 euros']],
+  ['Dan', 'how fast must the one with the duty phone respond', ['30 minutes'], ["I'm not sure"]],
+  ['Ben', 'are customers allowed to get a refund after ten days?', ['14 days']],
+  ['Cid', 'why are the pictures on the homepage different', ['our own']],
+  ['Eva', 'who repairs the printer', ['technician']],
+  ['Dan', 'What does the Enterprise plan cost?', [NOTHING]],
+  ['Dan', 'how many patients do we have', [NOTHING]],
+  ['Eva', 'is the printer insured?', [NOTHING]],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
   for (const fact of holds) {

@@ -1,5 +1,7 @@
 /** How well a text answers a question, by its words: for an answer that no model writes, and for saying when it is unsure. */
 import { sentencesOf } from '../search/passages';
+import { byStem } from '../search/stems';
+import { wordsOf } from '../search/words';
 import type { Asked, Concept, Read, Wanted } from './asked';
 import type { Found, Passage } from './found';
 import { holds } from './held-words';
@@ -14,19 +16,43 @@ const GIVES: Record<Wanted, RegExp> = {
   presence:
     /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office)\b|\b(?:from|in|at|to) (?!(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec|Mon|Tue|Wed|Thu|Fri|Sat|Sun))\p{Lu}/u,
   time: new RegExp(
-    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|every|each|daily|nightly|weekly|monthly|yearly|week(?:s|end)?|months?|quarter|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|year|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
-    'i',
+    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|only (?:after|when|if|on|in)|whenever|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
+    'iu',
   ),
   number: new RegExp(
     `\\d|\\b(?:${NUMBERS.join('|')}|half|twice|once|an? (?:second|minute|hour|day|week|month|quarter|year|night)|dozen|hundred|thousand|million|no limit|unlimited|none|free|forty|thirty|twenty|fifty|sixty|seventy|eighty|ninety|fifteen)\\b`,
     'i',
   ),
   person:
-    /(?:^|[^\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my|we)(?![\p{L}])|(?<=[\p{Ll},;:’'] )\p{Lu}\p{Ll}+|^\p{Lu}\p{Ll}+ (?:is|has|was|will|does|takes|goes|can|and|owns|looks|keeps|handles|runs|and)\b/u,
-  place: /\b(?:in|at|on|under|behind|to|from|near|next to|inside|onto|into|over)\b|https?:|\//i,
+    /\b(?:[Nn]obody|[Nn]o one|[Ee]verybody|[Ee]veryone|[Aa]nybody|[Aa]ll of us|only (?:for )?\p{L}+s)\b|(?:^|[^\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my|we)(?![\p{L}])|(?<=[\p{Ll},;:’'] )\p{Lu}\p{Ll}+|^\p{Lu}\p{Ll}+ (?:is|has|was|will|does|takes|goes|can|and|\p{Ll}{2,}s)\b/u,
+  place:
+    /\b(?:as an?|beside|between|upstairs|downstairs|online|in|at|on|under|behind|to|from|near|next to|inside|onto|into|over)\b|https?:|\//i,
   reason:
-    /\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made)\b|, (?:so|as)\b/i,
+    /\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made|had (?:been |just |only )?\p{L}{3,})\b|, (?:so|as)\b/iu,
 };
+
+/** What stands behind the figures of a text, such as "euros". */
+const unitsIn = (text: string): Set<string> =>
+  new Set(
+    [...text.replaceAll('%', ' percent').matchAll(/\d[\d.,]* *(\p{L}+)/gu)].map(([, unit]) => unit!.toLowerCase()),
+  );
+
+const MOVED = /\b(?:moves? to|moved to|postponed|brought forward|takes place|cancell?ed|called off|instead of)\b/i;
+
+/** Whether a later text says the same anew with other figures, or tells of a change in it. */
+export function takesUp(later: string, earlier: string): boolean {
+  if (!CHANGED.test(later)) return false;
+  const plain = (text: string) => text.replaceAll('%', ' percent').replace(/(\d)(?:st|nd|rd|th)\b/g, '$1');
+  const [now, before] = [later, earlier].map((text) => new Set(byStem(wordsOf(plain(text))).keys())) as [
+    Set<string>,
+    Set<string>,
+  ];
+  const shared = [...now].filter((word) => before.has(word)).length;
+  if (shared >= 2 && MOVED.test(later)) return true;
+  const units = unitsIn(earlier);
+  const isSameUnit = [...unitsIn(later)].some((unit) => units.has(unit));
+  return shared >= (isSameUnit ? 2 : 4) && shared / Math.min(now.size, before.size) >= (isSameUnit ? 0.3 : 0.5);
+}
 
 export interface Evidence {
   passage: Passage;
@@ -39,13 +65,23 @@ export interface Evidence {
   /** For choosing among sources. */
   worth: number;
   isSure: boolean;
+  /** It answers if nothing else comes near it. */
+  isLikely: boolean;
+  /** It holds all that the question speaks of. */
+  isWhole: boolean;
+  /** Of an answer of this kind the rest may be said in other words. */
+  isTyped: boolean;
+  /** A thing that the question speaks of isn't there. */
+  lacksThing: boolean;
   /** A name isn't there, or it is about another thing of the kind. */
   isOther: boolean;
 }
 
 /** What tells of a change holds from then on. */
-export const CHANGED =
-  /\b(?:moves?|moved|chang(?:es?|ed)|now|from (?:today|tomorrow|now on)|instead|no longer|any ?more|postponed|delayed|new|again|replac\w+|switch\w*|raised|lowered)\b/i;
+export const CHANGED = new RegExp(
+  `\\b(?:moves?|moved|chang(?:es?|ed)|now|no longer|from (?:today|tomorrow|now on|next|(?:mon|tues|wednes|thurs|fri|satur|sun)day|${MONTH})|instead|any ?more|postponed|delayed|new|again|replac\\w+|switch\\w*|raised|lowered)\\b`,
+  'i',
+);
 
 const FIRST_PERSON = /(?<![\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my|mine)(?![\p{L}])/u;
 
@@ -57,6 +93,33 @@ function worthBefore(passage: Passage, { text, onlyAsks, isRequest, at }: Passag
   return isSoon && (onlyAsks || isRequest || sentencesOf(text).some(isQuestion)) ? ANSWERED : BEFORE;
 }
 
+const SUM = /\b(?:there (?:are|were)|(?:we|they) (?:have|had|own|need|want)|altogether|in all|total)\b/i;
+const COUNT = new RegExp(
+  `(?:\\d[\\d.,]*|\\b(?:${NUMBERS.slice(2).join('|')}|dozen|hundred|thousand|\\p{L}+ty))$`,
+  'iu',
+);
+
+/** Whether a sentence has a number before what is counted. */
+function isCounted({ unit, read }: Asked, sentence: string): boolean {
+  const words = sentence.split(/[\s,;]+/);
+  return words.some(
+    (word, at) =>
+      words.slice(Math.max(0, at - 3), at).some((before) => COUNT.test(before)) && holds(unit!, read(word)) >= 0.5,
+  );
+}
+
+/** Whether a sentence has an answer of the kind that is wanted, which is nothing that the question says itself. */
+function tells({ wanted, measure, concepts }: Asked, sentence: string): boolean {
+  if (!wanted) return true;
+  const isNew = (word: string) =>
+    !concepts.some((concept) => concept.word === word.toLowerCase().replace(/['’]s$/, '') && !concept.personId);
+  const rest =
+    wanted === 'person' || wanted === 'number'
+      ? sentence.replace(/[\p{L}\p{N}][\p{L}\p{N}'’]*/gu, (word) => (isNew(word) ? word : '…'))
+      : sentence;
+  return GIVES[wanted].test(rest) && (!measure || measure.test(rest));
+}
+
 const SURE = 0.64;
 const MIN_READ = 0.25;
 
@@ -66,6 +129,27 @@ const sentencesIn = (text: string): string[] =>
   sentencesOf(text.replace(/^ *(?:```|~~~).*$/gm, ''))
     .map(withoutBlockMarks)
     .filter((sentence) => /[\p{L}\p{N}]/u.test(sentence) && !/^\d+[.)]$/.test(sentence));
+
+/** Whether a text has an answer of the kind that is wanted, in its sentences or in what stands beside them. */
+function answers(
+  asked: Asked,
+  { kind, title }: Found,
+  sentences: string[],
+  { coverage, isWhole }: Pick<Evidence, 'coverage' | 'isWhole'>,
+): boolean {
+  const { wanted, concepts, measure, isPast } = asked;
+  if (!wanted || sentences.some((sentence) => !isQuestion(sentence) && tells(asked, sentence))) return true;
+  if (kind !== 'room' && !measure && GIVES[wanted].test(title)) return true;
+  // When it happened stands below what was written of it.
+  if (wanted === 'time') return isPast && kind === 'room' && coverage > 0.95;
+  // Whose it is stands below an issue, and who did it may be "the insurance".
+  if (wanted === 'person') {
+    const hasDeed = concepts.some(({ isLight, isTold }) => isLight || isTold);
+    return (kind === 'issue' && isWhole) || (hasDeed && coverage > 0.98);
+  }
+  // Beside what happened stands why, with or without a "because".
+  return wanted === 'reason' && isWhole && (sentences.length > 1 || coverage > 0.75);
+}
 
 /** What each passage of a source says to the question, the best first. */
 export function evidenceIn(asked: Asked, found: Found): Evidence[] {
@@ -106,6 +190,13 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     }
     const coverage = total > 0 ? held / total : 0;
     const isExact = exact >= (wanted === 'reason' ? 0.99 : 0.5) * heavy;
+    // Whatever is spoken of must be there, if only by another name. What is done may be said in many ways.
+    const hasCause = wanted === 'reason' && sentences.some((sentence) => GIVES.reason.test(sentence));
+    const needsAll = !wanted || (wanted === 'reason' && !hasCause) || wanted === 'person' || wanted === 'place';
+    const isWhole = [...worthOf].every(
+      ([concept, worth]) =>
+        concept.isLight || worth >= (concept.isTold && wanted ? 0.6 : 0.5) || (concept.isTold && !needsAll),
+    );
     const bySentence = sentences.map((sentence) => {
       // It won't be quoted.
       if (coverage < MIN_READ) return 0;
@@ -120,16 +211,24 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       (before.onlyAsks || before.isRequest) === true &&
       wanted !== undefined &&
       wantedBy(before.text) === wanted;
+    const isOfUnit = asked.unit !== undefined && title !== undefined && holds(asked.unit, title) >= 0.5;
+    const counts = asked.unit
+      ? sentences.some(
+          (sentence) => isCounted(asked, sentence) || (isOfUnit && SUM.test(sentence) && GIVES.number.test(sentence)),
+        )
+      : undefined;
     const gives =
       !wanted ||
       isReply ||
       (asksOutcome && !passage.personId) ||
-      (found.kind !== 'room' && GIVES[wanted].test(found.title)) ||
-      sentences.some((sentence) => !isQuestion(sentence) && GIVES[wanted].test(sentence));
+      answers(asked, found, sentences, { coverage, isWhole });
+    const isOfTime = asked.time !== undefined && `${found.title} ${passage.text}`.toLowerCase().includes(asked.time);
     // What is said afterwards is of another time.
-    const isLater = span !== undefined && (passage.at ?? 0) >= span.to;
+    const isLater = span !== undefined && !isOfTime && (passage.at ?? 0) >= span.to;
     const worth =
       coverage +
+      (counts ? 0.25 : 0) +
+      (isOfTime ? 0.12 : 0) +
       (wanted ? (gives ? 0.08 : -0.1) : 0) +
       0.12 * Math.max(...bySentence) +
       (isLater ? -0.2 : 0) +
@@ -141,10 +240,47 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     const isAnyOfTheirs =
       wanted !== 'presence' &&
       concepts.length > 1 &&
-      concepts.every((concept) => concept.personId || (concept.isLight && worthOf.get(concept)! < 0.5));
+      concepts.every((concept) => concept.personId || worthOf.get(concept)! < 0.5);
+    const lacksThing = [...worthOf].some(([concept, worth]) => !concept.isLight && !concept.isTold && worth < 0.5);
+    // Much is sold, and little of it is meant.
+    const isAnyDeed =
+      !wanted && concepts.some(({ isLight }) => !isLight) && concepts.every(({ isLight, isTold }) => isLight || isTold);
     const isSure =
-      !isAnyOfTheirs && !isLater && coverage >= SURE && !isMissing && isExact && gives && !passage.onlyAsks;
-    evidence.push({ passage, sentences, held: bySentence, coverage, gives, worth, isSure, isOther: isMissing });
+      !isAnyDeed &&
+      !lacksThing &&
+      counts !== false &&
+      (!(asked.asksDoer || asked.isYesNo) || isWhole) &&
+      !isAnyOfTheirs &&
+      !isLater &&
+      coverage >= SURE &&
+      !isMissing &&
+      isExact &&
+      gives &&
+      !passage.onlyAsks;
+    const hasExact = isOfTime || [...worthOf].some(([concept, worth]) => !concept.isLight && worth >= ANSWERED * 0.85);
+    const isLikely =
+      hasExact &&
+      !isAnyOfTheirs &&
+      !isLater &&
+      !isMissing &&
+      !isAnyDeed &&
+      (counts !== false || (isWhole && coverage > 0.9 && heavy >= 1)) &&
+      gives &&
+      !passage.onlyAsks;
+    evidence.push({
+      passage,
+      sentences,
+      held: bySentence,
+      coverage,
+      gives,
+      worth,
+      isSure,
+      isLikely,
+      isWhole,
+      isTyped: !needsAll,
+      lacksThing,
+      isOther: isMissing,
+    });
   }
   return evidence.sort((a, b) => b.worth - a.worth);
 }

@@ -37,15 +37,23 @@ const MIN_SHARED = 5;
 const MIN_PREFIX = 4;
 
 /** How well a text holds a concept, from 0 to 1. */
-export function holds({ word, forms, isKnown, isName }: Concept, { stems, words }: Read): number {
+export function holds({ word, forms, isKnown, isName, isCut }: Concept, { stems, words }: Read): number {
   let best = 0;
   for (const [form, worth] of forms) if (worth > best && (stems.has(form) || words.has(form))) best = worth;
   if (best >= 0.9) return best;
   if (words.has(bare(word))) return 1;
+  if (isCut && [...words].some((other) => other.length > word.length + 2 && other.startsWith(word))) return 0.9;
   if (isName || word.length < MIN_PREFIX) return best;
+  const own = stemOf(word);
   for (const stem of stems) {
     if (stem[0] !== word[0] || stem.length < MIN_PREFIX) continue;
-    if (!isKnown && (stem.startsWith(word) || (word.length >= MIN_TYPO && isTypoOf(word, stem)))) return 0.9;
+    if (
+      !isKnown &&
+      (stem.startsWith(word) ||
+        (own.length >= MIN_PREFIX && stem.startsWith(own)) ||
+        (word.length >= MIN_TYPO && isTypoOf(word, stem)))
+    )
+      return 0.9;
     const shared = Math.min(stem.length, word.length);
     if (shared >= MIN_SHARED && stem.slice(0, shared) === word.slice(0, shared)) best = Math.max(best, 0.85);
   }

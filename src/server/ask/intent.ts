@@ -53,6 +53,7 @@ const NEWS = new RegExp(
     'what (?:happened|(?:got|was) done)(?=\\W*$)',
     'what (?:has|have|is|are) (?:we|the team|everyone|everybody)(?: been)? working on',
     '(?:latest|newest) (?:changes|news|updates)',
+    '(?:any )?(?:news|updates)(?= (?:since|from|of|today|this|yesterday)\\b|\\W*$)',
     '(?:summar(?:y of|i[sz]e)|sum up|recap) the week',
   ]
     .map((phrase) => `\\b${phrase}\\b`)
@@ -62,16 +63,16 @@ const NEWS = new RegExp(
 /** As in "Which issues shipped today?". Without a time they are words like any other. */
 const FINISHED_THEN = new RegExp(`\\b(?:${FINISHED}|happened)\\b`, 'gi');
 const NEEDS =
-  /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
+  /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\b(?:anything|something|is there something) for me(?: to \w+)?(?=\W*$)|\b(?:is there )?anything (?:that )?I (?:(?:have|need) to|must|should) \w+(?=\W*$)|\bwhat (?:do|does) (?:you|we|they|people|everybody|everyone|anybody|anyone|the others) (?:need|want) from me\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review|answer|decide|approve|sign|reply to)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
 const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
 const DOER =
   /\bwho(?:['’]s| is| has| had| was)?(?: \p{L}+ly| already| last)? (?:work(?:ing|s)?|(?!need|want|agreed)\p{L}{2,}ed|built|building|wrote|writing|made|making|did|doing|fixing|adding|said|found)\b/iu;
 const MEMBERS =
-  /\b(?:who(?:['’]s| is| are| else is| all is)? (?:all )?(?:in|on|part of|works? (?:in|at|for)|belongs? to) (?:our|the|this|my) (?:team|company|workspace)|(?:team|workspace) members|members of (?:the|our|this) (?:team|workspace)|how many (?:people|members|of us|colleagues|employees) (?:are|work|do we have|does)\b)(?=[^,]{0,40}$)/i;
+  /\b(?:who(?:['’]s| is| are| else is| all is)? (?:all )?(?:in|on|part of|works? (?:in|at|for)|belongs? to) (?:our|the|this|my) (?:team|company|workspace)|(?:team|workspace) members|members of (?:the|our|this) (?:team|workspace)|how many (?:people|members|of us|colleagues|employees) (?:are (?:we|there)|are|work|do we have|does)\b)(?=(?: (?:we|here|there|have|now|today|altogether|in total|with us|(?:in|on|for|at) (?:our|the|this|my) (?:team|company|workspace)))*\W*$)/i;
 const WHO_IS = /^\W*who(?:['’]s| is) /i;
 const WORKED = /\b(?:work(?:ed|s|ing)? on|worked|touched)\b/gi;
 const COURTESY =
-  /\b(?:(?:any|some)(?:one|body)(?: here)? (?:knows?|remembers?|recalls?)|do (?:we|you) (?:know|remember|recall)|(?:tell|remind|show|give) (?:me|us)|^(?:list|show|find|explain)(?: all)?|any idea|please)\b/gi;
+  /\b(?:(?:any|some)(?:one|body)(?: here)? (?:knows?|remembers?|recalls?)|do (?:we|you) (?:know|remember|recall)|(?<=^\W*(?:(?:please|pls|can you|could you) )?)(?:tell|remind|show|give) (?:me|us)|^(?:list|show|find|explain)(?: all)?|any idea|please)\b/gi;
 /** They say what kind of answer is wanted, which an answer seldom repeats. As rare words they would outweigh the subject. */
 const FRAME =
   /\b(?:how (?:long|many|much|often|come|fast|quickly|slow|big|old|far|large|high|small|heavy|soon)|what time(?= (?:is|are|was|do|does|did)\b)|still|at the moment|at present|right now|these days|nowadays|currently|current(?= \p{L}+)(?! (?:do|does|did|is|are|was|will|can)\b)|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/giu;
@@ -116,7 +117,11 @@ function ownIntent(question: string, { clock = clockIn(), names }: Asked): Inten
   const people = named && { ...named, isDoer: named.isDoer && !asksWhere };
   // Of "yesterday's entries" the time belongs to the entries.
   const isOwned = time !== undefined && /^['’]s\b/.test(question.slice(question.indexOf(time) + time.length));
-  const isPast = PAST.test(question) && !ASKS_WHEN.test(question) && !isOwned;
+  // "Do we have" tells of no past.
+  const isPast =
+    PAST.test(question.replace(/\b(?:do|does|can|will|should|must|to) (?:\p{L}+ )?have\b/giu, ' ')) &&
+    !ASKS_WHEN.test(question) &&
+    !isOwned;
   const nameless = people?.isDoer && names ? withoutNames(question, names) : question;
   const timeless = time ? nameless.replace(time, ' ') : nameless;
   const otherTime = time ? undefined : unknownTimeIn(question);
@@ -171,6 +176,18 @@ function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Int
   return GOES_ON.test(question) || (!time && (count < 2 || POINTS_BACK.test(question) || ASKS_FURTHER.test(question)));
 }
 
+/** What a few words mean together, of which each alone means something else. */
+const PHRASES: [RegExp, string][] = [
+  [/\b(?:in charge of|responsible for|tak(?:es?|ing) care of|look(?:s|ing)? after)\b/gi, 'responsible for'],
+  [/\b(?:get|gets|got|getting) rid of\b/gi, 'remove'],
+  [/\b(?:go|goes|went|going) live\b/gi, 'launch'],
+  [/\b(?:put|puts|putting) off\b/gi, 'postpone'],
+  [/\b(?:set|sets|setting) up\b/gi, 'install'],
+];
+
+export const inPlainWords = (question: string): string =>
+  PHRASES.reduce((text, [phrase, plain]) => text.replace(phrase, plain), question);
+
 /** As people type them. */
 const WITHOUT_APOSTROPHE =
   /\b(what|who|where|when|how|that|there|don|didn|doesn|isn|aren|wasn|weren|hasn|haven|couldn|wouldn)([st])\b/gi;
@@ -180,7 +197,7 @@ export function intentOf(
   { pinned, last, ...asked }: { pinned?: string; last?: Intent } & Asked = {},
 ): Intent {
   // No word of a secret is looked up anywhere.
-  const question = maskSecrets(typed)
+  const question = inPlainWords(maskSecrets(typed))
     .replace(/\s+/g, ' ')
     .replace(WITHOUT_APOSTROPHE, (_, start, end) => `${start}'${end}`);
   const own = ownIntent(question, asked);

@@ -4,10 +4,10 @@ import { grouped } from '../core/grouped';
 import { clip } from '../search/passages';
 import { byStem } from '../search/stems';
 import { dayOf, wordsOf } from '../search/words';
-import type { Wanted } from './asked';
-import { answeringSentences, CHANGED, type Evidence } from './evidence';
+import type { Asked, Read } from './asked';
+import { answeringSentences, CHANGED, type Evidence, takesUp } from './evidence';
 import type { Found } from './found';
-import { coverageOf } from './held-words';
+import { coverageOf, holds } from './held-words';
 import { type Intent, isQuestion } from './intent';
 import type { Retrieved } from './retrieve';
 import { NOTHING_WAITS, WAITING } from './steps/needs-you';
@@ -70,17 +70,133 @@ const isWithin = (part: Quote, whole: Quote) =>
 const ALIKE = 0.6;
 const UNLIKE = /^(?:\d+|today|now|week|from|until|monday|tuesday|wednesday|thursday|friday|saturday|sunday)$/;
 
+/** Whether the newer one leaves out what is asked about, so that the older one may still hold for that. */
+function leavesOut(old: Quote, newer: Quote, { concepts, read }: Asked): boolean {
+  const [before, now] = [old, newer].map(({ found, evidence }) =>
+    read(`${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`),
+  ) as [Read, Read];
+  return concepts.some(
+    (concept) =>
+      !concept.isLight &&
+      !concept.isTold &&
+      concept.isKnown &&
+      holds(concept, before) > 0.9 &&
+      holds(concept, now) < 0.5 &&
+      // "The fee rises" is that of the tickets, where nothing else was said.
+      !concepts.some((whole) => whole.of === concept && holds(whole, now) > 0.9),
+  );
+}
+
 /** Two sentences that say the same of another time, or one that tells of a change: the newer one holds. */
-function isReplacedBy(old: Quote, newer: Quote, wanted: Wanted | undefined): boolean {
-  if (newer.found.isByAgent || newer.evidence.passage.isRequest) return false;
+function isReplacedBy(old: Quote, newer: Quote, asked: Asked): boolean {
+  const { wanted } = asked;
+  if (newer.found.isByAgent || newer.evidence.passage.isRequest || leavesOut(old, newer, asked)) return false;
   if ((newer.evidence.passage.at ?? 0) <= (old.evidence.passage.at ?? 0)) return false;
-  if (wanted && wanted !== 'reason' && newer.evidence.gives && CHANGED.test(newer.evidence.passage.text)) return true;
+  const isAsMuch = newer.evidence.coverage >= old.evidence.coverage - BESIDE.coverage;
+  if (wanted && wanted !== 'reason' && isAsMuch && newer.evidence.gives && CHANGED.test(newer.evidence.passage.text))
+    return true;
   const [a, b] = [old, newer].map(({ evidence: { sentences, held } }) => {
     const best = sentences[held.indexOf(Math.max(...held))]!;
     return new Set([...byStem(wordsOf(best).filter((word) => !UNLIKE.test(word))).keys()]);
   }) as [Set<string>, Set<string>];
   const shared = [...a].filter((word) => b.has(word)).length;
   return shared >= 2 && shared / Math.min(a.size, b.size) >= ALIKE;
+}
+
+const saidIn = ({ found, evidence: { sentences, held } }: Quote) =>
+  `${found.kind === 'room' ? '' : found.title} ${sentences[held.indexOf(Math.max(...held))]!}`;
+
+const timeOf = ({ evidence }: Quote) => evidence.passage.at ?? 0;
+
+/** Both speak of the same two things, and the newer one tells of a change. */
+function isChanged(old: Quote, newer: Quote, { concepts, read, wanted, asksNow }: Asked): boolean {
+  if (wanted === 'reason' || newer.found.isByAgent || !CHANGED.test(newer.evidence.passage.text)) return false;
+  const [before, now] = [old, newer].map((each) => read(each.evidence.passage.text)) as [Read, Read];
+  const shared = concepts.filter(
+    (concept) =>
+      !concept.isLight && (asksNow || !concept.isTold) && holds(concept, before) > 0.9 && holds(concept, now) > 0.9,
+  );
+  return shared.length >= (asksNow ? 1 : 2);
+}
+
+const isOverBy = (old: Quote, newer: Quote, asked: Asked): boolean =>
+  newer.found !== old.found &&
+  timeOf(newer) > timeOf(old) &&
+  newer.evidence.gives &&
+  newer.evidence.coverage >= MIN_GUESS &&
+  (takesUp(saidIn(newer), saidIn(old)) || isChanged(old, newer, asked)) &&
+  !leavesOut(old, newer, asked);
+
+/** What says the same anew, or how things are by now where that is asked. */
+function renewed(old: Quote, quotes: Quote[], asked: Asked): Quote {
+  const { asksNow, concepts, read, wanted } = asked;
+  if (wanted === 'reason') return old;
+  const names = concepts.filter(({ isName }) => isName);
+  const newer = quotes.filter((each) => {
+    const { passage, coverage } = each.evidence;
+    if (each.found.isByAgent || passage.isRequest || passage.onlyAsks) return false;
+    if ((passage.at ?? 0) <= (old.evidence.passage.at ?? 0) || coverage < MIN_GUESS) return false;
+    const isOfThem = names.every(
+      (name) =>
+        holds(name, read(passage.text)) === 1 ||
+        (each.found.kind === 'room' &&
+          each.evidence.gives &&
+          name.personId !== undefined &&
+          name.personId === passage.personId),
+    );
+    if (asksNow && names.length > 0 && isOfThem) return true;
+    return isOverBy(old, each, asked);
+  });
+  return newer.sort((a, b) => b.evidence.passage.at! - a.evidence.passage.at!)[0] ?? old;
+}
+
+/** How much of the question the one must hold that nothing else comes near, and how far the next must be behind. */
+const AHEAD = {
+  whole: { coverage: 0.45, by: 0.15, enough: 0.82 },
+  withoutDeed: { coverage: 0.55, by: 0.25 },
+  withoutThing: { coverage: 0.58, by: 0.35 },
+};
+
+/** Common words alone are in many texts, which may speak of anything. */
+function isOneOfMany(best: Quote | undefined, quotes: Quote[], asked: Asked): boolean {
+  const { concepts } = asked;
+  const weight = concepts.reduce((sum, concept) => sum + (concept.isLight ? 0 : concept.weight), 0);
+  if (!best || weight >= 1 || best.evidence.coverage >= 0.95) return false;
+  return quotes.some(
+    (each) =>
+      each.found !== best.found &&
+      each.evidence.gives &&
+      !isOverBy(each, best, asked) &&
+      each.evidence.worth > best.evidence.worth - AHEAD.whole.by &&
+      !isWithin(each, best) &&
+      !isWithin(best, each),
+  );
+}
+
+/** What seems to answer counts as the answer where nothing else could be meant. */
+function aheadOfAll(quotes: Quote[], asked: Asked): Quote[] {
+  const { wanted, asksNow, isYesNo, asksDoer } = asked;
+  const all = quotes.filter(({ evidence }) => !evidence.passage.isRequest && !evidence.passage.onlyAsks);
+  const telling = all.filter((old) => all.every((newer) => !isOverBy(old, newer, asked)));
+  const as = telling.filter(({ evidence }) => evidence.coverage >= telling[0]!.evidence.coverage - BESIDE.coverage);
+  const best = asksNow ? as.sort((a, b) => timeOf(b) - timeOf(a))[0] : telling[0];
+  if (!best?.evidence.isLikely) return [];
+  const { isWhole, isTyped, lacksThing, coverage } = best.evidence;
+  // Who did another thing, or why, is no answer.
+  if (!isWhole && !isTyped && (wanted !== undefined || lacksThing || isYesNo || asksDoer)) return [];
+  const least = AHEAD[isWhole ? 'whole' : lacksThing ? 'withoutThing' : 'withoutDeed'];
+  const next = telling.filter(
+    (each) =>
+      each.found !== best.found &&
+      each.evidence.gives &&
+      !isWithin(each, best) &&
+      !isWithin(best, each) &&
+      !(asksNow && timeOf(each) < timeOf(best)),
+  );
+  // Several may tell the same.
+  if (isWhole && coverage >= AHEAD.whole.enough) return [best];
+  const lead = coverage - Math.max(0, ...next.map(({ evidence }) => evidence.coverage));
+  return coverage >= least.coverage && lead >= least.by ? [best] : [];
 }
 
 function quoteOf({ found, evidence, n }: Quote, { asked }: Retrieved, clock: Clock): string {
@@ -133,24 +249,29 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
     .sort((a, b) => b.evidence.worth - a.evidence.worth);
   // Without a subject of its own, whatever was decided or said in that time is asked for.
   const asksAll = asked.concepts.every(({ isLight }) => isLight) && quotes.some((each) => each.found.isAsked);
-  const sure = quotes.filter((each) => each.evidence.isSure || (asksAll && each.found.isAsked));
-  const lasting = sure.filter((each) => asksAll || !sure.some((other) => isReplacedBy(each, other, asked.wanted)));
+  const certain = quotes.filter((each) => each.evidence.isSure || (asksAll && each.found.isAsked));
+  const sure = certain.length > 0 ? certain : aheadOfAll(quotes, asked);
+  const lasting = sure
+    .map((each) => renewed(each, quotes, asked))
+    .filter((each) => asksAll || !sure.some((other) => isReplacedBy(each, other, asked)));
   // Whom the question asks for stands in the list, and a task says less than what became of it.
   const hasPeople = found.some(({ kind }) => kind === 'person') && found.some(({ heading }) => heading === STANDS);
   const telling = lasting.filter((each) => !each.evidence.passage.isRequest);
   const worthy = hasPeople ? [] : telling.length > 0 ? telling : lasting;
-  const [best] = worthy;
-  const chosen = asksAll
-    ? worthy.slice(0, MAX_ALL)
-    : worthy
-        .filter(
-          ({ evidence: { coverage, worth } }) =>
-            coverage >= best!.evidence.coverage - BESIDE.coverage && worth >= best!.evidence.worth - BESIDE.worth,
-        )
-        .filter(
-          (each, index, all) => !all.slice(0, index).some((other) => isWithin(each, other) || isWithin(other, each)),
-        )
-        .slice(0, MAX_QUOTES);
+  const [best] = asksAll || intent.people?.isDoer || !isOneOfMany(worthy[0], quotes, asked) ? worthy : [];
+  const chosen = !best
+    ? []
+    : asksAll
+      ? worthy.slice(0, MAX_ALL)
+      : worthy
+          .filter(
+            ({ evidence: { coverage, worth } }) =>
+              coverage >= best!.evidence.coverage - BESIDE.coverage && worth >= best!.evidence.worth - BESIDE.worth,
+          )
+          .filter(
+            (each, index, all) => !all.slice(0, index).some((other) => isWithin(each, other) || isWithin(other, each)),
+          )
+          .slice(0, MAX_QUOTES);
 
   // Who asks in the middle of what they tell may have been answered, and an issue has its outcome.
   const answered = chosen.flatMap((each) => {

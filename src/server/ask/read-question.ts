@@ -10,8 +10,9 @@ import type { Asked, Concept, Read, Wanted } from './asked';
 import { messageIndex } from './capture/captured';
 import { type Search, wordsIn } from './found';
 import { isTypoOf, MIN_TYPO, readText, stemOf } from './held-words';
-import { isOfDeciding } from './intent';
+import { inPlainWords, isOfDeciding } from './intent';
 import { issueIndex } from './issue-index';
+import { type Related, relatedWords } from './related-words';
 import { otherFormsOf, wordsLike } from './thesaurus';
 import { timeNamedIn } from './time-span';
 
@@ -31,7 +32,7 @@ const LIGHT_WORDS =
    years yes yesterday yet company office workspace anybody somebody currently monday tuesday wednesday thursday friday
    saturday sunday january february march april may june july august september october november december use thanks
    please many much rule rules policy process procedure info information details detail problem problems issue issues question
-   answer story topic list status situation idea ideas whats decided decide decision decisions agree agreed happening`.split(
+   date dates aren isn wasn weren hasn haven hadn doesn didn couldn wouldn shouldn ain won ok okay alright rate deadline percentage percent amount duration per via versus wrong anymore answer story topic list status situation idea ideas whats decided decide decision decisions agree agreed happening`.split(
     /\s+/,
   );
 
@@ -39,10 +40,14 @@ let lightStems: Set<string> | undefined;
 
 function isLightWord(word: string): boolean {
   lightStems ??= new Set(byStem(LIGHT_WORDS).keys());
+  // It only shares its stem with "out".
+  if (/^outings?$/.test(word)) return false;
   return lightStems.has(stemOf(word));
 }
 
 const LIGHT_WEIGHT = 0.3;
+/** Of the other words' weight, the most that they have together. */
+const LIGHT_SHARE = 0.5;
 
 const MIN_WEIGHT = 0.45;
 
@@ -50,6 +55,13 @@ const MIN_WEIGHT = 0.45;
 const UNKNOWN_WEIGHT = 0.8;
 /** What a word counts that people use for another. Less than one that was only nearby, so that it is never exact. */
 const ALIKE = 0.7;
+
+/** What is left of a word's other ways to say it where the word itself is used. */
+const KNOWN_SHARE = 0.75;
+/** How much less verbs and adjectives count than nouns. */
+const TOLD_SHARE = 0.75;
+
+const MIN_CUT = 3;
 
 const MAX_PINNED = 8;
 
@@ -62,7 +74,7 @@ const partsOf = (word: string): string[][] =>
   ).filter((parts) => parts.length > 0);
 
 /** The index holds stems, and "databas" would be shortened again. */
-const wordOfStem = (stem: string): string =>
+export const wordOfStem = (stem: string): string =>
   [stem, `${stem}e`, stem.replace(/i$/, 'y')].find((word) => stemOf(word) === stem) ?? stem;
 
 /** The words of the index that a slip of the keys may have been meant for, but for its first letter. */
@@ -88,15 +100,22 @@ async function nearWords(db: Database, word: string): Promise<string[]> {
 const DETERMINER =
   /\b(?:the|our|my|your|their|an?|this|that|which|what|whats|what['’]s|whose|for|of|any|new)\s+((?:[\p{L}\p{N}-]+\s*){2,5})/giu;
 
+const YES_NO =
+  /^\W*(?:is|are|was|were|do|does|did|has|have|had|can|could|will|would|should|may|must)(?:n['’]?t)? (?!any(?:one|body)\b)/i;
+
+/** As people type into a search field. */
+const IS_HEAP =
+  /^(?!.*\b(?:who|what|when|where|which|why|how|is|are|was|were|do|does|did|has|have|had|can|could|will|would|should|may|must|any|the|a|an|of|for|in|on|to|from)\b)/i;
+
 const WANTED: [Wanted, RegExp][] = [
   ['reason', /\bwhy\b|\bhow come\b|\breasons?\b/i],
   [
     'number',
-    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do)\b.*\b(?:cost|price|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\bwhich (?:port|number|version)\b/i,
+    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do)\b.*\b(?:cost|price|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b/iu,
   ],
   [
     'time',
-    /(?:^|[,;:.?!] |\b(?:and|but|so|know|me|until|since|by) )when\b|\b(?:what (?:time|day|date)|which (?:day|date|week|month)|how (?:soon|often)|deadline|birthday)\b/i,
+    /(?:^|[,;:.?!] |\b(?:and|but|so|know|me|until|since|by|from) )when\b|\bwhen \p{L}+\W*$|\bdate\W*$|\b(?:what (?:time|day|date)|which (?:day|date|week|month)|how (?:soon|often)|deadline|birthday)\b/iu,
   ],
   ['place', /\bwhere\b/i],
   ['person', /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me|with|to|for|from) )who(?:m|se|['’]s)?\b/i],
@@ -104,6 +123,34 @@ const WANTED: [Wanted, RegExp][] = [
 
 /** "What is our goal for the winter?" speaks of the one to come. */
 const ASKS_HOW_IT_WAS = /\b(?:was|were|used to)\b|\b(?:wasn|weren)['’]t\b/i;
+
+const LENGTH_OF_TIME =
+  /\b(?:seconds?|minutes?|hours?|days?|nights?|weeks?|months?|years?|ms|until|till)\b|\d ?(?:s|h|min)\b/i;
+/** What stands beside the figure that is asked for. */
+const MEASURES: [asks: RegExp, measure: RegExp][] = [
+  [/\bhow (?:long(?! (?:must|should|can|may|is|are) .*\bbe\b)|quick(?:ly)?|soon)\b/i, LENGTH_OF_TIME],
+  [/\bwhat (?:percent\p{L}*|share)\b|\bhow many percent/iu, /%|\bpercent|\bhalf\b|\b(?:third|quarter)s?\b/i],
+  [
+    /\bhow much (?:money\b|.*\b(?:pay|paid|costs?|earns?|charged?|spen[dt]|budget|fees?|price|rent|salary)\b)/i,
+    /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|free|nothing)\b|%|\bpercent|\d{2,}/i,
+  ],
+  [
+    /\bhow much (?:is|are|was|were) (?!left|there)/i,
+    /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|free)\b|%|\bpercent|\d{2,}/i,
+  ],
+  [
+    /\bhow old\b/i,
+    /\byears?|\bmonths?\b|\bsince\b|\b(?:19|20)\d\d\b|\b(?:under|over|below|above|least|turn(?:s|ed)?) \d/i,
+  ],
+  [/\bhow far\b/i, /\d ?(?:km|m|mi)\b|\bkilomet|\bmet(?:re|er)s?\b|\bmiles?\b|\bminutes?\b/i],
+  [
+    /\bwhere\b.*\bfrom\W*$/i,
+    /\bfrom (?!now|today|then|there|here|\d|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\p{L}/iu,
+  ],
+];
+
+const ASKS_NOW =
+  /\b(?:still|yet|already|by now|now|currently|any ?more|at the moment|these days)\b|^\W*(?:is|are) .*\b(?:again|ok|okay|fine|ready|back|working|broken|fixed|done|up|down|running|open|closed)\b/i;
 
 export const wantedBy = (question: string) => WANTED.find(([, pattern]) => pattern.test(question))?.[0];
 
@@ -122,10 +169,27 @@ const compoundsIn = (question: string): string[][] =>
     return isLoose ? [] : [parts];
   });
 
+/** Whether a word says what is done or how, as "keep" in "How long do we keep it?". "The heating" is a thing. */
+function isDeedIn(question: string, word: string, forms: string[], { kindOf }: Related): boolean {
+  const follows = (before: string) => new RegExp(`\\b(?:${before}) ${word}\\b`, 'iu').test(question);
+  if (word.endsWith('ing')) {
+    return follows(
+      "(?:(?:is|are|was|were|am|be|been|who['’]?s)(?: (?!the|our|a|an|my)\\p{L}+)?|any(?:one|body)|everybody)",
+    );
+  }
+  return (
+    word.endsWith('ed') ||
+    follows('we|you|I|they|he|she|it|people|to') ||
+    [word, ...forms].some((form) => ['v', 'r'].includes(kindOf(stemOf(form)) ?? 'n'))
+  );
+}
+
 /** What the question asks, against what the workspace's texts hold at all. */
-export async function conceptsOf(search: Search, question: string): Promise<Asked> {
+export async function conceptsOf(search: Search, typed: string): Promise<Asked> {
+  const question = inPlainWords(typed);
   const { ctx, reach, intent, names } = search;
   const { orgId } = reach;
+  const related = await relatedWords();
   const indexes = [memoryIndex, messageIndex, issueIndex].map((index) => index(ctx.db, orgId));
   const compounds = compoundsIn(question);
   const texts = [question, compounds.map((parts) => parts.join('')).join(' '), ...wordsIn(intent)];
@@ -182,6 +246,7 @@ export async function conceptsOf(search: Search, question: string): Promise<Aske
     ...compounds.map((parts) => parts.join('')),
   ];
 
+  const ofTime = new Set(wordsOf(intent.time ?? '').filter((word) => /^\d/.test(word)));
   const made = new Map<string, Concept>();
   function conceptOf(word: string): Concept {
     const stem = stemOf(word);
@@ -203,23 +268,54 @@ export async function conceptsOf(search: Search, question: string): Promise<Aske
         if (!forms.has(form)) forms.set(form, ALIKE);
         if (!forms.has(other)) forms.set(other, ALIKE);
       }
+      // Where people use the word itself, they mean something else by another.
+      const share = isKnown(word) ? KNOWN_SHARE : 1;
+      for (const [other, worth] of related.to(stemOf(word))) if (!forms.has(other)) forms.set(other, share * worth);
     }
-    const isLight = isLightWord(word) || isOfDeciding(word) || (/^\d+$/.test(word) && !isKnown(word));
+    const isTold = !isName && isDeedIn(question, word, otherFormsOf(word), related);
+    const isLight =
+      isLightWord(word) || isOfDeciding(word) || ofTime.has(word) || (/^\d+$/.test(word) && !isKnown(word));
     return {
       word,
       isLight,
-      weight: isLight ? LIGHT_WEIGHT : isName ? 1 : Math.min(1, Math.max(MIN_WEIGHT, rarityOf(word))),
+      weight: isLight
+        ? LIGHT_WEIGHT
+        : isName
+          ? 1
+          : Math.min(
+              1,
+              Math.max(MIN_WEIGHT, (isTold || related.kindOf(stemOf(word)) === 'a' ? TOLD_SHARE : 1) * rarityOf(word)),
+            ),
       forms,
       isKnown: isKnown(word),
       isName,
+      isTold,
+      isCut:
+        !isName && word.length >= MIN_CUT && /^\p{L}+$/u.test(word) && !isKnown(word) && !related.isWord(stemOf(word)),
       personId,
       near: () => near(word),
     };
   }
   const concepts = [...new Set([...unique, ...ofPinned.map(({ word }) => word)].map(conceptOf))];
 
+  // Many small words together don't outweigh the subject.
+  const [heavy, light] = [false, true].map((isLight) =>
+    concepts.filter((concept) => concept.isLight === isLight).reduce((sum, { weight }) => sum + weight, 0),
+  ) as [number, number];
+  if (heavy > 0 && light > LIGHT_SHARE * heavy) {
+    for (const concept of concepts) if (concept.isLight) concept.weight *= (LIGHT_SHARE * heavy) / light;
+  }
+
   const byWord = new Map(concepts.flatMap((concept) => [[concept.word, concept] as const]));
-  for (const { 0: whole, 1: run, index } of question.matchAll(DETERMINER)) {
+  // A few words without a verb are one thing as well.
+  const heaps = IS_HEAP.test(question)
+    ? [...question.matchAll(/^()((?:[\p{L}\p{N}-]+\s*){2,5})$/gu)].map(({ 2: run, index }) => ({
+        0: run!,
+        1: run!,
+        index,
+      }))
+    : [];
+  for (const { 0: whole, 1: run, index } of [...question.matchAll(DETERMINER), ...heaps]) {
     const all = run!.trim().split(/\s+/);
     const said = all.slice(
       Math.max(
@@ -238,7 +334,10 @@ export async function conceptsOf(search: Search, question: string): Promise<Aske
       inRow.pop();
     for (let at = 1; at < inRow.length; at++) {
       const [modifier, head] = [byWord.get(inRow[at - 1]!), byWord.get(inRow[at]!)];
-      if (modifier && head && !modifier.isLight && !modifier.personId) head.of = modifier;
+      if (!modifier || !head || modifier.isLight || modifier.personId) continue;
+      // Of a quality that nobody names there is no other kind.
+      const isQuality = modifier.isTold || related.kindOf(stemOf(modifier.word)) === 'a';
+      if (modifier.isKnown || !isQuality) head.of = modifier;
     }
   }
 
@@ -249,10 +348,23 @@ export async function conceptsOf(search: Search, question: string): Promise<Aske
       ({ personId, isLight, word }) => personId || isLight || wordsLike('away').includes(word) || word === 'away',
     ) &&
     ASKS_PRESENCE.test(question.replace(/\W*$/, ' '));
+  const [, counts = ''] = /\bhow many ((?:[\p{L}-]+ ?){1,3})/iu.exec(question) ?? [];
+  const countable = wordsOf(
+    counts.split(/\b(?:do|does|did|are|is|was|were|have|has|had|can|will|would|should|of|in|on)\b/i)[0]!,
+  );
   const known = new Map<string, Read>();
   return {
     concepts,
     conceptOf,
+    asksNow: asksPresence === true || ASKS_NOW.test(question),
+    asksDoer: intent.asksDoer === true,
+    isPast: /\bwhen (?:did|was|were|has|have)\b/i.test(question),
+    isYesNo: YES_NO.test(question),
+    time: intent.time?.toLowerCase(),
+    measure: MEASURES.find(([asks]) => asks.test(question))?.[1],
+    unit: countable
+      .flatMap((word) => byWord.get(word) ?? [])
+      .findLast(({ isTold, word }) => !isTold && word !== 'people'),
     span:
       intent.time && !intent.isPast && ASKS_HOW_IT_WAS.test(question)
         ? timeNamedIn(intent.time, search.clock)

@@ -2,12 +2,12 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AskSource, AskToolStep } from '../../common/ask';
 import { bestPassage, clip } from '../search/passages';
 import { wordsOf } from '../search/words';
-import type { Asked } from './asked';
-import { answeringSentences, CHANGED, type Evidence, evidenceIn } from './evidence';
+import type { Asked, Concept } from './asked';
+import { answeringSentences, CHANGED, type Evidence, evidenceIn, takesUp } from './evidence';
 import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Search, type StepResult } from './found';
-import { holds } from './held-words';
+import { holds, stemOf } from './held-words';
 import { withoutCopies } from './near-copies';
-import { conceptsOf } from './read-question';
+import { conceptsOf, wordOfStem } from './read-question';
 import { connectedToolStep } from './steps/connected-tools';
 import { issueStep } from './steps/issues';
 import { memoryStep } from './steps/memories';
@@ -16,7 +16,7 @@ import { peopleStep } from './steps/people';
 import { recordStep } from './steps/records';
 import { saidStep, sessionStep } from './steps/sessions';
 import { otherFormsOf, wordsLike } from './thesaurus';
-import { timeNamedIn } from './time-span';
+import { DAY_MS, type Span, timeNamedIn } from './time-span';
 
 export interface Retrieved {
   /** In the order of their numbers. */
@@ -75,6 +75,15 @@ const MAX_SAID = 3;
 /** Of the sources, how many those may take that hold more of the question than the usual ones. */
 const OTHERS_SHARE = 0.5;
 
+/** In a large workspace each word that is searched for takes its time. */
+const MAX_RELATED = 10;
+
+const relatedIn = (forms: Concept['forms']): string[] =>
+  [...forms]
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, MAX_RELATED)
+    .map(([stem]) => wordOfStem(stem));
+
 /**
  * A search for what people also say for the words that the best hit lacks, and for what these may have been before a slip
  * of the keys. Undefined where there is none.
@@ -87,10 +96,10 @@ async function widened(
   const heavy = concepts.filter(({ isLight }) => !isLight);
   const held = best && read([best.title, ...best.passages.map(({ text }) => text)].join('\n'));
   const missing = (heavy.length > 0 ? heavy : concepts).filter((concept) => !held || holds(concept, held) < 1);
-  const others = missing.map(async ({ word, isName, isKnown, near }) => [
+  const others = missing.map(async ({ word, isName, isKnown, forms, near }) => [
     ...(heavy.length > 0 ? [] : [word]),
     ...(isKnown ? [] : await near()),
-    ...(isName ? [] : [...otherFormsOf(word), ...wordsLike(word)]),
+    ...(isName ? [] : [...otherFormsOf(word), ...wordsLike(word), ...relatedIn(forms)]),
   ]);
   const words = (await Promise.all(others)).flat();
   if (words.length === 0) return undefined;
@@ -110,34 +119,77 @@ async function laterChanges(
   evidence: Map<Found, Evidence[]>,
 ): Promise<Found[]> {
   const { wanted } = asked;
-  if (!wanted || wanted === 'reason') return [];
-  const [memory] = candidates
-    .filter((found) => found.kind === 'memory' && !found.isByAgent && evidence.get(found)?.[0]?.isSure)
-    .sort((a, b) => evidence.get(b)![0]!.worth - evidence.get(a)![0]!.worth);
-  const subject = memory && wordsOf(memory.title);
-  if (!subject || subject.length === 0 || subject.length > MAX_SUBJECT) return [];
-  const about: Search = { ...search, isWide: true, intent: { ...search.intent, words: subject } };
-  const aboutIt = await conceptsOf(about, memory.title);
-  const { found: hits } = await sessionStep(about);
-  return hits.flatMap((found) => {
-    const [change] = evidenceIn({ ...aboutIt, wanted }, found).filter(
-      ({ passage, isSure }) => isSure && (passage.at ?? 0) > memory.at! && CHANGED.test(passage.text),
-    );
-    if (!change) return [];
-    const worth = evidence.get(memory)![0]!.worth;
-    const later = { ...found, score: memory.score };
-    evidence.set(later, [{ ...change, worth: worth + 0.01 }]);
-    return [later];
-  });
+  if (wanted === 'reason' || !(wanted || asked.asksNow)) return [];
+  const [known] = candidates
+    .filter((found) => found.kind !== 'issue' && !found.isByAgent)
+    .flatMap(
+      (found) =>
+        evidence
+          .get(found)
+          ?.slice(0, 1)
+          .map((best) => ({ found, best })) ?? [],
+    )
+    .filter(({ best }) => best.isSure || best.isLikely)
+    .sort((a, b) => b.best.worth - a.best.worth);
+  if (!known) return [];
+  const { found: old, best } = known;
+  const title = old.kind === 'memory' ? old.title : '';
+  const text = `${title} ${best.passage.text}`;
+  const words = [...new Set(wordsOf(text))].slice(0, MAX_ABOUT);
+  const subject = wordsOf(title);
+  const others = candidates.filter(
+    (found) => found !== old && (evidence.get(found)?.[0]?.worth ?? 0) > best.worth - 0.1,
+  );
+  const isNamed =
+    wanted !== undefined && best.isSure && others.length === 0 && subject.length > 0 && subject.length <= MAX_SUBJECT;
+  const about: Search = { ...search, isWide: true, intent: { ...search.intent, words } };
+  const aboutIt = isNamed
+    ? await conceptsOf({ ...about, intent: { ...about.intent, words: subject } }, title)
+    : undefined;
+  const isAbout = (said: string) =>
+    asked.concepts.some((concept) => !concept.isLight && holds(concept, asked.read(said)) >= MIN_ABOUT);
+  const isNow = (said: string) =>
+    CHANGED.test(said) && asked.concepts.some((concept) => !concept.isLight && holds(concept, asked.read(said)) > 0.9);
+  const hits = await Promise.all([sessionStep, memoryStep].map((look) => look(about)));
+  return hits
+    .flatMap(({ found }) => found)
+    .flatMap((found) => {
+      if (found.isByAgent || found.isLearned || found.id === old.id) return [];
+      const [change] = evidenceIn(aboutIt ? { ...aboutIt, wanted } : asked, found).filter(
+        ({ passage, isSure }) =>
+          (passage.at ?? 0) > (best.passage.at ?? 0) &&
+          !passage.onlyAsks &&
+          ((aboutIt !== undefined &&
+            isSure &&
+            CHANGED.test(passage.text) &&
+            subject.every((word) => asked.read(passage.text).stems.has(stemOf(word)))) ||
+            (asked.asksNow && isNow(passage.text)) ||
+            (isAbout(passage.text) && takesUp(`${found.kind === 'memory' ? found.title : ''} ${passage.text}`, text))),
+      );
+      if (!change) return [];
+      const later = { ...found, score: old.score };
+      const coverage = Math.max(change.coverage, best.coverage);
+      evidence.set(later, [{ ...change, coverage, isSure: best.isSure, isLikely: true, worth: best.worth + 0.01 }]);
+      return [later];
+    });
 }
 
 const MAX_SUBJECT = 3;
+const MIN_ABOUT = 0.3;
+/** Of a text that may be out of date, how many words are searched for. */
+const MAX_ABOUT = 10;
 
 /** "We lost two bikes last winter" may have been said in spring. */
 async function toldLater(search: Search): Promise<Found[]> {
   const { time, isPast, words } = search.intent;
   const span = time && isPast && words.length > 0 ? timeNamedIn(time, search.clock) : undefined;
   if (!span) return [];
+  // A day or a month by its name.
+  const named =
+    time!
+      .toLowerCase()
+      .match(/\b(?:\p{L}+day|january|february|march|april|june|july|august|september|october|november|december)\b/gu)
+      ?.filter((word) => !/^(?:to|yester)?day$/.test(word)) ?? [];
   const ofAnyTime = { ...search, intent: { ...search.intent, isPast: false } };
   const hits = await Promise.all([memoryStep, sessionStep, issueStep].map((look) => look(ofAnyTime)));
   return hits
@@ -145,12 +197,15 @@ async function toldLater(search: Search): Promise<Found[]> {
     .map((found) => ({
       ...found,
       passages: found.passages.filter(({ text, at }) => {
+        if (named.length > 0 && named.some((word) => text.toLowerCase().includes(word))) return true;
         const told = at && timeNamedIn(text, { ...search.clock, now: at });
         return told && told.from >= span.from && told.to <= span.to;
       }),
     }))
     .filter(({ passages }) => passages.length > 0);
 }
+
+const spanMs = (span: Span | undefined) => (span ? span.to - span.from : Number.POSITIVE_INFINITY);
 
 const textOf = ({ passages }: Found) =>
   passages
@@ -218,7 +273,12 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   // Who finished nothing may have told what they were at, and more happens than what is finished.
   const { time, people: named, records: listed } = search.intent;
   const asksAll = listed?.asksWork && !listed.states && !listed.kinds;
-  const said = note && time && (named?.isDoer || asksAll) ? (await saidStep(search, MAX_SAID)).found : [];
+  // One day holds more than what was finished.
+  const isOneDay = asksAll && time && spanMs(timeNamedIn(time, search.clock)) <= DAY_MS;
+  const said =
+    (note || isOneDay) && time && (named?.isDoer || asksAll || search.intent.asksNews)
+      ? (await saidStep(search, MAX_SAID)).found
+      : [];
   const people = await step('people', () => peopleStep(search, question, [...records, ...texts.flat()], weigh));
   const waiting = await step('needs_you', needsYouStep);
   const outside = await step('connected_tools', connectedToolStep);

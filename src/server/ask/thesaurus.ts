@@ -56,6 +56,10 @@ wifi wlan wireless wi-fi
 backup backups copy
 store stored save saved keep kept live lives hold
 delete remove removed erase erased
+rid remove removed drop dropped discard away
+restart reboot reset
+stand booth stall
+fair show
 allow allowed permit permitted may can
 forbid forbidden ban banned prohibit prohibited never must
 party celebration celebrate birthday event
@@ -82,7 +86,7 @@ subscription plan tier
 discount rebate coupon voucher off
 gift present
 oncall on-call pager duty standby
-responsible charge owner owns maintain maintains look-after handles
+responsible owner owns maintain maintains look-after handles head lead leads runs manager
 translation translate translated localisation localization
 warehouse storage
 stock inventory available
