@@ -80,6 +80,7 @@ const MAX_RELATED = 10;
 
 const relatedIn = (forms: Concept['forms']): string[] =>
   [...forms]
+    .filter(([, worth]) => worth < 1)
     .sort(([, a], [, b]) => b - a)
     .slice(0, MAX_RELATED)
     .map(([stem]) => wordOfStem(stem));
