@@ -24,7 +24,7 @@ const HISTORY = new Set([
 const FILES = 'files';
 
 const ROWS_AT_ONCE = 20;
-const STEPS_IN_LOG = 200;
+const STEPS_IN_LOG = 50;
 
 interface Link {
   table: string;
@@ -125,7 +125,7 @@ interface Leftover {
   value: string;
 }
 
-/** Whether there was anything to remove. */
+/** Whether there may be more. */
 function removeSome(db: Database, { place, field, value }: Leftover): boolean {
   const key =
     db
@@ -147,7 +147,7 @@ function removeSome(db: Database, { place, field, value }: Leftover): boolean {
         .all(value);
       clearLater(db, 'messages', 'room_id', places);
     }
-    return db.prepare(`DELETE FROM "${place}" WHERE ${some}`).run(value).changes > 0;
+    return db.prepare(`DELETE FROM "${place}" WHERE ${some}`).run(value).changes === ROWS_AT_ONCE;
   });
 }
 
