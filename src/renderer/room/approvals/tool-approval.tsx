@@ -120,6 +120,8 @@ export function ToolApproval({
               </Chip>
             )}
             <Badge
+              // Beside it there may be no room for who has decided.
+              title={isPending ? undefined : description}
               className={cn(getStatusBadgeClass(status), isPending ? 'ml-auto @max-sm:ml-0' : 'order-last shrink-0')}
             >
               {getStatusCopy(status)}
@@ -130,7 +132,7 @@ export function ToolApproval({
               <p
                 className={cn(
                   'text-sm text-muted',
-                  isPending ? 'w-full pb-1 wrap-anywhere' : 'max-w-2/5 min-w-16 truncate @max-md:hidden',
+                  isPending ? 'w-full pb-1 wrap-anywhere' : 'max-w-2/5 min-w-16 truncate @max-md:sr-only',
                 )}
               >
                 {description}
