@@ -29,7 +29,7 @@ export function DialogFrame(props: DialogFrameProps) {
         {description && <p className="mt-1 text-ui text-muted">{description}</p>}
         {toolbar && <div className="mt-3">{toolbar}</div>}
       </header>
-      <div className={cn('min-h-0 flex-1 overflow-y-auto px-5 py-4', footer && 'pb-1')}>{children}</div>
+      <div className={cn('scrolling-body min-h-0 flex-1 overflow-y-auto px-5 py-4', footer && 'pb-1')}>{children}</div>
       {footer && <footer className="flex flex-wrap justify-end gap-2 px-5 pt-3 pb-5">{footer}</footer>}
       {/* Last in order, so that the focus starts with what the dialog is about. */}
       {onClose && (

@@ -19,6 +19,7 @@ interface Props<Id extends string> {
   showZero?: boolean;
 }
 
+/** `--tab-space`, set around them, brings them closer together where they don't fit. */
 export function Tabs<Id extends string>({ tabs, active, onChange, label, showZero = false }: Props<Id>) {
   return (
     <div
@@ -39,9 +40,9 @@ export function Tabs<Id extends string>({ tabs, active, onChange, label, showZer
             tabIndex={on || !tabs.some((tab) => tab.id === active) ? 0 : -1}
             onClick={() => onChange(id)}
             className={cn(
-              'relative flex h-9 shrink-0 items-center gap-1.5 px-2.5 text-ui whitespace-nowrap transition-colors duration-(--time-hover) -outline-offset-2',
+              'relative flex h-9 shrink-0 items-center gap-1.5 px-(--tab-space,10px) text-ui whitespace-nowrap transition-colors duration-(--time-hover) -outline-offset-2',
               on
-                ? 'text-ink after:absolute after:inset-x-2 after:bottom-0 after:h-px after:bg-inverse'
+                ? 'text-ink after:absolute after:inset-x-[calc(var(--tab-space,10px)-2px)] after:bottom-0 after:h-px after:bg-inverse'
                 : 'text-muted hover:text-ink',
             )}
           >

@@ -27,7 +27,7 @@ export function SplitAgentPicker() {
           <li
             key={id}
             className={cn(
-              'flex h-8 items-center gap-2 rounded-sm pr-0.5 pl-2 text-ui',
+              'flex h-8 items-center gap-0.5 rounded-sm pr-0.5 pl-2 text-ui',
               isVisible ? 'bg-accent-soft text-ink' : 'text-secondary',
             )}
           >
@@ -35,7 +35,11 @@ export function SplitAgentPicker() {
               aria-hidden
               className={cn('size-2 shrink-0 rounded-full', statusTone(shownAgentStatus(agent, room)))}
             />
-            <button type="button" onClick={show} className="h-full min-w-0 flex-1 truncate text-left -outline-offset-2">
+            <button
+              type="button"
+              onClick={show}
+              className="h-full min-w-0 flex-1 truncate rounded-sm px-1.5 text-left -outline-offset-2"
+            >
               {label}
             </button>
             {!isVisible && (

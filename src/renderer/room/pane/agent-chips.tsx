@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react';
 import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { RoomAgent } from '../../../common/rooms';
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { liveAgents } from '../context/room-view';
@@ -12,7 +13,10 @@ export function AgentChips() {
   const { agents, chatFilterAgentId, openSpaces } = useRoomContext('agents', 'chatFilterAgentId', 'openSpaces');
   if (agents.length === 0) return null;
   return (
-    <nav aria-label="Agents" className="flex shrink-0 gap-1 overflow-x-auto px-2 py-1 [scrollbar-width:none]">
+    <nav
+      aria-label="Agents"
+      className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex shrink-0 gap-1 overflow-x-auto py-1 [scrollbar-width:none]')}
+    >
       <ChipButton title="Show all agents" aria-pressed={!chatFilterAgentId} onClick={openSpaces}>
         All
       </ChipButton>

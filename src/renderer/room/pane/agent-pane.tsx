@@ -2,6 +2,7 @@ import { Crown, Maximize2, Minimize2, X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
 import { Badge } from '../../kit/badge';
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
@@ -49,7 +50,7 @@ export function AgentPane({ agent, ...frame }: Props) {
     >
       <PaneHeader agent={agent} {...frame} />
       <AgentTranscript agentId={agent.id} />
-      <div className="relative px-3 pb-6">
+      <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'relative pb-6')}>
         <AgentDriverNotice agent={agent} />
         <AgentComposerStatus agent={agent} compact />
         <AgentComposer ref={composer} compact agent={agent} placeholder={`Message ${agent.label}…`} {...sending} />

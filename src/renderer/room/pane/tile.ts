@@ -1,8 +1,10 @@
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { cn } from '../../lib/cn';
 import { useOnView } from '../../lib/on-view';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 
 /** Its margin below holds the composer's hints. */
-export const TILE_COMPOSER_CLASS = 'flex flex-col gap-1 px-2 pb-6';
+export const TILE_COMPOSER_CLASS = cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-1 pb-6');
 
 /** Whether the room is drawn small, as one of several on the Wall. */
 export const useIsTile = (): boolean => useRoomValue(({ variant }) => variant === 'tile');

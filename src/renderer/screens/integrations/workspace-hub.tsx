@@ -82,7 +82,7 @@ export function WorkspaceHub({ orgId, userId, canManage, tab, onSelectTab, retur
       {returnError && <Banner tone="danger">{returnError}</Banner>}
       {error && <LoadError message={error} onRetry={() => Promise.all([loadCore(), catalog.reload()])} />}
       {/* Without their icons all six fit into a small window. */}
-      <div className="@max-3xl:[&_button]:px-2 @max-3xl:[&_svg]:hidden">
+      <div className="@max-3xl:[--tab-space:8px] @max-3xl:[&_svg]:hidden">
         <Tabs
           label="Integrations"
           tabs={TABS.map((each) => ({ ...each, count: counts[each.id] }))}

@@ -16,6 +16,7 @@ interface Props {
   className?: string;
 }
 
+/** Stands in a row that is the group "name": the pencil shows while the pointer is over that. */
 export function MachineNameEditor({ name, onRename, className }: Props) {
   const [editing, setEditing] = useState(false);
   const close = () => setEditing(false);
@@ -23,9 +24,9 @@ export function MachineNameEditor({ name, onRename, className }: Props) {
   return (
     <>
       {editing && <NameForm name={name} onRename={onRename} onClose={close} />}
-      {/* Only hidden, so that the focus can return to the pencil. */}
-      <span className={cn('group/name flex min-w-0 items-center', editing && 'hidden')}>
-        <span title={name} className={cn('truncate', className)}>
+      {/* Only hidden, so that the focus can return to the pencil. That stands last in its row, where it leaves no gap. */}
+      <span className={editing ? 'hidden' : 'contents'}>
+        <span title={name} className={cn('min-w-0 truncate', className)}>
           {name}
         </span>
         <IconButton
@@ -34,7 +35,7 @@ export function MachineNameEditor({ name, onRename, className }: Props) {
           tooltip=""
           title="Rename"
           size="sm"
-          className="-my-1 opacity-0 group-hover/name:opacity-100 focus-visible:opacity-100"
+          className="order-1 -my-1 opacity-0 group-hover/name:opacity-100 focus-visible:opacity-100"
           onClick={(event) => {
             event.stopPropagation();
             setEditing(true);

@@ -17,7 +17,7 @@ interface Props {
 export function MachineTitle({ machine, isThisComputer, onRename, nameClassName, teamTooltip }: Props) {
   const { id, name, canManage, kind } = machine;
   return (
-    <div className="flex min-w-0 flex-wrap items-center gap-x-1.5 gap-y-0.5">
+    <div className="group/name flex min-w-0 flex-wrap items-center gap-x-1.5 gap-y-0.5">
       {canManage ? (
         <MachineNameEditor name={name} onRename={(next) => onRename(id, next)} className={nameClassName} />
       ) : (

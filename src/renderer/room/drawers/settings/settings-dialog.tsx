@@ -120,7 +120,7 @@ function SettingsBody({ chosen, onChoose }: { chosen: string; onChoose: (id: str
             {room.actionError}
           </Banner>
         )}
-        <div key={active.id} className="flex min-h-0 flex-1 flex-col gap-6 overflow-y-auto p-5">
+        <div key={active.id} className="scrolling-body flex min-h-0 flex-1 flex-col gap-6 overflow-y-auto p-5">
           {/* A list record names neither the person's role nor the room's rules. */}
           {room.isRoleKnown ? (
             <active.Content />

@@ -73,7 +73,7 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
         {error && <LoadError message={error} onRetry={() => setRetries(retries + 1)} />}
       </div>
       {/* Closer together, all seven fit into the smallest window. */}
-      <div className="@max-2xl:**:[[role=tab]]:px-1.5">
+      <div className="@max-2xl:[--tab-space:6px]">
         <Tabs
           label="Knowledge"
           active={tab}

@@ -37,10 +37,7 @@ export function SwarmTabs(props: Props) {
     { id: 'activity', label: 'Activity' },
   ];
   return (
-    <div
-      ref={ref}
-      className="@max-2xl:[&_[role=tab]]:gap-1 @max-2xl:[&_[role=tab]]:px-1 @max-2xl:[&_[role=tab]]:text-sm"
-    >
+    <div ref={ref} className="@max-2xl:[&_[role=tab]]:gap-1 @max-2xl:[--tab-space:4px] @max-2xl:[&_[role=tab]]:text-sm">
       <Tabs label="Swarm sections" tabs={tabs} active={tab} onChange={onTabChange} showZero />
       {/* High enough that a short tab doesn't pull the tab bar from under the pointer. */}
       <div role="tabpanel" className="min-h-[60vh] pt-4">

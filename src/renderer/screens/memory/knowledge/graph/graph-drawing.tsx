@@ -1,4 +1,4 @@
-import { memo, type SVGProps, type SyntheticEvent, useId, useMemo, useState } from 'react';
+import { memo, type SVGProps, type SyntheticEvent, useCallback, useId, useMemo, useState } from 'react';
 import type { MemoryGraphData, MemoryGraphEdge, MemoryGraphNode } from '../../../../../common/memory';
 import { cut } from '../../../../../common/shorten';
 import { kindMeta, scopeMeta } from '../../../../widgets/memory/memory-badges';
@@ -16,8 +16,22 @@ const radiusOf = ({ weight }: MemoryGraphNode) => 5 + Math.min(6, weight);
 const litBy = (id: string, edges: MemoryGraphEdge[]) =>
   new Set([id, ...edges.flatMap(({ from, to }) => (from === id || to === id ? [from, to] : []))]);
 
+/** How many units of the drawing a pixel takes, so that words stay legible where the drawing shrinks. */
+function useUnitsPerPixel() {
+  const [units, setUnits] = useState(1);
+  const ref = useCallback((drawing: SVGSVGElement) => {
+    const measure = () => setUnits(1 / (drawing.getScreenCTM?.()?.a || 1));
+    measure();
+    const sizes = globalThis.ResizeObserver && new ResizeObserver(measure);
+    sizes?.observe(drawing);
+    return () => sizes?.disconnect();
+  }, []);
+  return [units, ref] as const;
+}
+
 export const GraphDrawing = memo(function GraphDrawing({ graph, positions, onOpen }: Props) {
   const arrowId = useId();
+  const [pixel, ref] = useUnitsPerPixel();
   const nodes = useMemo(() => new Map(graph.nodes.map((node) => [node.id, node])), [graph]);
   const [hoveredId, setHoveredId] = useState('');
   const hovered = nodes.get(hoveredId);
@@ -29,6 +43,7 @@ export const GraphDrawing = memo(function GraphDrawing({ graph, positions, onOpe
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a picture; the keyboard reaches the same memories in the lists
     <svg
+      ref={ref}
       role="img"
       aria-label="Memory graph"
       viewBox={`0 0 ${W} ${H}`}
@@ -63,10 +78,12 @@ export const GraphDrawing = memo(function GraphDrawing({ graph, positions, onOpe
       {graph.nodes.map(
         (node) =>
           node.kind === 'scope' && (
-            <ScopeLabel key={node.id} node={node} at={positions.get(node.id)!} lit={lit(node.id)} />
+            <ScopeLabel key={node.id} node={node} at={positions.get(node.id)!} lit={lit(node.id)} pixel={pixel} />
           ),
       )}
-      {hovered && hovered.kind !== 'scope' && <NodeTooltip label={hovered.label} at={positions.get(hovered.id)!} />}
+      {hovered && hovered.kind !== 'scope' && (
+        <NodeTooltip label={hovered.label} at={positions.get(hovered.id)!} pixel={pixel} />
+      )}
     </svg>
   );
 });
@@ -124,13 +141,13 @@ const ScopeNode = ({ node, at, lit }: NodeProps) => (
   />
 );
 
-const ScopeLabel = ({ node, at, lit }: NodeProps) => (
+const ScopeLabel = ({ node, at, lit, pixel }: NodeProps & { pixel: number }) => (
   <text
     x={at.x}
-    y={Math.min(at.y + 30, H - 4)}
+    y={Math.min(at.y + 17 + 13 * pixel, H - 4)}
     textAnchor="middle"
-    fontSize={11}
-    strokeWidth={4}
+    fontSize={11 * pixel}
+    strokeWidth={4 * pixel}
     strokeLinejoin="round"
     paintOrder="stroke"
     opacity={lit ? 1 : 0.25}
@@ -159,14 +176,14 @@ const MemoryNode = memo(function MemoryNode({ node, at, lit }: NodeProps) {
   );
 });
 
-function NodeTooltip({ label, at }: { label: string; at: Point }) {
-  const width = Math.min(320, label.length * 6.4 + 16);
+function NodeTooltip({ label, at, pixel }: { label: string; at: Point; pixel: number }) {
+  const width = Math.min(320, label.length * 6.4 + 16) * pixel;
   // To the left of its node where the area ends.
-  const x = at.x + 10 + width > W ? at.x - 10 - width : at.x + 10;
+  const x = at.x + 10 + width > W ? Math.max(0, at.x - 10 - width) : at.x + 10;
   return (
-    <g className="pointer-events-none">
-      <rect x={x} y={at.y - 12} width={width} height={22} rx={5} className="fill-raised stroke-line-strong" />
-      <text x={x + 8} y={at.y + 3} fontSize={11.5} className="fill-ink">
+    <g className="pointer-events-none" transform={`translate(${x} ${at.y}) scale(${pixel})`}>
+      <rect y={-12} width={width / pixel} height={22} rx={5} className="fill-raised stroke-line-strong" />
+      <text x={8} y={3} fontSize={11.5} className="fill-ink">
         {cut(label, 48)}
       </text>
     </g>

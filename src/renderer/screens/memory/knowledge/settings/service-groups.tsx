@@ -86,7 +86,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
           {settings.keySource === 'org' && (
             <Button
               size="sm"
-              variant="ghost"
+              variant="danger"
               onClick={() => act('key', () => clearSupermemoryKey(orgId).then(onStored))}
             >
               Remove
