@@ -105,7 +105,7 @@ export function Overview({ overview, onOpenTab }: Props) {
 
 const Nothing = ({ title }: { title: string }) => (
   <SettingsBlock>
-    <EmptyHint title={title} />
+    <EmptyHint inCard title={title} />
   </SettingsBlock>
 );
 
