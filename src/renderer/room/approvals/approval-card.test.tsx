@@ -54,6 +54,20 @@ test('each answer is told apart, and asked for only while the call waits', async
   expect(card.buttons()).toEqual(['View details']);
 });
 
+test.for<[string, Partial<ToolApprovalRequest>, string]>([
+  ['its command', {}, 'npm run migrate'],
+  [
+    'the end of a long path',
+    { toolName: 'Edit', detail: '', path: '/home/o/work/app/src/retry.ts' },
+    '…/app/src/retry.ts',
+  ],
+  ['a title among its arguments', { toolName: 'save_memory', detail: '{"kind":"note","title":"Sundays"}' }, 'Sundays'],
+  ['arguments that were cut off', { toolName: 'save_memory', detail: '{"title":"Sun' }, '{"title":"Sun'],
+])('a decided call says what it was about: %s', ([, call, subject]) => {
+  show({ status: 'approved', ...call });
+  expect(document.querySelector('code')?.textContent).toBe(subject);
+});
+
 test('a press of a button that then goes leaves the focus in use', async () => {
   const user = userEvent.setup();
   const field = document.body.appendChild(document.createElement('input'));

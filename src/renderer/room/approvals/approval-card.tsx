@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { shorten } from '../../../common/shorten';
+import { endOfPath, subjectIn } from '../../chat/message/tools/tool-call-entry';
 import { PatchView } from '../../content/code/patch-view';
 import { ToolApprovalCode } from './agent-code';
 import type { ToolApprovalStatus } from './approval-status';
@@ -63,8 +64,16 @@ function descriptionOf(request: ToolApprovalRequest): string | undefined {
 }
 
 /** What was decided on, in a few words. */
-const subjectOf = (request: ToolApprovalRequest): string =>
-  request.detail && !isPatch(request) ? previewLine(request.detail) : request.path;
+function subjectOf(request: ToolApprovalRequest): string {
+  const { toolName, detail, path } = request;
+  if (!detail || isPatch(request)) return endOfPath(path);
+  if (isShellTool(toolName)) return previewLine(detail);
+  try {
+    return previewLine(subjectIn(Object(JSON.parse(detail))) ?? detail);
+  } catch {
+    return previewLine(detail);
+  }
+}
 
 interface Props {
   request: ToolApprovalRequest;

@@ -136,17 +136,24 @@ const SHELL = /^\S*sh -l?c (['"]?)(.*)\1$/s;
 /** As much of a path as tells a file from others of its name. */
 const PATH_PARTS = 3;
 
+export function endOfPath(file: string): string {
+  const parts = file.split(/[\\/]/);
+  return parts.length > PATH_PARTS + 1 ? `…/${parts.slice(-PATH_PARTS).join('/')}` : file;
+}
+
+/** What a call is about, by its arguments. */
+export const subjectIn = (inputs: Record<string, unknown>): string | undefined =>
+  SUBJECT_KEYS.map((key) => inputs[key]).find((value) => typeof value === 'string' && value.trim()) as
+    | string
+    | undefined;
+
 function subjectOf(message: ChatMessage, { inputs = {} }: ToolCallIo): string | undefined {
   const isCommand = toolCategoryFor(message) === 'terminal';
   const file = !isCommand && resolveToolPath(message);
   // Arguments that are text themselves may hold slashes too.
-  if (file && !ARGUMENTS.test(file)) {
-    const parts = file.split(/[\\/]/);
-    return parts.length > PATH_PARTS + 1 ? `…/${parts.slice(-PATH_PARTS).join('/')}` : file;
-  }
-  const named = SUBJECT_KEYS.map((key) => inputs[key]).find((value) => typeof value === 'string' && value.trim());
+  if (file && !ARGUMENTS.test(file)) return endOfPath(file);
   // A command of several lines, and one that still runs, stand in the content alone.
-  const text = String(named ?? (isCommand ? message.content.replace(/^\$ /, '') : ''));
+  const text = subjectIn(inputs) ?? (isCommand ? message.content.replace(/^\$ /, '') : '');
   const line = text.trim().replace(SHELL, '$2').split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
   return ARGUMENTS.test(line) ? undefined : line || undefined;
 }
