@@ -18,6 +18,7 @@ import { DraftNote } from '../../widgets/drafts/draft-note';
 import { clearDraft, draftKey, prependDraft, useRoomDraft } from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
+import { HINTED_CLASS, LongHint } from '../prompt/long-hint';
 import { trimPrompt } from '../prompt/prompt-text';
 import { SendButton } from '../prompt/send-button';
 import { STICK_DISTANCE } from '../spaces/post-list';
@@ -209,20 +210,26 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
       <ErrorNote text={text ? error : ''} />
       <DraftNote draft={written} what="Unsent text" />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
-        <textarea
-          ref={field}
-          rows={1}
-          aria-label={`Message ${peerName}`}
-          placeholder={`Message ${peerName}`}
-          value={text}
-          onChange={({ target }) => written.change({ text: target.value })}
-          onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            void send();
-          }}
-          className="field-sizing-content max-h-45 min-w-0 flex-1 resize-none bg-transparent px-1.5 py-1 leading-6 text-ink outline-none"
-        />
+        <div className="relative min-w-0 flex-1">
+          <textarea
+            ref={field}
+            rows={1}
+            aria-label={`Message ${peerName}`}
+            placeholder={`Message ${peerName}`}
+            value={text}
+            onChange={({ target }) => written.change({ text: target.value })}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+              event.preventDefault();
+              void send();
+            }}
+            className={cn(
+              HINTED_CLASS,
+              'field-sizing-content block max-h-45 w-full resize-none bg-transparent px-1.5 py-1 leading-6 text-ink outline-none',
+            )}
+          />
+          <LongHint text={`Message ${peerName}`} className="px-1.5 py-1 leading-6" />
+        </div>
         <SendButton
           state={isSending && !text.trim() ? 'stopping' : 'send'}
           label="Send"

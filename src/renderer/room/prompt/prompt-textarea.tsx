@@ -1,6 +1,7 @@
 import { type ComponentProps, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
 import { moveCaretToEnd, replaceAsTyped } from '../../lib/replace-as-typed';
+import { HINTED_CLASS, LongHint } from './long-hint';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
 import { textHeight, useGrowth } from './use-growth';
 
@@ -95,20 +96,13 @@ export function PromptTextarea({
         }}
         style={textHeight(expanded, minRows, maxRows)}
         className={cn(
-          'peer block w-full resize-none bg-transparent placeholder:text-transparent text-ink outline-none disabled:pointer-events-none',
+          HINTED_CLASS,
+          'block w-full resize-none bg-transparent text-ink outline-none disabled:pointer-events-none',
           expanded ? 'field-sizing-content' : 'overflow-hidden py-1',
           className,
         )}
       />
-      {/* The browser cuts a long hint without an ellipsis while the box has the focus. */}
-      <span
-        aria-hidden
-        data-hint={rest.placeholder}
-        className={cn(
-          'pointer-events-none absolute inset-x-0 top-0 hidden truncate text-faint peer-placeholder-shown:block after:content-[attr(data-hint)]',
-          !expanded && 'py-1',
-        )}
-      />
+      <LongHint text={rest.placeholder} className={cn(!expanded && 'py-1')} />
     </div>
   );
 }
