@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../../common/worker';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { deleteWorkspace } from '../workspaces/leave';
+import { liveRuns } from './live-run';
 import { runPatience } from './watch-runs';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
@@ -45,6 +47,33 @@ test('a machine that loses its connection goes on where it was', async () => {
   machine.say(run, reply('One two'), DONE);
   await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'One two']));
   expect(machine.aborts).toEqual([]);
+});
+
+test('a workspace that is deleted while its agent writes takes no other agent’s text along', async () => {
+  const team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const teamRoom = (await owner.call('POST', '/rooms', { orgId: team, name: 'Session' })).body.id;
+  const seat = { ...NEW_AGENT, machineId: machine.id };
+  const teamAgent = (await owner.call('POST', `/rooms/${teamRoom}/agents`, seat)).body.id;
+  const kept = await instruct('Work');
+  const prompt = machine.nextPrompt();
+  (await enter(owner, teamRoom)).socket.emit('plove-message', teamAgent, 'Work', null);
+  const gone = await prompt;
+  const { ctx } = server;
+  const errors = vi.spyOn(console, 'error');
+  let text = '';
+  await vi.waitFor(() => {
+    text += 'More. ';
+    for (const run of [kept, gone]) machine.say(run, reply(text));
+    const runs = [...liveRuns(ctx).values()];
+    expect(runs.map(({ batch }) => batch !== undefined)).toEqual([true, true]);
+    // Both texts fall due in the same turn of the loop as the end of the workspace, just before it.
+    setTimeout(deleteWorkspace, 100, ctx, team);
+    const until = performance.now() + 200;
+    while (performance.now() < until);
+  });
+  machine.say(kept, reply('All of it'), DONE);
+  await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'All of it']));
+  expect(errors).not.toHaveBeenCalled();
 });
 
 test('a machine that closes its socket itself has killed its runs, and they end at once', async () => {

@@ -81,6 +81,8 @@ function dropRunsOf(ctx: ServerContext, orgId: string): void {
     afterCommit(ctx, () => {
       live.delete(id);
       clearTimeout(run.batch);
+      // It may be among those that are stored together next, which would all fail with it.
+      run.batch = undefined;
       machineLink(ctx).send(machine_id, 'worker:abort', { roomId, agentId });
     });
   }
