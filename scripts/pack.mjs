@@ -20,6 +20,8 @@ writeFileSync(join(app, 'package.json'), JSON.stringify({ name, version, type, d
 for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'dist/cli', 'resources', 'scripts/launch.mjs']) {
   cpSync(join(root, part), join(app, part), { recursive: true });
 }
+// The built server holds a word list that may only be copied with its licence.
+cpSync(join(root, 'src/server/ask/related-words.license.txt'), join(app, 'licenses/related-words.txt'));
 
 /** The packages with compiled parts, which no bundle can hold, and what they need themselves. */
 function copyPackage(name) {

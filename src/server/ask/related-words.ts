@@ -1,7 +1,7 @@
 /**
- * What else may be said for a word of everyday English: 91,000 pairs of stems. They were taken from the synonyms of
- * WordNet 3.1 (its licence lies beside this) and of Moby's thesaurus, and from how alike the words are used (the GloVe
- * vectors of Wikipedia and news).
+ * What else may be said for a word of everyday English: 91,000 pairs of stems. A script took them from the
+ * synonyms of WordNet 3.1 and of Moby's thesaurus, and from how alike the words are used in Wikipedia and news (the GloVe
+ * vectors). The licence of WordNet lies beside this and goes along with every copy; the others are in the public domain.
  */
 
 /** By how surely one may stand for the other. */
