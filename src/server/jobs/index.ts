@@ -3,9 +3,8 @@ import { afterCommit } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { runBooks } from '../machines/machine';
 import { runOrigins } from '../runs/run';
-import { clearLater } from '../workspaces/clearing';
 import { oldRows } from '../workspaces/old-rows';
-import { countPreparingOn, type JobOrigin, jobOwnerIdsIn, waitingJobIdsOf } from './job';
+import { countPreparingOn, type JobOrigin, waitingJobIdsOf } from './job';
 import { jobRuns } from './job-runs';
 import { removeLeavingPlaces, removePlacesIn } from './place';
 import { jobQueue } from './queue';
@@ -48,7 +47,6 @@ export const jobs: Feature = {
       }),
     );
     events.on('workspace-ending', (orgId) => {
-      clearLater(db, 'messages', 'room_id', jobOwnerIdsIn(db, orgId));
       db.prepare('DELETE FROM jobs WHERE org_id = ? AND ended_at IS NULL').run(orgId);
       removePlacesIn(ctx, orgId);
       wake();

@@ -134,8 +134,5 @@ export const branchHasWork = (db: Database, { owner_id, repo_url, branch }: JobR
     .prepare('SELECT 1 FROM jobs WHERE owner_id = ? AND repo_url = ? AND branch = ? AND has_changes = 1')
     .get(owner_id, repo_url, branch);
 
-export const jobOwnerIdsIn = (db: Database, orgId: string) =>
-  db.prepare<[string], string>('SELECT DISTINCT owner_id FROM jobs WHERE org_id = ?').pluck().all(orgId);
-
 export const deleteJobRows = (db: Database, ownerId: string) =>
   db.prepare('DELETE FROM jobs WHERE owner_id = ?').run(ownerId);

@@ -3,6 +3,7 @@ import { perServer } from '../core/per-server';
 import { afterCommit, transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
 import { runBooks } from '../machines/machine';
+import { clearLater } from '../workspaces/clearing';
 import { receiveAgentEvents } from './agent-events';
 import { liveRuns, liveRunsOn } from './live-run';
 import type { NewRun } from './run';
@@ -73,7 +74,12 @@ export const runEngine = perServer((ctx) => {
 /** The rows of a deleted workspace's runs go with it; what still works for it is stopped. */
 function dropRunsOf(ctx: ServerContext, orgId: string): void {
   // The plus keeps it from going through all runs that the workspace ever had.
-  ctx.db.prepare('DELETE FROM runs WHERE +org_id = ? AND ended_at IS NULL').run(orgId);
+  const places = ctx.db
+    .prepare<[string], string>('DELETE FROM runs WHERE +org_id = ? AND ended_at IS NULL RETURNING room_id')
+    .pluck()
+    .all(orgId);
+  // What ended runs have written goes with them.
+  clearLater(ctx.db, 'messages', 'room_id', places);
   const live = liveRuns(ctx);
   for (const run of [...live.values()]) {
     if (run.row.org_id !== orgId) continue;

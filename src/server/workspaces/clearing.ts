@@ -34,9 +34,12 @@ interface Link {
 
 type Links = Map<string, Link[]>;
 
+const known = new WeakMap<Database, Links>();
+
 /** For each table those whose rows go with its own. */
-function readLinks(db: Database): Links {
-  const links: Links = new Map();
+function linksIn(db: Database): Links {
+  const links: Links = known.get(db) ?? new Map();
+  if (known.has(db)) return links;
   for (const { owner, ...link } of db
     .prepare<[], Link & { owner: string }>(
       `SELECT f."table" AS owner, t.name AS "table", f."from", f."to"
@@ -46,6 +49,7 @@ function readLinks(db: Database): Links {
     .all()) {
     links.set(owner, [...(links.get(owner) ?? []), link]);
   }
+  known.set(db, links);
   return links;
 }
 
@@ -63,15 +67,21 @@ export function clearLater(db: Database, table: string, field: string, values: s
 export const clearFilesLater = (db: Database, paths: string[]) =>
   db.prepare(`${INSERT} SELECT '${FILES}', '', value FROM json_each(?)`).run(JSON.stringify(paths));
 
-/** `owners` selects the rows above by the field that the link names. */
-function removeBelow(db: Database, links: Links, { table, from }: Link, owners: string, orgId: string): void {
-  if (HISTORY.has(table)) {
-    db.prepare(`${INSERT} SELECT '${table}', '${from}', id FROM (${owners}) WHERE id IS NOT NULL`).run(orgId);
-    return;
+/** Stands before the table whose rows have gone while their history is still there. */
+const BELOW = 'below ';
+
+/** Removes rows of `table` with those of the tables below, and notes where their history hangs. */
+function removeRows(db: Database, table: string, rows: string, orgId: string): void {
+  const links = linksIn(db).get(table) ?? [];
+  for (const field of new Set(links.filter((link) => HISTORY.has(link.table)).map(({ to }) => to))) {
+    db.prepare(`${INSERT} SELECT '${BELOW}${table}', '${field}', "${field}" ${rows} AND "${field}" IS NOT NULL`).run(
+      orgId,
+    );
   }
-  const rows = `FROM "${table}" WHERE "${from}" IN (${owners})`;
-  for (const link of links.get(table) ?? []) {
-    removeBelow(db, links, link, `SELECT "${link.to}" AS id ${rows}`, orgId);
+  for (const { table: below, from, to } of links) {
+    if (!HISTORY.has(below)) {
+      removeRows(db, below, `FROM "${below}" WHERE "${from}" IN (SELECT "${to}" ${rows})`, orgId);
+    }
   }
   db.prepare(`DELETE ${rows}`).run(orgId);
 }
@@ -82,10 +92,8 @@ function removeWorkspace(ctx: ServerContext, orgId: string): void {
   db.pragma('foreign_keys = OFF');
   try {
     transaction(ctx, () => {
-      const links = readLinks(db);
-      for (const link of links.get('orgs')!) removeBelow(db, links, link, 'SELECT ? AS id', orgId);
       db.prepare('DELETE FROM pictures WHERE id = (SELECT picture_id FROM orgs WHERE id = ?)').run(orgId);
-      db.prepare('DELETE FROM orgs WHERE id = ?').run(orgId);
+      removeRows(db, 'orgs', 'FROM orgs WHERE id = ?', orgId);
       db.prepare("DELETE FROM leftovers WHERE place = 'orgs' AND value = ?").run(orgId);
     });
   } finally {
@@ -126,7 +134,14 @@ interface Leftover {
 }
 
 /** Whether there may be more. */
-function removeSome(db: Database, { place, field, value }: Leftover): boolean {
+function removeSome(db: Database, { place, field, value }: Omit<Leftover, 'seq'>): boolean {
+  if (place.startsWith(BELOW)) {
+    const links = linksIn(db).get(place.slice(BELOW.length)) ?? [];
+    return links.some(
+      ({ table, from, to }) =>
+        HISTORY.has(table) && to === field && removeSome(db, { place: table, field: from, value }),
+    );
+  }
   const key =
     db
       .prepare<[string], string | null>(
