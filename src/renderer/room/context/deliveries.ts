@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../../common/chat';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import type { RoomServerEvents } from '../../../common/room-events';
+import type { LiveRoom } from '../live/live-room';
 import type { RoomSocket } from '../live/room-socket';
 import type { Outgoing } from './handoff';
 
@@ -19,28 +20,45 @@ interface Delivery {
 
 const eventOf = (message: Outgoing) => (isSpaceMessage(message) ? 'space-message' : 'plove-message');
 
-/** For each connection, which several views may use, whether messages to agents are on their way. */
-const awaiting = new WeakMap<RoomSocket, (() => boolean)[]>();
+/** One for each connection, however many views use it: a refusal is about what was sent first, wherever that was. */
+const overLine = new WeakMap<RoomSocket, ReturnType<typeof createDeliveries>>();
+
+export function deliveriesOver(...line: Parameters<typeof createDeliveries>): ReturnType<typeof createDeliveries> {
+  const [socket] = line;
+  const deliveries = overLine.get(socket) ?? createDeliveries(...line);
+  overLine.set(socket, deliveries);
+  return deliveries;
+}
 
 /** Whether the next refusal of a message to an agent is about one that is on its way. */
-export const awaitsAgents = (socket: RoomSocket): boolean => awaiting.get(socket)?.some((awaits) => awaits()) ?? false;
+export const awaitsAgents = (socket: RoomSocket): boolean => overLine.get(socket)?.awaitsAgents() ?? false;
 
 /**
- * Follows what this person sends over a connection until the room shows it. What the server refuses, or a lost line
- * swallows, is given back, so that nobody has to write a text twice.
+ * Follows what this person sends over a connection until the room shows it, wherever they look by then. What the server
+ * refuses, or a lost line swallows, is given back, so that nobody has to write a text twice.
  */
-export function createDeliveries(socket: RoomSocket, userId: string | undefined) {
+function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOpen: LiveRoom['keepOpen']) {
   let deliveries: Delivery[] = [];
+  let release = () => {};
+
+  function begin(): void {
+    for (const [event, handler] of EVENTS) socket.on(event, handler);
+    window.addEventListener('pagehide', giveAllBack);
+    release = keepOpen(giveAllBack);
+  }
+
+  function end(): void {
+    for (const [event, handler] of EVENTS) socket.off(event, handler);
+    window.removeEventListener('pagehide', giveAllBack);
+    release();
+  }
 
   function settle(delivery: Delivery, message: Outgoing, isShown: boolean): void {
     delivery.waiting = delivery.waiting.filter((other) => other !== message);
     if (!isShown) delivery.undelivered.push(message);
     if (delivery.waiting.length > 0) return;
     deliveries = deliveries.filter((other) => other !== delivery);
-    if (deliveries.length === 0) {
-      for (const [event, handler] of EVENTS) socket.off(event, handler);
-      window.removeEventListener('pagehide', giveAllBack);
-    }
+    if (deliveries.length === 0) end();
     if (delivery.undelivered.length > 0) delivery.giveBack(delivery.undelivered, delivery.refusal);
   }
 
@@ -80,23 +98,21 @@ export function createDeliveries(socket: RoomSocket, userId: string | undefined)
       }
     },
   } satisfies Partial<RoomServerEvents>;
-  const awaits = () => deliveries.some(({ waiting }) => eventOf(waiting[0]!) === 'plove-message');
-  awaiting.set(socket, [...(awaiting.get(socket) ?? []), awaits]);
   const EVENTS = Object.entries(handlers) as [keyof typeof handlers, never][];
 
-  /** A window that closes learns no more whether they arrived. */
+  /** A window that closes learns no more whether they arrived, nor does one that has left the room for good. */
   function giveAllBack(): void {
-    for (const { waiting, undelivered, giveBack } of deliveries) giveBack([...undelivered, ...waiting]);
+    const lost = deliveries;
     deliveries = [];
+    end();
+    for (const { waiting, undelivered, giveBack } of lost) giveBack([...undelivered, ...waiting]);
   }
 
   return {
+    awaitsAgents: () => deliveries.some(({ waiting }) => eventOf(waiting[0]!) === 'plove-message'),
     /** Call it before the messages go out. */
     follow(messages: Outgoing[], after: number, giveBack: Delivery['giveBack']): void {
-      if (deliveries.length === 0) {
-        for (const [event, handler] of EVENTS) socket.on(event, handler);
-        window.addEventListener('pagehide', giveAllBack);
-      }
+      if (deliveries.length === 0) begin();
       const socketId = socket.connected ? socket.id : undefined;
       deliveries = [...deliveries, { waiting: messages, undelivered: [], socketId, after, giveBack }];
     },

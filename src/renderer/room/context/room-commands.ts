@@ -21,9 +21,8 @@ import { failureText } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
-import type { RoomSocket } from '../live/room-socket';
 import { drivesAgent } from '../live/room-state';
-import { awaitsAgents, createDeliveries } from './deliveries';
+import { awaitsAgents, deliveriesOver } from './deliveries';
 import { type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
 import { besideDraft, broadcastOf, type Refusal, refusalAt, refusalFrom, refusalWhile } from './refusals';
@@ -93,13 +92,13 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   const { removeMember: _, ...overSocket } = room.actions;
   const keyOf = (chat: string | null) => draftKey(getView().userId ?? '', room.id, chat ?? '');
 
-  /** The composer of a chat tells of a refusal; whoever has turned to another one by then is told there as well. */
+  /** The composer of a chat tells of a refusal; whoever has turned elsewhere by then is told there as well. */
   function tell(owner: string, chat: string | null, refusal: Refusal): void {
     const { splitActive, visibleIds, chatFilterAgentId, agents } = getView();
     refusalAt(owner).set(refusal);
     const agentId = agents.find(({ id }) => id === chat)?.id ?? null;
     const isOnView = splitActive ? visibleIds.some((id) => id === agentId) : chatFilterAgentId === agentId;
-    if (!isOnView) showToast(refusal.text, 'danger');
+    if (!isOnView || !room.isShown) showToast(refusal.text, 'danger');
   }
   /** Has the chat's composer say why something beside its text wasn't done for the agent. */
   function refuseBeside(chat: string | null, reason: unknown, more?: Parameters<typeof refusalFrom>[3]): void {
@@ -191,7 +190,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     if (getView().savingModelAgentId === agentId) choose({ savingModelAgentId: null });
   }
 
-  let deliveries: { socket: RoomSocket; follow: ReturnType<typeof createDeliveries>['follow'] } | null = null;
   /** The chat whose text was a command, which may fail long after the room has shown it. */
   let commanded: string | null = null;
 
@@ -215,8 +213,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   function deliver(messages: Outgoing[], onUndelivered: (undelivered: Outgoing[], refusal: Error) => void): boolean {
     const { socket, userId = '', messages: shown } = getView();
     if (!socket) return false;
-    if (deliveries?.socket !== socket) deliveries = { socket, ...createDeliveries(socket, userId) };
-    deliveries.follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) =>
+    deliveriesOver(socket, userId, room.keepOpen).follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) =>
       onUndelivered(undelivered, refusal ?? new Error(CONNECTION_LOST)),
     );
     for (const { text, agentId, extras } of messages) {

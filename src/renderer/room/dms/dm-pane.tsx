@@ -1,5 +1,5 @@
 import { Lock, X } from 'lucide-react';
-import { memo, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
 import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
@@ -173,15 +173,8 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
   }, []);
 
   /** In front of what was typed on. */
-  const returnWaiting = useCallback(() => {
-    if (waiting.current.length === 0) return;
+  const returnWaiting = () =>
     prependDraft(draft, { text: waiting.current.splice(0).join('\n\n'), attachments: [], docs: [], meant: [] });
-  }, [draft]);
-  useEffect(() => {
-    // A window that closes learns no more whether they arrived.
-    window.addEventListener('pagehide', returnWaiting);
-    return () => window.removeEventListener('pagehide', returnWaiting);
-  }, [returnWaiting]);
 
   const send = async () => {
     field.current?.focus();
@@ -191,11 +184,14 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
     waiting.current.push(message);
     if (waiting.current.length > 1) return;
     setSending(true);
+    // A window that closes learns no more whether they arrived, also when another conversation is open by then.
+    window.addEventListener('pagehide', returnWaiting);
     while (waiting.current[0] !== undefined) {
       if (await onSend(waiting.current[0])) waiting.current.shift();
       // None of them may overtake it.
       else returnWaiting();
     }
+    window.removeEventListener('pagehide', returnWaiting);
     setSending(false);
   };
   return (

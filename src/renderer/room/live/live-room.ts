@@ -1,4 +1,5 @@
 import type { RoomClientEvents } from '../../../common/room-events';
+import { desktop } from '../../api/platform';
 import { showToast } from '../../kit/toast';
 import { type RoomActions, roomActions } from './room-actions';
 import { openRoomLine, type RoomLine } from './room-socket';
@@ -14,13 +15,16 @@ export type OnKicked = (reason?: string) => unknown;
 
 /**
  * A room as this window knows it: one state and one connection, however many views show it. They live from the first view
- * to the last. Views hold the object, which never changes, and read its state with `useRoomState`.
+ * to the last, and until what was sent has arrived. Views hold the object, which never changes, and read its state with
+ * `useRoomState`.
  */
 export class LiveRoom {
   readonly actions: RoomActions & Pick<RoomTranscript, 'loadOlderHistory'>;
   private state = EMPTY_ROOM;
   private readonly listeners = new Set<() => void>();
   private readonly views = new Set<{ onKicked: OnKicked }>();
+  /** What is on its way to the server: how to tell each sender that the connection ends before. */
+  private readonly errands = new Set<() => void>();
   /** The reload count with which each tab has entered since the connection was opened. */
   private readonly reloadKeys = new Map<string, number>();
   private running: { line: RoomLine; transcript: RoomTranscript } | null = null;
@@ -59,9 +63,32 @@ export class LiveRoom {
     else this.start(name);
     return () => {
       this.views.delete(view);
-      // The room often opens again at once, in another view or under another name.
-      setTimeout(() => this.views.size > 0 || this.stop());
+      this.stopIfUnused();
     };
+  }
+
+  get isShown(): boolean {
+    return this.views.size > 0;
+  }
+
+  /**
+   * Keeps the connection until the answer is called: whoever sends something may look elsewhere before it has arrived.
+   * `onCut` is called if the connection ends all the same.
+   */
+  keepOpen = (onCut: () => void): (() => void) => {
+    this.errands.add(onCut);
+    return () => {
+      if (this.errands.delete(onCut)) this.stopIfUnused();
+    };
+  };
+
+  cutErrands(): void {
+    for (const onCut of [...this.errands]) onCut();
+  }
+
+  private stopIfUnused(): void {
+    // The room often opens again at once, in another view or under another name.
+    setTimeout(() => this.views.size + this.errands.size > 0 || this.stop());
   }
 
   private start(name: string): void {
@@ -90,11 +117,13 @@ export class LiveRoom {
     socket.on('drive-request-expired', () => showToast('Nobody answered your request for control.'));
     socket.on('kicked', (reason) => {
       console.warn('Kicked:', reason);
+      this.cutErrands();
       for (const { onKicked } of [...this.views]) onKicked(reason || undefined);
     });
   }
 
   private stop(): void {
+    this.cutErrands();
     this.running?.line.close();
     this.running?.transcript.end();
     this.running = null;
@@ -104,6 +133,11 @@ export class LiveRoom {
 }
 
 const rooms = new Map<string, LiveRoom>();
+
+// What one person has sent never goes out in the name of the next.
+desktop.auth.onChange(() => {
+  for (const room of rooms.values()) room.cutErrands();
+});
 
 /** The window's one record of that room; next to nothing while no view shows it. */
 export function liveRoom(roomId: string): LiveRoom {

@@ -225,7 +225,10 @@ export function createAskStore(
     mount(): () => void {
       isMounted = true;
       void load();
+      // A window that closes gives back what the server hasn't stored, as the screen does.
+      window.addEventListener('pagehide', stop);
       return () => {
+        window.removeEventListener('pagehide', stop);
         isMounted = false;
         stop();
       };
