@@ -1,8 +1,10 @@
 import { X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
+import { fetchWorkspaceGit } from '../../api/agent-workspace';
 import { fetchMachines } from '../../api/machines';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
+import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
 import { draftKey, isEmpty, useDraft } from './drafts';
@@ -44,11 +46,21 @@ export function RefusalNote({ owner, className }: { owner: string; className?: s
 
 /** Asks itself: the list that the window shares may be older than the refusal. */
 function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOnline: () => void }) {
-  const { agents } = useRoomContext('agents');
+  const { roomId, agents } = useRoomContext('roomId', 'agents');
   usePoll(async () => {
-    const ids = agents.flatMap(({ id, machineId }) => (machineId && agentIds.includes(id) ? machineId : []));
-    const machines = (await fetchMachines()).filter(({ id }) => ids.includes(id));
-    if (machines.length > 0 && machines.every(({ online }) => online)) onOnline();
+    const machines = await fetchMachines();
+    const isOnline = async (agentId: string) => {
+      const machineId = agents.find(({ id }) => id === agentId)?.machineId;
+      const listed = machines.find(({ id }) => id === machineId);
+      if (listed) return listed.online;
+      // A teammate's own computer is on nobody else's list. Whatever it says, it is there.
+      return fetchWorkspaceGit(roomId, agentId).then(
+        () => true,
+        (failure) => !isAway(failure),
+      );
+    };
+    const states = await Promise.all(agentIds.map(isOnline));
+    if (states.length > 0 && states.every(Boolean)) onOnline();
   }, MACHINES_POLL_MS);
   return null;
 }
