@@ -200,6 +200,17 @@ test.each([
   expect(await page.getByText('of many').count()).toBeLessThan(100);
 });
 
+test('a long table far down a list is searched whole', async () => {
+  const rows = Array.from({ length: 4000 }, (_, n) => `| ${n} | \`code ${n}\` |`);
+  const table = `| # | Code |\n|---|---|\n${rows.join('\n')}`;
+  await page.evaluate(`window.content.showTextInList(${JSON.stringify(table)})`);
+  await page.getByText('of many').first().waitFor();
+  const find = await findIn(page);
+  expect(await find('code 3500')).toEqual({ active: 1, matches: 1 });
+  await expect.poll(() => page.getByText('code 3500').isVisible()).toBe(true);
+  expect(await page.locator('tr').count()).toBeLessThan(300);
+});
+
 test('long code gets its colours, and a copy of it is the file', async () => {
   const lines = Array.from({ length: 450 }, (_, i) => (i % 10 === 9 ? '' : `const a${i} = '<b>'; // ${i}`));
   await showFile('long.ts', lines.join('\n'));

@@ -2,7 +2,7 @@ import type { VirtualItem } from '@tanstack/react-virtual';
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { FIND_DRAWN_EVENT, FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../../common/find-events';
-import { DrawnWholeContext } from '../lib/drawn-later';
+import { DrawnWholeContext, WordsOnlyContext } from '../lib/drawn-later';
 import { createRowReader } from '../lib/row-words';
 import { isReadingRows, offerRows } from '../lib/undrawn-rows';
 import { BETWEEN_ROWS } from '../lib/use-undrawn-words';
@@ -142,9 +142,11 @@ export function FindableRows({ list, count, rowKey, sourceOf, onFound, children 
   return (
     <div ref={shelf} hidden inert aria-hidden className="absolute inset-x-0 top-0 h-0 overflow-clip">
       <DrawnWholeContext value={true}>
-        {read.map((index) => (
-          <div key={rowKey(index)}>{children(index)}</div>
-        ))}
+        <WordsOnlyContext value={true}>
+          {read.map((index) => (
+            <div key={rowKey(index)}>{children(index)}</div>
+          ))}
+        </WordsOnlyContext>
       </DrawnWholeContext>
     </div>
   );

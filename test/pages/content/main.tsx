@@ -42,6 +42,15 @@ const content = {
         </div>
       ),
     ),
+  /** Far down a list. */
+  showTextInList: (text: string) =>
+    show(
+      <div className="h-150 overflow-y-auto">
+        <PageRows rows={numbers(200)} rowKey={String} rowHeight={ROW_HEIGHT}>
+          {(n) => (n === 150 ? <Markdown content={text} /> : row(n))}
+        </PageRows>
+      </div>,
+    ),
   showText: (text: string) => show(<Markdown content={text} />),
   showFile: (name: string, text: string) =>
     show(

@@ -1,6 +1,7 @@
 import { memo, useContext, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react';
 import ReactMarkdown, { type Options } from 'react-markdown';
 import { UNDRAWN_WORDS } from '../../../common/find-events';
+import { WordsOnlyContext } from '../../lib/drawn-later';
 import type { Part } from '../../lib/row-places';
 import { useRowWindow } from '../../lib/row-window';
 import { BETWEEN_ROWS, useUndrawnWords } from '../../lib/use-undrawn-words';
@@ -57,7 +58,7 @@ const Rows = memo(function Rows({ head, rows, columns }: { head: string; rows: s
   );
 });
 
-const textOf = (rows: TableRows) => rowsOf(rows).flat().join(BETWEEN_ROWS);
+const textOf = (rows: Pick<TableRows, 'source'>) => rowsOf(rows).flat().join(BETWEEN_ROWS);
 
 const ROW_HEIGHT = 31;
 const LINE_HEIGHT = 18;
@@ -104,7 +105,16 @@ const AHEAD = 100;
 const LIMITS = { margin: 600, keptRows: 30, lastRows: 100 };
 
 /** A table of any length, whose rows are drawn when the reader comes near them. */
-export const LongTableView = memo(function LongTableView({ table }: { table: LongTable }) {
+export const LongTableView = ({ table }: { table: LongTable }) =>
+  useContext(WordsOnlyContext) ? <TableWords table={table} /> : <ScrolledTable table={table} />;
+
+/** Out of sight no row is nearer than the others, and all of them would be drawn. */
+function TableWords({ table: { head, rows } }: { table: LongTable }) {
+  const names = { source: head.slice(0, head.indexOf('\n')) };
+  return <p>{[names, ...rows].map(textOf).join(BETWEEN_ROWS)}</p>;
+}
+
+const ScrolledTable = memo(function ScrolledTable({ table }: { table: LongTable }) {
   const { head, columns, rows } = table;
   const element = useRef<HTMLTableElement>(null);
   const view = useMemo(

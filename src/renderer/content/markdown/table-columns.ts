@@ -2,7 +2,7 @@ import { cellsOf, type LongTable, type TableRows } from './long-tables';
 import { plainText } from './plain-words';
 
 /** The words of each cell, near enough to what is drawn. */
-export const rowsOf = ({ source }: TableRows): string[][] =>
+export const rowsOf = ({ source }: Pick<TableRows, 'source'>): string[][] =>
   source.split('\n').map((row) => cellsOf(row).map((cell) => plainText(cell.trim().replaceAll('\\|', '|'))));
 
 /** In characters. A column is at least so wide, or as its longest word; longer cells than the widest wrap. */

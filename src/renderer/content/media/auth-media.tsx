@@ -1,7 +1,8 @@
 import { ImageDown, Maximize2 } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useContext, useState } from 'react';
 import { fetchRoomUploadBlob } from '../../api/room-files';
 import { cn } from '../../lib/cn';
+import { WordsOnlyContext } from '../../lib/drawn-later';
 import { useResource } from '../../lib/resource';
 import { useObjectUrl } from '../../lib/use-object-url';
 import {
@@ -73,7 +74,9 @@ function useAuthedFile(src: string) {
 const Line = ({ children }: { children: ReactNode }) => <span className="block text-sm text-muted">{children}</span>;
 
 /** A picture or video of a text, fetched with the person's sign-in where its address needs that. */
-export function AuthMedia({ src, kind, alt = '', pendingArtifacts = false, byAgent, onOpenUpload, instead }: Props) {
+export const AuthMedia = (props: Props) => !useContext(WordsOnlyContext) && <ShownMedia {...props} />;
+
+function ShownMedia({ src, kind, alt = '', pendingArtifacts = false, byAgent, onOpenUpload, instead }: Props) {
   const { upload, needsSignIn, url, failed } = useAuthedFile(src);
   const [broken, setBroken] = useState<string>();
   const [size, setSize] = useState(() => sizes.get(src));
