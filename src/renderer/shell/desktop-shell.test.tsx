@@ -91,6 +91,11 @@ test('notices and tray entries lead the active tab, with a way back', async () =
 
 test('closing: first the find bar, then the tab, and with the last tab the window', async () => {
   await press('KeyF');
+  await push('navigate', '/issues');
+  expect(screen.queryByPlaceholderText('Find in page')).toBe(null);
+  await press('BracketLeft');
+
+  await press('KeyF');
   const field = screen.getByPlaceholderText('Find in page');
   field.blur();
   await press('KeyF');

@@ -176,9 +176,10 @@ function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: 
     if (!tab) desktop.closeWindow();
   }, [tab]);
   // The marks of a search belong to the page that was searched.
-  const [searched, setSearched] = useState(tab?.id);
-  if (searched !== tab?.id) {
-    setSearched(tab?.id);
+  const page = `${tab?.id} ${pathname}`;
+  const [searched, setSearched] = useState(page);
+  if (searched !== page) {
+    setSearched(page);
     setFindOpen(false);
   }
 
