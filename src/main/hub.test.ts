@@ -51,7 +51,7 @@ beforeEach(async () => {
         ? { orgs: [{ id: 'team' }, { id: 'home', isPersonal: true }] }
         : rooms[url.searchParams.get('orgId') ?? ''];
     await hold;
-    response.writeHead(answer ? 200 : 500).end(JSON.stringify(answer ?? {}));
+    response.writeHead(answer === 'refused' ? 403 : answer ? 200 : 500).end(JSON.stringify(answer ?? {}));
   }).listen(0, '127.0.0.1');
   io = new Server(http);
   io.on('connection', (socket) => {
@@ -110,6 +110,11 @@ test('the summaries follow the rooms of every workspace, and the badge the appro
   io.emit('user-notification', { kind: 'run_finished', title: 't', body: 'b', roomName: 'c', roomId: 'c' });
   await vi.waitFor(() => expect(shell.badge).toBe(6));
   expect(hub.getSessionSummaries()).toEqual([summary('b', 0, 1), summary('a', 0, 2), summary('c', 0, 3)]);
+
+  // The person was put out of that workspace.
+  rooms.team = 'refused';
+  io.emit('user-notification', { kind: 'run_finished', title: 't', body: 'b', roomName: 'c', roomId: 'c' });
+  await vi.waitFor(() => expect(hub.getSessionSummaries()).toEqual([summary('c', 0, 3)]));
 
   // The tray shows what it is told of.
   let told = -1;

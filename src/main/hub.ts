@@ -118,6 +118,11 @@ export function createHub(options: {
     const url = `${serverUrl}/api/rooms?orgId=${encodeURIComponent(orgId)}&archived=0`;
     const response = await serverRequest(url, REQUEST_MS, { headers });
     if (response.status === 304 && held) return held;
+    // The workspace was deleted, or the person is no longer in it.
+    if (response.status === 403 || response.status === 404) {
+      orgCache = null;
+      return { list: [] };
+    }
     if (!response.ok) throw new Error(`/rooms ${response.status}`);
     const answer = await response.json();
     const list = response.status === 226 && held ? changedSummaries(held.list, answer) : summaries(answer);
