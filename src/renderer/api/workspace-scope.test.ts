@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import {
+  BOARD_ROOM_IDS_KEY,
   enterWorkspacesOf,
   isWorkspaceUnchosen,
   readSelectedWorkspace,
@@ -29,11 +30,14 @@ test('a choice in another window leaves this one in its workspace', () => {
 test('whoever signs in next, here or on another server, has chosen nothing yet, and everybody finds their choice again', () => {
   enterWorkspacesOf('owner');
   writeSelectedWorkspace('own team');
+  localStorage.setItem(BOARD_ROOM_IDS_KEY, '["own session"]');
   enterWorkspacesOf('member');
   expect(isWorkspaceUnchosen()).toBe(true);
+  expect(localStorage.getItem(BOARD_ROOM_IDS_KEY)).toBeNull();
   writeSelectedWorkspace('their team');
   enterWorkspacesOf('owner');
   expect(readSelectedWorkspace()).toBe('own team');
+  expect(localStorage.getItem(BOARD_ROOM_IDS_KEY)).toBe('["own session"]');
   enterWorkspacesOf('member');
   expect(readSelectedWorkspace()).toBe('their team');
 });

@@ -7,9 +7,13 @@ export const SELECTED_WORKSPACE_KEY = 'plove:selectedWorkspace';
 export const WORKSPACE_CHANGE_EVENT = 'plove:workspace-change';
 export const ORGS_CHANGE_EVENT = 'plove:orgs-change';
 
-/** Whose choice is stored there. Others' choices wait under the same key with their ids behind it. */
+/** The rooms that are pinned to the Wall, and the one of them that is in front. */
+export const BOARD_ROOM_IDS_KEY = 'plove:boardRoomIds';
+export const BOARD_FOCUS_ROOM_ID_KEY = 'plove:boardFocusRoomId';
+
+/** Whose choices are stored under these keys. Those of others wait under the same keys with their ids behind them. */
 const CHOOSER_KEY = 'nuvra:workspaceChooser';
-const choiceOf = (userId: string) => `${SELECTED_WORKSPACE_KEY}:${userId}`;
+const CHOICES = [SELECTED_WORKSPACE_KEY, BOARD_ROOM_IDS_KEY, BOARD_FOCUS_ROOM_ID_KEY];
 
 /** What was stored before another window chose: this one goes on in its own workspace. */
 let own: string | null = null;
@@ -32,8 +36,10 @@ export function enterWorkspacesOf(userId: string): void {
   const before = readStored(CHOOSER_KEY);
   if (before === userId) return;
   if (before) {
-    move(SELECTED_WORKSPACE_KEY, choiceOf(before));
-    move(choiceOf(userId), SELECTED_WORKSPACE_KEY);
+    for (const key of CHOICES) {
+      move(key, `${key}:${before}`);
+      move(`${key}:${userId}`, key);
+    }
     own = null;
   }
   writeStored(CHOOSER_KEY, userId);

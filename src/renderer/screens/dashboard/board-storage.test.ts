@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest';
+import { BOARD_ROOM_IDS_KEY } from '../../api/workspace-scope';
 import {
-  BOARD_ROOM_IDS_KEY,
   readBoardFocusRoomId,
   readBoardRoomIds,
   removeBoardRoomId,

@@ -1,9 +1,8 @@
 /** Which rooms are pinned to the Wall, in their order, and which of them is in front. */
+import { BOARD_FOCUS_ROOM_ID_KEY, BOARD_ROOM_IDS_KEY } from '../../api/workspace-scope';
 import { readStored, readStoredJson, removeStored, writeStored } from '../../lib/page-storage';
 
 export const MAX_BOARD_ROOMS = 8;
-export const BOARD_ROOM_IDS_KEY = 'plove:boardRoomIds';
-const BOARD_FOCUS_ROOM_ID_KEY = 'plove:boardFocusRoomId';
 
 /** As many different ids as the Wall has places for. */
 export const pinnable = (ids: readonly unknown[]): string[] =>
