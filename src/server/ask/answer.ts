@@ -4,6 +4,7 @@ import type { AskMessage, AskOutcome, AskReceipt, AskStreamEvent } from '../../c
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { recordUsage } from '../keys/usage';
+import type { Tag } from '../memory/tags';
 import { askModel, type ModelAnswer, modelProvider } from '../model/ask-model';
 import { roomById } from '../rooms/room';
 import { checkCitations } from './citations';
@@ -11,7 +12,7 @@ import type { Found, Search } from './found';
 import type { Intent } from './intent';
 import { conversationFor, type Said } from './prompt';
 import { quotedAnswer, UNSURE } from './quotes';
-import type { Reach } from './reach';
+import { type Reach, reachOf } from './reach';
 import { type Retrieved, retrieve, sourcesOf } from './retrieve';
 import { NOTHING_WAITS } from './steps/needs-you';
 
@@ -85,6 +86,10 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
   const began = performance.now();
   onEvent?.({ type: 'status', stage: 'searching' });
   const retrieved = await retrieve(asking, asking.question, asking.pinned);
+  // Searching takes its time, in which the asker may have lost a session.
+  const reachNow = reachOf(ctx.db, reach, reach.roomId);
+  const isLost = (tag: Tag) => reach.reads(tag) && !reachNow.reads(tag);
+  if (retrieved.found.some(({ places }) => places.some(isLost))) return answerQuestion({ ...asking, reach: reachNow });
   // Weighing and quoting take their time, so others get a turn in between.
   await nextTurn();
   const quoted = quotedAnswer(retrieved, intent, clock);

@@ -54,6 +54,7 @@ beforeAll(async () => {
   const { id: threadId } = await other.post(fact('Off'), { offRecord: true });
   await other.post(fact('OffReply'), { threadId });
   await (await other.begin(fact('OffTask'), { origin: 'space', threadId })).end(fact('OffAnswer'));
+  await (await other.begin(fact('OffAsked'), { origin: 'space', offRecord: true })).end(fact('OffResult'));
   await other.post('Falcon stands beside them.');
   await owner.call('PUT', `/brain/${orgId}/rooms/${team.id}/auto-memory`, { policy: 'off' });
   await team.post(fact('Uncaptured'));
@@ -119,6 +120,15 @@ test.each<[string, object, () => Promise<unknown>, string]>([
     () =>
       rooms.other.askInSpace(`@Ardix ${QUESTION}`, {
         threadId: rooms.other.host.messages.find(({ space }) => space?.offRecord)!.id,
+      }),
+    'Post Shared Visited',
+  ],
+  [
+    'in a thread under an agent’s answer off the record',
+    {},
+    () =>
+      rooms.other.askInSpace(`@Ardix ${QUESTION}`, {
+        threadId: rooms.other.host.messages.find(({ content }) => content === fact('OffResult'))!.id,
       }),
     'Post Shared Visited',
   ],

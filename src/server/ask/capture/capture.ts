@@ -17,9 +17,9 @@ type Origin = Pick<CapturedRow, 'author_name' | 'person_id' | 'run_id'> & { plac
 
 export const isPost = ({ role, space }: ChatMessage) => role === 'user' && space?.origin === 'space';
 
-/** By its own mark or its thread's, or since it hands on the answer to such a post. */
-export const isPostOffRecord = (db: Database, { roomId, space }: ChatMessage): boolean =>
-  isOffRecord(db, roomId, space) || answersOffRecord(db, space?.handoff?.messageId);
+/** By its own mark or its thread's, or since it is the answer to such a post, or hands that on. */
+export const isPostOffRecord = (db: Database, { id, roomId, space }: ChatMessage): boolean =>
+  isOffRecord(db, roomId, space) || answersOffRecord(db, id) || answersOffRecord(db, space?.handoff?.messageId);
 
 function ofPerson(db: Database, message: ChatMessage): Origin | null {
   const { content, senderName = '', senderUserId = null, space } = message;

@@ -12,6 +12,8 @@ import { lookUpPatience } from './connected-tools';
 
 const PAGE = { title: 'Refund policy', url: 'https://wiki.example.com/refunds', text: 'Refunds take five days.' };
 const asked: string[] = [];
+/** What happens while the wiki is searched. */
+let meanwhile: () => unknown = () => {};
 
 /** A wiki on the SDK, with a manual, a search that needs more than words, and the one to be used. */
 const wiki = httpServer(async (request, response) => {
@@ -22,8 +24,9 @@ const wiki = httpServer(async (request, response) => {
     search_pages: { q: z.string() },
   };
   for (const [name, inputSchema] of Object.entries(tools)) {
-    server.registerTool(name, { inputSchema, annotations: { readOnlyHint: true } }, ({ q }: { q: string }) => {
+    server.registerTool(name, { inputSchema, annotations: { readOnlyHint: true } }, async ({ q }: { q: string }) => {
       asked.push(`${name} ${q}`);
+      await meanwhile();
       const text = q.includes('refunds') ? JSON.stringify({ results: [PAGE] }) : `No results for ${q}`;
       return { content: [{ type: 'text' as const, text }] };
     });
@@ -88,6 +91,17 @@ test('GitHub is searched within the team’s repositories, and a room uses nobod
   const before = linear.calls.length;
   expect((await room.askInChat(`/ask ${QUESTION}`)).content).toContain('five days');
   expect([linear.calls.length, github.calls.length]).toEqual([before, 1]);
+});
+
+test('a session that the asker loses while a tool is searched stays out of the answer', async () => {
+  const room = await world.openRoom('Payouts');
+  await room.post('Refunds of Tern take a month.');
+  const sources = async () =>
+    JSON.stringify((await world.ask(world.member, 'How long do refunds of Tern take?')).sources);
+  expect(await sources()).toContain('a month');
+  meanwhile = () => world.owner.call('PATCH', `/rooms/${room.id}/visibility`, { visibility: 'private' });
+  expect(await sources()).not.toContain('a month');
+  meanwhile = () => {};
 });
 
 test('one that hangs costs its time and an error row, and the answer still comes', async () => {
