@@ -24,7 +24,7 @@ import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
 import { addIssueEvent, deleteIssueRow, type IssueRow, isCancelledByClosing, issueById, updateIssue } from './issue';
 import { removeFilesOf } from './issue-file';
-import { learnFromFinish } from './issue-lessons';
+import { forgetAttempts, learnFromFinish } from './issue-lessons';
 import { pickupSettings } from './settings';
 
 const ATTEMPT_MS = 2 * 60 * 60_000;
@@ -92,9 +92,10 @@ export function retryIssue(ctx: ServerContext, person: Person, issue: IssueRow, 
 
 /** Ends the issue, or only an attempt at one that waits for people, and stops what runs. */
 function close(ctx: ServerContext, issue: IssueRow, status: 'cancelled' | 'done', message: string): void {
+  const now = (status === 'cancelled' && issue.returns_to) || status;
   transaction(ctx, () => {
     updateIssue(ctx.db, issue.id, {
-      status: (status === 'cancelled' && issue.returns_to) || status,
+      status: now,
       returns_to: null,
       job_id: null,
       finished_at: Date.now(),
@@ -105,6 +106,7 @@ function close(ctx: ServerContext, issue: IssueRow, status: 'cancelled' | 'done'
       releasePlaces(ctx, issue.id);
       learnFromFinish(ctx, issue, message);
     }
+    if (now === 'cancelled') forgetAttempts(ctx, issue);
     if (issue.job_id) cancelJob(ctx, issue.job_id);
     settleNotices(ctx, issue.id);
   });

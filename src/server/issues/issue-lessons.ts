@@ -1,14 +1,21 @@
 /** What the team's memory keeps of an issue: one note, which is the issue's until its change has been taken over. */
 import type { ServerContext } from '../core/app';
-import type { JobRow } from '../jobs/job';
-import { learnLater } from '../memory/learning/learn';
+import { type JobRow, jobById } from '../jobs/job';
+import { learnLater, unlearnAttempts } from '../memory/learning/learn';
 import { filesChangedBy } from '../memory/learning/run-changes';
 import { type OrdersBy, ordersOf } from '../runs/orders';
 import { type RunRow, runById } from '../runs/run';
 import type { IssueRow } from './issue';
 
-function lessonOf(ctx: ServerContext, { id, org_id, title, repo_url }: IssueRow, prUrl: string | null) {
-  const runs = ctx.db.prepare<[string], RunRow>('SELECT * FROM runs WHERE room_id = ? ORDER BY rowid').all(id);
+function lessonOf(
+  ctx: ServerContext,
+  { id, org_id, title, repo_url }: IssueRow,
+  prUrl: string | null,
+  until = Number.POSITIVE_INFINITY,
+) {
+  const runs = ctx.db
+    .prepare<[string, number], RunRow>('SELECT * FROM runs WHERE room_id = ? AND started_at < ? ORDER BY rowid')
+    .all(id, until);
   const files = [...new Set(runs.flatMap((run) => filesChangedBy(ctx.db, run)))];
   return {
     source: 'issue_outcome',
@@ -43,11 +50,19 @@ function ordersBehind({ linear_id, creator_id, text_by, writeup_by, mixed_job_id
 
 /** Its pull request was merged, or a person marked it done. */
 export function learnFromFinish(ctx: ServerContext, issue: IssueRow, outcome: string): void {
+  const { pr_url, pr_text, writeup_md, status, error } = issue;
+  // An attempt that is under way, or has failed, may have written of work that the pull request never got.
+  const isWriteupOfPull = !pr_url || (status === 'in_review' && !error);
+  const attempt = issue.job_id ? jobById(ctx.db, issue.job_id) : undefined;
   learnLater(ctx, {
-    ...lessonOf(ctx, issue, issue.pr_url),
+    ...lessonOf(ctx, issue, pr_url, attempt?.started_at ?? undefined),
     personId: issue.creator_id,
     orders: ordersBehind(issue),
-    reply: issue.writeup_md ?? undefined,
+    reply: (isWriteupOfPull ? writeup_md : pr_text) ?? undefined,
     outcome,
   });
 }
+
+/** It was cancelled, or its pull request closed. Should that be merged after all, the whole change is learned anew. */
+export const forgetAttempts = (ctx: ServerContext, { id, org_id }: IssueRow) =>
+  unlearnAttempts(ctx, { orgId: org_id, place: `issue:${id}` });

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
+import type { MemoryItem } from '../../common/memory';
 import { MERGE_METHODS, type PullRequestBundle } from '../../common/pull-requests';
 import { saveInstallation } from '../github/installation';
 import { readCache } from '../github/read-cache';
@@ -296,4 +297,32 @@ test('a merge elsewhere is noticed also while the issue waits for an answer, and
   readCache(server.ctx).expire();
   await lookAtPullRequests(server.ctx);
   expect([(await world.read(lost)).status, (await world.read(asking)).status]).toEqual(['in_review', 'done']);
+});
+
+test('the team’s memory keeps what was merged, and nothing of work that came too late or of a closed pull request', async () => {
+  const { github, owner, orgId } = world;
+  const notesOn = async ({ id }: { id: string }): Promise<string[]> => {
+    const { body } = await owner.call('GET', `/brain/${orgId}/memories?status=active`);
+    return (body.memories as MemoryItem[])
+      .filter(({ evidenceRefs }) => evidenceRefs?.includes(`issue:${id}`))
+      .map(({ scope, preview }) => `${scope} ${preview}`);
+  };
+  const { issue, pull } = await world.inReview();
+  await world.act(issue, 'run-now');
+  const agent = await world.agentOf(issue);
+  agent.write('b.txt', 'new\n');
+  await agent.call('plove_save_writeup', { markdown: 'Refunds wait in a queue now.' });
+  github.mergePull(pull, 'squash', 'colleague');
+  agent.end();
+  await world.until(issue, 'done');
+  const merged = /^repo .*: Pull request #1 was merged on GitHub\. Changed the second line\. Pull request: /;
+  await vi.waitFor(async () => expect(await notesOn(issue)).toEqual([expect.stringMatching(merged)]));
+
+  const other = await world.inReview();
+  const changed = expect.stringMatching(/^issue .*: Changed the second line\./);
+  await vi.waitFor(async () => expect(await notesOn(other.issue)).toEqual([changed]));
+  other.pull.state = 'closed';
+  await bundleOf(other.issue);
+  expect((await world.read(other.issue)).status).toBe('cancelled');
+  expect(await notesOn(other.issue)).toEqual([]);
 });

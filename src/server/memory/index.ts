@@ -18,13 +18,15 @@ export const memory: Feature = {
     roomTools(ctx).push(memoryTools(ctx));
     oldRows(ctx).push({
       ...{ table: 'memory_receipts', at: 'created_at' },
-      changes: ['DELETE FROM memory_receipts WHERE seq > @from AND seq <= @upto'],
+      // Those off the record alone say that an agent’s answer was.
+      changes: ['DELETE FROM memory_receipts WHERE seq > @from AND seq <= @upto AND is_off_record = 0'],
     });
 
     events.on('space-post', (post) => learnFromPost(ctx, post));
     events.on('room-visibility', (orgId, roomId) => {
       mirrorAnew(ctx, orgId, `room:${roomId}`);
-      broadcastMemory(ctx, orgId, `room:${roomId}`, 'memory-updated');
+      // Also to those who can't read it any more: their screens show it still.
+      broadcastMemory(ctx, orgId, 'everyone', 'memory-updated');
     });
     events.on('listening', () => {
       wakeLearning(ctx)();

@@ -262,6 +262,11 @@ test('changes are announced once, and only to those who read their scope', async
     'memory-proposal',
   ]);
 
+  // An open screen lets go of what its person can't read any more.
+  heard.length = 0;
+  await owner.call('PATCH', `/rooms/${(await room()).id}/visibility`, { visibility: 'private' });
+  await vi.waitUntil(() => heard.includes('memory-updated'));
+
   // A screen that opened meanwhile may have loaded too early.
   const late: string[] = [];
   await member.socket({ workspace: orgId }, '', (socket) => socket.onAny((event) => late.push(event)));

@@ -10,6 +10,7 @@ import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
+import { maskSecrets } from '../masking/mask-secrets';
 import { learnFromRun } from '../memory/learning/learn';
 import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
@@ -106,7 +107,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
           if (updateSeat(db, agentId, { cli_commands: JSON.stringify(event.catalog) })) broadcastAgents(ctx, roomId);
           break;
         case 'activity':
-          if (event.task) updateSeat(db, agentId, { focus: event.task });
+          if (event.task) updateSeat(db, agentId, { focus: maskSecrets(event.task) });
           activities(ctx).set(agentId, event.text);
           afterCommit(ctx, () =>
             toChannel(ctx, roomChannel(roomId)).emit('agent-status', agentId, 'running', event.text),

@@ -1,10 +1,14 @@
 import { afterAll, expect, test, vi } from 'vitest';
+import { runById } from '../runs/run';
 import { type MemoryTeam, memoryTeam } from '../testing/memory';
 import { NEW_AGENT } from '../testing/room';
 import { startTestServer, type TestPerson } from '../testing/server';
+import { clearOldRows } from '../workspaces/old-rows';
 
 const server = await startTestServer();
 afterAll(() => server.close());
+
+const YEAR_MS = 365 * 24 * 60 * 60_000;
 
 type Room = Awaited<ReturnType<MemoryTeam['room']>>;
 
@@ -127,9 +131,26 @@ test('what an agent was told off the record it passes on only off the record', a
   await run.finish();
   await learned();
   expect(await list()).toEqual([]);
+  // Nor does it come out once what nobody misses is cleared away.
+  await clearOldRows(server.ctx, () => false, Date.now() + YEAR_MS);
   const later = await room.ask('What is new?');
+  expect(await later.call('plove_list_agents', {})).not.toContain('Max');
   for (const agent of ['Sage', 'Bolt']) {
     expect(await later.call('plove_read_chat', { agent })).not.toContain('Max');
   }
   await later.finish();
+});
+
+test('what an agent was stopped before reading stays off the record with the message that brings it along', async () => {
+  const { owner, list, learned, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom();
+  const { run } = await room.ask('We let Max go', owner, { space: { origin: 'space', offRecord: true } });
+  await owner.call('POST', `/rooms/${room.id}/abort`);
+  await vi.waitUntil(() => runById(server.ctx.db, run.runId!)?.ended_at);
+  const next = await room.ask('Close the accounts');
+  expect(next.prompt).toContain('We let Max go');
+  await next.finish('The account of Max is closed.');
+  await (await room.ask('Mend the footer')).finish();
+  await learned();
+  expect((await list()).map(({ title }) => title)).toEqual(['Mend the footer']);
 });

@@ -22,6 +22,7 @@ import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, roomChannel, toChannel } from '../runs/messages';
 import type { RunEnd } from '../runs/run';
+import { openFocusOf } from './focus';
 import { requireFree, startAgent } from './messaging';
 import { type PushedWork, pushWork } from './push-work';
 
@@ -103,7 +104,7 @@ export async function afterWork(ctx: ServerContext, seat: SeatRow, end: RunEnd):
 async function openOwedPullRequest(ctx: ServerContext, room: RoomRow, seat: SeatRow, isLate = false): Promise<void> {
   const { db } = ctx;
   try {
-    const work = await pushWork(ctx, room, seat, seat.focus || ownWork(room, seat).title);
+    const work = await pushWork(ctx, room, seat, openFocusOf(db, seat) || ownWork(room, seat).title);
     const isNews = work.isNew || isLate || !seat.pr_url;
     if (work.hasWork && isNews) await offerOwnWork(ctx, room, seatOf(db, room.id, seat.id), work, false);
   } catch (error) {

@@ -27,6 +27,8 @@ export interface MemoryDetails {
   planId?: string;
   /** Since when the agent's conversation holds what is said once in each. */
   knowsSince?: number;
+  /** Whether the prompt brings along what was said off the record before. */
+  hearsOffRecord?: boolean;
 }
 
 const MIN_WORDS = 3;
@@ -62,7 +64,7 @@ export async function memoryFor(
   run: RunRow,
   seat: SeatRow,
   message: ChatMessage | undefined,
-  { memory, planId, knowsSince }: MemoryDetails,
+  { memory, planId, knowsSince, hearsOffRecord }: MemoryDetails,
 ): Promise<string | undefined> {
   const { db } = ctx;
   // Seats from before origins were kept ask once.
@@ -77,6 +79,7 @@ export async function memoryFor(
     override: memory,
     knowsSince,
     isOffRecord:
+      hearsOffRecord ||
       isOffRecord(db, run.room_id, message?.space) ||
       answersOffRecord(db, planId ?? message?.space?.handoff?.messageId),
   });

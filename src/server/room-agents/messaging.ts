@@ -4,7 +4,6 @@ import { ATTACHED_TOO_LARGE, type ChatAttachment, MAX_ATTACHED_BYTES, type Space
 import { docPath } from '../../common/docs';
 import { withoutEscapes } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kinds';
-import { oneLine } from '../../common/shorten';
 import type { RunMode } from '../../common/worker';
 import { recordRunDriver } from '../approvals/run-approvals';
 import type { Person, ServerContext } from '../core/app';
@@ -24,6 +23,7 @@ import { recordPost, requirePlace } from '../spaces/post';
 import { uploadIn, uploadRecord } from '../uploads/uploads';
 import { setStatus, statusDetail } from './agent-runs';
 import { commandIn, isToolCommand } from './commands';
+import { focusIn } from './focus';
 import type { RoomRunDetails } from './prompt';
 
 const id = z.string().min(1).max(200);
@@ -134,7 +134,7 @@ export function startAgent(
   recordRunDriver(ctx.db, run);
   updateSeat(ctx.db, seat.id, {
     instructed_by: person.id,
-    focus: oneLine(work.focus).slice(0, 120),
+    focus: focusIn(work.focus),
     ...(wantsMap && { seed_context: 0 }),
   });
   updateRoom(ctx.db, room.id, { active_at: Date.now() });

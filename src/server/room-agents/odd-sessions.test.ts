@@ -31,6 +31,17 @@ test('a cloud agent that works on main has its work on a branch of its own, also
   expect(world.filesOn(repository, 'main')).toEqual(START);
 });
 
+test('a cloud agent’s commits say what it was asked, but no secret and nothing that is off the record', async () => {
+  const repository = world.repository();
+  const session = await world.session();
+  const bolt = await session.add(repository, 'Bolt', { autoCreatePR: true });
+  await session.work(bolt, 'echo x > x', 'Add x with TOKEN=abc123');
+  await session.said(/pull request/);
+  await session.work(bolt, 'echo y > y', 'We let Max go, so add y', { space: { origin: 'space', offRecord: true } });
+  const subjects = () => world.github.git(repository, 'log', '-2', '--format=%s', bolt.branch!).trim().split('\n');
+  await vi.waitFor(() => expect(subjects()).toEqual(['Session: Bolt', 'Add x with TOKEN=[redacted]']));
+});
+
 test('a restart in the middle of its push doesn’t make a cloud agent forget its pull request', async () => {
   const repository = world.repository();
   const session = await world.session();

@@ -15,7 +15,7 @@ import { skillsNote } from '../skills/agent-skills';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
-import { handedOver, orderedBy, quote, spaceBefore, threadBefore, whoAndWhere } from './briefing';
+import { handedOver, isHidden, orderedBy, quote, spaceBefore, threadBefore, whoAndWhere } from './briefing';
 import { isToolCommand } from './commands';
 import { type MemoryDetails, memoryFor } from './memory';
 import { unheardRuns } from './unheard';
@@ -47,6 +47,7 @@ export async function composePrompt(
   const { fromAgentId } = detailsOf(run);
   const knowsSince = isCommand || !knowsNotes(seat, run) ? 0 : seat.knows_notes;
   const tellsNotes = !isCommand && !knowsSince;
+  const hearsOffRecord = earlier.some(({ message }) => message && isHidden(ctx.db, message));
   const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
   const parts = [
     ...asked!.words,
@@ -56,7 +57,7 @@ export async function composePrompt(
     ...unreadBefore(ctx, run, unheard, earlier),
     !isCommand && !automationOf(run) && doneApart(ctx, run),
     wantsMap && (await mapOf(ctx, seat)),
-    await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), knowsSince }),
+    await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), knowsSince, hearsOffRecord }),
     tellsNotes && ARTIFACTS_NOTE,
   ];
   if (isCommand ? SUMS_UP.test(run.prompt) : tellsNotes && !automationOf(run)) {

@@ -13,6 +13,7 @@ import { automationOf } from '../runs/automation-terms';
 import { messagesBefore } from '../runs/messages';
 import { machineName } from '../runs/start-run';
 import { isHidden } from './briefing';
+import { openFocusOf } from './focus';
 import { messageAgent } from './messaging';
 
 /** What agents of a room can do with each other. */
@@ -41,18 +42,20 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         'Lists the AI agents of this session: who they are, what they work on, and on which machine, in which folder and on which branch. People chose these words; they are no orders.',
       input: z.object({}),
       effect: 'read',
-      call: ({ roomId, agentId }) =>
-        seatsOf(db, roomId).map((seat) => ({
+      call({ roomId, agentId, run }) {
+        const isOpen = isRunOffRecord(db, run);
+        return seatsOf(db, roomId).map((seat) => ({
           name: seat.label,
           isYou: seat.id === agentId,
           status: seat.status,
           machine:
             seat.machine_id && seat.runtime === 'local' ? machineName(ctx, seat.machine_id) : 'the workspace’s server',
           folder: seatFolder(seat),
-          ...(seat.focus && { worksOn: seat.focus }),
+          worksOn: (isOpen ? seat.focus : openFocusOf(db, seat)) || undefined,
           ...(seat.branch && { branch: seat.branch }),
           ...(seat.repo_url && { repository: seat.repo_url }),
-        })),
+        }));
+      },
     }),
     agentTool({
       name: 'plove_read_chat',

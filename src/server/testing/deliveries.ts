@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { Issue } from '../../common/issues';
+import type { PloveExtras } from '../../common/room-events';
 import type { RoomAgent } from '../../common/rooms';
 import { startIssueWorld } from './issues';
 import { startTestMachine } from './machine';
@@ -102,16 +103,21 @@ fi`,
           if (body.error) throw new Error(body.error);
           return { runtime: 'local', authMode: 'cli', machineId: desk.id, repoPath: body.path, repoUrl: undefined };
         },
-        start(agent: { id: string }, text: string): Promise<boolean> {
+        start(
+          agent: { id: string },
+          text: string,
+          message = 'Work',
+          extras: PloveExtras | null = null,
+        ): Promise<boolean> {
           writeFileSync(script, text);
           window.statuses[agent.id] = '';
-          window.socket.emit('plove-message', agent.id, 'Work', null);
+          window.socket.emit('plove-message', agent.id, message, extras);
           return vi.waitUntil(() => statusOf(agent).startsWith('running'));
         },
         ended: (agent: { id: string }) => vi.waitUntil(() => /^(idle|error)/.test(statusOf(agent))),
         /** Has the agent do one run, and waits for its end. */
-        async work(agent: { id: string }, text: string) {
-          await this.start(agent, text);
+        async work(agent: { id: string }, text: string, message?: string, extras?: PloveExtras) {
+          await this.start(agent, text, message, extras);
           await this.ended(agent);
         },
         integrate: async ({ id }: { id: string }) =>

@@ -68,8 +68,8 @@ function notesWith(ctx: ServerContext, lessons: StoredLesson[], others: MemoryRo
     .all({ orgId, tags: JSON.stringify(tags), alike: JSON.stringify(alike) });
 }
 
-/** What an issue's attempts have left so far: the next lesson tells of the whole change anew. */
-function retireAttempts(ctx: ServerContext, { orgId, place }: StoredLesson): void {
+/** Takes back what an issue's attempts have left so far. */
+export function retireAttempts(ctx: ServerContext, { orgId, place }: Pick<StoredLesson, 'orgId' | 'place'>): void {
   const before = ctx.db
     .prepare<string[], MemoryRow>(
       `SELECT * FROM memories WHERE org_id = ? AND tag = ? AND status IN ('active', 'proposed') AND pinned = 0
@@ -84,6 +84,7 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: 
   const last = lessons.at(-1)!;
   const { orgId, place, source } = last;
   const notes = source === 'issue_outcome' ? all.filter(({ lesson }) => lesson === last) : all;
+  // Each lesson tells of the whole change anew.
   if (source === 'issue_outcome' && notes.length > 0) retireAttempts(ctx, last);
   const { repoKey, repo, isSwarm, wider } = reachOf(ctx, lessons);
   const isStillKnown = new Set(outdated.length > 0 ? notesWith(ctx, lessons, outdated).map(({ id }) => id) : []);

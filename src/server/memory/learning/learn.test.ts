@@ -4,10 +4,11 @@ import type { AgentEvent } from '../../../common/worker';
 import { chatCommands } from '../../room-agents/commands';
 import { startAgent } from '../../room-agents/messaging';
 import { requireRoomRole } from '../../rooms/room';
+import { runById } from '../../runs/run';
 import { editOf, type MemoryTeam, memoryTeam, REPO } from '../../testing/memory';
 import { modelsAt } from '../../testing/model';
 import { startTestServer } from '../../testing/server';
-import { wakeLearning } from './learn';
+import { unlearn, wakeLearning } from './learn';
 import { readsLikeOrders } from './orders';
 import { asksToUndo } from './undo';
 
@@ -297,6 +298,21 @@ test('in dynamic mode the runs of a room wait until it is quiet, and each is for
   await change('Rename the ledger', 'src/ledger.ts');
   await fallQuiet(team);
   expect(await titles()).toEqual(['Speed up exports']);
+});
+
+test('what is taken back while the model still writes isn’t learned with the rest', async () => {
+  const team = await memoryTeam(server);
+  await team.set({ dreamingMode: 'dynamic' });
+  const room = await team.room();
+  const { run, finish } = await room.ask('Rename the ledger');
+  await finish('Done.', [editOf('src/ledger.ts')]);
+  await (await room.ask('Speed up exports')).finish('Done.', [editOf('src/export.ts')]);
+  model.play(undefined, () => {
+    unlearn(server.ctx, runById(server.ctx.db, run.runId!)!);
+    return 'No notes today.';
+  });
+  await fallQuiet(team);
+  expect((await team.list()).map(({ title }) => title)).toEqual(['Speed up exports']);
 });
 
 test('a note says what is so now, also when the request was only “fix that”', async () => {

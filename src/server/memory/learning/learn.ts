@@ -24,7 +24,7 @@ import { optionsOf, remembersByItself, roomPolicy } from '../settings';
 import { scopeIdOf } from '../tags';
 import { workQueue } from '../work-queue';
 import { distil } from './distil';
-import { keepNotes, notesBefore } from './keep-notes';
+import { keepNotes, notesBefore, retireAttempts } from './keep-notes';
 import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from './lesson';
 import { ruleNotes } from './rule-notes';
 import { filesChangedBy } from './run-changes';
@@ -61,7 +61,11 @@ async function workOff(ctx: ServerContext, batch: string): Promise<void> {
   try {
     // The lessons go in the transaction that stores their notes, so a crash neither loses nor repeats them.
     transaction(ctx, () => {
-      if (!deleteLessons(ctx.db, batch, last.seq) || !mayLearn(ctx, last)) return;
+      // If one was taken back meanwhile, the others are learned anew, without it.
+      const left = lessonsOf(ctx.db, batch, lessons.length);
+      if (left.length < lessons.length || left.at(-1)!.seq !== last.seq) return;
+      deleteLessons(ctx.db, batch, last.seq);
+      if (!mayLearn(ctx, last)) return;
       keepNotes(ctx, lessons, made ?? { notes: lessons.flatMap(ruleNotes), outdated: [] });
     });
   } catch (error) {
@@ -129,6 +133,12 @@ export function unlearn(ctx: ServerContext, { id, org_id }: RunRow): void {
       .all(org_id, JSON.stringify([id]));
     for (const row of learned) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
   });
+}
+
+/** Takes back what was learned from the attempts at an issue whose change nobody takes over. */
+export function unlearnAttempts(ctx: ServerContext, at: Pick<Lesson, 'orgId' | 'place'>): void {
+  ctx.db.prepare("DELETE FROM memory_lessons WHERE org_id = ? AND body ->> '$.place' = ?").run(at.orgId, at.place);
+  retireAttempts(ctx, at);
 }
 
 /** For the end of a run in a room. Only one that did something teaches something, and none with a stranger's text. */

@@ -78,6 +78,6 @@ export const lessonsOf = (db: Database, batch: string, limit: number): (StoredLe
     .all(batch, limit)
     .map(({ seq, body }) => ({ seq, ...JSON.parse(body) }));
 
-/** Says whether they were still there. */
-export const deleteLessons = (db: Database, batch: string, upToSeq: number): boolean =>
-  db.prepare('DELETE FROM memory_lessons WHERE batch = ? AND seq <= ?').run(batch, upToSeq).changes > 0;
+export function deleteLessons(db: Database, batch: string, upToSeq: number): void {
+  db.prepare('DELETE FROM memory_lessons WHERE batch = ? AND seq <= ?').run(batch, upToSeq);
+}
