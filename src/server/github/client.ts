@@ -25,11 +25,21 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** One JSON request to an address of GitHub. Redirects are refused, so that a credential reaches no other host. */
-export async function sendToGithub(
-  url: string,
-  { method = 'GET', token, body, etag }: { method?: string; token?: string; body?: object; etag?: string },
-): Promise<GithubResponse> {
+interface GithubQuestion {
+  method?: string;
+  token?: string;
+  body?: object;
+  etag?: string;
+}
+
+const MAX_REDIRECTS = 3;
+
+/**
+ * One JSON request to an address of GitHub. Of a repository that was renamed, GitHub names the new address, which is
+ * asked instead. A credential reaches no other host.
+ */
+export async function sendToGithub(url: string, question: GithubQuestion, redirects = 0): Promise<GithubResponse> {
+  const { method = 'GET', token, body, etag } = question;
   const away = () => Promise.reject(new GithubAway());
   const response = await fetch(url, {
     method,
@@ -47,6 +57,11 @@ export async function sendToGithub(
   const { status, headers } = response;
   const text = await response.text().catch(away);
   if (status >= 300 && status < 400 && status !== 304) {
+    const location = headers.get('location');
+    const next = location && URL.canParse(location, url) ? new URL(location, url) : null;
+    if (next?.origin === new URL(url).origin && redirects < MAX_REDIRECTS) {
+      return sendToGithub(next.href, question, redirects + 1);
+    }
     throw conflict('GitHub says that this has moved. If a repository was renamed, use its new address.');
   }
   return { status, headers, body: parseJson(text), length: text.length };

@@ -24,6 +24,7 @@ const pullRequest = z.object({ html_url: z.string().startsWith('https://') });
 const pullText = z.object({ body: z.string().nullish() });
 /** GitHub's own form has other line ends. */
 const textOf = ({ body }: z.infer<typeof pullText>) => (body ?? '').replace(/\r\n/g, '\n').trim();
+const named = z.object({ full_name: z.string() });
 const branchPull = z.object({ merged_at: z.string().nullish(), head: z.object({ sha: z.string() }) });
 
 /** The pull requests of a repository, by the workspace's GitHub connection. Fails with a sentence without one. */
@@ -33,6 +34,8 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
   const token = githubToken(ctx, orgId);
   if (!token) throw conflict('Connect GitHub in the workspace’s settings to open pull requests.');
   const repository = githubRepository(ctx, token, fullName);
+  /** How a list of pull requests is asked for one branch. The repository may have another owner by now. */
+  const labelOf = async (branch: string) => `${(await repository.read('', named)).full_name.split('/')[0]}:${branch}`;
 
   return {
     /** Opens a pull request and gives its address. One that is open for the branch already is as good. */
@@ -41,7 +44,7 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
       const response = await repository.send('POST', '/pulls', wanted);
       if (response.status === 201) return repository.parse(response, pullRequest).html_url;
       if (/already exists/i.test(reasonOf(response))) {
-        const query = new URLSearchParams({ state: 'open', head: `${fullName.split('/')[0]}:${head}` });
+        const query = new URLSearchParams({ state: 'open', head: await labelOf(head) });
         const [found] = await repository.read(`/pulls?${query}`, z.array(pullRequest));
         if (found) return found.html_url;
       }
@@ -61,7 +64,7 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
 
     /** The last commit that was merged from a branch; null unless its latest pull request was merged. */
     async mergedFrom(branch: string): Promise<string | null> {
-      const query = { state: 'all', head: `${fullName.split('/')[0]}:${branch}`, direction: 'desc', per_page: '1' };
+      const query = { state: 'all', head: await labelOf(branch), direction: 'desc', per_page: '1' };
       const path = `/pulls?${new URLSearchParams(query)}`;
       const [latest] = await repository.read(path, z.array(branchPull), { fresh: true });
       return latest?.merged_at ? latest.head.sha : null;

@@ -247,11 +247,14 @@ const LAST_CANCELLED = `(SELECT message FROM issue_events WHERE issue_id = issue
 export const isCancelledByClosing = (db: Database, id: string): boolean =>
   db.prepare(`SELECT 1 FROM issues WHERE id = ? AND status = 'cancelled' AND ${LAST_CANCELLED}`).get(id) !== undefined;
 
-/** Those that wait for people with a pull request, and those whose pull request was closed since `closedAfter`. */
+/**
+ * Those that wait with a pull request, for people or for the next attempt, whose machine may be away for long. And those
+ * whose pull request was closed since `closedAfter`.
+ */
 export const issuesWithPull = (db: Database, closedAfter: number) =>
   db
     .prepare<[number], IssueRow>(
-      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND (status IN ('in_review', 'needs_input')
+      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND (status IN ('in_review', 'needs_input', 'queued')
          OR (status = 'cancelled' AND finished_at > ? AND ${LAST_CANCELLED}))`,
     )
     .all(closedAfter);

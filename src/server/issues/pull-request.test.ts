@@ -4,6 +4,7 @@ import { Reply } from '../../../test/stub-github';
 import type { MemoryItem } from '../../common/memory';
 import { MERGE_METHODS, type PullRequestBundle } from '../../common/pull-requests';
 import { saveInstallation } from '../github/installation';
+import { pullRequestsOf } from '../github/pull-requests';
 import { readCache } from '../github/read-cache';
 import { type IssueWorld, startIssueWorld } from '../testing/issues';
 import type { TestPerson } from '../testing/server';
@@ -287,16 +288,46 @@ test('an issue follows its pull request: a second reviewer, a push, a conflict, 
   expect(github.requests.filter(({ path }) => path.startsWith(`/repos/${repository}/`))).toHaveLength(1);
 });
 
-test('a merge elsewhere is noticed also while the issue waits for an answer, and though another pull request is gone', async () => {
+test('a merge elsewhere is noticed also while the issue waits for an answer or a machine, and though another pull request is gone', async () => {
   const { github, server } = world;
   const { repository, issue: lost, pull } = await world.inReview();
-  const asking = await world.file(repository, { autoStart: false });
-  updateIssue(server.ctx.db, asking.id, { status: 'needs_input', pr_url: lost.prUrl });
+  const waiting = [];
+  for (const status of ['needs_input', 'queued'] as const) {
+    const issue = await world.file(repository, { autoStart: false });
+    updateIssue(server.ctx.db, issue.id, { status, pr_url: lost.prUrl });
+    waiting.push(issue);
+  }
   updateIssue(server.ctx.db, lost.id, { pr_url: `https://github.com/${repository}/pull/99` });
   github.mergePull(pull, 'squash', 'colleague');
   readCache(server.ctx).expire();
   await lookAtPullRequests(server.ctx);
-  expect([(await world.read(lost)).status, (await world.read(asking)).status]).toEqual(['in_review', 'done']);
+  const found = await Promise.all([lost, ...waiting].map(world.read));
+  expect(found.map(({ status }) => status)).toEqual(['in_review', 'done', 'done']);
+});
+
+test('an issue goes on after its repository was renamed on GitHub, or given to another owner', async () => {
+  const { github, server, orgId } = world;
+  const { repository, issue } = await world.inReview();
+  for (const route of [
+    'GET /repos/former/name',
+    'GET /repos/former/name/*path',
+    'POST /repos/former/name/*path',
+    'PUT /repos/former/name/*path',
+  ]) {
+    github.route(route, ({ method, path, query }) => {
+      const location = `${github.url}${path.replace('former/name', repository)}?${new URLSearchParams(query)}`;
+      return new Reply(method === 'GET' ? 301 : 307, {}, { location });
+    });
+  }
+  const repoUrl = 'https://github.com/former/name';
+  updateIssue(server.ctx.db, issue.id, { repo_url: repoUrl });
+  const again = { head: issue.branch!, base: 'main', title: 'Title', body: '' };
+  expect(await pullRequestsOf(server.ctx, orgId, repoUrl).open(again)).toBe(issue.prUrl);
+  const { detail, files } = await bundleOf(issue);
+  expect([detail.state, files.length]).toEqual(['open', 1]);
+  const merge = { method: 'squash', headSha: detail.headSha };
+  expect((await world.act(issue, 'pull/merge', merge)).body).toMatchObject({ merged: true });
+  expect((await world.read(issue)).status).toBe('done');
 });
 
 test('the team’s memory keeps what was merged, and nothing of work that came too late or of a closed pull request', async () => {

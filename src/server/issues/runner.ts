@@ -7,7 +7,7 @@ import { addIssueEvent, eventsOf, type IssueRow, issueById, UNFINISHED, updateIs
 import { learnFromAttempt } from './issue-lessons';
 import { notifyCreator } from './issue-notices';
 import { composeIssuePrompt } from './prompt';
-import { loadPullRequest } from './pull-request';
+import { loadPullRequest, numberOf } from './pull-request';
 import { pickupSettings } from './settings';
 import { collectWriteup, pullRequestText, withQuestion } from './writeup';
 
@@ -130,7 +130,8 @@ function endAttempt(
     end({ status: 'needs_input', writeup_md: withQuestion(writeup, question) }, question);
     notifyCreator(ctx, issue, { kind: 'review', title: `Needs input: ${title}`, body: question });
   } else if (prUrl) {
-    const isNew = prUrl !== issue.pr_url;
+    // Its address changes with the repository's name.
+    const isNew = numberOf({ pr_url: prUrl }) !== numberOf(issue);
     if (isNew || hasChanges) addIssueEvent(db, id, isNew ? 'pull_request_opened' : 'pull_request_updated', prUrl);
     const changes = { pr_url: prUrl, pr_text: prText ?? issue.pr_text, feedback_handled: issue.feedback_in_prompt };
     end({ status: 'in_review', ...changes }, hasChanges ? undefined : 'The agent changed nothing this time.');
