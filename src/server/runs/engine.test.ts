@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { AgentEvent } from '../../common/worker';
+import type { ActiveRun, AgentEvent } from '../../common/worker';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { deleteWorkspace } from '../workspaces/leave';
@@ -35,7 +35,7 @@ async function instruct(text: string) {
   return prompt;
 }
 
-const comeBack = async (activeRuns: { roomId: string; agentId: string }[]) => {
+const comeBack = async (activeRuns: ActiveRun[]) => {
   machine = await playAgents(owner, 'laptop', { activeRuns });
 };
 
@@ -112,6 +112,15 @@ test('a machine that stays away ends its runs, and is told to stop when it comes
   machine.say(await instruct('Again'), DONE);
   await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
   expect(window.chat()).toHaveLength(4);
+});
+
+test('a run that nobody knows any more is stopped, also where its agent’s last one went well', async () => {
+  machine.say(await instruct('Work'), DONE);
+  await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
+  machine.socket.io.engine.close();
+  // As after the end of its workspace, whose history stays for a while.
+  await comeBack([{ roomId, agentId, runId: 'run_gone' }]);
+  await vi.waitFor(() => expect(machine.aborts).toMatchObject([{ roomId, agentId }]));
 });
 
 test('a run that its machine doesn’t know any more ends after its last words', async () => {

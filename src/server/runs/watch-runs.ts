@@ -3,7 +3,7 @@ import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
 import { machineById } from '../machines/machine';
 import { type LiveRun, liveRunOn, liveRuns, liveRunsOn } from './live-run';
-import { latestRunOf, runOrigins } from './run';
+import { latestRunOf, runById, runOrigins } from './run';
 import { endLostRun } from './save-run';
 import { launchRun, machineName } from './start-run';
 
@@ -37,7 +37,8 @@ export function watchRuns(ctx: ServerContext): () => void {
     for (const each of activeRuns) {
       if (liveRunOn(ctx, machineId, each)) continue;
       // One that has reported its end may still be sending its last diffs; any other was given up here.
-      if (latestRunOf(db, each.roomId, each.agentId)?.state !== 'done') link.send(machineId, 'worker:abort', each);
+      const known = each.runId ? runById(db, each.runId) : latestRunOf(db, each.roomId, each.agentId);
+      if (known?.state !== 'done') link.send(machineId, 'worker:abort', each);
     }
   });
   link.events.on('gone', (machineId) => void awaySince.set(machineId, Date.now()));
