@@ -1,13 +1,15 @@
 import type { ServerContext } from '../core/app';
 import { isStoreDown } from '../core/database';
 import { Failure, sentenceFor } from '../core/failure';
+import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
+import { lostTime } from '../machines/lost-time';
 import { runById } from '../runs/run';
 import { activityOf, addActivity } from './activity';
 import { automationById } from './automation';
 import { startFreshAgent, timeIsUp } from './fresh-agent';
 import { endingOfAgentRun, freeSeat, startRoomAgent } from './room-agent';
-import { type AutomationRunRow, automationRunById, settingsOfRun } from './run';
+import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
 import { completeRule, endRun, fixSettings } from './transitions';
 import { pacer, reportFault } from './wake';
 
@@ -16,17 +18,27 @@ const MAX_OPEN_JOBS = 16;
 
 const LIVE = 'automation_runs r INDEXED BY live_automation_runs';
 
-/** Ends the runs whose room's agent has ended, or has used up their time. The jobs see to that for their own. */
+const lookAtLostTime = perServer(lostTime);
+
+/**
+ * Ends the runs whose room's agent has ended, or has used up their time. The jobs see to that for their own. What any run
+ * has lost of its time is given back.
+ */
 export function settleRoomRuns(ctx: ServerContext): void {
+  const lostOn = lookAtLostTime(ctx)();
   const runs = ctx.db
     .prepare<[], AutomationRunRow>(
-      `SELECT * FROM ${LIVE} WHERE step IS NOT NULL AND step = 'agent' AND room_id IS NOT NULL`,
+      `SELECT * FROM ${LIVE} WHERE step IS NOT NULL AND step = 'agent' AND deadline_at IS NOT NULL`,
     )
     .all();
   for (const run of runs) {
     const agentRun = runById(ctx.db, run.turn_id!)!;
+    const lost = lostOn(agentRun.machine_id);
+    const deadline_at = run.deadline_at! + lost;
+    if (lost > 0) updateRun(ctx.db, run.id, { deadline_at });
+    if (run.room_id === null) continue;
     if (agentRun.ended_at !== null) endRun(ctx, run.id, endingOfAgentRun(ctx, agentRun));
-    else if (run.deadline_at! <= Date.now()) endRun(ctx, run.id, timeIsUp(run));
+    else if (deadline_at <= Date.now()) endRun(ctx, run.id, timeIsUp(run));
   }
 }
 

@@ -6,6 +6,7 @@ import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { MachineAway, machineLink } from '../machines/link';
+import { lostTime } from '../machines/lost-time';
 import { runIdsOf } from '../runs/run';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
 import { listPublished } from '../uploads/artifacts';
@@ -26,11 +27,14 @@ const mayPass = (error: unknown): error is Failure => error instanceof MachineAw
 export async function deliverJob(ctx: ServerContext, step: Step): Promise<void> {
   const { job, wait } = step;
   const { deliveryMs, retryMs } = jobPatience(ctx);
-  const until = Date.now() + deliveryMs;
+  const lookAtLostTime = lostTime(ctx);
+  let until = Date.now() + deliveryMs;
   for (let tries = 0; ; tries++) {
     try {
       return endJob(ctx, job.id, { outcome: 'done', ...(await deliver(ctx, step)) });
     } catch (error) {
+      // A computer that wakes up has no network for a moment.
+      until += lookAtLostTime()(null);
       if (!mayPass(error) || Date.now() >= until) throw error;
       await wait(delay(Math.min(MAX_RETRY_MS, retryMs * 2 ** tries), null, { ref: false }));
       // Not at the first time: after a restart every machine is away for a moment.

@@ -8,6 +8,7 @@ import { playAgents } from '../testing/room';
 import type { NewJob } from './job';
 import { type JobEnd, type JobEvent, type JobOwner, jobOwners } from './owner';
 import { releasePlaces } from './place';
+import { jobQueue } from './queue';
 import { addJob, cancelJob } from './transitions';
 import { jobPatience } from './wake';
 
@@ -107,6 +108,26 @@ test('the time limit ends the run', async () => {
   const slow = add({ timeLimitMs: 300 });
   expect(await slow.end()).toMatchObject({ outcome: 'failed', cause: 'timeout' });
   await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === slow.id));
+});
+
+test('the time limit stands still while the computer sleeps or the machine is away', async () => {
+  const { owner, home, server } = world;
+  const laptop = await playCheckouts(owner, 'closed', join(home.path, 'closed'));
+  const job = add({ machineId: 'closed' });
+  const agent = await world.agentOf(job, laptop);
+  const pass = (minutes: number) => {
+    vi.setSystemTime(Date.now() + minutes * 60_000);
+    jobQueue(server.ctx).look();
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  pass(8 * 60);
+  laptop.socket.io.engine.close();
+  await vi.waitUntil(() => !server.ctx.io.of('/worker').adapter.rooms.has('machine:closed'));
+  for (let minute = 0; minute < 15; minute++) pass(1);
+  vi.useRealTimers();
+  const back = await playAgents(owner, 'closed', { activeRuns: [agent.run] });
+  back.say(agent.run, { kind: 'done', result: 'Done.' });
+  expect(await job.end()).toMatchObject({ outcome: 'done' });
 });
 
 test('a job waits for its machine and its tool, says each reason once, and is lost when the machine quits', async () => {

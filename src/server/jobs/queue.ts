@@ -5,6 +5,7 @@ import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { hasBackend, outdatedTool } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
+import { lostTime } from '../machines/lost-time';
 import { machineById, runBooks } from '../machines/machine';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
@@ -18,8 +19,8 @@ import { queueSignal, wakeJobs } from './wake';
 const MAX_HOSTED_JOBS = 8;
 /** Of one look. After a long stop thousands may be due, and the server has other things to do in between. */
 const MAX_WRITES = 50;
-/** A timer takes no more than 24 days. */
-const MAX_TIMER_MS = 24 * 60 * 60_000;
+/** Computers sleep, which a timer doesn't notice. */
+const MAX_WAIT_MS = 60_000;
 /** How soon the queue is looked at again when the store took nothing, as with a full disk. */
 const RETRY_MS = 1000;
 
@@ -31,13 +32,14 @@ export const jobQueue = perServer((ctx) => {
   const { db } = ctx;
   /** The places in which a step is under way. That of a cancelled job may still be, and the next job waits for it. */
   const busy = new Set<string>();
+  const lookAtLostTime = lostTime(ctx);
   let isOpen = false;
   let isWoken = false;
   let timer: NodeJS.Timeout | undefined;
 
-  function lookIn(ms: number | null): void {
+  function lookIn(ms: number): void {
     clearTimeout(timer);
-    if (ms !== null) timer = setTimeout(look, Math.min(ms, MAX_TIMER_MS)).unref();
+    timer = setTimeout(look, Math.min(ms, MAX_WAIT_MS)).unref();
   }
 
   function look(): void {
@@ -45,15 +47,18 @@ export const jobQueue = perServer((ctx) => {
     if (!isOpen) return;
     try {
       const now = Date.now();
+      const lostOn = lookAtLostTime();
       for (const job of activeJobs(db)) {
+        const lost = job.step === 'running' ? lostOn(job.machine_id) : 0;
+        if (lost > 0) updateJob(db, job.id, { deadline_at: job.deadline_at! + lost });
         // It may be running on their own computer, and would be delivered in the workspace's name.
         if (!roleIn(db, job.org_id, job.person_id)) failJob(ctx, job.id, notAMember());
-        else if (job.step === 'running' && job.deadline_at! <= now) failJob(ctx, job.id, timeIsUp(job));
+        else if (job.step === 'running' && job.deadline_at! + lost <= now) failJob(ctx, job.id, timeIsUp(job));
       }
       startDueJobs(ctx, busy, now);
       for (const job of activeJobs(db)) if (job.step !== 'running' && !busy.has(placeKey(job))) void takeStep(job);
       const next = nextJobTime(db, now);
-      lookIn(next === null ? null : next - now);
+      lookIn(next === null ? MAX_WAIT_MS : next - now);
     } catch (error) {
       console.error('[server] jobs', error);
       lookIn(RETRY_MS);
