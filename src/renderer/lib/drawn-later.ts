@@ -7,7 +7,7 @@ export const DrawnWholeContext = createContext(false);
 export const WordsOnlyContext = createContext(false);
 
 /** False in the caller's first render and true in a second one, which React slices: for the costly part of a row. */
-export function useDrawnLater(): boolean {
+export function useDrawnLater(isCostly = true): boolean {
   const isWhole = useContext(DrawnWholeContext);
-  return useDeferredValue(true, isWhole);
+  return useDeferredValue(true, isWhole || !isCostly);
 }

@@ -19,7 +19,8 @@ const ROWS_READ = TABLE_PREVIEW_MAX_ROWS + 2;
  * doesn't end its cell.
  */
 function regularStart(text: string, delimiter: string): string {
-  const quotedCell = `(?<=^|[${delimiter}\\r\\n\\uFEFF])"([^"]*(?:""[^"]*)*)"([^${delimiter}\\r\\n]*)`;
+  const sign = delimiter.replace(/[\\\]^-]/, '\\$&');
+  const quotedCell = `(?<=^|[${sign}\\r\\n\\uFEFF])"([^"]*(?:""[^"]*)*)"([^${sign}\\r\\n]*)`;
   let end = text.length;
   let rows = 0;
   for (const { 1: quoted, index } of text.matchAll(new RegExp(`${quotedCell}|\\r\\n?|\\n`, 'g'))) {

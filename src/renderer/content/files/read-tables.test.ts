@@ -32,6 +32,7 @@ test.each([
   ['tabs', 'a\tb\n1,5\t2;3', ['a', 'b'], ['1,5', '2;3']],
   ['one column of prices', 'Betrag\n1,50\n2,50', ['Betrag'], ['1,50']],
   ['a first line that tells it', 'sep=;\r\nName;Preis, netto\r\nA;1,50', ['Name', 'Preis, netto'], ['A', '1,50']],
+  ['a sign that patterns read otherwise', 'sep=^\nName^Note\n"A"^"b^c"', ['Name', 'Note'], ['A', 'b^c']],
   ['one column of sentences', 'Comment\nHello, world\nFine\nThanks', ['Comment'], ['Hello, world']],
   [
     'a bank’s lines above the names',

@@ -94,3 +94,7 @@ export const areManyRepos = (repos: readonly unknown[] | null | undefined): bool
 /** The workspace's repositories as choices of the search. */
 export const asRepoChoices = (repos: readonly GithubRepository[]): RepoChoice[] =>
   mergeAgentRepos({ github: repos, cursor: [] });
+
+/** The address of a choice as the workspace's repositories have it. */
+export const listedUrl = (repos: readonly GithubRepository[], { url }: RepoChoice): string =>
+  repos.find((each) => repoKey(each.url) === repoKey(url))?.url ?? url;

@@ -1,13 +1,12 @@
 import { ChevronDown, CircleDashed, FolderGit2, Timer, TriangleAlert, Zap } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useState } from 'react';
-import { repoKey } from '../../../../common/github-repo';
 import { MenuItem } from '../../../kit/menu-item';
 import { Popover } from '../../../kit/popover';
 import { cn } from '../../../lib/cn';
 import { Link } from '../../../navigation/router';
 import { settingsHref } from '../../../navigation/settings-href';
 import { RepoSearch } from '../../../room/setup/github-repo-list';
-import { areManyRepos, asRepoChoices } from '../../../room/setup/repo-choices';
+import { areManyRepos, asRepoChoices, listedUrl } from '../../../room/setup/repo-choices';
 import { ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
 import { AgentBackendPicker } from '../../../widgets/machines/agent-backend-picker';
 import { cloudBackendLogo, cloudBackendName } from '../../../widgets/machines/agent-backends';
@@ -142,9 +141,9 @@ function RepoChip({ orgId, choices }: { orgId?: string; choices: IssueChoices })
         <RepoSearch
           repos={asRepoChoices(repos.data!)}
           selectedUrl={repo?.url ?? ''}
-          onSelect={({ url }) => {
+          onSelect={(choice) => {
             setOpen(false);
-            pick({ repoUrl: repos.data!.find((each) => repoKey(each.url) === repoKey(url))?.url ?? url });
+            pick({ repoUrl: listedUrl(repos.data!, choice) });
           }}
         />
       ) : (

@@ -1,7 +1,6 @@
 import { ChevronDown } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { GithubRepository } from '../../../../common/api/keys';
-import { repoKey } from '../../../../common/github-repo';
 import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier } from '../../../../common/issues';
 import { fetchWorkspaceGithubRepos } from '../../../api/github';
 import { fetchIssueSettings, importLinearIssues } from '../../../api/issues';
@@ -18,7 +17,7 @@ import { Textarea } from '../../../kit/textarea';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
 import { RepoSearch } from '../../../room/setup/github-repo-list';
-import { areManyRepos, asRepoChoices } from '../../../room/setup/repo-choices';
+import { areManyRepos, asRepoChoices, listedUrl } from '../../../room/setup/repo-choices';
 import { useDraft } from '../../../state/drafts';
 import { scopeOf } from '../../../state/scope-of';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
@@ -192,9 +191,9 @@ function SearchedRepos({ id, repos, value, onChange }: RepoFieldProps & { id: st
       <RepoSearch
         repos={asRepoChoices(repos)}
         selectedUrl={value}
-        onSelect={({ url }) => {
+        onSelect={(choice) => {
           setOpen(false);
-          onChange(repos.find((each) => repoKey(each.url) === repoKey(url))?.url ?? url);
+          onChange(listedUrl(repos, choice));
         }}
       />
     </Popover>

@@ -25,7 +25,7 @@ interface RowProps {
 
 /** Scrolling draws only the rows that come into view. */
 const Row = memo(function Row({ index, draw, deferred }: RowProps) {
-  const isReady = useDrawnLater() || !deferred;
+  const isReady = useDrawnLater(deferred);
   return (
     // biome-ignore lint/a11y/useSemanticElements: the list wraps each row in an element of its own
     <div role="listitem" className={cn('flex h-full items-center gap-3 px-4', index > 0 && 'border-t border-line')}>

@@ -1,7 +1,6 @@
 import { ChevronDown, GitBranch } from 'lucide-react';
 import { useState } from 'react';
 import { isFailure } from '../../../../common/failure-codes';
-import { repoKey } from '../../../../common/github-repo';
 import { MAX_SWARM_RUNNING, MAX_SWARM_WORKERS } from '../../../../common/swarms';
 import { IS_MAC } from '../../../api/platform';
 import { createSwarm } from '../../../api/swarms';
@@ -19,7 +18,7 @@ import { moneyText } from '../../../lib/money';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
 import { RepoSearch } from '../../../room/setup/github-repo-list';
-import { areManyRepos, asRepoChoices, type RepoChoice } from '../../../room/setup/repo-choices';
+import { areManyRepos, asRepoChoices, listedUrl, type RepoChoice } from '../../../room/setup/repo-choices';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { AgentBackendPicker } from '../../../widgets/machines/agent-backend-picker';
 import { RunTargetPicker } from '../../../widgets/machines/run-target-picker';
@@ -196,9 +195,9 @@ function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
           <RepoSearch
             repos={[NO_REPOSITORY, ...asRepoChoices(repos.data!)]}
             selectedUrl={repo?.url ?? ''}
-            onSelect={({ url }) => {
+            onSelect={(choice) => {
               setOpen(false);
-              set({ repoUrl: url && (repos.data!.find((each) => repoKey(each.url) === repoKey(url))?.url ?? url) });
+              set({ repoUrl: listedUrl(repos.data!, choice) });
             }}
           />
         ) : (
