@@ -70,7 +70,8 @@ function RowContent({ item, agentId, turn, showAvatar, receipt, isUnfinished }: 
 /** Of a plan or of questions. */
 function CardRefusal({ message: { id, planStatus, questions } }: { message: ChatMessage }) {
   const { drawRefusal } = useContext(TranscriptPlaceContext);
-  return (planStatus || questions?.length) && drawRefusal && <div className={SLACK_INDENT}>{drawRefusal(id)}</div>;
+  const isCard = Boolean(planStatus || questions?.length);
+  return isCard && drawRefusal && <div className={SLACK_INDENT}>{drawRefusal(id)}</div>;
 }
 
 /** What an agent asks to be allowed. */

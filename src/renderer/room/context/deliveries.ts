@@ -2,6 +2,7 @@ import type { ChatMessage } from '../../../common/chat';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import type { RoomServerEvents } from '../../../common/room-events';
 import type { LiveRoom } from '../live/live-room';
+import { refusedFor } from '../live/room-actions';
 import type { RoomSocket } from '../live/room-socket';
 import type { Outgoing } from './handoff';
 
@@ -78,7 +79,7 @@ function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOp
     error(sentence, refused = 'plove-message', code = undefined) {
       const first = deliveries.find(({ waiting }) => eventOf(waiting[0]!) === refused);
       if (!first) return;
-      first.refusal = Object.assign(new Error(sentence), { code });
+      first.refusal = refusedFor(sentence, code);
       settle(first, first.waiting[0]!, false);
     },
     /** The line is back: what went over the former one stands in the room, or never arrived. */

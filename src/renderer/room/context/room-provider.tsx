@@ -10,6 +10,7 @@ import { roomHref } from '../../navigation/room-href';
 import { useReadSearch, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import type { OnKicked } from '../live/live-room';
+import { refusedFor } from '../live/room-actions';
 import { useSocket } from '../live/use-socket';
 import { getCachedModels, setCachedModels } from './model-lists';
 import { createRoomCommands } from './room-commands';
@@ -135,7 +136,7 @@ function useLateRefusals(): void {
   const { socket, takeLateRefusal } = useRoomContext('socket', 'takeLateRefusal');
   useEffect(() => {
     const take: RoomServerEvents['error'] = (sentence, refused = 'plove-message', code = undefined) => {
-      if (refused === 'plove-message') takeLateRefusal(Object.assign(new Error(sentence), { code }));
+      if (refused === 'plove-message') takeLateRefusal(refusedFor(sentence, code));
     };
     socket?.on('error', take);
     return () => void socket?.off('error', take);

@@ -52,7 +52,8 @@ export function AttentionBadge() {
       title={title}
       onClick={() => {
         selectAgent(first.id);
-        if (kind === 'approval') room.setSoughtApprovalId(room.pendingApprovals[0]!.id);
+        const request = room.pendingApprovals.find(({ agentId }) => agentId === first.id);
+        if (kind === 'approval' && request) room.setSoughtApprovalId(request.id);
       }}
       // The pill is lower than a finger or a tired hand needs.
       className="relative flex shrink-0 rounded-full transition-[filter] duration-(--time-hover) after:absolute after:-inset-x-1 after:-inset-y-1 hover:brightness-95 dark:hover:brightness-125"

@@ -1,3 +1,4 @@
+import type { FailureCode } from '../../../common/failure-codes';
 import type { Answer, PloveExtras } from '../../../common/room-events';
 import type { RoomSocket } from './room-socket';
 import type { RoomSocketState } from './room-state';
@@ -10,6 +11,9 @@ export interface ReviewFlagRequest {
 
 /** Gets the server's reason, with its code. */
 export type OnRefused = (reason: Error) => void;
+
+/** What the server says against something, as the failure that it is. */
+export const refusedFor = (sentence: string, code?: FailureCode): Error => Object.assign(new Error(sentence), { code });
 
 /** A hosted agent's machine may have to be started for it. */
 const REVERT_MS = 150_000;
@@ -37,7 +41,7 @@ export function roomActions(
   const unlessRefused =
     (onRefused: OnRefused): Answer =>
     (refusal, code) =>
-      refusal !== null && onRefused(Object.assign(new Error(refusal), { code }));
+      refusal !== null && onRefused(refusedFor(refusal, code));
 
   return {
     /** A message to an agent or, without one, to the room as a whole. */

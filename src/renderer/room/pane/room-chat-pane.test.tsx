@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import type { FailureCode } from '../../../common/failure-codes';
 import type { Answer } from '../../../common/room-events';
-import type { RoomInfo, RoomSnapshot } from '../../../common/rooms';
+import type { RoomAgent, RoomInfo, RoomSnapshot } from '../../../common/rooms';
 import type { startDictation } from '../../api/dictation';
 import { installDesktop } from '../../testing/desktop';
 import { stubResizeObserver } from '../../testing/resize-observer';
@@ -115,6 +115,15 @@ test('a change of the approvals makes no chat, and doesn’t stand in that of an
 
 const mine = (id: string, more = {}) => agent(id, { createdBy: 'me', ...more });
 const turnTo = (name: string) => fireEvent.click(screen.getAllByLabelText(`Open ${name}`)[0]!);
+
+/** Enters, and turns to the agent Bolt, who has said "Hi". Scout is there too. */
+async function enterBoltsChat(more: Partial<RoomAgent> = {}): Promise<void> {
+  enter({ agents: [mine('Bolt', more), mine('Scout')], messages: [message('Hi', 1, { agentId: 'Bolt' })] });
+  await screen.findAllByLabelText('Open Bolt');
+  turnTo('Bolt');
+  await screen.findByText('Hi');
+}
+
 const pillSays = (text: string) => screen.queryByText(text, { selector: 'header *' }) !== null;
 
 /** Writes to the agent on view, and the server refuses. */
@@ -130,10 +139,7 @@ async function writeInVain(text: string, sentence: string, code?: FailureCode): 
 }
 
 test('a refused text says why where it was written, whatever else goes on, until it is gone', async () => {
-  enter({ agents: [mine('Bolt'), mine('Scout')], messages: [message('Hi', 1, { agentId: 'Bolt' })] });
-  await screen.findAllByLabelText('Open Bolt');
-  turnTo('Bolt');
-  await screen.findByText('Hi');
+  await enterBoltsChat();
   const refusal = 'Bolt has no branch to integrate.';
   await writeInVain('Integrate it', refusal);
 
@@ -153,10 +159,7 @@ test('a refused text says why where it was written, whatever else goes on, until
 });
 
 test('a command that fails after its text was shown says so in the same chat', async () => {
-  enter({ agents: [mine('Bolt'), mine('Scout')], messages: [message('Hi', 1, { agentId: 'Bolt' })] });
-  await screen.findAllByLabelText('Open Bolt');
-  turnTo('Bolt');
-  await screen.findByText('Hi');
+  await enterBoltsChat();
   const text = '/integrate ';
   const shown = message('sent', 2, { role: 'user', agentId: 'Bolt', senderUserId: 'me', content: text.trim() });
   for (const socket of server.io.of('/').sockets.values()) {
@@ -180,13 +183,7 @@ test('a command that fails after its text was shown says so in the same chat', a
 });
 
 test('a refusal goes when it isn’t true any more', async () => {
-  enter({
-    agents: [mine('Bolt', { planMode: true }), mine('Scout')],
-    messages: [message('Hi', 1, { agentId: 'Bolt' })],
-  });
-  await screen.findAllByLabelText('Open Bolt');
-  turnTo('Bolt');
-  await screen.findByText('Hi');
+  await enterBoltsChat({ planMode: true });
   // Somebody else was faster, and the answer crosses their message.
   for (const socket of server.io.of('/').sockets.values()) {
     socket.once('plove-message', () => socket.emit('agent-status', 'Bolt', 'running'));
@@ -221,10 +218,7 @@ test('a teammate’s computer isn’t called offline any more once it answers', 
     if (path.startsWith('/machines')) return Promise.resolve({ machines: [] });
     return path.endsWith('/workspace/git') ? new Promise((done) => asked.push(() => done({ branch: '' }))) : never();
   };
-  enter({ agents: [mine('Bolt', { machineId: 'theirs' })], messages: [message('Hi', 1, { agentId: 'Bolt' })] });
-  await screen.findAllByLabelText('Open Bolt');
-  turnTo('Bolt');
-  await screen.findByText('Hi');
+  await enterBoltsChat({ machineId: 'theirs' });
   await writeInVain('Go on', 'Ann’s laptop is offline. Start Nuvra there and send it again.', 'machine_offline');
   await waitFor(() => {
     for (const answer of asked.splice(0)) answer();
@@ -287,10 +281,7 @@ test('the composer of a stopped agent takes nothing, and its draft can be copied
 });
 
 test('whoever speaks to an agent while it is stopped keeps the words, and says no more to it', async () => {
-  enter({ agents: [mine('Bolt'), mine('Scout')], messages: [message('Hi', 1, { agentId: 'Bolt' })] });
-  await screen.findAllByLabelText('Open Bolt');
-  turnTo('Bolt');
-  await screen.findByText('Hi');
+  await enterBoltsChat();
   fireEvent.click(screen.getByRole('button', { name: 'Voice typing' }));
   act(() => dictation.onListening?.());
   act(() => dictation.onSpoken('Half a thought'));

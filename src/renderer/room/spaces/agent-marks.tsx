@@ -1,4 +1,5 @@
 import type { RoomAgent } from '../../../common/rooms';
+import { CHIP_BUTTON } from '../../chat/fold-chip';
 import { cn } from '../../lib/cn';
 import { ModelProviderLogo, resolveAgentBackendProvider } from '../../widgets/logos/model-provider-logo';
 
@@ -29,10 +30,6 @@ export function AgentAvatar({ agent, size = 36, onClick, className }: AvatarProp
   if (!onClick) return <span {...tile} />;
   return <button type="button" title={agent && `Open ${agent.label}`} onClick={onClick} {...tile} />;
 }
-
-/** The look of a chip that can be pressed. */
-export const CHIP_BUTTON =
-  'inline-flex h-6 max-w-full items-center gap-1.5 rounded-md border border-line bg-surface px-2 text-xs whitespace-nowrap text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink';
 
 export function AgentChip({ agent, onClick }: { agent: Seated; onClick: () => void }) {
   const label = agent?.label ?? 'agent';
