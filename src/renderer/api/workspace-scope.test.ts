@@ -41,3 +41,13 @@ test('whoever signs in next, here or on another server, has chosen nothing yet, 
   enterWorkspacesOf('member');
   expect(readSelectedWorkspace()).toBe('their team');
 });
+
+test('a window that hears of the next person after another one did leaves the workspace of the one before too', () => {
+  enterWorkspacesOf('ann');
+  writeSelectedWorkspace('of ann');
+  chooseElsewhere('also of ann');
+  localStorage.setItem('nuvra:workspaceChooser', 'ben');
+  localStorage.setItem(SELECTED_WORKSPACE_KEY, 'of ben');
+  enterWorkspacesOf('ben');
+  expect(readSelectedWorkspace()).toBe('of ben');
+});

@@ -17,6 +17,8 @@ const CHOICES = [SELECTED_WORKSPACE_KEY, BOARD_ROOM_IDS_KEY, BOARD_FOCUS_ROOM_ID
 
 /** What was stored before another window chose: this one goes on in its own workspace. */
 let own: string | null = null;
+/** Whose workspaces this window shows. */
+let person: string | undefined;
 window.addEventListener('storage', ({ key, oldValue }) => {
   if (key === SELECTED_WORKSPACE_KEY) own ??= oldValue ?? 'personal';
   if (key === CHOOSER_KEY) own = null;
@@ -33,14 +35,16 @@ function move(from: string, to: string): void {
  * another server, where they have other workspaces.
  */
 export function enterWorkspacesOf(userId: string): void {
+  if (person !== userId) own = null;
+  person = userId;
   const before = readStored(CHOOSER_KEY);
+  // Another window may have been first.
   if (before === userId) return;
   if (before) {
     for (const key of CHOICES) {
       move(key, `${key}:${before}`);
       move(`${key}:${userId}`, key);
     }
-    own = null;
   }
   writeStored(CHOOSER_KEY, userId);
 }
