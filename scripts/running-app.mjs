@@ -9,12 +9,15 @@ import { isAbsolute, join, resolve } from 'node:path';
 /** A running app that says nothing for so long is worth a word. */
 const SILENCE_MS = 5000;
 
-/** A setting from the command line. A link comes last, and where the system splits it, its pieces must not count. */
+/**
+ * A setting from the command line, of two equal ones the last. A link comes after them, and where the system splits it,
+ * its pieces must not count.
+ */
 export function argumentOf(flag) {
   const args = process.argv.slice(2);
   const end = args.findIndex((argument) => !argument.startsWith('--'));
   const settings = end < 0 ? args : args.slice(0, end);
-  return settings.find((argument) => argument.startsWith(flag))?.slice(flag.length);
+  return settings.findLast((argument) => argument.startsWith(flag))?.slice(flag.length);
 }
 
 // Both as in src/main/worker/config-dir.ts and src/platform/instance-lock.ts; a test holds them together.
@@ -37,34 +40,35 @@ function socketAddress(folder) {
   return Buffer.byteLength(address) <= 100 ? address : join(tmpdir(), `nuvra-${name}`, 'instance.sock');
 }
 
-/** The address of a workspace server that works with this person's data, as src/server/core/data-folder.ts notes it. */
-export function runningServer() {
-  const folder = process.env.NUVRA_SERVER_DATA?.trim() || join(homedir(), '.local', 'share', 'nuvra-server');
+/** Whether something takes connections there. It isn't told anything. */
+function answers(...address) {
   return new Promise((done) => {
-    try {
-      const address = readFileSync(join(folder, 'running'), 'utf8').trim();
-      const { hostname, port } = new URL(address);
-      const socket = connect(Number(port), hostname.replace(/^\[|\]$/g, ''), () => {
-        socket.destroy();
-        done(address);
-      });
-      socket.on('error', () => done(null));
-    } catch {
-      done(null);
-    }
+    const socket = connect(...address, () => {
+      done(true);
+      socket.destroy();
+    });
+    // From a network that this computer has left comes no answer at all.
+    socket.setTimeout(SILENCE_MS, () => socket.destroy());
+    socket.on('error', () => {});
+    socket.on('close', () => done(false));
   });
 }
 
-/** Whether the app runs. It isn't told, and nothing of it shows. */
-export function isAppRunning() {
-  return new Promise((done) => {
-    const socket = connect(socketAddress(userDataFolder()), () => {
-      socket.destroy();
-      done(true);
-    });
-    socket.on('error', () => done(false));
-  });
+/** The address of a workspace server that works with this person's data, as src/server/core/data-folder.ts notes it. */
+export async function runningServer() {
+  const named = argumentOf('--server-data=') || process.env.NUVRA_SERVER_DATA?.trim();
+  try {
+    const folder = named || join(homedir(), '.local', 'share', 'nuvra-server');
+    const address = readFileSync(join(folder, 'running'), 'utf8').trim();
+    const { hostname, port } = new URL(address);
+    return (await answers(Number(port) || 80, hostname.replace(/^\[|\]$/g, ''))) ? address : null;
+  } catch {
+    return null;
+  }
 }
+
+/** Whether the app runs. Nothing of it shows. */
+export const isAppRunning = () => answers(socketAddress(userDataFolder()));
 
 /**
  * Brings a running app to the front, which offers to restart into the new version. Comes true once nothing runs any

@@ -15,6 +15,7 @@ import {
   statSync,
   symlinkSync,
   unlinkSync,
+  utimes,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -94,10 +95,10 @@ function needFolder() {
 /** Holds the id of the process that installs or builds here, which renews the file's date as long as it does. */
 const BUSY = join(root, 'dist', '.busy');
 const RENEW_MS = 1000;
+const LOOK_MS = RENEW_MS / 5;
 
-function isAbandoned() {
+function hasHolderEnded() {
   try {
-    if (Date.now() - statSync(BUSY).mtimeMs > 15 * RENEW_MS) return true;
     process.kill(Number(readFileSync(BUSY, 'utf8')), 0);
     return false;
   } catch (error) {
@@ -105,10 +106,17 @@ function isAbandoned() {
   }
 }
 
+/** Another program may have the holder's id by now. */
+function isUnrenewed() {
+  const found = statSync(BUSY, { throwIfNoEntry: false });
+  return found !== undefined && Date.now() - found.mtimeMs > 15 * RENEW_MS;
+}
+
 /** Two starts at once would take each other's files away. The later one waits, and mostly finds everything done. */
 async function alone(work) {
   needFolder();
   mkdirSync(dirname(BUSY), { recursive: true });
+  let looks = 0;
   for (let isTold = false; ; isTold = true) {
     try {
       writeFileSync(BUSY, String(process.pid), { flag: 'wx' });
@@ -116,11 +124,14 @@ async function alone(work) {
     } catch (error) {
       if (error.code !== 'EEXIST') throw error;
     }
-    if (isAbandoned()) rmSync(BUSY, { force: true });
+    // A computer that has slept wakes both starts, and the other one needs a moment to renew it.
+    looks = isUnrenewed() ? looks + 1 : 0;
+    if (hasHolderEnded() || looks * LOOK_MS > 3 * RENEW_MS) rmSync(BUSY, { force: true });
     else if (!isTold) say('Another start is getting Nuvra ready. This one waits for it.');
-    await sleep(RENEW_MS / 5);
+    await sleep(LOOK_MS);
   }
-  const renewing = setInterval(() => utimesSync(BUSY, new Date(), new Date()), RENEW_MS);
+  // Whoever clears the folder meanwhile takes it away, which must not end the work.
+  const renewing = setInterval(() => utimes(BUSY, new Date(), new Date(), () => {}), RENEW_MS);
   const leave = () => rmSync(BUSY, { force: true });
   process.once('exit', leave);
   await work();

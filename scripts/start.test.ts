@@ -1,6 +1,16 @@
 import { type SpawnSyncReturns, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -77,10 +87,9 @@ test('the menu entry and links name the browser, but no piece of a link does', (
 
 /** What runs from the clone's files, as others see it. */
 const running = {
-  async server() {
+  async server(data = join(clone, 'home/.local/share/nuvra-server')) {
     const server = createServer().listen(0, '127.0.0.1');
     await once(server, 'listening');
-    const data = join(clone, 'home/.local/share/nuvra-server');
     mkdirSync(data, { recursive: true });
     writeFileSync(join(data, 'running'), `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
     return server;
@@ -120,6 +129,14 @@ test.each([
   expect(installs()).toBe(true);
 });
 
+test('so does the menu entry, which names the data of that server', async () => {
+  makeFormerVersion();
+  const server = await running.server(join(clone, 'team'));
+  start({}, 'start.mjs', [`--server-data=${join(clone, 'team')}`]);
+  expect(installs()).toBe(false);
+  await new Promise((closed) => server.close(closed));
+});
+
 test.each(['start.mjs', 'server.mjs'])('after an update of Node %s installs the compiled packages anew', (script) => {
   program('npm', 'echo "$*" >> installs');
   start({ modules: '115' }, script);
@@ -146,6 +163,10 @@ test('of two first starts at once only one installs, and one that was killed hol
   await vi.waitUntil(() => count() === 2);
   const second = begin();
   await vi.waitUntil(() => second.said.text.includes('This one waits'));
+  // As after the computer has slept.
+  const busy = join(clone, 'dist/.busy');
+  utimesSync(busy, 1, 1);
+  await vi.waitUntil(() => (statSync(busy, { throwIfNoEntry: false })?.mtimeMs ?? 0) > 1000);
   writeFileSync(join(clone, 'go'), '');
   await Promise.all([first.ended, second.ended]);
   expect(count()).toBe(2);
