@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io-client';
 import { io } from 'socket.io-client';
 import type { AgentEvent, RunPromptPayload } from '../../src/common/worker';
+import { EMPTY_GIT } from '../../src/server/testing/empty-git';
 import { workerReady } from '../../src/server/testing/worker-ready';
 
 export interface Client {
@@ -26,23 +27,7 @@ export const connect = ({ token }: Client, url: string, query: Record<string, st
     socket.once('connect_error', fail);
   });
 
-const GIT = {
-  branch: 'work',
-  changes: [],
-  diff: '',
-  diffTruncated: false,
-  commits: [],
-  ahead: null,
-  behind: null,
-  upstream: null,
-  stashCount: 0,
-  rebaseInProgress: false,
-  integrationBranch: null,
-  integrationBehind: null,
-  conflicts: [],
-  branches: ['work'],
-  remoteUrl: 'git@github.com:team/payments.git',
-};
+const GIT = { ...EMPTY_GIT, remoteUrl: 'git@github.com:team/payments.git' };
 const FOLDER = '/work/payments';
 
 export const NEW_AGENT = {

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from './testing/room';
+import { EMPTY_GIT } from './testing/empty-git';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from './testing/room';
 import { startTestServer, type TestPerson, type TestServer } from './testing/server';
 
 // Sends every event that a room's socket listens for, so a new one is in it from its first line. No schema is at hand:

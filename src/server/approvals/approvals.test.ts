@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoomMember } from '../../common/rooms';
 import type { RunPromptPayload } from '../../common/worker';
+import { EMPTY_GIT } from '../testing/empty-git';
 import { toolClientOf } from '../testing/integrations';
-import { EMPTY_GIT, enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
+import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { askAgainPatience } from './approvals';
 import { gateBeat } from './routes';

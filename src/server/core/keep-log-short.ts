@@ -12,10 +12,11 @@ const LONG = 4 * 1024 * 1024;
 export function keepLogShort(db: Database): () => void {
   let doneUpTo = 0;
   let isBusy = false;
+  let isStopped = false;
   async function look(): Promise<void> {
     const { size, mtimeMs } = await stat(`${db.name}-wal`);
     // The log keeps its length when it begins anew.
-    if (size < LONG || mtimeMs === doneUpTo) return;
+    if (isStopped || size < LONG || mtimeMs === doneUpTo) return;
     await checkpointAside(db);
     doneUpTo = mtimeMs;
   }
@@ -23,11 +24,14 @@ export function keepLogShort(db: Database): () => void {
     if (isBusy) return;
     isBusy = true;
     look()
-      .catch((error) => db.open && console.error('[server] log', error))
+      .catch((error) => !isStopped && console.error('[server] log', error))
       .finally(() => {
         isBusy = false;
       });
   }, EVERY_MS);
   timer.unref();
-  return () => clearInterval(timer);
+  return () => {
+    isStopped = true;
+    clearInterval(timer);
+  };
 }

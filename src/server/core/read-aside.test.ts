@@ -30,6 +30,7 @@ test('a long read leaves the others their turn, sees what is committed, and writ
 
   expect(await checkpointAside(db)).toMatchObject([{ busy: 0 }]);
   await closeReaders(db);
+  await expect(readAside(db, 'SELECT body FROM texts')).rejects.toThrow('closed');
   db.close();
   // Whoever closes a store last puts its log back into it.
   expect(await readdir(folder)).toEqual(['server.db']);

@@ -18,6 +18,7 @@ interface Prepared {
 const MAX_READERS = 2;
 
 const readers = new WeakMap<Database, Reader[]>();
+const closed = new WeakSet<Database>();
 let lastId = 0;
 
 function startReader(db: Database): Reader {
@@ -68,6 +69,8 @@ export function readAside<Row>(db: Database, sql: string | Prepared, ...values: 
 export const checkpointAside = (db: Database): Promise<unknown> => send(db, { isCheckpoint: true });
 
 function send<Row>(db: Database, message: object): Promise<Row[]> {
+  // A new thread would keep its files open.
+  if (closed.has(db)) return Promise.reject(new Error('The store is closed.'));
   const { thread, waiting } = freeReader(db);
   return new Promise((done, fail) => {
     const id = ++lastId;
@@ -78,6 +81,7 @@ function send<Row>(db: Database, message: object): Promise<Row[]> {
 
 /** Call it before the store is closed, which then tidies up its files. */
 export async function closeReaders(db: Database): Promise<void> {
+  closed.add(db);
   const closing = (readers.get(db) ?? []).map(async ({ thread }) => {
     thread.ref();
     const gone = once(thread, 'exit');

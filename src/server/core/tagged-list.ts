@@ -8,6 +8,8 @@ export interface ListEntry {
   /** Changes whenever the record does. */
   version: string;
   json: Buffer;
+  /** Whether a list that is remembered answers for its text. */
+  isCounted?: true;
 }
 
 type Sent = Pick<ListEntry, 'id' | 'version'>[];
@@ -20,13 +22,26 @@ interface Memory {
 
 const memories = new WeakMap<FastifyInstance, Memory>();
 const MIN_ENTRIES = 50;
+/** What an entry takes in each list that holds it. */
+const PLACE_BYTES = 8;
 /**
- * In places of a list, of some 8 bytes. While hundreds of windows poll, each gets a list of its own every few seconds, and
- * has to find it here the next time.
+ * In places of a list. While hundreds of windows poll, each gets a list of its own every few seconds, and has to find it
+ * here the next time.
  */
-const MAX_SIZE = 5_000_000;
-/** What an entry takes that no other list shares. */
+const MAX_SIZE = 16_000_000;
+/** What an entry takes that no other list shares, without its text. */
 const OWN_ENTRY = 16;
+
+/** Lists share most of their entries, so the first one with an entry counts what that takes. */
+function sizeOf(entries: ListEntry[]): number {
+  let size = entries.length;
+  for (const entry of entries) {
+    if (entry.isCounted) continue;
+    entry.isCounted = true;
+    size += OWN_ENTRY + entry.json.length / PLACE_BYTES;
+  }
+  return size;
+}
 
 function memoryOf(server: FastifyInstance): Memory {
   let memory = memories.get(server);
@@ -144,7 +159,7 @@ export class TaggedList<T> extends TaggedJson<T> {
     const entries = this.entries();
     // Parts would hold on to the whole.
     const list = this.whole ? entries.map(({ id, version }) => ({ id, version })) : entries;
-    remember(memory, this.tag, list, entries.length * (this.whole ? OWN_ENTRY : 1));
+    remember(memory, this.tag, list, this.whole ? entries.length * OWN_ENTRY : sizeOf(entries));
     const changes = isKnown || !known ? null : changesBetween(known.list, entries);
     if (!changes) return super.send(reply);
     return this.mark(reply).status(226).type('application/json; charset=utf-8').send(changes);

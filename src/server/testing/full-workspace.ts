@@ -10,11 +10,12 @@ import { patience } from '../integrations/sessions';
 import { deleteWorkspace } from '../workspaces/leave';
 import { askEvents } from './ask-events';
 import { trackerTools } from './automations';
+import { EMPTY_GIT } from './empty-git';
 import { allRows, insertSample, type Row, traceRows } from './every-table';
 import { connectApp, hubOf, teamOf } from './integrations';
 import { PATIENT } from './issues';
 import { startTestMachine } from './machine';
-import { EMPTY_GIT, enter, NEW_AGENT, playAgents } from './room';
+import { enter, NEW_AGENT, playAgents } from './room';
 import { startTestServer, type TestPerson } from './server';
 
 const JPEG = Buffer.from('ffd8ffc0001108001000100301220002110103110100ffd9', 'hex');

@@ -3,9 +3,10 @@ import type { MemoryItem } from '../../common/memory';
 import type { PloveExtras } from '../../common/room-events';
 import type { AgentEvent } from '../../common/worker';
 import { runById } from '../runs/run';
+import { EMPTY_GIT } from './empty-git';
 import { teamOf } from './integrations';
 import { playedAgent } from './issues';
-import { EMPTY_GIT, enter, NEW_AGENT, playAgents, type TestWindow } from './room';
+import { enter, NEW_AGENT, playAgents, type TestWindow } from './room';
 import type { TestPerson, TestServer } from './server';
 
 export const REPO = 'https://github.com/team/payments';

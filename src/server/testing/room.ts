@@ -9,6 +9,7 @@ import {
   WORKER_ANSWERS,
   type WorkerRequestName,
 } from '../../common/worker';
+import { EMPTY_GIT } from './empty-git';
 import { nextEvent, type TestPerson } from './server';
 import { workerReady } from './worker-ready';
 
@@ -109,23 +110,6 @@ export interface PlayedMachine {
   /** What the run says. */
   say(run: RunPromptPayload, ...events: AgentEvent[]): void;
 }
-
-export const EMPTY_GIT = {
-  branch: 'work',
-  changes: [],
-  diff: '',
-  diffTruncated: false,
-  commits: [],
-  ahead: null,
-  behind: null,
-  upstream: null,
-  stashCount: 0,
-  rebaseInProgress: false,
-  integrationBranch: null,
-  integrationBehind: null,
-  conflicts: [],
-  branches: ['work'],
-};
 
 const ANSWERS: { [K in WorkerRequestName]?: (request: never) => object } = {
   'worker:list-dirs': ({ path }: { path: string }) => ({ listing: { path, parent: null, roots: [], entries: [] } }),

@@ -8,8 +8,9 @@ import { runById } from '../runs/run';
 import { swarmClock } from '../swarms/clock';
 import { openCyclesOf } from '../swarms/cycle';
 import { lookAtSwarms } from '../swarms/engine';
+import { EMPTY_GIT } from './empty-git';
 import { teamOf } from './integrations';
-import { EMPTY_GIT, playAgents } from './room';
+import { playAgents } from './room';
 import { startTestServer, type TestPerson } from './server';
 
 const SOON = { interval: 5 };
