@@ -38,6 +38,8 @@ const isPlanOpen =
   ({ messages }) =>
     messages.some(({ id, planStatus }) => id === messageId && planStatus === 'pending');
 
+const isCommand = ({ text }: Outgoing) => text.startsWith('/') || questionToArdix(text) !== null;
+
 const DECIDING_MS = 800;
 const CONNECTION_LOST = 'The connection was lost before that arrived. Send it again.';
 
@@ -190,8 +192,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     if (getView().savingModelAgentId === agentId) choose({ savingModelAgentId: null });
   }
 
-  /** The chat whose text was a command, which may fail long after the room has shown it. */
-  let commanded: string | null = null;
+  /** Tells of the last command that was sent, such as /integrate: it may fail long after the room has shown its text. */
+  let onLateRefusal: ((reason: Error) => void) | null = null;
 
   /** Puts a text back into the draft: all of it or, when some agents have it already, what is left for the others. */
   function giveBack(key: string, sent: Draft, messages: Outgoing[], undelivered: Outgoing[]): void {
@@ -241,7 +243,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       refusal.set(refusalWhile(getView(), messages, (view) => read(view, writtenIn(getDraft(key))) === messages));
       return false;
     }
-    commanded = written.text.startsWith('/') ? chat : null;
+    if (messages.some(isCommand)) onLateRefusal = (reason) => refuseBeside(chat, reason);
     const sent = getDraft(key);
     const isSent = deliver(messages, (undelivered, reason) => {
       giveBack(key, sent, messages, undelivered);
@@ -275,7 +277,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     /** Call it with what the server refuses, before the message that it may be about is given back. */
     takeLateRefusal(reason: Error): void {
       const { socket } = getView();
-      if (commanded !== null && socket && !awaitsAgents(socket)) refuseBeside(commanded, reason);
+      if (socket && !awaitsAgents(socket)) onLateRefusal?.(reason);
     },
 
     /** Turns to the shown space, for which the split view has no place. */
@@ -333,6 +335,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         onReturned?.();
         return;
       }
+      if (messages.some(isCommand)) onLateRefusal = (reason) => refusal.set(refusalFrom(getView(), reason));
       const missed = (undelivered: Outgoing[], reason: Error) => {
         const text = whoMissed(getView(), undelivered, reason.message);
         const ids = undelivered.flatMap(({ agentId }) => agentId ?? []);

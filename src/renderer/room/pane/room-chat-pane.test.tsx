@@ -161,14 +161,17 @@ test('a refused text says why where it was written, whatever else goes on, until
 test('a command that fails after its text was shown says so in the same chat', async () => {
   await enterBoltsChat();
   const text = '/integrate ';
-  const shown = message('sent', 2, { role: 'user', agentId: 'Bolt', senderUserId: 'me', content: text.trim() });
-  for (const socket of server.io.of('/').sockets.values()) {
-    socket.once('plove-message', () => socket.emit('chat-message', shown));
+  // It is at work for a while, and its writer goes on.
+  for (const content of [text.trim(), 'And then']) {
+    const shown = message(content, 2, { role: 'user', agentId: 'Bolt', senderUserId: 'me', content });
+    for (const socket of server.io.of('/').sockets.values()) {
+      socket.once('plove-message', () => socket.emit('chat-message', shown));
+    }
+    const composer = screen.getByLabelText('Message the agent');
+    fireEvent.change(composer, { target: { value: `${content} ` } });
+    fireEvent.keyDown(composer, { key: 'Enter' });
+    await screen.findByText(content);
   }
-  const composer = screen.getByLabelText('Message the agent');
-  fireEvent.change(composer, { target: { value: text } });
-  fireEvent.keyDown(composer, { key: 'Enter' });
-  await screen.findByText(text.trim());
   server.io.emit('error', 'The push was refused.', 'plove-message');
   await screen.findByText('The push was refused.');
   turnTo('Scout');
