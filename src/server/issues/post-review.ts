@@ -11,7 +11,7 @@ import { isDenied } from '../github/refusals';
 import { type GithubRepository, githubRepository } from '../github/repository';
 import { addIssueEvent, type IssueRow, issueById } from './issue';
 import { PRODUCT, pullRequestFor, requireHead, requireOpen, reviewsInOwnName } from './pull-request';
-import { insertReview, signatureOf, VERDICTS } from './review';
+import { insertReview, isReviewOf, signatureOf, VERDICTS } from './review';
 
 /** GitHub wants a text for everything but an approval. */
 const ONLY_LINE_COMMENTS = 'See the comments on the lines.';
@@ -29,13 +29,14 @@ async function sendReview(
   repository: GithubRepository,
   number: number,
   review: NewReview & { comments: object[]; commit_id: string },
+  isKnown: (id: string) => boolean,
 ): Promise<GithubResponse> {
   const since = Date.now() - LOST_WITHIN_MS;
   const answer = await repository.send('POST', `/pulls/${number}/reviews`, review).catch((error: Error) => error);
   if (!(answer instanceof Error) && answer.status < 500) return answer;
   const { state } = Object.values(VERDICTS).find(({ event }) => event === review.event)!;
   const found = (await readReviews(repository, number).catch(() => [])).findLast(
-    (each) => each.state === state && each.body === review.body && (each.submittedAt ?? 0) > since,
+    (each) => each.state === state && each.body === review.body && (each.submittedAt ?? 0) > since && !isKnown(each.id),
   );
   if (found) return { status: 200, body: { id: Number(found.id) }, headers: new Headers(), length: 0 };
   if (answer instanceof Error) throw answer;
@@ -57,7 +58,9 @@ export async function postReview(
   await requireHead(ctx, repository, pull, headSha);
   const { event } = VERDICTS[verdict];
   const send = (through: GithubRepository, review: NewReview) =>
-    sendReview(through, pull.number, { ...review, comments, commit_id: pull.headSha });
+    sendReview(through, pull.number, { ...review, comments, commit_id: pull.headSha }, (id) =>
+      isReviewOf(ctx.db, issue.id, id),
+    );
 
   const sendForMember = async () => {
     const signed = [signatureOf(verdict, person.name), body].filter(Boolean).join('\n\n');

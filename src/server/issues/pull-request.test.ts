@@ -181,6 +181,8 @@ test('a merge or review whose answer is lost counts as sent, and another failure
   const body = 'Comment by Owner in Nuvra\n\nOne question';
   const post = () => void github.addReview(pull, { login: 'team', state: 'COMMENTED', body });
   expect(await send('reviews', 'POST', review, post)).toEqual({ postedAs: 'nuvra' });
+  // The same words again are another review.
+  expect(await send('reviews', 'POST', review)).toEqual(lost);
 
   const squash = { method: 'squash' };
   expect(await send('merge', 'PUT', squash)).toEqual(lost);

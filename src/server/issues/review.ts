@@ -34,6 +34,10 @@ export function insertReview(
   ).run(String(review.id), person.id, person.name, review.verdict, +review.isProxied, issueId);
 }
 
+/** Whether a review on GitHub is one that was written here. */
+export const isReviewOf = (db: Database, issueId: string, reviewId: string): boolean =>
+  db.prepare('SELECT 1 FROM issue_reviews WHERE issue_id = ? AND review_id = ?').get(issueId, reviewId) !== undefined;
+
 /** `reviewer` is the same for all reviews of one person, whichever account posted them. */
 export type KnownReview = GithubReview & { reviewer: string };
 

@@ -20,6 +20,7 @@ import { endJob, replyOf } from './transitions';
 import { jobPatience } from './wake';
 
 const MAX_RETRY_MS = 30_000;
+const LOOK_MS = 60_000;
 
 const mayPass = (error: unknown): error is Failure => error instanceof MachineAway || isGithubAway(error);
 
@@ -29,19 +30,28 @@ export async function deliverJob(ctx: ServerContext, step: Step): Promise<void> 
   const { deliveryMs, retryMs } = jobPatience(ctx);
   const lookAtLostTime = lostTime(ctx);
   let until = Date.now() + deliveryMs;
-  for (let tries = 0; ; tries++) {
-    try {
-      return endJob(ctx, job.id, { outcome: 'done', ...(await deliver(ctx, step)) });
-    } catch (error) {
-      // A computer that wakes up has no network for a moment.
-      until += lookAtLostTime()(null);
-      if (!mayPass(error) || Date.now() >= until) throw error;
-      await wait(delay(Math.min(MAX_RETRY_MS, retryMs * 2 ** tries), null, { ref: false }));
-      // Not at the first time: after a restart every machine is away for a moment.
-      if (tries !== 1) continue;
-      const text = withoutSecrets(ctx, job, error.message);
-      transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text }));
+  // A computer that wakes up has no network for a moment.
+  const addLostTime = () => {
+    until += lookAtLostTime()(null);
+  };
+  // One try may take half an hour, which is no sleep.
+  const timer = setInterval(addLostTime, LOOK_MS).unref();
+  try {
+    for (let tries = 0; ; tries++) {
+      try {
+        return endJob(ctx, job.id, { outcome: 'done', ...(await deliver(ctx, step)) });
+      } catch (error) {
+        addLostTime();
+        if (!mayPass(error) || Date.now() >= until) throw error;
+        await wait(delay(Math.min(MAX_RETRY_MS, retryMs * 2 ** tries), null, { ref: false }));
+        // Not at the first time: after a restart every machine is away for a moment.
+        if (tries !== 1) continue;
+        const text = withoutSecrets(ctx, job, error.message);
+        transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text }));
+      }
     }
+  } finally {
+    clearInterval(timer);
   }
 }
 

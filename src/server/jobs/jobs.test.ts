@@ -236,6 +236,22 @@ test('a delivery outlasts a GitHub that is away; after a refusal the next job br
   });
 });
 
+test('a delivery whose tries take long is given up in time', async () => {
+  const job = add({}, world.repository());
+  const agent = await world.agentOf(job);
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  const undo = world.github.route('POST /repos/:owner/:repo/pulls', () => {
+    vi.advanceTimersByTime(11 * 60_000);
+    return new Reply(503, '');
+  });
+  agent.write('b.txt', 'b\n');
+  agent.end();
+  expect(await job.end()).toMatchObject({ outcome: 'failed', cause: 'capacity' });
+  expect(job.steps()).toBe('started prepared pushed end');
+  vi.useRealTimers();
+  undo();
+});
+
 test.each([
   ['git push', false],
   ['npm test && git -C . push -u origin HEAD', false],
