@@ -82,3 +82,10 @@ test('numbers out of bounds are refused by name, and the number of sources holds
   for (const n of [1, 2, 3, 4]) await world.remember(`Queue ${n}`, `Queue number ${n} is idle.`);
   expect((await world.ask(world.owner, 'Which queue is idle?')).sources).toHaveLength(3);
 });
+
+test('a question that is one long word holds up nobody', async () => {
+  const before = process.cpuUsage();
+  expect((await world.ask(world.owner, `${'4f3c2a1b'.repeat(25)}?`)).receipt?.outcome).toBe('empty');
+  // Its parts could be told apart in billions of ways.
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(5000);
+});

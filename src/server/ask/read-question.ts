@@ -64,6 +64,8 @@ const TOLD_SHARE = 0.75;
 const MIN_CUT = 3;
 
 const MAX_PINNED = 8;
+/** Each is looked for in every sentence that was found. A pasted text has more, of which the heaviest tell enough. */
+const MAX_CONCEPTS = 32;
 
 export const NUMBERS = 'zero one two three four five six seven eight nine ten eleven twelve'.split(' ');
 
@@ -296,7 +298,9 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       near: () => near(word),
     };
   }
-  const concepts = [...new Set([...unique, ...ofPinned.map(({ word }) => word)].map(conceptOf))];
+  const spoken = [...new Set([...unique, ...ofPinned.map(({ word }) => word)].map(conceptOf))];
+  const heaviest = new Set(spoken.toSorted((a, b) => b.weight - a.weight).slice(0, MAX_CONCEPTS));
+  const concepts = spoken.filter((concept) => heaviest.has(concept));
 
   // Many small words together don't outweigh the subject.
   const [heavy, light] = [false, true].map((isLight) =>
@@ -309,11 +313,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
   const byWord = new Map(concepts.flatMap((concept) => [[concept.word, concept] as const]));
   // A few words without a verb are one thing as well.
   const heaps = IS_HEAP.test(question)
-    ? [...question.matchAll(/^()((?:[\p{L}\p{N}-]+\s*){2,5})$/gu)].map(({ 2: run, index }) => ({
-        0: run!,
-        1: run!,
-        index,
-      }))
+    ? [...question.matchAll(/^([\p{L}\p{N}-]+(?:\s+[\p{L}\p{N}-]+){1,4})\s*$/gu)]
     : [];
   for (const { 0: whole, 1: run, index } of [...question.matchAll(DETERMINER), ...heaps]) {
     const all = run!.trim().split(/\s+/);

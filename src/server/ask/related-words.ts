@@ -16,31 +16,23 @@ export interface Related {
   isWord(stem: string): boolean;
 }
 
-const NONE: ReadonlyMap<string, number> = new Map();
-
 async function load(): Promise<Related> {
   const { stems, kinds, pairs } = (await import('./related-words.json')).default;
   const words = stems.split(' ');
-  const related = new Map<string, Map<string, number>>();
-  function add(word: string, other: string, worth: number): void {
-    const others = related.get(word);
-    if (others) others.set(other, worth);
-    else related.set(word, new Map([[other, worth]]));
-  }
+  const places = new Map(words.map((word, place) => [word, place]));
   // For each word how many pairs follow, and of each the other word's place with two bits of worth.
   const bytes = Buffer.from(pairs, 'base64');
+  const related = words.map((): number[] => []);
   let at = 0;
-  for (const word of words) {
+  for (const [place, others] of related.entries()) {
     for (let left = bytes[at++]!; left > 0; left--, at += 2) {
       const pair = bytes.readUInt16LE(at);
-      const other = words[pair >> 2]!;
-      add(word, other, WORTH[pair & 3]!);
-      add(other, word, WORTH[pair & 3]!);
+      others.push(pair);
+      related[pair >> 2]!.push((place << 2) | (pair & 3));
     }
   }
-  const places = new Map(words.map((word, place) => [word, place]));
   return {
-    to: (stem) => related.get(stem) ?? NONE,
+    to: (stem) => new Map(related[places.get(stem) ?? -1]?.map((pair) => [words[pair >> 2]!, WORTH[pair & 3]!])),
     isWord: (stem) => places.has(stem),
     kindOf(stem) {
       const kind = kinds[places.get(stem) ?? -1];
