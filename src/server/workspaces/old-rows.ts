@@ -25,7 +25,14 @@ const PAGES_AT_ONCE = 50;
 /** Whether there may be more. How far it has come is stored, so that no row is ever looked at twice. */
 function clearSome(ctx: ServerContext, { table, at, changes }: OldRows, now: number): boolean {
   const { db } = ctx;
-  const from = db.prepare<[string], number>('SELECT upto FROM old_rows WHERE place = ?').pluck().get(table) ?? 0;
+  // The numbers of removed rows are given out again.
+  const from =
+    db
+      .prepare<[string], number | null>(
+        `SELECT min(upto, (SELECT max(rowid) FROM "${table}")) FROM old_rows WHERE place = ?`,
+      )
+      .pluck()
+      .get(table) ?? 0;
   const next = db
     .prepare<[number], { upto: number | null; at: number }>(
       `SELECT max(rowid) AS upto, max("${at}") AS at FROM (

@@ -18,9 +18,8 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
   const merging = useAction(issueId, 'Failed to merge pull request');
   const [presses, setPresses] = useState(0);
   const [decidedOn, setDecidedOn] = useState<string>();
-  const begin = (headSha?: string) => {
+  const begin = () => {
     setPresses(presses + 1);
-    setDecidedOn(headSha);
     setNotice('');
     submitting.setError('');
     merging.setError('');
@@ -34,7 +33,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     });
 
   const submitReview = (verdict: ReviewVerdict, { detail: { headSha }, files }: PullRequestBundle) => {
-    begin(headSha);
+    begin();
     const placed = draft.value.comments.flatMap((comment) => {
       const line = lineNow(files, comment);
       return line === null ? [] : { comment, line };
@@ -47,6 +46,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     if (!body && comments.length === 0) return submitting.setError('Write a review comment before submitting.');
     void submitting.run(async () => {
       const { postedAs } = await send(submitIssuePullRequestReview(issueId, { verdict, body, comments, headSha }));
+      setDecidedOn(headSha);
       draft.change((draft) => withoutSent(draft, sent));
       setNotice(
         postedAs === 'nuvra'
@@ -58,9 +58,10 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
   };
 
   const merge = (method: MergeMethod, headSha?: string) => {
-    begin(headSha);
+    begin();
     void merging.run(async () => {
       const { merged, message } = await send(mergeIssuePullRequest(issueId, { method, headSha }));
+      setDecidedOn(headSha);
       const refusal = message || 'GitHub did not merge the pull request.';
       setNotice(merged ? `Merged with ${method}. The issue is now done.` : refusal);
       if (merged) onMerged();
@@ -73,7 +74,7 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     notice,
     /** Tells a repeated sentence from the one before. */
     presses,
-    /** The commit that was on screen at the last press. */
+    /** The commit that was on screen when the last review or merge was sent. */
     decidedOn,
     error: submitting.error || merging.error,
     submitReview,
