@@ -152,27 +152,28 @@ async function laterChanges(
   const isNow = (said: string) =>
     CHANGED.test(said) && asked.concepts.some((concept) => !concept.isLight && holds(concept, asked.read(said)) > 0.9);
   const hits = await Promise.all([sessionStep, memoryStep].map((look) => look(about)));
-  return hits
-    .flatMap(({ found }) => found)
-    .flatMap((found) => {
-      if (found.isByAgent || found.isLearned || found.id === old.id) return [];
-      const [change] = evidenceIn(aboutIt ? { ...aboutIt, wanted } : asked, found).filter(
-        ({ passage, isSure }) =>
-          (passage.at ?? 0) > (best.passage.at ?? 0) &&
-          !passage.onlyAsks &&
-          ((aboutIt !== undefined &&
-            isSure &&
-            CHANGED.test(passage.text) &&
-            subject.every((word) => asked.read(passage.text).stems.has(stemOf(word)))) ||
-            (asked.asksNow && isNow(passage.text)) ||
-            (isAbout(passage.text) && takesUp(`${found.kind === 'memory' ? found.title : ''} ${passage.text}`, text))),
-      );
-      if (!change) return [];
-      const later = { ...found, score: old.score };
-      const coverage = Math.max(change.coverage, best.coverage);
-      evidence.set(later, [{ ...change, coverage, isSure: best.isSure, isLikely: true, worth: best.worth + 0.01 }]);
-      return [later];
-    });
+  const changes: Found[] = [];
+  for (const found of hits.flatMap((result) => result.found)) {
+    if (found.isByAgent || found.isLearned || found.id === old.id) continue;
+    await nextTurn();
+    const [change] = evidenceIn(aboutIt ? { ...aboutIt, wanted } : asked, found).filter(
+      ({ passage, isSure }) =>
+        (passage.at ?? 0) > (best.passage.at ?? 0) &&
+        !passage.onlyAsks &&
+        ((aboutIt !== undefined &&
+          isSure &&
+          CHANGED.test(passage.text) &&
+          subject.every((word) => asked.read(passage.text).stems.has(stemOf(word)))) ||
+          (asked.asksNow && isNow(passage.text)) ||
+          (isAbout(passage.text) && takesUp(`${found.kind === 'memory' ? found.title : ''} ${passage.text}`, text))),
+    );
+    if (!change) continue;
+    const later = { ...found, score: old.score };
+    const coverage = Math.max(change.coverage, best.coverage);
+    evidence.set(later, [{ ...change, coverage, isSure: best.isSure, isLikely: true, worth: best.worth + 0.01 }]);
+    changes.push(later);
+  }
+  return changes;
 }
 
 const MAX_SUBJECT = 3;
@@ -255,15 +256,25 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
     if (!evidence.has(found)) evidence.set(found, evidenceIn(asked, found));
     return evidence.get(found)!;
   }
+  /** A long text takes its time, so others get their turn before each. */
+  async function weighEach(all: Iterable<Found>, isEnough = (_: Evidence[]) => false): Promise<boolean> {
+    for (const found of all) {
+      if (!evidence.has(found)) await nextTurn();
+      if (isEnough(weigh(found))) return true;
+    }
+    return false;
+  }
   const worthOf = (found: Found) => weigh(found)[0]?.worth ?? 0;
   const candidates = new Map(texts.flat().map((found) => [`${found.kind} ${found.id}`, found]));
   // Where nobody used the question's words, those may be found who said it in others.
-  const isUnsure = ![...candidates.values()].some((found) => weigh(found)[0]?.isSure);
+  const isUnsure = !(await weighEach(candidates.values(), ([best]) => best?.isSure === true));
   if (isUnsure && asked.concepts.length > 0 && !search.intent.pinned && !search.judgedPostId) {
     const [best] = [...candidates.values()].sort((a, b) => worthOf(b) - worthOf(a));
     const wide = await widened(search, asked, best);
     const hits = wide ? await Promise.all([memoryStep, sessionStep, issueStep].map((look) => look(wide))) : [];
-    for (const found of [...hits.flatMap((result) => result.found), ...(await toldLater(search))]) {
+    const others = [...hits.flatMap((result) => result.found), ...(await toldLater(search))];
+    await weighEach(others.filter(({ kind, id }) => !candidates.has(`${kind} ${id}`)));
+    for (const found of others) {
       const key = `${found.kind} ${found.id}`;
       if (!candidates.has(key)) candidates.set(key, { ...found, score: weigh(found)[0]?.coverage ?? 0 });
     }
@@ -287,6 +298,7 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   await nextTurn();
   const { maxSources } = search.reach.options;
   const usual = withoutCopies(inTurns([waiting, people, records, ...texts, said, outside]));
+  await weighEach([...usual.slice(0, maxSources), ...candidates.values()]);
   const least = Math.max(...usual.slice(0, maxSources).map(worthOf), 0);
   const fuller = (search.judgedPostId ? [] : [...changes, ...candidates.values()])
     .filter(
