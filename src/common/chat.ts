@@ -25,6 +25,8 @@ export interface ToolApprovalRequest {
   path: string;
   status: 'pending' | 'approved' | 'denied' | 'expired';
   decidedByName?: string;
+  /** Why nobody can decide about it any more, where that isn't for lack of time. */
+  reason?: string;
   /** Of a call to an outside tool. */
   route?: CallRoute;
   /** Who drove the agent when they started the run: they count as its driver, also after letting go. */
@@ -67,6 +69,8 @@ export interface ActionDraft {
   accountOf?: { userId: string; name: string };
   decidedByName?: string;
   error?: string;
+  /** It can never be sent; its text can still be copied. */
+  isVoid?: boolean;
   runId?: string;
 }
 

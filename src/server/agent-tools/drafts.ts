@@ -26,6 +26,7 @@ interface DraftRow {
   connection_id: string;
   run_id: string | null;
   status: ActionDraft['status'];
+  refusal: string | null;
 }
 
 /** The run's last message of drafts, unless a reply came after it. "Send all" works on the drafts of one message. */
@@ -162,7 +163,7 @@ export async function sendDraft(
 ): Promise<ActionDraft> {
   const row = draftIn(ctx, person, roomId, id);
   const caller = callerBehind(ctx, row);
-  const whyNot = whyNotFor(ctx, caller);
+  const whyNot = row.refusal ?? whyNotFor(ctx, caller);
   const owner = ownerOfAccount(ctx, row);
   // Of somebody who has left nobody can send it, which the attempt then says.
   if (owner && owner.id !== person.id && !whyNot) {
@@ -177,6 +178,19 @@ export async function sendDraft(
     if (!(error instanceof Failure)) console.error('[server] draft', error);
     const sentence = error instanceof Failure ? error.message : 'The service gave no proper answer.';
     return move(ctx, row, ['sending'], { status: 'failed', error: sentence });
+  }
+}
+
+/** What was drafted for a connection can't go through it any more. The text stays, for whoever wants to copy it. */
+export function voidDraftsFor(ctx: ServerContext, orgId: string, connectionId: string, refusal: string): void {
+  const unsent = ctx.db
+    .prepare<string[], DraftRow>(
+      `UPDATE action_drafts SET refusal = ?
+       WHERE org_id = ? AND connection_id = ? AND status IN ('draft', 'sending', 'failed') RETURNING *`,
+    )
+    .all(refusal, orgId, connectionId);
+  for (const row of unsent) {
+    if (WAITING.includes(row.status)) move(ctx, row, WAITING, { status: 'failed', error: refusal, isVoid: true });
   }
 }
 

@@ -16,4 +16,6 @@ export const agentToolMigrations = [
    ALTER TABLE action_drafts ADD COLUMN run_id TEXT;`,
   `CREATE INDEX action_drafts_of_run ON action_drafts (run_id);
    CREATE INDEX unsent_action_drafts ON action_drafts (org_id) WHERE status IN ('draft', 'sending', 'failed');`,
+  `-- Why it can never be sent, in a sentence.
+   ALTER TABLE action_drafts ADD COLUMN refusal TEXT;`,
 ];

@@ -248,7 +248,12 @@ function notifyDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequ
 }
 
 /** Ends a request once: whoever comes second changes nothing. */
-function settle(ctx: ServerContext, id: string, outcome: Outcome, decidedByName?: string): boolean {
+function settle(
+  ctx: ServerContext,
+  id: string,
+  outcome: Outcome,
+  { decidedByName, reason }: Pick<ToolApprovalRequest, 'decidedByName' | 'reason'> = {},
+): boolean {
   const answer = (given: Outcome) => {
     const calls = waiting(ctx).get(id) ?? [];
     waiting(ctx).delete(id);
@@ -265,7 +270,7 @@ function settle(ctx: ServerContext, id: string, outcome: Outcome, decidedByName?
       answer('expired');
       return false;
     }
-    const request = requestRecord(row);
+    const request = { ...requestRecord(row), ...(reason && { reason }) };
     changeMessage(ctx, row.message_id, { approval: request });
     settleNotices(ctx, id);
     afterCommit(ctx, () => {
@@ -294,7 +299,7 @@ export function decideApproval(
     throw forbidden(`This goes through an account of ${name}’s, so only they can allow it for good. Allow it once.`);
   }
   transaction(ctx, () => {
-    if (!settle(ctx, row.id, decision.approved ? 'approved' : 'denied', person.name)) {
+    if (!settle(ctx, row.id, decision.approved ? 'approved' : 'denied', { decidedByName: person.name })) {
       throw conflict(
         row.status === 'expired' ? 'That request has expired.' : `${row.decided_by_name} has decided that already.`,
       );
@@ -314,6 +319,16 @@ export function expireApprovals(ctx: ServerContext, runId: string): void {
     .prepare<[string], { id: string }>("SELECT id FROM approvals WHERE run_id = ? AND status = 'pending'")
     .all(runId);
   for (const { id } of open) settle(ctx, id, 'expired');
+}
+
+/** Ends the open requests to use a connection, which can't be carried out as they were shown any more. */
+export function expireRequestsFor(ctx: ServerContext, connectionId: string, reason: string): void {
+  const open = ctx.db
+    .prepare<[string], { id: string }>(
+      "SELECT id FROM approvals WHERE status = 'pending' AND outside ->> '$.connectionId' = ?",
+    )
+    .all(connectionId);
+  for (const { id } of open) settle(ctx, id, 'expired', { reason });
 }
 
 /** After a restart: the tools that can ask again will, the calls of all others were refused when the server went away. */

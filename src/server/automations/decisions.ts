@@ -13,12 +13,12 @@ import { automationOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { addActivity } from './activity';
-import { type ApprovalRow, callerOfRun, closeApproval, HELD, heldCallOf } from './approval';
+import { type ApprovalRow, callerOfRun, closeApproval, dropApproval, HELD, heldCallOf } from './approval';
 import { automationPath, HOUR_MS, MINUTE_MS } from './automation';
 import { asUntrusted } from './prompt';
 import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
 import { endRun, leaveAgent, notifyOwners } from './transitions';
-import { clockState, reportFault, runErrand } from './wake';
+import { clockState, reportFault, runErrand, wakeClock } from './wake';
 
 /** What a run's mode and scopes mean for its calls to outside services. */
 export function outsideRules(ctx: ServerContext, agentRun: RunRow): OriginRules {
@@ -101,6 +101,18 @@ function askForApproval(
   }));
 }
 
+/** Puts what became of the run's held call where it stands in the transcript. */
+function showOutcome(ctx: ServerContext, { turn_id }: AutomationRunRow, text: string, isError: boolean): void {
+  const shown = ctx.db
+    .prepare<unknown[], string>("SELECT id FROM messages WHERE run_id = ? AND body ->> 'content' = ?")
+    .pluck()
+    .get(turn_id, HELD);
+  if (shown) changeMessage(ctx, shown, { content: truncateDetail(text), status: isError ? 'error' : 'done' });
+}
+
+const GO_ON =
+  'Go on with your instructions from there. Any other call that was open when you were stopped may not have been made.';
+
 /** Makes exactly the stored call, and has the agent go on with its answer. */
 async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: ApprovalRow): Promise<void> {
   const { provider, tool } = approval;
@@ -120,16 +132,29 @@ async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: App
   transaction(ctx, () => {
     const now = automationRunById(ctx.db, run.id);
     if (!now) return;
-    const shown = ctx.db
-      .prepare<unknown[], string>("SELECT id FROM messages WHERE run_id = ? AND body ->> 'content' = ?")
-      .pluck()
-      .get(run.turn_id, HELD);
-    if (shown) changeMessage(ctx, shown, { content: truncateDetail(text), status: isError ? 'error' : 'done' });
+    showOutcome(ctx, run, text, isError);
     if (now.step !== 'calling') return;
     const outcome = isError ? 'but it failed' : 'so don’t make it again';
-    const answer = `A person approved your call of ${fullToolName(provider, tool)}. The server has made it, ${outcome}. ${asUntrusted({ answer: text, arguments: args })}\n\nGo on with your instructions from there. Any other call that was open when you were stopped may not have been made.`;
+    const answer = `A person approved your call of ${fullToolName(provider, tool)}. The server has made it, ${outcome}. ${asUntrusted({ answer: text, arguments: args })}\n\n${GO_ON}`;
     updateRun(ctx.db, run.id, { step: 'waiting', answer });
   });
+}
+
+/** The calls that wait for a yes to go through this connection never will. Their agents hear why, and go on. */
+export function goOnWithout(ctx: ServerContext, connectionId: string, why: string): void {
+  const { db } = ctx;
+  const waiting = db
+    .prepare<[string], ApprovalRow>('SELECT * FROM automation_approvals WHERE is_pending = 1 AND connection_id = ?')
+    .all(connectionId);
+  for (const { run_id, provider, tool } of waiting) {
+    const run = automationRunById(db, run_id)!;
+    dropApproval(ctx, run, why);
+    showOutcome(ctx, run, why, true);
+    addActivity(db, run.automation_id, 'approval_expired', why, run.id);
+    const answer = `Your call of ${fullToolName(provider, tool)} waited for a person’s approval. ${why}\n\n${GO_ON}`;
+    updateRun(db, run.id, { step: 'waiting', status: 'running', answer });
+  }
+  if (waiting.length > 0) wakeClock(ctx);
 }
 
 function expire(ctx: ServerContext, runId: string): void {

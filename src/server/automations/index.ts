@@ -13,7 +13,7 @@ import { oldRows } from '../workspaces/old-rows';
 import { automationById } from './automation';
 import { automationClock } from './clock';
 import { countAutomationUsage } from './count-usage';
-import { outsideRules } from './decisions';
+import { goOnWithout, outsideRules } from './decisions';
 import { lookSoon, switchOffTriggersOf } from './feeds';
 import { freshAgents } from './fresh-agent';
 import { endAutomationsIn } from './remove';
@@ -71,6 +71,7 @@ export const automations: Feature = {
       if (isRestricted(agentRun)) endRun(ctx, automationOf(agentRun)!.runId, { status: 'failed', error: ACTS_UNASKED });
     });
     events.on('connection-changed', (id) => lookSoon(ctx, id));
+    events.on('held-calls-void', (id, why) => goOnWithout(ctx, id, why));
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
     events.on('workspace-ending', (orgId) => endAutomationsIn(ctx, orgId));

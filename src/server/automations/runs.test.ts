@@ -310,6 +310,24 @@ test.each([
   expect((await audit()).map(({ outcome }) => outcome)).toEqual(['approval_requested', 'blocked']);
 });
 
+test('a call whose connection is removed while it waits asks nobody any more, and its agent goes on without', async () => {
+  const { automation, runId, agent } = await start({ mode: 'approval' });
+  await agent.use('delete_issue');
+  expect((await world.read(automation)).approvals).toHaveLength(1);
+  await world.owner.call('DELETE', `/integrations/${world.orgId}/connections/${world.connection.id}`);
+  expect((await world.read(automation)).approvals).toEqual([]);
+  expect(await world.notices(world.owner)).toMatchObject([{ kind: 'approval', readAt: expect.any(Number) }]);
+
+  const again = await world.agentOf(runId);
+  expect(again.run.prompt).toMatch(/linear__delete_issue.*was removed.*Go on/s);
+  again.end('Without it.');
+  const { outputText, transcript } = await world.until(runId, 'completed');
+  const call = transcript.find(({ kind }) => kind === 'tool_done');
+  expect([outputText, call]).toMatchObject(['Without it.', { isError: true }]);
+  expect(calls()).toEqual([]);
+  expect((await audit()).map(({ outcome }) => outcome)).toEqual(['approval_requested', 'blocked']);
+});
+
 test('an approved call that a restart cut off is not made again, nor is a lost run started again', async () => {
   world.tracker.tools[2]!.call = () => new Promise(() => {});
   const { automation, runId, agent } = await start({ mode: 'approval' });

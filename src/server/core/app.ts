@@ -74,6 +74,11 @@ export interface ServerEvents {
   'connection-changed': [connectionId: string];
   /** A connection to an outside service was removed. */
   'connection-removed': [connectionId: string];
+  /**
+   * What waits for somebody's yes to go through this connection can't any more, for this reason. Emitted within the
+   * transaction.
+   */
+  'held-calls-void': [connectionId: string, reason: string];
   /** A message was stored whole, or has stopped streaming. It comes again with each later change. */
   'message-settled': [message: ChatMessage];
   /**

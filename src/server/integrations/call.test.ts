@@ -326,28 +326,44 @@ test.each([
   expect(customMcpHosts.toSorted()).toEqual(['127.0.0.1', ...(policy?.customMcpHosts ?? [])]);
 });
 
-test('a held call is checked again, and goes through the connection that it was held for or not at all', async () => {
-  await grant('read_write');
-  const own = await grant('own');
-  const { hub, roomId, card, decide, draft } = await startRun();
-  const denied = hub.call(WRITE);
-  await decide(false);
-  expect(await denied).toMatchObject({ isError: true });
+test.each([
+  ['removed', /was removed/],
+  ['led to another server', /leads to another server/],
+])(
+  'once its connection is %s, what waits for a yes ends and says why, and nothing else sends it',
+  async (fate, why) => {
+    const other = await startStubMcp([{ name: 'create_issue' }, { name: 'create_comment' }]);
+    onTestFinished(other.stop);
+    await grant('read_write');
+    const own = await grant('own');
+    const { hub, roomId, window, card, decide, draft } = await startRun();
+    const denied = hub.call(WRITE);
+    await decide(false);
+    expect(await denied).toMatchObject({ isError: true });
 
-  await hub.call(COMMENT, { body: 'Hello' });
-  const held = hub.call(WRITE);
-  await card();
-  await api(owner, 'DELETE', `/connections/${own}`);
-  await decide(true);
-  expect(textOf(await held)).toMatch(/held for/);
-  const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}`;
-  expect((await owner.call('POST', `${path}/send`, { args: {} })).body.draft.error).toMatch(/held for/);
-  await owner.call('POST', `${path}/discard`, {});
-  expect(stub.calls).toEqual([]);
-  expect(await outcomes()).toBe(
-    'approval_requested blocked approval_requested approval_requested blocked blocked blocked',
-  );
-});
+    await hub.call(COMMENT, { body: 'Hello' });
+    const held = hub.call(WRITE);
+    const { id } = await card();
+    if (fate === 'removed') await api(owner, 'DELETE', `/connections/${own}`);
+    else {
+      server.ctx.db.prepare("UPDATE connections SET health = 'error' WHERE id = ?").run(own);
+      await api(owner, 'PATCH', `/connections/${own}`, { mcpUrl: other.url });
+    }
+    expect(textOf(await held)).toMatch(why);
+    const shown = () => window.messages.find(({ approval }) => approval?.id === id)?.approval;
+    await vi.waitFor(() => expect(shown()).toMatchObject({ status: 'expired', reason: expect.stringMatching(why) }));
+
+    const failed = { status: 'failed', isVoid: true, args: { body: 'Hello' }, error: expect.stringMatching(why) };
+    expect(await draft()).toMatchObject(failed);
+    const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}`;
+    expect((await owner.call('POST', `${path}/send`, { args: { body: 'Hello' } })).body.draft).toMatchObject(failed);
+    await owner.call('POST', `${path}/discard`, {});
+    expect([stub.calls, other.calls]).toEqual([[], []]);
+    expect(await outcomes()).toBe(
+      'approval_requested blocked approval_requested approval_requested blocked blocked blocked',
+    );
+  },
+);
 
 test('a held call goes through the team’s connection also after its person has connected an account', async () => {
   await grant('read_write');

@@ -12,7 +12,7 @@ import { transaction } from '../core/transaction';
 import { roomById } from '../rooms/room';
 import type { RunRow } from '../runs/run';
 import { addAuditEntry, setAuditOutcome, whileWaiting } from './audit';
-import { personName, routeOf, setHealth } from './connection';
+import { personName, routeOf, setHealth, whyVoid } from './connection';
 import { withNote, withTextCut } from './cut-result';
 import { type GrantedTool, type Grantee, resolveTools } from './grants';
 import { OutsideError } from './outside/outside-error';
@@ -152,7 +152,7 @@ export async function callOutsideTool(
 
   const entry = recordCall(ctx, caller, name, found, 'approval_requested');
   const decision = await whileWaiting(ctx.db, entry, () => ask(args, signal));
-  if (decision !== 'approved') refuse(whyHeld(decision));
+  if (decision !== 'approved') refuse(whyVoid(ctx, connection) ?? whyHeld(decision));
   // Anything may have changed while it waited.
   return callOutsideTool(ctx, caller, name, args, { signal, approvedFor: connection.id });
 }

@@ -1,7 +1,8 @@
 import type { ConnectionPatch, NewConnection } from '../../common/api/integrations';
 import { catalogItem, isHostOfApp } from '../../common/integration-catalog';
 import type { IntegrationConnection } from '../../common/integrations';
-import { forgetAllowedOf } from '../approvals/approvals';
+import { voidDraftsFor } from '../agent-tools/drafts';
+import { expireRequestsFor, forgetAllowedOf } from '../approvals/approvals';
 import type { ServerContext } from '../core/app';
 import { badInput, conflict, Failure, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';
@@ -15,7 +16,9 @@ import {
   deleteConnection,
   insertConnection,
   isCurrent,
+  MOVED,
   type NewConnectionRow,
+  REMOVED,
   sealedColumns,
   setHealth,
   updateConnection,
@@ -120,6 +123,14 @@ async function requireOpenServer(ctx: ServerContext, url: URL): Promise<void> {
   });
 }
 
+/** What people have allowed, or are asked to allow, is for the server that they were shown. */
+function endYesesFor(ctx: ServerContext, row: ConnectionRow, why: string): void {
+  forgetAllowedOf(ctx.db, row.id);
+  expireRequestsFor(ctx, row.id, why);
+  voidDraftsFor(ctx, row.org_id, row.id, why);
+  ctx.events.emit('held-calls-void', row.id, why);
+}
+
 /**
  * The address of a connection that fails, corrected. The key goes to the new one, so somebody else than who typed it has
  * to type it again; what was allowed and reviewed was another server.
@@ -143,13 +154,13 @@ async function correctAddress(
     const now = connectionIn(ctx.db, row.org_id, row.id);
     if (now.version !== row.version) throw conflict('Somebody has just changed this connection. Look at it again.');
     keepBlocksAtAddress(ctx, row);
+    endYesesFor(ctx, row, MOVED);
     updateConnection(ctx.db, row.id, {
       ...sealedColumns(ctx, { url: url.href, header: secret.header, token: token ?? secret.token }),
       host: url.hostname,
       reviewed: 0,
       version: row.version + 1,
     });
-    forgetAllowedOf(ctx.db, row.id);
     if (!isHostOfApp(row.provider, url.hostname) && isManager(workspace))
       allowCustomHost(ctx, row.org_id, url.hostname);
   });
@@ -191,7 +202,7 @@ export async function changeConnection(
 export function disconnect(ctx: ServerContext, row: ConnectionRow): void {
   transaction(ctx, () => {
     revokeLeasesOf(ctx, row.id);
-    forgetAllowedOf(ctx.db, row.id);
+    endYesesFor(ctx, row, REMOVED);
     keepListedTools(ctx, row, toolsOf(ctx.db, row.id), []);
     ctx.events.emit('connection-removed', row.id);
     deleteConnection(ctx.db, row.id);

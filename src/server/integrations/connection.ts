@@ -129,6 +129,17 @@ export function broadcast(
   });
 }
 
+const NOT_SENT = 'so it wasn’t sent.';
+export const REMOVED = `The connection that this was held for was removed, ${NOT_SENT}`;
+export const MOVED = `The connection that this was held for leads to another server now, ${NOT_SENT}`;
+
+/** Why what was held for a connection as `row` has it can't go through it any more. */
+export function whyVoid(ctx: ServerContext, row: ConnectionRow): string | undefined {
+  const now = connectionById(ctx.db, row.id);
+  if (!now) return REMOVED;
+  return secretOf(ctx, now)?.url === secretOf(ctx, row)?.url ? undefined : MOVED;
+}
+
 /** Whether the connection is still there with the credential that `row` had. */
 export const isCurrent = (db: Database, row: ConnectionRow) => connectionById(db, row.id)?.version === row.version;
 

@@ -88,6 +88,7 @@ test.each<[string, Partial<ToolApprovalRequest>, string, string?]>([
   ['a file', { toolName: 'Write', detail: '', path: 'a.ts' }, 'The agent wants to use Write on a.ts.', 'Path'],
   ['a call without details', { toolName: 'Write', detail: '' }, 'The agent wants to run Write.'],
   ['one that nobody answered', { status: 'expired' }, 'Expired', 'Command'],
+  ['one that nothing could carry out', { status: 'expired', reason: 'It is gone.' }, 'It is gone.', 'Command'],
 ])('who may not decide about %s still reads what it is', (_what, more, said, row) => {
   const card = show(more, { canDecide: false });
   expect(card.text()).toContain(said);

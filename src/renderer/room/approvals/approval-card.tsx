@@ -57,8 +57,8 @@ function detailsOf(request: ToolApprovalRequest): ToolApprovalParameter[] {
 }
 
 function descriptionOf(request: ToolApprovalRequest): string | undefined {
-  const { status, toolName, detail, path, decidedByName } = request;
-  if (status !== 'pending') return decidedByName && `${status} by ${decidedByName}`;
+  const { status, toolName, detail, path, decidedByName, reason } = request;
+  if (status !== 'pending') return decidedByName ? `${status} by ${decidedByName}` : reason;
   if (detail && !isPatch(request)) return previewLine(detail);
   return path ? `The agent wants to use ${toolName} on ${path}.` : `The agent wants to run ${toolName}.`;
 }

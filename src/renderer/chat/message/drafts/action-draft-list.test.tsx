@@ -115,6 +115,17 @@ test('"Send all" locks every card, and goes on after a failure', async () => {
   screen.getByText('Failed to send');
 });
 
+test('what can never be sent is still there to be read, copied and discarded', async () => {
+  const actions = recordedActions();
+  const gone = draft({ id: '8', args: { to: 'a' }, status: 'failed', error: 'It is gone.', isVoid: true });
+  render(<ActionDraftList drafts={[gone, draft({ id: '9', kind: 'x' })]} canSend actions={actions} />);
+  screen.getByText('Failed: It is gone.');
+  expect([button('Retry').disabled, field('To').readOnly, field('To').value]).toEqual([true, true, 'a']);
+  expect(screen.queryByText(/^Send all/)).toBeNull();
+  await userEvent.click(screen.getAllByText('Discard')[0]!);
+  expect(actions.discard.mock.calls).toEqual([['8']]);
+});
+
 test('what goes out through somebody’s own account is theirs to send, and others may only discard it', async () => {
   const actions = recordedActions();
   const drafts = [

@@ -72,7 +72,7 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
     );
 
   const isForOthers = ({ accountOf }: ActionDraft) => accountOf !== undefined && accountOf.userId !== userId;
-  const open = drafts.filter((draft) => isActionDraftOpen(draft.status) && !isForOthers(draft));
+  const open = drafts.filter((draft) => isActionDraftOpen(draft.status) && !draft.isVoid && !isForOthers(draft));
   const sendAll = () =>
     all.run(async () => {
       for (const draft of open) await send(draft);
@@ -98,9 +98,11 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
           whyNotSend={
             !canSend
               ? 'Only the room owner or editors can send drafts'
-              : isForOthers(draft)
-                ? `Only ${draft.accountOf!.name} can change and send this`
-                : undefined
+              : draft.isVoid
+                ? draft.error
+                : isForOthers(draft)
+                  ? `Only ${draft.accountOf!.name} can change and send this`
+                  : undefined
           }
           busy={all.pending}
         />
