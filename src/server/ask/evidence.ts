@@ -234,6 +234,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       (isLater ? -0.2 : 0) +
       (isReply ? 0.15 : 0) +
       (passage.onlyAsks ? -0.5 : passage.isRequest ? -0.25 : 0) +
+      (passage.isUndone ? -0.3 : 0) +
       (found.isLearned ? -0.08 : 0) +
       (found.isByAgent ? (wanted === 'reason' ? -0.1 : -0.04) : 0);
     // Of somebody's many words, those are meant that hold what else is asked.
@@ -256,7 +257,8 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       !isMissing &&
       isExact &&
       gives &&
-      !passage.onlyAsks;
+      !passage.onlyAsks &&
+      !passage.isUndone;
     const hasExact = isOfTime || [...worthOf].some(([concept, worth]) => !concept.isLight && worth >= ANSWERED * 0.85);
     const isLikely =
       hasExact &&
@@ -266,7 +268,8 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       !isAnyDeed &&
       (counts !== false || (isWhole && coverage > 0.9 && heavy >= 1)) &&
       gives &&
-      !passage.onlyAsks;
+      !passage.onlyAsks &&
+      !passage.isUndone;
     evidence.push({
       passage,
       sentences,

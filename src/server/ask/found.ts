@@ -25,6 +25,8 @@ export interface Passage {
   onlyAsks?: boolean;
   /** A person wrote it to an agent, whose reply tells more. */
   isRequest?: boolean;
+  /** What it speaks of was taken back since. */
+  isUndone?: boolean;
 }
 
 /** Something that may become a source. */
@@ -180,7 +182,7 @@ export const similarityOf = (weights: Weights, text: string): number =>
 /** Such as "Decision · Owner · 8 May 2027". */
 export const subtitleOf = (
   { clock }: Pick<Search, 'clock'>,
-  ...parts: (string | number | null | undefined)[]
+  ...parts: (string | number | false | null | undefined)[]
 ): string => parts.flatMap((part) => (typeof part === 'number' ? dayOf(part, clock.zone) : part || [])).join(' · ');
 
 export const memoryHref = (orgId: string, id: string, tag: Tag) =>

@@ -10,6 +10,7 @@ import type { Found } from './found';
 import { coverageOf, holds } from './held-words';
 import { type Intent, isQuestion } from './intent';
 import type { Retrieved } from './retrieve';
+import { STATES } from './states';
 import { NOTHING_WAITS, WAITING } from './steps/needs-you';
 import { STANDS } from './steps/records';
 import type { Clock } from './time-span';
@@ -220,6 +221,7 @@ function quoteOf({ found, evidence, n }: Quote, { asked }: Retrieved, clock: Clo
       // How an issue stands, as its source says it.
       kind === 'issue' && found.subtitle.split(' · ')[0]!.toLowerCase(),
       task?.isRequest && `asked “${clip(task.text, MAX_TASK)}”`,
+      passage.isUndone && STATES.undone,
     ]
       .filter(Boolean)
       .join(', ') || title;
@@ -247,18 +249,20 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
       return its.filter((one) => !isEchoOf(pinned, each.found, one)).map((one) => ({ ...each, evidence: one }));
     })
     .sort((a, b) => b.evidence.worth - a.evidence.worth);
+  // What was taken back neither answers nor makes anything else out of date.
+  const standing = quotes.filter(({ evidence }) => !evidence.passage.isUndone);
   // Without a subject of its own, whatever was decided or said in that time is asked for.
   const asksAll = asked.concepts.every(({ isLight }) => isLight) && quotes.some((each) => each.found.isAsked);
   const certain = quotes.filter((each) => each.evidence.isSure || (asksAll && each.found.isAsked));
-  const sure = certain.length > 0 ? certain : aheadOfAll(quotes, asked);
+  const sure = certain.length > 0 ? certain : aheadOfAll(standing, asked);
   const lasting = sure
-    .map((each) => renewed(each, quotes, asked))
+    .map((each) => renewed(each, standing, asked))
     .filter((each) => asksAll || !sure.some((other) => isReplacedBy(each, other, asked)));
   // Whom the question asks for stands in the list, and a task says less than what became of it.
   const hasPeople = found.some(({ kind }) => kind === 'person') && found.some(({ heading }) => heading === STANDS);
   const telling = lasting.filter((each) => !each.evidence.passage.isRequest);
   const worthy = hasPeople ? [] : telling.length > 0 ? telling : lasting;
-  const [best] = asksAll || intent.people?.isDoer || !isOneOfMany(worthy[0], quotes, asked) ? worthy : [];
+  const [best] = asksAll || intent.people?.isDoer || !isOneOfMany(worthy[0], standing, asked) ? worthy : [];
   const chosen = !best
     ? []
     : asksAll

@@ -95,7 +95,8 @@ const KINDS: Kind[] = [
     // One of which nothing was captured was off the record, or in a room that remembers nothing.
     select: `SELECT id, prompt AS title, '/room/' || room_id || ifnull('?message=' || (SELECT message_id FROM captured_messages
            WHERE run_id = r.id ORDER BY ts DESC LIMIT 1), '') AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
-        ${stateBy('state', { starting: 'running', aborted: 'cancelled' })} AS state, person_id AS personId,
+        iif(is_undone, 'undone', ${stateBy('state', { starting: 'running', aborted: 'cancelled' })}) AS state,
+        person_id AS personId,
         'room:' || room_id AS place,
         (SELECT m.body ->> 'content' FROM captured_messages c JOIN messages m ON m.id = c.message_id
          WHERE c.run_id = r.id ORDER BY c.ts DESC LIMIT 1) AS text

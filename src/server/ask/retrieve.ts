@@ -4,10 +4,11 @@ import { bestPassage, clip } from '../search/passages';
 import { wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
 import { answeringSentences, CHANGED, type Evidence, evidenceIn, takesUp } from './evidence';
-import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Search, type StepResult } from './found';
+import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Passage, type Search, type StepResult } from './found';
 import { holds, stemOf } from './held-words';
 import { withoutCopies } from './near-copies';
 import { conceptsOf, wordOfStem } from './read-question';
+import { STATES } from './states';
 import { connectedToolStep } from './steps/connected-tools';
 import { issueStep } from './steps/issues';
 import { memoryStep } from './steps/memories';
@@ -160,6 +161,7 @@ async function laterChanges(
       ({ passage, isSure }) =>
         (passage.at ?? 0) > (best.passage.at ?? 0) &&
         !passage.onlyAsks &&
+        !passage.isUndone &&
         ((aboutIt !== undefined &&
           isSure &&
           CHANGED.test(passage.text) &&
@@ -319,7 +321,10 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
 
 function snippetOf({ passages, weights }: Found): string {
   const cut = (text: string) => (weights ? bestPassage(weights, text, MAX_PASSAGE) : text);
-  return passages.map(({ text, who }) => (passages.length > 1 && who ? `${who}: ${cut(text)}` : cut(text))).join('\n');
+  const by = ({ who, isUndone }: Passage) => (isUndone ? `${who} (${STATES.undone})` : who);
+  return passages
+    .map((passage) => (passages.length > 1 && passage.who ? `${by(passage)}: ${cut(passage.text)}` : cut(passage.text)))
+    .join('\n');
 }
 
 const MAX_TITLE = 200;

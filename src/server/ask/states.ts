@@ -10,6 +10,7 @@ export const STATES = {
   failed: 'failed',
   done: 'done',
   cancelled: 'cancelled',
+  undone: 'undone since',
 } as const;
 export type State = keyof typeof STATES;
 

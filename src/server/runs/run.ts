@@ -25,6 +25,8 @@ export interface RunRow {
   token_hash: string | null;
   started_at: number;
   ended_at: number | null;
+  is_undone: number;
+  undone_by: string | null;
 }
 
 export type RunOriginName = 'room' | 'issue' | 'automation' | 'swarm';

@@ -59,4 +59,9 @@ export const runMigrations = [
   'CREATE INDEX runs_of_org ON runs (org_id, machine_id, ended_at, started_at);',
   // For what a team did in a time. Those under way have begun in it.
   'CREATE INDEX runs_by_time ON runs (org_id, ifnull(ended_at, started_at));',
+  `-- Whether what it changed is gone by now, and the run that took it back last, if it was one.
+   ALTER TABLE runs ADD COLUMN is_undone INTEGER NOT NULL DEFAULT 0;
+   ALTER TABLE runs ADD COLUMN undone_by TEXT;
+   CREATE INDEX undone_runs ON runs (room_id) WHERE is_undone = 1;
+   CREATE INDEX runs_undone_by ON runs (undone_by) WHERE undone_by IS NOT NULL;`,
 ];

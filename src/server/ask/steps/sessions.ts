@@ -3,6 +3,7 @@ import type { Database } from '../../core/database';
 import { readAside } from '../../core/read-aside';
 import { optionsOf } from '../../memory/settings';
 import { roomById } from '../../rooms/room';
+import { speaksOfUndone } from '../../runs/undone';
 import { type SearchHit, searchAside } from '../../search/search';
 import { type CapturedRow, capturedAt, messageAfter, messageBefore, messageIndex, textOf } from '../capture/captured';
 import {
@@ -21,6 +22,7 @@ import {
   subtitleOf,
   type Weights,
 } from '../found';
+import { STATES } from '../states';
 
 type Hit = CapturedRow & Pick<SearchHit, 'similarity'> & { text: string };
 
@@ -28,6 +30,9 @@ type Hit = CapturedRow & Pick<SearchHit, 'similarity'> & { text: string };
 const TOGETHER = 3;
 const MAX_DEED = 100;
 const OF_PEOPLE = 'AND m.run_id IS NULL AND m.person_id IN (SELECT value FROM json_each(@personIds))';
+
+/** What an agent hands on to another stands there without a run, but nobody wrote it. */
+const isByAgent = ({ run_id, person_id }: CapturedRow) => run_id !== null || person_id === null;
 
 /** Each hit, the best first, with those of its neighbours that are hits too. */
 function inGroups(db: Database, hits: Hit[], limit: number): Hit[][] {
@@ -55,12 +60,20 @@ function foundOf(asking: Search, group: Hit[], weights: Weights): Found {
   // Whoever only asked about a thing hasn't worked on it.
   const done = byHeld.find((hit) => held.get(hit)! > 0 && !hit.only_asks);
   const inOrder = group.toSorted((a, b) => a.ts - b.ts);
+  const undone = new Set(
+    group.filter((hit) => speaksOfUndone(db, { id: hit.message_id, roomId: hit.room_id, runId: hit.run_id })),
+  );
   const room = roomById(db, main.room_id)!;
   return {
     kind: 'room',
     id: group[0]!.message_id,
     title: room.name,
-    subtitle: subtitleOf(asking, [...new Set(inOrder.map((hit) => hit.author_name))].join(', '), main.ts),
+    subtitle: subtitleOf(
+      asking,
+      [...new Set(inOrder.map((hit) => hit.author_name))].join(', '),
+      main.ts,
+      undone.has(main) && STATES.undone,
+    ),
     href: `/room/${room.id}?message=${main.message_id}`,
     at: main.ts,
     score: Math.max(...group.map((hit) => hit.similarity)),
@@ -72,10 +85,11 @@ function foundOf(asking: Search, group: Hit[], weights: Weights): Found {
       at: hit.ts,
       onlyAsks: hit.only_asks === 1,
       isRequest: !hit.run_id && !/^(?:space|thread):/.test(hit.conversation),
+      isUndone: undone.has(hit),
     })),
     weights,
     isAsked: subjectWords(asking.intent).length === 0 && !asking.intent.pinned,
-    isByAgent: main.run_id !== null,
+    isByAgent: isByAgent(main),
     places: [`room:${room.id}`],
     deed: done && {
       personId: done.person_id,
@@ -94,7 +108,7 @@ export async function saidStep(asking: Search, limit = MAX_SAID): Promise<StepRe
   const rows = await readAside<CapturedRow>(
     db,
     `SELECT * FROM captured_messages m INDEXED BY posts_by_time
-       WHERE +m.room_id ${IN_ROOMS} AND m.run_id IS NULL AND m.only_asks = 0
+       WHERE +m.room_id ${IN_ROOMS} AND m.run_id IS NULL AND m.person_id IS NOT NULL AND m.only_asks = 0
          AND m.ts >= @from AND m.ts < @to AND (m.conversation GLOB 'space:*' OR m.conversation GLOB 'thread:*')
          ${personIds ? OF_PEOPLE : ''} ORDER BY m.ts DESC LIMIT @limit`,
     { rooms: JSON.stringify(asking.reach.chatRooms), personIds: JSON.stringify(personIds), ...span, limit },

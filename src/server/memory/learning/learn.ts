@@ -12,7 +12,8 @@ import { afterCommit, transaction } from '../../core/transaction';
 import { maskSecrets } from '../../masking/mask-secrets';
 import { roomById } from '../../rooms/room';
 import { ordersOf } from '../../runs/orders';
-import type { RunRow } from '../../runs/run';
+import { type RunRow, runById } from '../../runs/run';
+import { markUndone, takenBackBy } from '../../runs/undone';
 import { clip } from '../../search/passages';
 import { retireMemory } from '../changes';
 import type { MemoryRow } from '../memory';
@@ -28,7 +29,7 @@ import { keepNotes, notesBefore, retireAttempts } from './keep-notes';
 import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from './lesson';
 import { ruleNotes } from './rule-notes';
 import { filesChangedBy } from './run-changes';
-import { undoneBy } from './undo';
+import { onlyPointsBack, undoneBy } from './undo';
 
 /** How long a place, and a space, must have been quiet before what happened there is learned together. */
 const learningPatience = perServer(() => ({ placeMs: 5 * 60_000, spaceMs: 10 * 60_000 }));
@@ -121,9 +122,13 @@ const repliesOf = (db: Database, runId: string): string[] =>
     .pluck()
     .all(runId);
 
-/** Takes back what was learned from a run whose changes are gone. What a person has rewritten since is theirs. */
-export function unlearn(ctx: ServerContext, { id, org_id }: RunRow): void {
+/**
+ * Notes that a run's changes are gone, and takes back what was learned from them. What a person has rewritten since is
+ * theirs. `by` is the run that undid them.
+ */
+export function unlearn(ctx: ServerContext, { id, org_id }: RunRow, by?: RunRow): void {
   transaction(ctx, () => {
+    markUndone(ctx.db, id, true, by?.id);
     ctx.db.prepare("DELETE FROM memory_lessons WHERE org_id = ? AND body ->> '$.runId' = ?").run(org_id, id);
     const learned = ctx.db
       .prepare<string[], MemoryRow>(
@@ -152,11 +157,18 @@ export function learnFromRun(
   if (run.state !== 'done' || !receipt) return;
   if (!db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
   const { undone, isAll } = undoneBy(db, run);
-  for (const each of undone) unlearn(ctx, each);
+  for (const each of undone) unlearn(ctx, each, run);
   const told = isAll ? undone.filter((each) => !isRunOffRecord(db, each)) : [];
+  // What they had taken back is wanted after all.
+  const broughtBack = undone
+    .flatMap(({ id }) => takenBackBy(db, id))
+    .flatMap((id) => runById(db, id) ?? [])
+    .filter((each) => !each.is_undone && !isRunOffRecord(db, each));
   if (!request || receipt.is_off_record || receipt.run_kind === 'automation') return;
   // What takes a change back is none, but it may make other notes untrue.
-  const files = isAll ? [] : filesChangedBy(db, run);
+  const files = isAll ? [] : [...new Set([run, ...broughtBack].flatMap((each) => filesChangedBy(db, each)))];
+  const wanted =
+    broughtBack.length > 0 && onlyPointsBack(request) ? broughtBack.map(({ prompt }) => prompt) : [request];
   const [reply, ...earlier] = repliesOf(db, run.id);
   learnLater(ctx, {
     source: 'auto_run',
@@ -166,7 +178,7 @@ export function learnFromRun(
     orders: ordersOf(db, run),
     runId: run.id,
     agent: { id: run.agent_id, name: agentName },
-    request: [request, ...told.map(({ prompt }) => `(“${oneLine(prompt)}”)`)].join(' '),
+    request: [...wanted, ...told.map(({ prompt }) => `(“${oneLine(prompt)}”)`)].join(' '),
     reply,
     earlier: earlier.reverse().join('\n\n') || undefined,
     repoUrl,

@@ -1,5 +1,6 @@
 import type { Database } from '../../core/database';
 import type { RunRow } from '../../runs/run';
+import { takenBackBy } from '../../runs/undone';
 import { filesChangedBy, linesChangedBy, together } from './run-changes';
 
 const POLITE =
@@ -14,12 +15,21 @@ const UNDOING = [
   `go back to ${AS_IT_WAS}`,
 ].join('|');
 const UNDOES = new RegExp(`^\\W*(?:${POLITE}\\W+)*(?:${UNDOING})\\W*$`, 'i');
+const BRINGING_BACK = `(?:(?:redo|restore) ${THING}|bring ${THING} back|(?:undo|revert) (?:the|that|your|my|this) (?:undo|revert))(?:\\W+${WHAT})*`;
+const BRINGS_BACK = new RegExp(`^\\W*(?:${POLITE}\\W+)*${BRINGING_BACK}\\W*$`, 'i');
 
 const MENTIONS = /^\s*(?:@\S+\s+)+/;
 const MAX_LENGTH = 300;
 
 /** Whether a message only wants earlier changes gone. "Revert the footer to two columns" is work of its own. */
 const onlyAsksToUndo = (text: string): boolean => text.length < MAX_LENGTH && UNDOES.test(text.replace(MENTIONS, ''));
+
+/** Whether it only wants back what was taken back before. */
+const asksToBringBack = (text: string): boolean =>
+  text.length < MAX_LENGTH && BRINGS_BACK.test(text.replace(MENTIONS, ''));
+
+/** Whether it names no work of its own, only what was there before. */
+export const onlyPointsBack = (text: string): boolean => onlyAsksToUndo(text) || asksToBringBack(text);
 
 /** Whether it wants that too, beside a reason or other work: "Undo that, it broke the build". */
 export function asksToUndo(text: string): boolean {
@@ -42,24 +52,34 @@ const runsBefore = (db: Database, { id, room_id }: RunRow, limit: number, ofAgen
     )
     .all({ id, room_id, ofAgent, limit });
 
-/**
- * The last runs whose lines a run has put back exactly, in whatever words it was asked to. Null when it brought back what
- * had been taken back: that is wanted after all.
- */
-function putBackBy(db: Database, run: RunRow): RunRow[] | null {
+interface Undoing {
+  /** The runs whose changes are gone after this one. */
+  undone: RunRow[];
+  /** Whether it has done nothing else. */
+  isAll: boolean;
+}
+
+const bringsBack = (db: Database, undoer: RunRow): Undoing => ({
+  undone: [undoer],
+  // What that had taken back is wanted after all.
+  isAll: takenBackBy(db, undoer.id).length === 0,
+});
+
+/** The last runs whose lines a run has put back exactly, in whatever words it was asked to. */
+function putBackBy(db: Database, run: RunRow): Undoing | undefined {
   const changed = linesChangedBy(db, run.id);
-  if (!changed?.size) return [];
+  if (!changed?.size) return undefined;
   let sum: typeof changed | null = changed;
   const passed: RunRow[] = [];
   for (const earlier of runsBefore(db, run, MAX_COMPARED)) {
     const lines = linesChangedBy(db, earlier.id);
     if (lines?.size === 0) continue;
-    if (lines && together(changed, lines).size === 0) return putBackBy(db, earlier)?.length ? null : [earlier];
+    if (lines && together(changed, lines).size === 0) return bringsBack(db, earlier);
     passed.push(earlier);
     sum = lines && sum && together(sum, lines);
-    if (sum?.size === 0) return passed;
+    if (sum?.size === 0) return { undone: passed, isAll: true };
   }
-  return [];
+  return undefined;
 }
 
 /** The run whose changes an "undo that" takes back: each further one goes one change further back. */
@@ -73,9 +93,15 @@ function meantBy(db: Database, run: RunRow): RunRow[] {
   return meant ? [meant] : [];
 }
 
-/** The runs whose changes are gone after this one, and whether it has done nothing else. */
-export function undoneBy(db: Database, run: RunRow): { undone: RunRow[]; isAll: boolean } {
+/** What a run has taken back, by its edits or, where they don't tell, by what it was asked for. */
+export function undoneBy(db: Database, run: RunRow): Undoing {
   const putBack = putBackBy(db, run);
-  if (!putBack || putBack.length > 0) return { undone: putBack ?? [], isAll: putBack !== null };
+  if (putBack) return putBack;
+  const undoer =
+    asksToBringBack(run.prompt) &&
+    runsBefore(db, run, MAX_STEPS_BACK, run.agent_id).find(
+      ({ id, is_undone }) => !is_undone && takenBackBy(db, id).length > 0,
+    );
+  if (undoer) return bringsBack(db, undoer);
   return { undone: asksToUndo(run.prompt) ? meantBy(db, run) : [], isAll: onlyAsksToUndo(run.prompt) };
 }

@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { AgentEvent } from '../../common/worker';
+import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
+import { editOf } from '../testing/memory';
+
+let world: AskWorld;
+beforeAll(async () => {
+  world = await startAskWorld();
+});
+afterAll(() => world.server.close());
+
+const change = (from: string, to: string) =>
+  ({ ...editOf('src/header.css'), diffPatch: `@@ -1 +1 @@\n-${from}\n+${to}\n`, canRevert: true }) as AgentEvent;
+
+async function work(room: AskRoom, request: string, reply: string, ...events: AgentEvent[]) {
+  const run = await room.begin(request);
+  world.machine.say(run.run, ...events);
+  await run.end(reply);
+}
+
+async function revertInApp({ host }: AskRoom) {
+  const asked = new Promise((resolve) => world.machine.socket.once('worker:revert-files', resolve));
+  const edit = await vi.waitUntil(() => host.messages.find(({ diffPatch }) => diffPatch));
+  host.socket.emit('revert-changes', { messageId: edit.id });
+  world.machine.socket.emit('worker:files-reverted', await asked);
+  await vi.waitUntil(() => host.heard.some(([name]) => name === 'changes-reverted'));
+}
+
+const looked: AgentEvent = { kind: 'tool_done', callId: 'git', name: 'Bash', detail: 'ok' };
+const undo = (room: AskRoom) => work(room, 'Mach das wieder rückgängig', 'Erledigt.', change('crimson', 'navy'));
+
+test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
+  ['nothing', true, async () => {}],
+  ['other work', true, (room) => work(room, 'Tidy up', 'Tidied up.', editOf('src/other.css'))],
+  ['an “undo that” with git', false, (room) => work(room, 'No, undo that please', 'Fine.', looked)],
+  ['a run that puts its lines back', false, undo],
+  ['a revert in the app', false, revertInApp],
+  [
+    'an undo that was undone in other words',
+    true,
+    async (room) => {
+      await undo(room);
+      await work(room, 'Doch wieder so', 'Gut.', change('navy', 'crimson'));
+    },
+  ],
+  [
+    'an undo that was undone with git',
+    true,
+    async (room) => {
+      await undo(room);
+      await work(room, 'Bring it back please', 'Fine.', looked);
+    },
+  ],
+  [
+    'an undo that was undone, and undone once more',
+    false,
+    async (room) => {
+      await undo(room);
+      await work(room, 'Doch wieder so', 'Gut.', change('navy', 'crimson'));
+      await undo(room);
+    },
+  ],
+])('after %s a change counts as there: %s', async (_, isStill, happen) => {
+  const thing = `Q${Math.random().toString(36).slice(2, 8)}`.toLowerCase();
+  const room = await world.openRoom(`Colours of ${thing}`);
+  await work(
+    room,
+    `Paint the ${thing} header crimson`,
+    `The colour of the ${thing} header is crimson now.`,
+    change('navy', 'crimson'),
+  );
+  await happen(room);
+
+  const { content, sources } = await world.ask(world.owner, `What colour is the ${thing} header?`);
+  expect(content).toContain('crimson');
+  expect([
+    /not sure/.test(content),
+    /undone since/.test(content),
+    sources[0]!.subtitle.endsWith('undone since'),
+  ]).toEqual(Array(3).fill(!isStill));
+  const { highlights } = (await world.owner.call('GET', `${world.base}/digest`)).body;
+  expect(highlights.some(({ title }: { title: string }) => title.includes(thing))).toBe(isStill);
+});

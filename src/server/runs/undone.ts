@@ -1,0 +1,27 @@
+import type { Database } from '../core/database';
+
+/**
+ * Notes that what a run changed is gone, or there again. What it had taken back itself is then there again, or gone. `by`
+ * is the run that took it back, where it was one.
+ */
+export function markUndone(db: Database, runId: string, isUndone: boolean, by?: string): void {
+  if (by) db.prepare('UPDATE runs SET undone_by = ? WHERE id = ?').run(by, runId);
+  const { changes } = db
+    .prepare('UPDATE runs SET is_undone = @is WHERE id = @id AND is_undone <> @is')
+    .run({ id: runId, is: +isUndone });
+  if (changes > 0) for (const id of takenBackBy(db, runId)) markUndone(db, id, !isUndone);
+}
+
+/** The runs whose changes a run has taken back, whether or not they have come back since. */
+export const takenBackBy = (db: Database, runId: string): string[] =>
+  db.prepare<[string], string>('SELECT id FROM runs WHERE undone_by = ?').pluck().all(runId);
+
+/** Whether a message asked for changes that are gone by now, or told of them. */
+export const speaksOfUndone = (db: Database, message: { id: string; roomId: string; runId: string | null }): boolean =>
+  db
+    .prepare<[object], unknown>(
+      message.runId
+        ? 'SELECT 1 FROM runs WHERE id = @runId AND is_undone = 1'
+        : "SELECT 1 FROM runs WHERE room_id = @roomId AND is_undone = 1 AND details ->> '$.messageId' = @id",
+    )
+    .get(message) !== undefined;
