@@ -5,11 +5,10 @@ import { jobOwners } from '../jobs/owner';
 import { usageCounters, usageLimits } from '../keys/usage-counters';
 import { memoryPlaces } from '../memory/tags';
 import { chatCommands } from '../room-agents/commands';
-import { clearFilesLater } from '../workspaces/clearing';
 import { attemptTools } from './attempt-tools';
 import { countIssueUsage } from './count-usage';
 import { followPullRequests } from './follow-pulls';
-import { issueById, issueIdsIn } from './issue';
+import { issueById } from './issue';
 import { issueCommand } from './issue-command';
 import { lastLists } from './issue-list';
 import { issueRoutes } from './routes';
@@ -37,9 +36,6 @@ export const issues: Feature = {
     issueRoutes(api, ctx);
     followPullRequests(ctx);
 
-    ctx.events.on('workspace-ending', (orgId) => {
-      clearFilesLater(ctx.db, issueIdsIn(ctx.db, orgId));
-      lastLists(ctx).delete(orgId);
-    });
+    ctx.events.on('workspace-ending', (orgId) => void lastLists(ctx).delete(orgId));
   },
 };

@@ -124,9 +124,6 @@ export function issueFor(db: Database, person: { id: string }, id: string): Issu
 export const issueOfTicket = (db: Database, orgId: string, linearId: string) =>
   db.prepare<string[], IssueRow>('SELECT * FROM issues WHERE org_id = ? AND linear_id = ?').get(orgId, linearId);
 
-export const issueIdsIn = (db: Database, orgId: string) =>
-  db.prepare<[string], string>('SELECT id FROM issues WHERE org_id = ?').pluck().all(orgId);
-
 /** The SQL of each field of a listed issue. Null is for what only the whole issue has, if at all. */
 const LISTED_FIELDS: { [Field in keyof Issue]-?: undefined extends Issue[Field] ? string | null : string } = {
   id: 'i.id',

@@ -47,7 +47,8 @@ export const jobs: Feature = {
       }),
     );
     events.on('workspace-ending', (orgId) => {
-      db.prepare('DELETE FROM jobs WHERE org_id = ? AND ended_at IS NULL').run(orgId);
+      // The plus keeps it from going through all jobs that the workspace ever had.
+      db.prepare('DELETE FROM jobs WHERE +org_id = ? AND ended_at IS NULL').run(orgId);
       removePlacesIn(ctx, orgId);
       wake();
     });

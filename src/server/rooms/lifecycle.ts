@@ -4,7 +4,6 @@ import type { Person, ServerContext } from '../core/app';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { roomChannel, toChannel } from '../runs/messages';
-import { clearLater } from '../workspaces/clearing';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { joinRoom, putOut } from './people';
 import { insertRoom, type RoomAccess, type RoomRow, roomIdsIn, updateRoom } from './room';
@@ -44,9 +43,7 @@ export function openRoom(ctx: ServerContext, person: Person, { room, hasJoined }
   if (!hasJoined) joinRoom(ctx, person.id, room.id, 'editor', false);
 }
 
-/** The rooms themselves go with their workspace; their messages and connections don't. */
+/** The rooms themselves go with their workspace; their connections don't. */
 export function endWorkspaceRooms(ctx: ServerContext, orgId: string): void {
-  const ids = roomIdsIn(ctx.db, orgId);
-  clearLater(ctx.db, 'messages', 'room_id', ids);
-  for (const id of ids) putOut(ctx, id, null, 'This workspace was deleted');
+  for (const id of roomIdsIn(ctx.db, orgId)) putOut(ctx, id, null, 'This workspace was deleted');
 }

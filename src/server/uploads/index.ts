@@ -1,6 +1,4 @@
 import type { Feature } from '../core/app';
-import { roomIdsIn } from '../rooms/room';
-import { clearFilesLater } from '../workspaces/clearing';
 import { uploadRoutes } from './routes';
 import { uploadMigrations } from './schema';
 
@@ -8,9 +6,6 @@ export const uploads: Feature = {
   name: 'uploads',
   migrations: uploadMigrations,
   register(api, ctx) {
-    const { db, events } = ctx;
     uploadRoutes(api, ctx);
-
-    events.on('workspace-ending', (orgId) => clearFilesLater(db, roomIdsIn(db, orgId)));
   },
 };

@@ -49,8 +49,16 @@ test('a deleted workspace is gone at once, and its history goes bit by bit, also
 
 test('a server that was killed right after a workspace had ended removes it when it starts', async () => {
   const { team, room } = await fullTeam();
-  server.ctx.db.prepare("INSERT INTO leftovers (place, field, value) VALUES ('orgs', 'id', ?)").run(team);
+  const { db } = server.ctx;
+  db.pragma('foreign_keys = OFF');
+  db.prepare(
+    `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000)
+     INSERT INTO room_members (room_id, person_id, role, invited, joined_at) SELECT ?, i, 'editor', 1, 0 FROM n`,
+  ).run(room);
+  db.prepare("INSERT INTO leftovers (place, field, value) VALUES ('orgs', 'id', ?)").run(team);
   await server.restart();
+  // Not even rows that lead nowhere are left for those who look for theirs at the start.
+  expect(server.ctx.db.prepare('SELECT * FROM room_members WHERE room_id = ?').all(room)).toEqual([]);
   expect((await owner.call('GET', `/rooms/${room}`)).status).toBe(404);
   expect((await owner.call('GET', '/orgs')).body.orgs).toHaveLength(1);
 });

@@ -20,10 +20,22 @@ const HISTORY = new Set([
   ...['automation_activity', 'automation_runs'],
 ]);
 
+/**
+ * What is much in a large workspace, and neither gives anybody a right nor does anything once the rows above it are gone.
+ * It goes in the turns after that, and at the latest before a server that starts lets anybody in.
+ */
+const goesSoon = (above: string, table: string) =>
+  table === 'issues' || (above === 'rooms' && table !== 'room_invites');
+
 /** The files below this folder of the data stand in the same list as the rows. */
 const FILES = 'files';
+/** Whose rows may have a folder of their own there, with their id as its name. */
+const WITH_FILES = new Set(['rooms', 'issues']);
 
 const ROWS_AT_ONCE = 20;
+/** Of the rows that go soon, and of those that were above them. */
+const SOON_AT_ONCE = 200;
+const CUT_OFF_AT_ONCE = 50;
 const STEPS_IN_LOG = 50;
 
 interface Link {
@@ -49,6 +61,8 @@ function linksIn(db: Database): Links {
     .all()) {
     links.set(owner, [...(links.get(owner) ?? []), link]);
   }
+  // Without a foreign key, since other things have messages, too.
+  links.get('rooms')?.unshift({ table: 'messages', from: 'room_id', to: 'id' });
   known.set(db, links);
   return links;
 }
@@ -70,35 +84,68 @@ export const clearFilesLater = (db: Database, paths: string[]) =>
 /** Stands before the table whose rows have gone while their history is still there. */
 const BELOW = 'below ';
 
-/** Removes rows of `table` with those of the tables below, and notes where their history hangs. */
-function removeRows(db: Database, table: string, rows: string, orgId: string): void {
+/**
+ * Removes rows of `table` with those of the tables below, and notes where what goes later hangs. `of` is the value that
+ * `rows` asks for. Answers how many of its own have gone.
+ */
+function removeRows(db: Database, table: string, rows: string, of: string): number {
   const links = linksIn(db).get(table) ?? [];
-  for (const field of new Set(links.filter((link) => HISTORY.has(link.table)).map(({ to }) => to))) {
-    db.prepare(`${INSERT} SELECT '${BELOW}${table}', '${field}', "${field}" ${rows} AND "${field}" IS NOT NULL`).run(
-      orgId,
-    );
+  const goesLater = (below: string) => HISTORY.has(below) || goesSoon(table, below);
+  for (const field of new Set(links.filter((link) => goesLater(link.table)).map(({ to }) => to))) {
+    db.prepare(
+      `INSERT INTO cut_off (place, field, value) SELECT '${table}', '${field}', "${field}" ${rows} AND "${field}" IS NOT NULL`,
+    ).run(of);
   }
   for (const { table: below, from, to } of links) {
-    if (!HISTORY.has(below)) {
-      removeRows(db, below, `FROM "${below}" WHERE "${from}" IN (SELECT "${to}" ${rows})`, orgId);
-    }
+    if (!goesLater(below)) removeRows(db, below, `FROM "${below}" WHERE "${from}" IN (SELECT "${to}" ${rows})`, of);
   }
-  db.prepare(`DELETE ${rows}`).run(orgId);
+  return db.prepare(`DELETE ${rows}`).run(of).changes;
+}
+
+/** A transaction in which no row takes others along: each would take its whole history. */
+function withoutCascades(ctx: ServerContext, work: () => void): void {
+  ctx.db.pragma('foreign_keys = OFF');
+  try {
+    transaction(ctx, work);
+  } finally {
+    ctx.db.pragma('foreign_keys = ON');
+  }
 }
 
 function removeWorkspace(ctx: ServerContext, orgId: string): void {
   const { db } = ctx;
-  // Else each row would take its whole history along.
-  db.pragma('foreign_keys = OFF');
-  try {
-    transaction(ctx, () => {
-      db.prepare('DELETE FROM pictures WHERE id = (SELECT picture_id FROM orgs WHERE id = ?)').run(orgId);
-      removeRows(db, 'orgs', 'FROM orgs WHERE id = ?', orgId);
-      db.prepare("DELETE FROM leftovers WHERE place = 'orgs' AND value = ?").run(orgId);
-    });
-  } finally {
-    db.pragma('foreign_keys = ON');
-  }
+  withoutCascades(ctx, () => {
+    db.prepare('DELETE FROM pictures WHERE id = (SELECT picture_id FROM orgs WHERE id = ?)').run(orgId);
+    removeRows(db, 'orgs', 'FROM orgs WHERE id = ?', orgId);
+    db.prepare("DELETE FROM leftovers WHERE place = 'orgs' AND value = ?").run(orgId);
+  });
+}
+
+/** Removes some of what goes soon, and leaves what remains below the same rows to the sweep. False once all is done. */
+export function removeCutOff(ctx: ServerContext): boolean {
+  const { db } = ctx;
+  const above = db
+    .prepare<[], Leftover>(
+      `SELECT * FROM cut_off WHERE (place, field) = (SELECT place, field FROM cut_off ORDER BY seq LIMIT 1)
+       ORDER BY seq LIMIT ${CUT_OFF_AT_ONCE}`,
+    )
+    .all();
+  const [first] = above;
+  if (!first) return false;
+  const { place, field } = first;
+  const [values, seqs] = [above.map(({ value }) => value), JSON.stringify(above.map(({ seq }) => seq))];
+  const links = (linksIn(db).get(place) ?? []).filter(({ to }) => to === field);
+  withoutCascades(ctx, () => {
+    for (const { table, from } of links) {
+      if (HISTORY.has(table) || !goesSoon(place, table)) continue;
+      const some = someRows(db, table, `"${from}" IN (SELECT value FROM json_each(?))`, SOON_AT_ONCE);
+      if (removeRows(db, table, `FROM "${table}" WHERE ${some}`, JSON.stringify(values)) === SOON_AT_ONCE) return;
+    }
+    if (links.some(({ table }) => HISTORY.has(table))) clearLater(db, `${BELOW}${place}`, field, values);
+    if (WITH_FILES.has(place)) clearFilesLater(db, values);
+    db.prepare('DELETE FROM cut_off WHERE seq IN (SELECT value FROM json_each(?))').run(seqs);
+  });
+  return true;
 }
 
 /** Removes what is marked as ended, also after a server that was killed in between. */
@@ -133,6 +180,19 @@ interface Leftover {
   value: string;
 }
 
+/** The condition for at most so many of a table's rows for which `which` holds. */
+function someRows(db: Database, table: string, which: string, max: number): string {
+  const key =
+    db
+      .prepare<[string], string | null>(
+        `SELECT group_concat('"' || c.name || '"') FROM pragma_table_list(?) t, pragma_table_info(t.name) c
+       WHERE t.wr = 1 AND c.pk > 0`,
+      )
+      .pluck()
+      .get(table) ?? 'rowid';
+  return `(${key}) IN (SELECT ${key} FROM "${table}" WHERE ${which} LIMIT ${max})`;
+}
+
 /** Whether there may be more. */
 function removeSome(db: Database, { place, field, value }: Omit<Leftover, 'seq'>): boolean {
   if (place.startsWith(BELOW)) {
@@ -142,15 +202,7 @@ function removeSome(db: Database, { place, field, value }: Omit<Leftover, 'seq'>
         HISTORY.has(table) && to === field && removeSome(db, { place: table, field: from, value }),
     );
   }
-  const key =
-    db
-      .prepare<[string], string | null>(
-        `SELECT group_concat('"' || c.name || '"') FROM pragma_table_list(?) t, pragma_table_info(t.name) c
-       WHERE t.wr = 1 AND c.pk > 0`,
-      )
-      .pluck()
-      .get(place) ?? 'rowid';
-  const some = `(${key}) IN (SELECT ${key} FROM "${place}" WHERE "${field}" = ? LIMIT ${ROWS_AT_ONCE})`;
+  const some = someRows(db, place, `"${field}" = ?`, ROWS_AT_ONCE);
   return transaction({ db }, () => {
     // What a run has written stands under the id of its place, which may have left no other trace.
     if (place === 'runs') {
@@ -214,7 +266,7 @@ export async function clearLeftovers(ctx: ServerContext): Promise<void> {
       if (++steps % STEPS_IN_LOG === 0 && !sweep.isClosed) await checkpointAside(db);
       if (sweep.isClosed) return false;
       // What is deleted meanwhile comes before the space.
-      return (await clearSome()) || (!sweep.isClosed && returnSpace(ctx));
+      return removeCutOff(ctx) || (await clearSome()) || (!sweep.isClosed && returnSpace(ctx));
     });
   } catch (error) {
     tryLater(error);

@@ -1,5 +1,5 @@
 import type { Feature } from '../core/app';
-import { clearLeftovers, removeEndedWorkspaces, stopClearing } from './clearing';
+import { clearLeftovers, removeCutOff, removeEndedWorkspaces, stopClearing } from './clearing';
 import { keepClearing } from './old-rows';
 import { workspaceRoutes } from './routes';
 import { workspaceMigrations } from './schema';
@@ -11,6 +11,7 @@ export const workspaces: Feature = {
     workspaceRoutes(api, ctx);
     try {
       removeEndedWorkspaces(ctx);
+      while (removeCutOff(ctx));
     } catch (error) {
       // With a full disk, say. The server is of use without that, and tries again.
       console.error('[server] a deleted workspace', error);

@@ -41,4 +41,6 @@ export const workspaceMigrations = [
    CREATE TABLE leftovers (seq INTEGER PRIMARY KEY, place TEXT NOT NULL, field TEXT NOT NULL, value TEXT NOT NULL) STRICT;
    -- Up to which row a table has lost what nobody misses after some months.
    CREATE TABLE old_rows (place TEXT PRIMARY KEY, upto INTEGER NOT NULL) STRICT, WITHOUT ROWID;`,
+  `-- The removed rows of deleted workspaces, of the table \`place\`, below which some still stand that go soon.
+   CREATE TABLE cut_off (seq INTEGER PRIMARY KEY, place TEXT NOT NULL, field TEXT NOT NULL, value TEXT NOT NULL) STRICT;`,
 ];
