@@ -45,17 +45,22 @@ export function storedKeys(prefix: string, area: Area = 'local'): string[] {
   }
 }
 
-/** A stored JSON value; null when there is none that can be read. */
-export function readStoredJson(key: string, area?: Area): unknown {
+function parse(stored: string | null): unknown {
   try {
-    return JSON.parse(readStored(key, area) ?? 'null');
+    return JSON.parse(stored ?? 'null');
   } catch {
     return null;
   }
 }
 
-/** A stored record; null when there is none that can be read. */
-export function readStoredRecord(key: string, area?: Area): Record<string, unknown> | null {
-  const stored = readStoredJson(key, area);
-  return typeof stored === 'object' && !Array.isArray(stored) ? (stored as Record<string, unknown> | null) : null;
+/** A record in a stored text; null when there is none that can be read. */
+export function parseRecord(stored: string | null): Record<string, unknown> | null {
+  const value = parse(stored);
+  return typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown> | null) : null;
 }
+
+/** A stored JSON value; null when there is none that can be read. */
+export const readStoredJson = (key: string, area?: Area): unknown => parse(readStored(key, area));
+
+/** A stored record; null when there is none that can be read. */
+export const readStoredRecord = (key: string, area?: Area) => parseRecord(readStored(key, area));

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { fingerprint } from '../../common/fingerprint';
 
 const auth = { onChange: vi.fn(), signOut: vi.fn() };
 vi.mock('../api/platform', () => ({ desktop: { auth }, platformConfig: { apiBase: '' } }));
@@ -58,6 +59,38 @@ test('a text is there for its person in the next window, and what one sends is g
   act(tellOthers);
   expect(second.result.current.value).toBe(NOTHING);
 });
+
+test.each([
+  ['nothing', '', 'Refused'],
+  ['the text that the other one had', 'Ne', 'Refused\n\nNe'],
+  ['more than the other one had', 'Nex', 'Refused'],
+  ['all that is written', 'Next', 'Refused'],
+])(
+  'a refused text that comes back in another window outlasts the next letter here, where %s is stored',
+  async (_, kept, text) => {
+    const { changeDraft, getDraft } = await openWindow();
+    const start = { text: '', files: [] as object[], meant: [] as object[] };
+    const mine = { id: 'mine', start: 0 };
+    getDraft('mia:doc:1', start);
+    changeDraft('mia:doc:1', start, { text: kept, meant: kept ? [mine] : [] });
+    leave();
+    window.dispatchEvent(new Event('pageshow'));
+    changeDraft('mia:doc:1', start, { text: 'Next', meant: [mine] });
+
+    const theirs = { id: 'theirs', start: 0 };
+    const fields = {
+      text,
+      files: [{ id: 'f' }],
+      meant: [theirs, { id: 'mine', start: 9 }].slice(0, text.length > 9 ? 2 : 1),
+    };
+    const newValue = JSON.stringify({ fields, from: { text: fingerprint('') }, at: 1 });
+    window.dispatchEvent(new StorageEvent('storage', { key: PLACE, newValue }));
+    const both = { text: 'Refused\n\nNext', files: [{ id: 'f' }], meant: [theirs, { id: 'mine', start: 9 }] };
+    expect(getDraft('mia:doc:1', start)).toEqual(both);
+    leave();
+    expect(JSON.parse(localStorage.getItem(PLACE)!).fields).toEqual(both);
+  },
+);
 
 test('an edit takes in what others saved elsewhere, and tells where they saved the same', async () => {
   const stored = { title: 'Plan', text: 'One' };

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
 import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/fingerprint';
 import { holdPage } from '../lib/leaving';
-import { readStoredRecord, removeStored, storedKeys, tryWriteStored } from '../lib/page-storage';
+import { parseRecord, readStoredRecord, removeStored, storedKeys, tryWriteStored } from '../lib/page-storage';
 import { typedSince } from '../lib/typed-since';
 import { useAuth } from './auth';
 
@@ -26,6 +26,7 @@ const PAUSE_MS = 300;
 const LONGEST_MS = 1000;
 /** Where storage is full, older ones make room. */
 const OLD_MS = 30 * 24 * 60 * 60_000;
+const NO_TEXT_BEFORE = fingerprint('');
 
 const entries = new Map<string, Entry | null>();
 const listeners = new Set<() => void>();
@@ -36,8 +37,17 @@ const unstorable = new Map<string, () => void>();
 let saving: ReturnType<typeof setTimeout> | undefined;
 let turns = 0;
 
+/** What this window last read or wrote of a place in the storage. */
+const stored = new Map<string, Written>();
+/** When it last wrote there, until the person turns to another window. */
+const wroteAt = new Map<string, number>();
+
 function load(key: string): Entry | null {
-  const { fields, from, at } = readStoredRecord(PREFIX + key) ?? {};
+  return readEntry(readStoredRecord(PREFIX + key));
+}
+
+function readEntry(record: Record<string, unknown> | null): Entry | null {
+  const { fields, from, at } = record ?? {};
   if (typeof fields !== 'object' || fields === null || typeof from !== 'object' || from === null) return null;
   return { fields: { ...fields }, from: { ...from }, at: Number(at) || 0, begun: 0 };
 }
@@ -47,6 +57,7 @@ function entryOf(key: string): Entry | null {
   if (entry === undefined) {
     entry = load(key);
     entries.set(key, entry);
+    stored.set(key, entry?.fields ?? {});
   }
   return entry;
 }
@@ -74,6 +85,8 @@ function save(): void {
     // Whoever isn't signed in could be anybody in the next window.
     if (key.startsWith(':')) continue;
     const entry = entryOf(key);
+    stored.set(key, entry?.fields ?? {});
+    wroteAt.set(key, Date.now());
     unstorable.get(key)?.();
     unstorable.delete(key);
     if (!entry) {
@@ -91,7 +104,10 @@ function save(): void {
   unsaved.clear();
 }
 // In another window the person finds what they have just typed in this one.
-window.addEventListener('blur', save);
+window.addEventListener('blur', () => {
+  save();
+  wroteAt.clear();
+});
 /** No timer runs any more. */
 let isEnding = false;
 window.addEventListener('pagehide', () => {
@@ -120,10 +136,15 @@ function setEntry(key: string, entry: Entry | null): void {
   notify();
 }
 
-window.addEventListener('storage', ({ key }) => {
+window.addEventListener('storage', ({ key, newValue }) => {
   if (key !== null && !key.startsWith(PREFIX)) return;
   const changed = key === null ? [...entries.keys()] : [key.slice(PREFIX.length)];
-  for (const each of changed) if (!unsaved.has(each)) entries.delete(each);
+  for (const each of changed) {
+    const added = addedElsewhere(each, newValue);
+    const entry = entries.get(each) ?? { fields: {}, from: {}, at: Date.now(), begun: ++turns };
+    if (added) setEntry(each, { ...entry, fields: putInFront(added, entry.fields) });
+    else if (!unsaved.has(each)) entries.delete(each);
+  }
   notify();
 });
 
@@ -138,6 +159,52 @@ function isSame(a: unknown, b: unknown): boolean {
   const [one, other] = [a, b] as Record<string, unknown>[];
   const fields = Object.keys(one!);
   return fields.length === Object.keys(other!).length && fields.every((field) => isSame(one![field], other![field]));
+}
+
+/** A text and its lists, such as its files. An item with a `start` belongs to that place of the text. */
+type Written = Record<string, unknown>;
+type Item = { start?: number };
+
+const textIn = ({ text }: Written): string => (typeof text === 'string' ? text : '');
+const listIn = (written: Written, list: string): Item[] => (Array.isArray(written[list]) ? written[list] : []);
+const isIn = (items: Item[], item: Item) => items.some((other) => isSame(item, other));
+const listsOf = (...all: Written[]) => [...new Set(all.flatMap(Object.keys))].filter((name) => name !== 'text');
+
+/** Puts what was written before in front of what is written now. */
+export function putInFront<T extends object>(before: T, now: T): T {
+  const [first, then] = [before as Written, now as Written];
+  const text = textIn(first) && textIn(then) ? `${textIn(first)}\n\n` : textIn(first);
+  const lists = listsOf(first, then).map((name) => {
+    const later = listIn(then, name);
+    const earlier = listIn(first, name).filter((item) => item.start !== undefined || !isIn(later, item));
+    const moved = later.map((item) => (item.start === undefined ? item : { ...item, start: item.start + text.length }));
+    return [name, [...earlier, ...moved]];
+  });
+  return { ...Object.fromEntries(lists), text: text + textIn(then) };
+}
+
+/**
+ * What another window has put in front of the text that is being written in this one, such as a text that was refused. The
+ * next letter here would remove it.
+ */
+function addedElsewhere(key: string, newValue: string | null): Written | null {
+  const isWriting = unsaved.has(key) || Date.now() - (wroteAt.get(key) ?? 0) < LONGEST_MS;
+  const theirs = isWriting ? readEntry(parseRecord(newValue)) : null;
+  const known = stored.get(key);
+  const isMessage = theirs && listsOf(theirs.fields).every((name) => Array.isArray(theirs.fields[name]));
+  if (!theirs || !known || !isMessage || ![undefined, NO_TEXT_BEFORE].includes(theirs.from.text)) return null;
+  const [now, before] = [textIn(theirs.fields), textIn(known)];
+  if (!unsaved.has(key) && before && now.includes(before)) return null;
+  const rest = before && `\n\n${before}`;
+  // One that doesn't go on with what this window knows is kept whole.
+  const text = now === before ? '' : now.endsWith(rest) ? now.slice(0, now.length - rest.length) : now;
+  const lists = listsOf(theirs.fields).map((name) => [
+    name,
+    listIn(theirs.fields, name).filter((item) =>
+      item.start === undefined ? !isIn(listIn(known, name), item) : item.start < text.length,
+    ),
+  ]);
+  return text || lists.some(([, items]) => items!.length > 0) ? { ...Object.fromEntries(lists), text } : null;
 }
 
 /** An earlier version of the app may have stored another kind of value there. */

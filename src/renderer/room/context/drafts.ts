@@ -1,6 +1,12 @@
 import type { ChatAttachment } from '../../../common/chat';
 import type { Doc } from '../../../common/docs';
-import { changeDraft as change, getDraft as get, useDraftAt, type Draft as Written } from '../../state/drafts';
+import {
+  changeDraft as change,
+  getDraft as get,
+  putInFront,
+  useDraftAt,
+  type Draft as Written,
+} from '../../state/drafts';
 import type { Written as Outgoing } from './handoff';
 import type { Meant } from './mentions';
 
@@ -37,15 +43,8 @@ export const changeDraft = (key: string, changed: (draft: Draft) => Partial<Draf
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 
 /** Puts a text with its attachments in front of what is being written there. */
-export function prependDraft(key: string, { text, attachments, docs, meant }: Draft): void {
-  const before = text && `${text}\n\n`;
-  changeDraft(key, (draft) => ({
-    text: draft.text ? before + draft.text : text,
-    meant: [...meant, ...draft.meant.map((each) => ({ ...each, start: each.start + before.length }))],
-    attachments: [...attachments, ...draft.attachments],
-    docs: [...docs.filter(({ id }) => !draft.docs.some((doc) => doc.id === id)), ...draft.docs],
-  }));
-}
+export const prependDraft = (key: string, written: Draft): void =>
+  changeDraft(key, (draft) => putInFront(written, draft));
 
 /** What was written before there was an agent goes to the first one. */
 export function adoptDraft(from: string, to: string): void {

@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RoomInfo } from '../../../common/rooms';
+import type { Org } from '../../../common/workspaces';
 import { installDesktop } from '../../testing/desktop';
 
 const copy = vi.hoisted(() => ({ room: null as unknown }));
@@ -19,6 +20,7 @@ vi.mock('../../room/pane/room-chat-pane', () => ({ RoomChatPane: () => null }));
 
 const { TabNavContext } = await import('../../api/tab-nav');
 const { clearRoomSnapshots, rememberRoomSnapshot } = await import('../../state/room-snapshots');
+const { setOrgs } = await import('../../state/orgs-store');
 const { readRecentTeams, rememberTeam } = await import('../../state/recent-teams');
 const { changeDraft, draftKey } = await import('../../room/context/drafts');
 const { RoomPage } = await import('./room-page');
@@ -101,4 +103,16 @@ test('who is put out of a room while they write in it keeps their words, and is 
   act(() => void kick?.('You were removed from the session'));
   expect(screen.getByRole('alert').textContent).toBe('You were removed from the session');
   expect(screen.getByRole('region', { name: 'What you wrote' }).textContent).toContain('Half a thought');
+});
+
+test('an unsent direct message to somebody of a lost team can still be read there', async () => {
+  for (const team of ['lost', 'kept']) {
+    changeDraft(draftKey('me', team, 'dm:ann'), () => ({ text: `For Ann, in the ${team} team` }));
+  }
+  answers.push(json({ error: 'No.' }, 404));
+  await open();
+  expect(screen.queryByRole('region', { name: 'What you wrote' })).toBeNull();
+  act(() => setOrgs([{ id: 'own' }, { id: 'kept' }] as Org[]));
+  const written = screen.getAllByRole('region', { name: 'What you wrote' });
+  expect(written.map(({ textContent }) => textContent)).toEqual([expect.stringContaining('the lost team')]);
 });

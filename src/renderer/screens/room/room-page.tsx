@@ -13,6 +13,7 @@ import { useAuth } from '../../state/auth';
 import { useDraftKey, writtenBelow } from '../../state/drafts';
 import { useRoomSeen } from '../../state/notifications';
 import { wasChosen } from '../../state/opened-by-itself';
+import { isLostTeam, reloadOrgs, useOrgs } from '../../state/orgs-store';
 import { rememberTeam } from '../../state/recent-teams';
 import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { RoomShellSkeleton } from './room-shell-skeleton';
@@ -24,7 +25,8 @@ export function RoomPage() {
 
 function OpenedRoom({ roomId }: { roomId: string }) {
   const { user } = useAuth();
-  const key = useDraftKey(roomPlace(roomId));
+  const mine = useDraftKey('');
+  const key = mine + roomPlace(roomId);
   const { room, state, error, show, refuse, open } = useOpenedRoom(roomId, () => wasChosen(roomId));
   useRoomSeen(state === 'open' ? roomId : null);
   useEffect(() => {
@@ -41,7 +43,8 @@ function OpenedRoom({ roomId }: { roomId: string }) {
       onKicked={(reason) => {
         // The connection may be refused a moment before the request is.
         if (state !== 'open') return refuse();
-        return writtenBelow(key).length > 0 && refuse(reason);
+        const isWriter = [key, mine + messagesIn(room.orgId ?? '')].some((place) => writtenBelow(place).length > 0);
+        return isWriter && refuse(reason);
       }}
     >
       <TeamNavProvider>
@@ -54,6 +57,24 @@ function OpenedRoom({ roomId }: { roomId: string }) {
 
 const isInSpace = (chat: string) => isSpaceChannel(chat) || chat.startsWith('thread:');
 const roomPlace = (roomId: string) => `room:${roomId}:`;
+/** Direct messages are the same in all sessions of a workspace. */
+const messagesIn = (orgId: string) => `${roomPlace(orgId)}dm:`;
+
+/** What the person wrote to people of teams that they are no longer in, of which no session opens any more. */
+function LeftInTeams() {
+  const orgs = useOrgs();
+  const key = useDraftKey('room:');
+  const [teams] = useState(() => {
+    const places = writtenBelow(key).map((at) => at.slice(key.length).split(':'));
+    return [...new Set(places.flatMap(([orgId = '', kind]) => (kind === 'dm' ? orgId : [])))];
+  });
+  useEffect(() => {
+    if (teams.length > 0) reloadOrgs().catch(() => {});
+  }, [teams]);
+  return teams
+    .filter((orgId) => isLostTeam(orgId, orgs))
+    .map((orgId) => <LeftBehind key={orgId} place={messagesIn(orgId)} />);
+}
 
 function NoRoom({ roomId, error, onRetry }: { roomId: string; error: string; onRetry: () => Promise<void> }) {
   const [isTrying, setIsTrying] = useState(false);
@@ -73,6 +94,7 @@ function NoRoom({ roomId, error, onRetry }: { roomId: string; error: string; onR
         </ButtonLink>
       </DeadEnd>
       <LeftBehind place={roomPlace(roomId)} isMarkdown={isInSpace} />
+      <LeftInTeams />
     </>
   );
 }
