@@ -144,9 +144,17 @@ export interface RoomClientEvents {
     answer: (refusal: string | null) => void,
   ) => void;
   'request-diff': (agentId?: string | null) => void;
-  /** agentId, text, extras or null; without an agent: text, null, extras or null. */
-  'plove-message': (agentIdOrText: string, textOrNull: string | null, extras?: PloveExtras | null) => void;
-  'space-message': (text: string, extras?: PloveExtras | null) => void;
+  /**
+   * agentId, text, extras or null; without an agent: text, null, extras or null. A command may still be refused after its
+   * text stands in the room. Early servers give no answer to messages, and early apps ask for none: an `error` tells then.
+   */
+  'plove-message': (
+    agentIdOrText: string,
+    textOrNull: string | null,
+    extras?: PloveExtras | null,
+    answer?: Answer,
+  ) => void;
+  'space-message': (text: string, extras?: PloveExtras | null, answer?: Answer) => void;
   typing: (agentId: string) => void;
   'typing-stop': (agentId?: string | null) => void;
   'request-drive': (agentId: string | null, answer: Answer) => void;

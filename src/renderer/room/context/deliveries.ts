@@ -76,6 +76,7 @@ function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOp
         if (message) return settle(delivery, message, true);
       }
     },
+    /** Early servers don't say which message they refuse. */
     error(sentence, refused = 'plove-message', code = undefined) {
       const first = deliveries.find(({ waiting }) => eventOf(waiting[0]!) === refused);
       if (!first) return;
@@ -110,6 +111,14 @@ function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOp
   }
 
   return {
+    /** Takes the server's reason against one of them. False when the room has shown it already. */
+    refuse(message: Outgoing, reason: Error): boolean {
+      const delivery = deliveries.find(({ waiting }) => waiting.includes(message));
+      if (!delivery) return false;
+      delivery.refusal = reason;
+      settle(delivery, message, false);
+      return true;
+    },
     awaitsAgents: () => deliveries.some(({ waiting }) => eventOf(waiting[0]!) === 'plove-message'),
     /** Call it before the messages go out. */
     follow(messages: Outgoing[], after: number, giveBack: Delivery['giveBack']): void {

@@ -21,6 +21,7 @@ import { failureText } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
+import type { OnRefused } from '../live/room-actions';
 import { drivesAgent } from '../live/room-state';
 import { awaitsAgents, deliveriesOver } from './deliveries';
 import { type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
@@ -192,8 +193,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     if (getView().savingModelAgentId === agentId) choose({ savingModelAgentId: null });
   }
 
-  /** Tells of the last command that was sent, such as /integrate: it may fail long after the room has shown its text. */
-  let onLateRefusal: ((reason: Error) => void) | null = null;
+  /**
+   * Tells of the last command that was sent, such as /integrate: it may fail long after the room has shown its text. For
+   * early servers, which don't say what they refuse.
+   */
+  let onLateRefusal: OnRefused | null = null;
 
   /** Puts a text back into the draft: all of it or, when some agents have it already, what is left for the others. */
   function giveBack(key: string, sent: Draft, messages: Outgoing[], undelivered: Outgoing[]): void {
@@ -211,16 +215,27 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     prependDraft(key, { ...sent, text: names + undelivered[0]!.text, meant });
   }
 
-  /** Sends messages and follows them until the room shows them. False without a socket. */
-  function deliver(messages: Outgoing[], onUndelivered: (undelivered: Outgoing[], refusal: Error) => void): boolean {
+  /**
+   * Sends messages and follows them until the room shows them; `onLate` gets what is refused after that. False without a
+   * socket.
+   */
+  function deliver(
+    messages: Outgoing[],
+    onUndelivered: (undelivered: Outgoing[], refusal: Error) => void,
+    onLate: OnRefused,
+  ): boolean {
     const { socket, userId = '', messages: shown } = getView();
     if (!socket) return false;
-    deliveriesOver(socket, userId, room.keepOpen).follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) =>
+    const deliveries = deliveriesOver(socket, userId, room.keepOpen);
+    deliveries.follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) =>
       onUndelivered(undelivered, refusal ?? new Error(CONNECTION_LOST)),
     );
-    for (const { text, agentId, extras } of messages) {
-      if (agentId === SPACE_CHANNEL_ID) room.actions.sendSpaceMessage(text, extras);
-      else room.actions.sendPlove(text, agentId, extras);
+    if (messages.some(isCommand)) onLateRefusal = onLate;
+    for (const message of messages) {
+      const { text, agentId, extras } = message;
+      const refused: OnRefused = (reason) => deliveries.refuse(message, reason) || onLate(reason);
+      if (agentId === SPACE_CHANNEL_ID) room.actions.sendSpaceMessage(text, extras, refused);
+      else room.actions.sendPlove(text, agentId, extras, refused);
     }
     return true;
   }
@@ -243,14 +258,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       refusal.set(refusalWhile(getView(), messages, (view) => read(view, writtenIn(getDraft(key))) === messages));
       return false;
     }
-    if (messages.some(isCommand)) onLateRefusal = (reason) => refuseBeside(chat, reason);
     const sent = getDraft(key);
-    const isSent = deliver(messages, (undelivered, reason) => {
+    const missed = (undelivered: Outgoing[], reason: Error) => {
       giveBack(key, sent, messages, undelivered);
       const agentIds = undelivered.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
       tell(key, chat, refusalFrom(getView(), reason, agentIds));
       onReturned?.(undelivered.length === messages.length);
-    });
+    };
+    const isSent = deliver(messages, missed, (reason) => refuseBeside(chat, reason));
     if (!isSent) return false;
     refusal.set(null);
     // Whoever writes on there has read it, and may ask for the same again.
@@ -335,14 +350,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         onReturned?.();
         return;
       }
-      if (messages.some(isCommand)) onLateRefusal = (reason) => refusal.set(refusalFrom(getView(), reason));
       const missed = (undelivered: Outgoing[], reason: Error) => {
         const text = whoMissed(getView(), undelivered, reason.message);
         const ids = undelivered.flatMap(({ agentId }) => agentId ?? []);
         refusal.set({ ...refusalFrom(getView(), reason, ids), text });
         if (undelivered.length === messages.length) onReturned?.();
       };
-      if (!deliver(messages, missed)) missed(messages, new Error(CONNECTION_LOST));
+      const isSent = deliver(messages, missed, (reason) => refusal.set(refusalFrom(getView(), reason)));
+      if (!isSent) missed(messages, new Error(CONNECTION_LOST));
     },
     /** Answers an agent's questions, given as question and answer, in a message of their own, which may be missed. */
     handleAnswerQuestions(messageId: string, answers: Record<string, string>, onMissed?: () => void): void {
@@ -360,13 +375,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
           role === 'user' && agentId === message.agentId && ts <= message.ts && !questionToArdix(content),
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
+      const refuse = refuseOn(messageId, message.agentId, () => true);
       const miss = (_: Outgoing[], reason: Error) => {
-        refuseOn(messageId, message.agentId, () => true)(reason);
+        refuse(reason);
         onMissed?.();
       };
       refusalAt(messageId).set(null);
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      if (!deliver([{ text, agentId: message.agentId, extras }], miss)) onMissed?.();
+      if (!deliver([{ text, agentId: message.agentId, extras }], miss, refuse)) onMissed?.();
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {

@@ -113,6 +113,7 @@ beforeEach(async () => {
 });
 afterEach(cleanup);
 
+const answer = expect.any(Function);
 const received = (name: string) => server.received.filter(([event]) => event === name).map(([, ...args]) => args);
 
 test('a key redraws the composer alone, a piece of text its bubble alone', async () => {
@@ -142,7 +143,7 @@ test('a message to all goes to those that the person may direct', async () => {
   server.io.emit('control-mode-updated', 'driver');
   await screen.findByText('Room driver');
   act(() => room.handleBroadcast('All'));
-  await vi.waitFor(() => expect(received('plove-message')).toEqual([['b', 'All', null]]));
+  await vi.waitFor(() => expect(received('plove-message')).toEqual([['b', 'All', null, answer]]));
 });
 
 test('who gets another role has its rights at once', async () => {
@@ -170,7 +171,7 @@ test('answers to an agent’s questions go out as one message, and a refusal is 
   act(() => room.handleAnswerQuestions('m', { Which: '', 'Where to': 'Here', When: 'Now' }, onMissed));
   act(() => room.handleAnswerQuestions('m', { Which: '' }));
   await vi.waitFor(() =>
-    expect(received('plove-message')).toEqual([['a', '**Where to**\nHere\n\n**When**\nNow', null]]),
+    expect(received('plove-message')).toEqual([['a', '**Where to**\nHere\n\n**When**\nNow', null, answer]]),
   );
   await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));
   await waitFor(() => expect(onMissed).toHaveBeenCalledOnce());
@@ -184,7 +185,7 @@ test('what the server refuses comes back to the chat that it was written in', as
   const written = { text: 'Go on', attachmentIds: ['f'] };
   const onGivenBack = vi.fn();
   act(() => void expect(room.sendFromAgentComposer('a', written, onGivenBack)).toBe(true));
-  await vi.waitFor(() => expect(received('plove-message')).toEqual([['a', 'Go on', { attachmentIds: ['f'] }]]));
+  await vi.waitFor(() => expect(received('plove-message')).toEqual([['a', 'Go on', { attachmentIds: ['f'] }, answer]]));
   // By now the composer is empty, and the person writes on.
   changeDraft(draft, () => ({ text: 'And then', attachments: [], docs: [] }));
   await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));
@@ -193,6 +194,28 @@ test('what the server refuses comes back to the chat that it was written in', as
 
   act(() => void expect(room.sendFromAgentComposer('a', { ...written, text: '@b Go on' })).toBe(false));
   expect(refusalAt(draft).get()?.text).toMatch(/^No finished reply/);
+});
+
+test('each refusal belongs to its own text, also one that comes after the text was shown', async () => {
+  const [toA, toB] = [draftKey('me', 'r', 'a'), draftKey('me', 'r', 'b')];
+  const send = (chat: string, text: string) =>
+    act(() => void expect(room.sendFromAgentComposer(chat, { text, attachmentIds: [] })).toBe(true));
+  changeDraft(toB, () => ({ text: 'Second' }));
+  send('a', '/integrate');
+  // The server waits for the machine of the first.
+  send('b', 'Second');
+  clearDraft(toB);
+  await vi.waitFor(() => expect(received('plove-message')).toHaveLength(2));
+  const [first, second] = received('plove-message').map((args) => args.at(-1) as (refusal: string | null) => void);
+  await act(async () => second!('b is busy.'));
+  await waitFor(() => expect(getDraft(toB).text).toBe('Second'));
+  expect([refusalAt(toA).get(), refusalAt(toB).get()?.text]).toEqual([null, 'b is busy.']);
+
+  const shown = message('shown', 2, { role: 'user', agentId: 'a', senderUserId: 'me', content: '/integrate' });
+  await act(async () => void server.io.emit('chat-message', shown));
+  await act(async () => first!('The push was refused.'));
+  await waitFor(() => expect(refusalAt(besideDraft(toA)).get()?.text).toBe('The push was refused.'));
+  expect([getDraft(toA).text, refusalAt(toA).get()]).toEqual(['', null]);
 });
 
 test('a refused text comes back also when its writer has turned to another page', async () => {

@@ -43,16 +43,22 @@ export function roomActions(
     (refusal, code) =>
       refusal !== null && onRefused(refusedFor(refusal, code));
 
+  const answerTo = (onRefused?: OnRefused): [answer?: Answer] => (onRefused ? [unlessRefused(onRefused)] : []);
+
   return {
     /** A message to an agent or, without one, to the room as a whole. */
-    sendPlove(text: string, agentId?: string, extras: PloveExtras = {}): void {
+    sendPlove(text: string, agentId?: string, extras: PloveExtras = {}, onRefused?: OnRefused): void {
       notifyTypingStop(agentId);
-      if (agentId) emit('plove-message', agentId, text, givenExtras(extras));
-      else emit('plove-message', text, null, givenExtras(extras));
+      const [first, second] = agentId ? [agentId, text] : [text, null];
+      emit('plove-message', first, second, givenExtras(extras), ...answerTo(onRefused));
     },
     /** A post in the room's spaces that goes to no agent. */
-    sendSpaceMessage(text: string, extras: Pick<PloveExtras, 'attachmentIds' | 'docIds' | 'space'> = {}): void {
-      emit('space-message', text, givenExtras(extras) ?? {});
+    sendSpaceMessage(
+      text: string,
+      extras: Pick<PloveExtras, 'attachmentIds' | 'docIds' | 'space'> = {},
+      onRefused?: OnRefused,
+    ): void {
+      emit('space-message', text, givenExtras(extras) ?? {}, ...answerTo(onRefused));
     },
     notifyTyping(agentId: string): void {
       if (agentId) emit('typing', agentId);
