@@ -31,15 +31,21 @@ test('whoever signs in next, here or on another server, has chosen nothing yet, 
   enterWorkspacesOf('owner');
   writeSelectedWorkspace('own team');
   localStorage.setItem(BOARD_ROOM_IDS_KEY, '["own session"]');
+  localStorage.setItem('plove-space-seen:r', '{"*":1}');
   enterWorkspacesOf('member');
   expect(isWorkspaceUnchosen()).toBe(true);
   expect(localStorage.getItem(BOARD_ROOM_IDS_KEY)).toBeNull();
+  expect(localStorage.getItem('plove-space-seen:r')).toBeNull();
+  localStorage.setItem('plove-space-seen:r', '{"*":2}');
+  localStorage.setItem('plove-space-seen:theirs', '{"*":3}');
   writeSelectedWorkspace('their team');
   enterWorkspacesOf('owner');
   expect(readSelectedWorkspace()).toBe('own team');
   expect(localStorage.getItem(BOARD_ROOM_IDS_KEY)).toBe('["own session"]');
+  expect(['r', 'theirs'].map((id) => localStorage.getItem(`plove-space-seen:${id}`))).toEqual(['{"*":1}', null]);
   enterWorkspacesOf('member');
   expect(readSelectedWorkspace()).toBe('their team');
+  expect(['r', 'theirs'].map((id) => localStorage.getItem(`plove-space-seen:${id}`))).toEqual(['{"*":2}', '{"*":3}']);
 });
 
 test('a window that hears of the next person after another one did leaves the workspace of the one before too', () => {

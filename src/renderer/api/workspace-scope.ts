@@ -1,4 +1,4 @@
-import { readStored, removeStored, writeStored } from '../lib/page-storage';
+import { readStored, removeStored, storedKeys, writeStored } from '../lib/page-storage';
 
 /** "personal", or the id of a team workspace. */
 export type WorkspaceScope = string;
@@ -10,6 +10,9 @@ export const ORGS_CHANGE_EVENT = 'plove:orgs-change';
 /** The rooms that are pinned to the Wall, and the one of them that is in front. */
 export const BOARD_ROOM_IDS_KEY = 'plove:boardRoomIds';
 export const BOARD_FOCUS_ROOM_ID_KEY = 'plove:boardFocusRoomId';
+
+/** Followed by a room's id: what somebody has seen of its spaces. */
+export const SPACE_SEEN_PREFIX = 'plove-space-seen:';
 
 /** Whose choices are stored under these keys. Those of others wait under the same keys with their ids behind them. */
 const CHOOSER_KEY = 'nuvra:workspaceChooser';
@@ -30,6 +33,14 @@ function move(from: string, to: string): void {
   else removeStored(to);
 }
 
+/** Of all rooms that this person, or the one before, has seen. */
+const seenKeys = (userId: string) =>
+  new Set(
+    storedKeys(SPACE_SEEN_PREFIX)
+      .map((key) => (key.endsWith(`:${userId}`) ? key.slice(0, -userId.length - 1) : key))
+      .filter((key) => !key.slice(SPACE_SEEN_PREFIX.length).includes(':')),
+  );
+
 /**
  * Called before anything of a person is drawn. Somebody else may have used this app before, or the same person on
  * another server, where they have other workspaces.
@@ -41,7 +52,7 @@ export function enterWorkspacesOf(userId: string): void {
   // Another window may have been first.
   if (before === userId) return;
   if (before) {
-    for (const key of CHOICES) {
+    for (const key of [...CHOICES, ...seenKeys(userId)]) {
       move(key, `${key}:${before}`);
       move(`${key}:${userId}`, key);
     }

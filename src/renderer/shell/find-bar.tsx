@@ -6,7 +6,7 @@ import { IconButton } from '../kit/icon-button';
 import { FocusScope } from '../kit/radix';
 import { useLayer } from '../lib/layers';
 import { useStore } from '../lib/store';
-import { isSearching, loadingOlder, readUndrawnRows, stopReadingRows } from '../lib/undrawn-rows';
+import { isReadingRows, isSearching, loadingOlder, readUndrawnRows, stopReadingRows } from '../lib/undrawn-rows';
 
 /** So often, in milliseconds, the matches are counted anew while more of the page gets known. */
 const RECOUNT_MS = 400;
@@ -52,7 +52,10 @@ export function FindBar({ open, onClose, field }: Props) {
   const recount = useEffectEvent(() => {
     // "0/0" would be said too early.
     setResult((result) => (result?.matches ? result : null));
-    if (isSearching.get()) desktop.find.start(text, { isRecount: true });
+    if (!isSearching.get()) return;
+    // Lists that were drawn anew are read a part at a time, as for a search.
+    if (!isReadingRows()) setReading(!readUndrawnRows(() => setReading(false)));
+    desktop.find.start(text, { isRecount: true });
   });
   useEffect(() => {
     isSearching.set(isSearched);

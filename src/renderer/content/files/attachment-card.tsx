@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useContext, useState } from 'react';
 import { cn } from '../../lib/cn';
+import { WordsOnlyContext } from '../../lib/drawn-later';
 import { formatBytes } from '../../lib/format-bytes';
 import { useResource } from '../../lib/resource';
 import { useObjectUrl } from '../../lib/use-object-url';
@@ -12,10 +13,13 @@ const isPicture = (file: ViewerFile) => file.mime.startsWith('image/');
 
 /** The address of a file's small picture: null while it is on its way, undefined when there is none. */
 function useThumb(file: ViewerFile, thumbUrl?: string): string | null | undefined {
+  // Find in page draws each row of a long list once, for its words.
+  const isOnlyRead = useContext(WordsOnlyContext);
   const known = thumbUrl ?? (isPicture(file) ? directFileUrl(file.url) : undefined);
-  const loads = isPicture(file) && !known;
+  const loads = isPicture(file) && !known && !isOnlyRead;
   const { data: blob, error } = useResource(loads ? file.id : null, () => file.load());
   const loaded = useObjectUrl(blob) ?? null;
+  if (isOnlyRead) return known || isPicture(file) ? null : undefined;
   return loads && !error ? loaded : known;
 }
 

@@ -8,6 +8,7 @@ installDesktop();
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
 (await import('../../api/token')).setTokenGetter(async () => 'token');
 const { TabNavContext } = await import('../../api/tab-nav');
+const { WordsOnlyContext } = await import('../../lib/drawn-later');
 const { AttachmentList, docViewerFile, issueViewerFile, rememberRoomUpload, roomViewerFile, skillViewerFile } =
   await import('./attachments');
 
@@ -74,6 +75,19 @@ test('pictures show themselves, files and docs open, skills are only named', asy
   await act(async () => void fireEvent.click(screen.getByTitle('Preview notes.txt')));
   expect(screen.getByRole('dialog', { name: 'notes.txt' })).toBeTruthy();
   expect(screen.getByText('2 / 2')).toBeTruthy();
+});
+
+test('nothing is loaded of a picture whose row is only read for a search', () => {
+  const made = { mime: 'image/png', url: '/api/rooms/r/agents/a/artifacts/download?path=a.png' };
+  const list = (
+    <AttachmentList
+      files={[roomViewerFile('r', attachment('a.png', made)), roomViewerFile('r', attachment('notes.txt'))]}
+    />
+  );
+  const { container } = render(<WordsOnlyContext value={true}>{list}</WordsOnlyContext>);
+  expect([asked.mock.calls, screen.queryByRole('img')]).toEqual([[], null]);
+  // The words are those that stand there when it is drawn.
+  expect(container.textContent).toBe('notes.txt 2 KB');
 });
 
 test('in a composer each one can be taken out again', () => {

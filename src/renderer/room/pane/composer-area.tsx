@@ -2,9 +2,12 @@ import { useRef } from 'react';
 import { Button } from '../../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
+import { useStore } from '../../lib/store';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
+import { draftKey } from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
+import { refusalAt } from '../context/refusals';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
 import { AgentComposer } from './agent-composer';
@@ -28,7 +31,9 @@ export function firstError(view: RoomView): string {
 
 /** Everything under the chat of the selected agent; `tall` while that chat is empty. */
 export function ComposerArea({ tall }: { tall: boolean }) {
-  const { selectedAgent, openAddAgent, canAddAgents, canPloveSelected } = useRoomContext(
+  const { roomId, userId, selectedAgent, openAddAgent, canAddAgents, canPloveSelected } = useRoomContext(
+    'roomId',
+    'userId',
     'selectedAgent',
     'openAddAgent',
     'canAddAgents',
@@ -42,12 +47,17 @@ export function ComposerArea({ tall }: { tall: boolean }) {
   useHandoffDraft(composer, selectedAgent?.id);
   useReadyToWrite(composer, selectedAgent?.id);
 
-  const { runtime, machineId, machineName } = selectedAgent ?? {};
+  const { id = '', runtime, machineId, machineName } = selectedAgent ?? {};
+  // Where a text was refused for it, that says the same.
+  const isSaid = useStore(
+    refusalAt(draftKey(userId ?? '', roomId, id)),
+    (refusal) => refusal?.awaits?.includes(id) ?? false,
+  );
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
       {!isTile && <ErrorNote text={error} />}
       {!isTile && <StoppedNotice />}
-      {!isTile && runtime === 'local' && machineId && (
+      {!isTile && !isSaid && runtime === 'local' && machineId && (
         <MachineOfflineNotice machineId={machineId} machineName={machineName} />
       )}
       <div>

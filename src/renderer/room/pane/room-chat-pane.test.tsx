@@ -229,6 +229,18 @@ test('a teammate’s computer isn’t called offline any more once it answers', 
   });
 });
 
+test('that a computer is offline is said once above the composer', async () => {
+  const machines = [{ id: 'own', name: 'Ben’s laptop', online: false }];
+  answerTo = (path) => (path.startsWith('/machines') ? Promise.resolve({ machines }) : never());
+  await enterBoltsChat({ machineId: 'own' });
+  const howToGoOn = () => screen.queryByText(/open Nuvra on it/);
+  await waitFor(() => expect(howToGoOn()).not.toBeNull());
+  await writeInVain('Go on', 'Ben’s laptop is offline. Start Nuvra there and send it again.', 'machine_offline');
+  expect(howToGoOn()).toBeNull();
+  fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
+  await waitFor(() => expect(howToGoOn()).not.toBeNull());
+});
+
 test('what was pressed on a card is refused there', async () => {
   const plan = message('First this', 1, { agentId: 'Bolt', planStatus: 'pending' });
   enter({ agents: [mine('Bolt')], messages: [plan], pendingApprovals: [asks('one', 'Bolt')] });

@@ -14,10 +14,13 @@ export function useRoomNavigation() {
     'handleShowSplitAgent',
     'openAddAgent',
     'setAgentsOpen',
+    'markInUse',
   );
   const openPeerId = nav?.dm.openPeerId ?? null;
   const agentId = room.splitActive ? room.selectedAgentId : room.chatFilterAgentId;
   const leave = () => {
+    // The sheet with the same panel stands outside the room's box, whose keys and clicks say so otherwise.
+    room.markInUse();
     nav?.dm.close();
     room.setAgentsOpen(false);
   };

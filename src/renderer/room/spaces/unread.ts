@@ -2,6 +2,7 @@
 
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
+import { SPACE_SEEN_PREFIX } from '../../api/workspace-scope';
 import { readStoredRecord, writeStored } from '../../lib/page-storage';
 import type { SpaceEntry, SpaceTimeline } from './space-entry';
 
@@ -26,7 +27,7 @@ export type SpaceSeenMap = Record<string, number>;
 /** Beside the channels: the first visit, for those that were never opened. */
 export const BASELINE = '*';
 
-const seenKey = (roomId: string) => `plove-space-seen:${roomId}`;
+const seenKey = (roomId: string) => SPACE_SEEN_PREFIX + roomId;
 
 /** Null at a first visit, and for whatever else can't be read as times. */
 export function readSeen(roomId: string): SpaceSeenMap | null {
