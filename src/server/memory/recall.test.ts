@@ -192,6 +192,42 @@ test('of agents’ notes only what bears on the task and still holds is told, on
   expect(await told('Retry the failed payout now')).toEqual(['by Kim']);
 });
 
+test('a conversation hears once which of the notes that it was given don’t hold any more, and what holds instead', async () => {
+  const { write, brain, owner, learned, room } = await memoryTeam(server);
+  const [here, other] = [await room(), await room()];
+  await (await other.ask('Retry failed payouts five times')).finish('Failed payouts are retried five times.');
+  await learned();
+  const memories = await Promise.all(
+    ['Payouts in euros', 'Payouts on Monday', 'Payouts by Kim', 'Payouts by post', 'Payouts to Ana'].map((title) =>
+      write(title),
+    ),
+  );
+  const change = (at: number, method: string, path: string, body?: object) =>
+    brain(owner, method, `/memories/${memories[at]!.id}${path}`, body);
+  const told = async (text: string) => blockOf(await here.promptFor(text)).split('\n\n');
+  const first = await here.ask(
+    'Failed payouts are retried how many times, in euros, on Monday, by Kim, by post, to Ana?',
+  );
+  expect(blockOf(first.prompt).match(/\] .* (?:five times|in euros|on Monday|by Kim|by post|to Ana)$/gm)).toHaveLength(6);
+  await first.finish('Five times.', [{ kind: 'session', sessionId: 's' }]);
+  expect(await told('Draw a parrot with a green feather hat')).toEqual(['']);
+
+  await (await other.ask('Undo that')).finish('Three times again.');
+  await change(0, 'POST', '/archive');
+  await change(1, 'PATCH', '', { content: 'Payouts go out on Tuesday' });
+  await change(2, 'POST', '/archive');
+  await change(3, 'POST', '/promote', { scope: 'repo', repoUrl: REPO, mode: 'move' });
+  const gone = ['Retry failed payouts five times', 'Payouts in euros', 'Payouts by Kim'].map((title) =>
+    expect.stringMatching(new RegExp(`^\\[no longer holds, mem_\\w{8}\\] ${title}$`)),
+  );
+  const failed = await here.ask('Draw a parrot with a green feather hat');
+  const said = [...gone, expect.stringContaining('go out on Tuesday')];
+  expect(blockOf(failed.prompt).split('\n\n')).toEqual(expect.arrayContaining(said));
+  await failed.finish('', [{ kind: 'error', message: 'Broken' }]);
+  expect((await told('Draw a parrot with a green feather hat')).sort()).toEqual(expect.arrayContaining(gone));
+  expect(await told('Draw a parrot with a green feather hat')).toEqual(['']);
+});
+
 test('/remember saves a note, also while the agent works, and without a fact stores nothing', async () => {
   const { list, member, room } = await memoryTeam(server);
   const here = await room();

@@ -12,6 +12,7 @@ import { asReference, type Entry, entryOf, headOf, wholeEntry } from './block';
 import { broadcastReceipt } from './broadcast';
 import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
 import { type MemoryRow, memoryIndex } from './memory';
+import { changedSince, noteGoneTold, toldBefore } from './out-of-force';
 import { isPrivate, readerOf } from './reader';
 import { addToReceipt, openReceipt, type ReceiptRow } from './receipt';
 import { repoKeyFor } from './repos';
@@ -174,19 +175,6 @@ function isOwnWord(db: Database, run: RunRow, row: MemoryRow | undefined): boole
 /** What agents noted is much, and a word or two in common is no reason to tell it. */
 const NOTES_NEED_MORE = 0.2;
 
-/** Agents' notes that the run's conversation was given already, and that are still as they were then. */
-const toldBefore = (db: Database, { org_id, room_id, agent_id, id }: RunRow, since: number): Set<string> =>
-  new Set(
-    db
-      .prepare<unknown[], string>(
-        `SELECT m.id FROM memory_receipts r JOIN receipt_memories g ON g.receipt_id = r.id JOIN memories m ON m.id = g.memory_id
-         WHERE r.org_id = ? AND r.run_ref = ? AND r.chars > 0 AND r.agent_id = ? AND r.run_id <> ? AND r.run_kind = 'room'
-           AND r.created_at >= ? AND m.run_ids IS NOT NULL AND m.updated_at <= r.created_at`,
-      )
-      .pluck()
-      .all(org_id, room_id, agent_id, id, since),
-  );
-
 async function chooseMemory(
   ctx: ServerContext,
   run: RunRow,
@@ -203,6 +191,7 @@ async function chooseMemory(
   return transaction(ctx, () => {
     const options = optionsOf(db, orgId);
     const told = knowsSince ? toldBefore(db, run, knowsSince) : new Set();
+    const { gone, instead } = changedSince(db, run);
     const wanted = (all: Found[]) =>
       all.filter(
         ({ id, row }) => !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isOwnWord(db, run, row),
@@ -210,11 +199,18 @@ async function chooseMemory(
     const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {
       pinned: wanted(pinnedIn(db, orgId, tags)),
       profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],
-      hits: wanted(hits),
+      hits: wanted([...instead.filter(({ tag }) => tags.includes(tag)).map(foundOf), ...hits]),
     });
-    if (entries.length === 0) return undefined;
-    broadcastReceipt(ctx, addToReceipt(db, run.id, { given: entries.map(({ found }) => found), ...spent }));
-    return asReference(entries);
+    if (entries.length > 0) {
+      broadcastReceipt(ctx, addToReceipt(db, run.id, { given: entries.map(({ found }) => found), ...spent }));
+    }
+    if (gone.length > 0) noteGoneTold(db, run, gone);
+    if (entries.length + gone.length === 0) return undefined;
+    // Another person's own were given with their message.
+    return asReference(
+      entries,
+      gone.map(({ id, tag, title }) => ({ id, title: tags.includes(tag) ? title : undefined })),
+    );
   });
 }
 

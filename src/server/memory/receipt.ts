@@ -67,7 +67,9 @@ export function addToReceipt(
   { given, chars, hasProfile }: { given: GivenMemory[]; chars: number; hasProfile?: boolean },
 ): ReceiptRow {
   const receipt = receiptOfRun(db, runId)!;
-  const add = db.prepare('INSERT OR IGNORE INTO receipt_memories VALUES (?, ?, ?, ?)');
+  const add = db.prepare(
+    'INSERT OR IGNORE INTO receipt_memories (receipt_id, memory_id, tag, title) VALUES (?, ?, ?, ?)',
+  );
   for (const { id, tag, title } of given) if (add.run(receipt.id, id, tag, title).changes > 0) countUse(db, id, 1);
   updateRow(db, 'memory_receipts', receipt.id, {
     chars: receipt.chars + chars,

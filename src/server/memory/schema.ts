@@ -168,4 +168,6 @@ export const memoryMigrations = [
   // What people decided, without reading past all that agents noted.
   `CREATE INDEX decided_memories ON memories (org_id, tag) WHERE status = 'active'
      AND kind IN ('goal', 'constraint', 'decision') AND source IN ('human', 'chat_ingest');`,
+  // The run whose prompt told the agent that this doesn't hold any more.
+  'ALTER TABLE receipt_memories ADD COLUMN gone_told_by TEXT;',
 ];

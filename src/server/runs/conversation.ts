@@ -6,6 +6,13 @@ type Seat = Pick<RunRow, 'room_id' | 'agent_id'>;
 /** A run of an automation with a conversation of its own, which is no part of the agent's. */
 const IS_APART = "ifnull(details ->> '$.automation.isApart', 0)";
 
+/** When the agent's present conversation began. */
+const BEGAN = `ifnull((SELECT max(started_at) FROM runs
+  WHERE room_id = @room_id AND agent_id = @agent_id AND session_id = '' AND ${IS_APART} = 0), 0)`;
+
+export const conversationBegan = (db: Database, { room_id, agent_id }: Seat): number =>
+  db.prepare<[object], number>(`SELECT ${BEGAN}`).pluck().get({ room_id, agent_id })!;
+
 /**
  * Whether the agent's present conversation holds what others told it, or what an automation did that followed others'
  * orders. What an unattended run makes of it is then not the person's word alone.
@@ -15,8 +22,7 @@ export const othersSpokeTo = (db: Database, seat: Seat, personId: string | null)
     .prepare<[object], unknown>(
       `SELECT 1 FROM seats WHERE id = @agent_id AND session_by <> @personId
        UNION ALL SELECT 1 FROM runs WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0
-         AND started_at >= ifnull((SELECT max(started_at) FROM runs
-           WHERE room_id = @room_id AND agent_id = @agent_id AND session_id = '' AND ${IS_APART} = 0), 0)
+         AND started_at >= ${BEGAN}
          AND (person_id IS NOT @personId OR details ->> '$.automation.hasOwnOrders' = 0) LIMIT 1`,
     )
     .get({ room_id: seat.room_id, agent_id: seat.agent_id, personId }) !== undefined;
@@ -27,8 +33,7 @@ export const areOfConversation = (db: Database, run: RunRow, runIds: string[]): 
     .prepare<[object], number>(
       `SELECT count(*) FROM runs WHERE id IN (SELECT value FROM json_each(@runIds)) AND id <> @id
          AND room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0
-         AND started_at >= ifnull((SELECT max(started_at) FROM runs
-           WHERE room_id = @room_id AND agent_id = @agent_id AND session_id = '' AND ${IS_APART} = 0), 0)`,
+         AND started_at >= ${BEGAN}`,
     )
     .pluck()
     .get({ id: run.id, room_id: run.room_id, agent_id: run.agent_id, runIds: JSON.stringify(runIds) }) ===

@@ -1,0 +1,84 @@
+/** What an agent's conversation was given before, and what became of it since. */
+import type { Database } from '../core/database';
+import { automationOf } from '../runs/automation-terms';
+import { areOfConversation, conversationBegan } from '../runs/conversation';
+import type { RunRow } from '../runs/run';
+import { type MemoryRow, memoryById } from './memory';
+import type { GivenMemory } from './receipt';
+
+/** The receipts `r` of the conversation so far, each with the memories `g` that it gave. */
+const GIVEN_HERE = `memory_receipts r JOIN receipt_memories g ON g.receipt_id = r.id AND r.org_id = @orgId
+  AND r.run_ref = @roomId AND r.chars > 0 AND r.agent_id = @agentId AND r.run_id <> @id AND r.run_kind = 'room'
+  AND r.created_at >= @since`;
+
+const paramsOf = ({ id, org_id: orgId, room_id: roomId, agent_id: agentId }: RunRow, since: number) => ({
+  id,
+  orgId,
+  roomId,
+  agentId,
+  since,
+});
+
+/** Agents' notes that the run's conversation was given already, and that are still as they were then. */
+export const toldBefore = (db: Database, run: RunRow, since: number): Set<string> =>
+  new Set(
+    db
+      .prepare<unknown[], string>(
+        `SELECT m.id FROM ${GIVEN_HERE} JOIN memories m ON m.id = g.memory_id
+         WHERE m.run_ids IS NOT NULL AND m.updated_at <= r.created_at`,
+      )
+      .pluck()
+      .all(paramsOf(run, since)),
+  );
+
+/** How many one message names. The next one names the others. */
+const MAX_NAMED = 20;
+
+interface ChangedSince {
+  /** Out of force, and the agent doesn't know yet. */
+  gone: GivenMemory[];
+  /** What holds instead. */
+  instead: MemoryRow[];
+}
+
+/** What the run's conversation was given that doesn't hold any more, or not in those words. */
+export function changedSince(db: Database, run: RunRow): ChangedSince {
+  const changed: ChangedSince = { gone: [], instead: [] };
+  if (run.origin !== 'room' || automationOf(run)?.isApart) return changed;
+  const here = paramsOf(run, conversationBegan(db, run));
+  const given = db
+    .prepare<unknown[], GivenMemory & { givenAt: number; isKnown: number }>(
+      `SELECT g.memory_id AS id, g.tag, g.title, max(r.created_at) AS givenAt,
+         EXISTS (SELECT 1 FROM runs WHERE id = g.gone_told_by AND id <> @id AND state = 'done') AS isKnown
+       FROM ${GIVEN_HERE} LEFT JOIN memories m ON m.id = g.memory_id
+       WHERE m.status IS NOT 'active' OR m.revised_at > r.created_at GROUP BY g.memory_id ORDER BY givenAt DESC`,
+    )
+    .all(here);
+  for (const { givenAt, isKnown, ...memory } of given) {
+    const row = memoryById(db, memory.id);
+    if (row?.status === 'active') {
+      const isNews = !db
+        .prepare(`SELECT 1 FROM ${GIVEN_HERE} WHERE g.memory_id = @memoryId AND r.created_at >= @revisedAt`)
+        .get({ ...here, memoryId: row.id, revisedAt: row.revised_at });
+      if (isNews) changed.instead.push(row);
+      continue;
+    }
+    const successor = memoryById(db, row?.superseded_by_id ?? '');
+    const holds = successor?.status === 'active' ? successor : undefined;
+    // One that was moved to another scope is as true as before, and what the agent replaced itself it knows.
+    const isOwn = holds?.run_ids && areOfConversation(db, run, JSON.parse(holds.run_ids));
+    if (isKnown || isOwn || holds?.promoted_from_id === memory.id) continue;
+    if (changed.gone.push(memory) && holds) changed.instead.push(holds);
+    if (changed.gone.length === MAX_NAMED) break;
+  }
+  return changed;
+}
+
+/** Notes that the run's prompt says so. Should the run fail, the next one says it again. */
+export const noteGoneTold = (db: Database, run: RunRow, gone: GivenMemory[]) =>
+  db
+    .prepare(
+      `UPDATE receipt_memories SET gone_told_by = @id WHERE rowid IN (SELECT g.rowid FROM ${GIVEN_HERE}
+         WHERE g.memory_id IN (SELECT value FROM json_each(@ids)))`,
+    )
+    .run({ ...paramsOf(run, conversationBegan(db, run)), ids: JSON.stringify(gone.map(({ id }) => id)) });
