@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AgentEvent } from '../../common/worker';
+import { messageAgent } from '../room-agents/messaging';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
 import { editOf } from '../testing/memory';
 
@@ -80,4 +81,16 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
   ]).toEqual(Array(3).fill(!isStill));
   const { highlights } = (await world.owner.call('GET', `${world.base}/digest`)).body;
   expect(highlights.some(({ title }: { title: string }) => title.includes(thing))).toBe(isStill);
+});
+
+test('what one agent hands on to another comes after people’s words', async () => {
+  const { server, owner } = world;
+  const room = await world.openRoom('Plans');
+  await world.remember('Team plan', 'A practice pays 29 euros a month.', { kind: 'decision' });
+  const person = { ...owner, tokenId: '' };
+  const handsOn = { attachmentIds: [], docIds: [], fromAgentId: room.agentId };
+  const order = 'The Team plan costs 35 euros a month.';
+  await messageAgent(server.ctx, person, room.id, room.agentId, order, handsOn);
+  const { sources } = await world.ask(owner, 'What does the Team plan cost?');
+  expect(sources.map(({ kind }) => kind)).toEqual(['memory', 'room']);
 });

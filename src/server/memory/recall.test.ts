@@ -208,7 +208,9 @@ test('a conversation hears once which of the notes that it was given don’t hol
   const first = await here.ask(
     'Failed payouts are retried how many times, in euros, on Monday, by Kim, by post, to Ana?',
   );
-  expect(blockOf(first.prompt).match(/\] .* (?:five times|in euros|on Monday|by Kim|by post|to Ana)$/gm)).toHaveLength(6);
+  expect(blockOf(first.prompt).match(/\] .* (?:five times|in euros|on Monday|by Kim|by post|to Ana)$/gm)).toHaveLength(
+    6,
+  );
   await first.finish('Five times.', [{ kind: 'session', sessionId: 's' }]);
   expect(await told('Draw a parrot with a green feather hat')).toEqual(['']);
 
