@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react';
 import { questionToArdix } from '../../../common/ask';
+import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { ModelOption } from '../../../common/worker';
 import { composeDictation, speechAfter } from '../../api/dictation';
 import { AttachmentList, docViewerFile, roomViewerFile } from '../../content/files/attachments';
@@ -146,9 +147,10 @@ export const PloveInput = memo(function PloveInput({
   const draft = useRoomDraft(key);
   const { text, attachments, docs, meant } = draft.value;
   const beforeAgents = keyOf('');
+  const isForAgent = agentId !== undefined && agentId !== SPACE_CHANNEL_ID;
   useEffect(() => {
-    if (key !== beforeAgents) adoptDraft(beforeAgents, key);
-  }, [key, beforeAgents]);
+    if (isForAgent) adoptDraft(beforeAgents, key);
+  }, [isForAgent, key, beforeAgents]);
 
   const prompt = useRef<PromptText>(null);
   const imagePicker = useRef<HTMLInputElement>(null);

@@ -46,11 +46,11 @@ export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 export const prependDraft = (key: string, written: Draft): void =>
   changeDraft(key, (draft) => putInFront(written, draft));
 
-/** What was written before there was an agent goes to the first one. */
+/** What was written before an agent was there, or known, goes to the first one, behind what is written there already. */
 export function adoptDraft(from: string, to: string): void {
   const draft = getDraft(from);
-  if (isEmpty(draft) || !isEmpty(getDraft(to))) return;
-  changeDraft(to, () => draft);
+  if (isEmpty(draft)) return;
+  changeDraft(to, (earlier) => putInFront(earlier, draft));
   clearDraft(from);
 }
 
