@@ -51,7 +51,8 @@ const stateBy = (column: string, states: Record<string, State>) =>
 
 const issues = (page: string, condition = '1') =>
   `SELECT id, title, iif(status = 'failed', ifnull(error, writeup_md), ifnull(writeup_md, description)) AS text,
-     ${stateBy('status', { needs_input: 'waiting', in_review: 'review' })} AS state, '/issues/' || id || '${page}' AS href,
+     iif(id IN (SELECT id FROM issues WHERE pull_end = 'reverted'), 'undone',
+       ${stateBy('status', { needs_input: 'waiting', in_review: 'review' })}) AS state, '/issues/' || id || '${page}' AS href,
      ifnull(finished_at, updated_at) AS at, created_at AS began, creator_id AS personId, 'shared' AS place
    FROM issues WHERE org_id = @orgId AND ${condition}`;
 

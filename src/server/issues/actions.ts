@@ -24,7 +24,7 @@ import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
 import { addIssueEvent, deleteIssueRow, type IssueRow, isCancelledByClosing, issueById, updateIssue } from './issue';
 import { removeFilesOf } from './issue-file';
-import { forgetAttempts, learnFromFinish } from './issue-lessons';
+import { followPullEnd, forgetAttempts, learnFromFinish, markAttempts } from './issue-lessons';
 import { pickupSettings } from './settings';
 
 const ATTEMPT_MS = 2 * 60 * 60_000;
@@ -91,7 +91,13 @@ export function retryIssue(ctx: ServerContext, person: Person, issue: IssueRow, 
 }
 
 /** Ends the issue, or only an attempt at one that waits for people, and stops what runs. */
-function close(ctx: ServerContext, issue: IssueRow, status: 'cancelled' | 'done', message: string): void {
+function close(
+  ctx: ServerContext,
+  issue: IssueRow,
+  status: 'cancelled' | 'done',
+  message: string,
+  pull_end: IssueRow['pull_end'] = null,
+): void {
   const now = (status === 'cancelled' && issue.returns_to) || status;
   transaction(ctx, () => {
     updateIssue(ctx.db, issue.id, {
@@ -99,12 +105,13 @@ function close(ctx: ServerContext, issue: IssueRow, status: 'cancelled' | 'done'
       returns_to: null,
       job_id: null,
       finished_at: Date.now(),
-      ...(status === 'done' && { error: null }),
+      ...(status === 'done' && { error: null, pull_end }),
     });
     addIssueEvent(ctx.db, issue.id, status, message);
     if (status === 'done') {
       releasePlaces(ctx, issue.id);
-      learnFromFinish(ctx, issue, message);
+      // While its pull request is open, nobody else's code has the change.
+      if (pull_end || !issue.pr_url) learnFromFinish(ctx, issue, message);
     }
     if (now === 'cancelled') forgetAttempts(ctx, issue);
     if (issue.job_id) cancelJob(ctx, issue.job_id);
@@ -117,16 +124,18 @@ export function cancelIssue(ctx: ServerContext, person: Person, issue: IssueRow)
   close(ctx, issue, 'cancelled', `By ${person.name}`);
 }
 
-/** From any status. It is read anew, since those who call this have waited for GitHub. */
+/** Its pull request was merged, in whatever status. It is read anew, since those who call this have waited for GitHub. */
 export function finishIssue(ctx: ServerContext, id: string, message: string): void {
   const issue = issueById(ctx.db, id);
-  if (issue && issue.status !== 'done') close(ctx, issue, 'done', message);
+  if (issue && issue.status !== 'done') close(ctx, issue, 'done', message, 'merged');
+  else if (issue && issue.pull_end !== 'reverted') followPullEnd(ctx, issue, 'merged', message);
 }
 
 /** Nobody reviews a pull request that was closed. One that an agent works on is opened anew. */
 export function dropIssue(ctx: ServerContext, id: string, message: string): void {
   const issue = issueById(ctx.db, id);
   if (issue?.status === 'in_review') close(ctx, issue, 'cancelled', message);
+  else if (issue?.status === 'done') followPullEnd(ctx, issue, 'closed', message);
 }
 
 /** Its pull request is open again, whose closing had cancelled it. */
@@ -135,6 +144,7 @@ export function reopenIssue(ctx: ServerContext, id: string, message: string): vo
   transaction(ctx, () => {
     updateIssue(ctx.db, id, { status: 'in_review' });
     addIssueEvent(ctx.db, id, 'in_review', message);
+    markAttempts(ctx, id, false);
   });
 }
 
@@ -176,7 +186,7 @@ export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow,
     if (issue.status === 'queued' && (changesAgent || writeupMd !== undefined)) {
       schedule(ctx, person, issueById(db, issue.id)!, issue.run_after);
     }
-    if (status) finishIssue(ctx, issue.id, `Marked done by ${person.name}`);
+    if (status) close(ctx, issueById(ctx.db, issue.id)!, 'done', `Marked done by ${person.name}`);
   });
 }
 

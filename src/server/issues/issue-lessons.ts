@@ -1,11 +1,13 @@
 /** What the team's memory keeps of an issue: one note, which is the issue's until its change has been taken over. */
 import type { ServerContext } from '../core/app';
+import { transaction } from '../core/transaction';
 import { type JobRow, jobById } from '../jobs/job';
-import { learnLater, unlearnAttempts } from '../memory/learning/learn';
+import { learnLater, unlearn, unlearnAttempts } from '../memory/learning/learn';
 import { filesChangedBy } from '../memory/learning/run-changes';
 import { type OrdersBy, ordersOf } from '../runs/orders';
 import { type RunRow, runById } from '../runs/run';
-import type { IssueRow } from './issue';
+import { markUndone } from '../runs/undone';
+import { addIssueEvent, type IssueRow, updateIssue } from './issue';
 
 function lessonOf(
   ctx: ServerContext,
@@ -38,6 +40,7 @@ export function learnFromAttempt(
 ): void {
   const run = runById(ctx.db, job.run_id ?? '');
   const orders = run && ordersOf(ctx.db, run);
+  markAttempts(ctx, issue.id, false);
   learnLater(ctx, { ...lessonOf(ctx, issue, prUrl), personId: job.person_id, orders, reply: writeup });
 }
 
@@ -48,21 +51,65 @@ function ordersBehind({ linear_id, creator_id, text_by, writeup_by, mixed_job_id
   return isOwn && !mixed_job_id ? 'person' : 'team';
 }
 
-/** Its pull request was merged, or a person marked it done. */
+/**
+ * Whether the writeup tells of what the pull request holds. An attempt that is under way, has failed, or was cancelled after
+ * it had written anew, may have written of work that never got there.
+ */
+function hasWriteupOfPull({ db }: ServerContext, { id, pr_url, status, error, has_saved }: IssueRow): boolean {
+  if (!pr_url) return true;
+  if ((status !== 'in_review' && status !== 'done') || error) return false;
+  const last = db
+    .prepare<[string], string>(
+      `SELECT kind FROM issue_events WHERE issue_id = ? AND kind IN ('in_review', 'needs_input', 'failed', 'cancelled')
+       ORDER BY id DESC LIMIT 1`,
+    )
+    .pluck()
+    .get(id);
+  return last === 'cancelled' ? has_saved === 0 : last !== 'failed';
+}
+
+/** Its pull request was merged, or a person marked it done that has none. */
 export function learnFromFinish(ctx: ServerContext, issue: IssueRow, outcome: string): void {
-  const { pr_url, pr_text, writeup_md, status, error } = issue;
-  // An attempt that is under way, or has failed, may have written of work that the pull request never got.
-  const isWriteupOfPull = !pr_url || (status === 'in_review' && !error);
+  const { pr_url, pr_text, writeup_md } = issue;
   const attempt = issue.job_id ? jobById(ctx.db, issue.job_id) : undefined;
+  markAttempts(ctx, issue.id, false);
   learnLater(ctx, {
     ...lessonOf(ctx, issue, pr_url, attempt?.started_at ?? undefined),
     personId: issue.creator_id,
     orders: ordersBehind(issue),
-    reply: (isWriteupOfPull ? writeup_md : pr_text) ?? undefined,
+    reply: (hasWriteupOfPull(ctx, issue) ? writeup_md : pr_text) ?? undefined,
     outcome,
   });
 }
 
+const runsOf = ({ db }: ServerContext, id: string) =>
+  db.prepare<[string], RunRow>("SELECT * FROM runs WHERE room_id = ? AND origin = 'issue'").all(id);
+
+/** Notes whether what its attempts have changed is gone. */
+export function markAttempts(ctx: ServerContext, id: string, isUndone: boolean): void {
+  for (const run of runsOf(ctx, id)) markUndone(ctx.db, run.id, isUndone);
+}
+
 /** It was cancelled, or its pull request closed. Should that be merged after all, the whole change is learned anew. */
-export const forgetAttempts = (ctx: ServerContext, { id, org_id }: IssueRow) =>
+export function forgetAttempts(ctx: ServerContext, { id, org_id }: IssueRow): void {
   unlearnAttempts(ctx, { orgId: org_id, place: `issue:${id}` });
+  markAttempts(ctx, id, true);
+}
+
+/** The issue was done already, and now its pull request has ended, or its merge was taken back. */
+export function followPullEnd(
+  ctx: ServerContext,
+  issue: IssueRow,
+  pull_end: NonNullable<IssueRow['pull_end']>,
+  message: string,
+): void {
+  if (issue.pull_end === pull_end) return;
+  transaction(ctx, () => {
+    updateIssue(ctx.db, issue.id, { pull_end });
+    addIssueEvent(ctx.db, issue.id, `pull_request_${pull_end}`, message);
+    if (pull_end === 'merged') return learnFromFinish(ctx, issue, message);
+    forgetAttempts(ctx, issue);
+    // What was learned from the merge is the repository's.
+    for (const run of runsOf(ctx, issue.id)) unlearn(ctx, run);
+  });
+}

@@ -40,6 +40,7 @@ export interface IssueRow {
   mixed_job_id: string | null;
   returns_to: 'in_review' | 'needs_input' | null;
   pr_text: string | null;
+  pull_end: 'merged' | 'closed' | 'reverted' | null;
   question: string | null;
   feedback_in_prompt: string;
   feedback_handled: string;
@@ -245,13 +246,14 @@ export const isCancelledByClosing = (db: Database, id: string): boolean =>
   db.prepare(`SELECT 1 FROM issues WHERE id = ? AND status = 'cancelled' AND ${LAST_CANCELLED}`).get(id) !== undefined;
 
 /**
- * Those that wait with a pull request, for people or for the next attempt, whose machine may be away for long. And those
- * whose pull request was closed since `closedAfter`.
+ * Those that wait with a pull request, for people or for the next attempt, whose machine may be away for long. And of
+ * those that ended since `closedAfter`, the ones that were marked done before their pull request ended, or whose pull
+ * request was closed.
  */
 export const issuesWithPull = (db: Database, closedAfter: number) =>
   db
     .prepare<[number], IssueRow>(
-      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND (status IN ('in_review', 'needs_input', 'queued')
-         OR (status = 'cancelled' AND finished_at > ? AND ${LAST_CANCELLED}))`,
+      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND (status IN ('in_review', 'needs_input', 'queued') OR (finished_at > ?
+         AND ((status = 'done' AND pull_end IS NULL) OR (status = 'cancelled' AND ${LAST_CANCELLED}))))`,
     )
     .all(closedAfter);

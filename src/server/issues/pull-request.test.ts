@@ -9,6 +9,7 @@ import { readCache } from '../github/read-cache';
 import { type IssueWorld, startIssueWorld } from '../testing/issues';
 import type { TestPerson } from '../testing/server';
 import { lookAtPullRequests } from './follow-pulls';
+import { lookForReverts } from './follow-reverts';
 import { updateIssue } from './issue';
 
 let world: IssueWorld;
@@ -332,14 +333,16 @@ test('an issue goes on after its repository was renamed on GitHub, or given to a
   expect((await world.read(issue)).status).toBe('done');
 });
 
+/** What the team's memory holds of an issue, each with its scope. */
+async function notesOn({ id }: { id: string }): Promise<string[]> {
+  const { body } = await world.owner.call('GET', `/brain/${world.orgId}/memories?status=active`);
+  return (body.memories as MemoryItem[])
+    .filter(({ evidenceRefs }) => evidenceRefs?.includes(`issue:${id}`))
+    .map(({ scope, preview }) => `${scope} ${preview}`);
+}
+
 test('the team’s memory keeps what was merged, and nothing of work that came too late or of a closed pull request', async () => {
-  const { github, owner, orgId } = world;
-  const notesOn = async ({ id }: { id: string }): Promise<string[]> => {
-    const { body } = await owner.call('GET', `/brain/${orgId}/memories?status=active`);
-    return (body.memories as MemoryItem[])
-      .filter(({ evidenceRefs }) => evidenceRefs?.includes(`issue:${id}`))
-      .map(({ scope, preview }) => `${scope} ${preview}`);
-  };
+  const { github } = world;
   const { issue, pull } = await world.inReview();
   await world.act(issue, 'run-now');
   const agent = await world.agentOf(issue);
@@ -358,4 +361,45 @@ test('the team’s memory keeps what was merged, and nothing of work that came t
   await bundleOf(other.issue);
   expect((await world.read(other.issue)).status).toBe('cancelled');
   expect(await notesOn(other.issue)).toEqual([]);
+});
+
+test('an issue that was marked done follows its pull request: the merge, its revert, and the revert of that', async () => {
+  const { github, server, owner, orgId } = world;
+  const { repository, issue, pull } = await world.inReview();
+  const changed = expect.stringMatching(/^issue .*: Changed the second line\./);
+  await vi.waitFor(async () => expect(await notesOn(issue)).toEqual([changed]));
+  // What a cancelled attempt wrote isn't in the pull request.
+  await world.act(issue, 'run-now');
+  await (await world.agentOf(issue)).call('plove_save_writeup', { markdown: 'Refunds wait in a queue now.' });
+  await world.act(issue, 'cancel');
+  await owner.call('PATCH', `/issues/${issue.id}`, { status: 'done' });
+  const look = async () => {
+    readCache(server.ctx).expire();
+    await lookAtPullRequests(server.ctx);
+    await lookForReverts(server.ctx);
+    const { events } = await world.read(issue);
+    return events![0]!.kind;
+  };
+  expect(await look()).toBe('done');
+  expect(await notesOn(issue)).toEqual([changed]);
+
+  const finished = async () => JSON.stringify((await owner.call('GET', `/ask-nuvra/${orgId}/digest`)).body.highlights);
+  const merged = expect.stringMatching(/^repo .* was merged.*\. Changed the second line\./);
+  github.mergePull(pull, 'squash', 'colleague');
+  expect(await look()).toBe('pull_request_merged');
+  await vi.waitFor(async () => expect(await notesOn(issue)).toEqual([merged]));
+  expect(await finished()).toContain(issue.id);
+
+  const revert = (number: number, reverts: number) => {
+    const merge = { by: 'colleague', at: new Date().toISOString(), baseSha: '', headSha: '' };
+    const body = `Reverts ${repository}#${reverts}`;
+    github.pulls.push({ ...pull, number, title: 'Revert', body, state: 'closed', merge });
+  };
+  revert(2, pull.number);
+  expect(await look()).toBe('pull_request_reverted');
+  expect(await notesOn(issue)).toEqual([]);
+  expect(await finished()).not.toContain(issue.id);
+  revert(3, 2);
+  expect(await look()).toBe('pull_request_merged');
+  await vi.waitFor(async () => expect(await notesOn(issue)).toEqual([merged]));
 });

@@ -122,4 +122,9 @@ export const issueMigrations = [
    -- The text that this server last gave its pull request. Another one there is a person's.
    ALTER TABLE issues ADD COLUMN pr_text TEXT;`,
   "CREATE INDEX issues_in_flight ON issues (org_id) WHERE status IN ('queued', 'running');",
+  `-- Of a finished one, how its pull request ended: 'merged', 'closed', or 'reverted' after a merge. Null while that is open.
+   ALTER TABLE issues ADD COLUMN pull_end TEXT;
+   UPDATE issues SET pull_end = 'merged' WHERE status = 'done' AND pr_url IS NOT NULL AND (SELECT message FROM issue_events
+     WHERE issue_id = issues.id AND kind = 'done' ORDER BY id DESC LIMIT 1) NOT LIKE 'Marked done by %';
+   CREATE INDEX reverted_issues ON issues (id) WHERE pull_end = 'reverted';`,
 ];

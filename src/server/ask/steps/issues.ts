@@ -22,6 +22,7 @@ import {
   subtitleOf,
 } from '../found';
 import { issueIndex } from '../issue-index';
+import { STATES } from '../states';
 
 const MAX_TEXT = 12_000;
 const SLICE_MS = 8;
@@ -72,12 +73,14 @@ export async function issueStep(asking: Search): Promise<StepResult> {
     // It may have been deleted meanwhile.
     if (!issue || !isWithin(bounds, issue.finished_at ?? issue.created_at, issue.creator_id)) return [];
     const [title, who, at] = [maskSecrets(issue.title), creatorOf(db, issue), issue.finished_at ?? issue.created_at];
+    const isReverted = issue.pull_end === 'reverted';
     const passages = [
       { text: read(issue.description) || title, who, personId: issue.creator_id, at: issue.created_at },
       {
         text: [issue.status === 'failed' && issue.error, read(issue.writeup_md)].filter(Boolean).join('\n'),
         who: 'Writeup',
         at,
+        isUndone: isReverted || (issue.status === 'cancelled' && issue.pr_url !== null),
       },
     ];
     return [
@@ -85,7 +88,7 @@ export async function issueStep(asking: Search): Promise<StepResult> {
         kind: 'issue',
         id: issue.id,
         title,
-        subtitle: subtitleOf(asking, `Issue, ${issue.status.replace('_', ' ')}`, who, at),
+        subtitle: subtitleOf(asking, `Issue, ${isReverted ? STATES.undone : issue.status.replace('_', ' ')}`, who, at),
         href: `/issues/${issue.id}`,
         at,
         score: similarity,

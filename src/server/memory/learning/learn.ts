@@ -132,8 +132,8 @@ export function unlearn(ctx: ServerContext, { id, org_id }: RunRow, by?: RunRow)
     ctx.db.prepare("DELETE FROM memory_lessons WHERE org_id = ? AND body ->> '$.runId' = ?").run(org_id, id);
     const learned = ctx.db
       .prepare<string[], MemoryRow>(
-        `SELECT * FROM memories WHERE org_id = ? AND run_ids = ? AND source = 'auto_run' AND revised_at IS NULL
-           AND status IN ('active', 'proposed')`,
+        `SELECT * FROM memories WHERE org_id = ? AND run_ids = ? AND source IN ('auto_run', 'issue_outcome')
+           AND revised_at IS NULL AND status IN ('active', 'proposed')`,
       )
       .all(org_id, JSON.stringify([id]));
     for (const row of learned) retireMemory(ctx, row, {}, undefined, { mayReturn: true });
