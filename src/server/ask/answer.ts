@@ -1,6 +1,7 @@
 /** The one way to an answer, for the screen, an agent's chat and the spaces. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AskMessage, AskOutcome, AskReceipt, AskStreamEvent } from '../../common/ask';
+import { ARDIX_NAME } from '../../common/spaces';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { recordUsage } from '../keys/usage';
@@ -85,7 +86,8 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
   const { ctx, reach, intent, clock, leastScore = 0, onEvent } = asking;
   const began = performance.now();
   onEvent?.({ type: 'status', stage: 'searching' });
-  const retrieved = await retrieve(asking, asking.question, asking.pinned);
+  const answered = intent.carried && asking.earlier.findLast(({ who }) => who === ARDIX_NAME)?.text;
+  const retrieved = await retrieve({ ...asking, answered }, asking.question, asking.pinned);
   // Searching takes its time, in which the asker may have lost a session.
   const reachNow = reachOf(ctx.db, reach, reach.roomId);
   const isLost = (tag: Tag) => reach.reads(tag) && !reachNow.reads(tag);

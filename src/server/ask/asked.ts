@@ -25,7 +25,8 @@ export interface Concept {
 
 /** What a text holds, for looking concepts up in it. */
 export interface Read {
-  stems: Set<string>;
+  /** Each with a word that has it. */
+  stems: Map<string, string>;
   /** All its words, the small ones too, and each with the one before it. */
   words: Set<string>;
 }
@@ -36,6 +37,8 @@ export type Wanted = 'time' | 'number' | 'person' | 'place' | 'reason' | 'presen
 export interface Asked {
   /** Of the words that are searched for. */
   concepts: Concept[];
+  /** Of the question before, on which this one goes on. */
+  carried: Concept[];
   conceptOf(word: string): Concept;
   wanted?: Wanted;
   /** The time of which it asks how things were. */
@@ -44,14 +47,22 @@ export interface Asked {
   isPast: boolean;
   /** It asks whether something is so, which nothing else tells. */
   isYesNo: boolean;
+  /** It asks how a thing is done. */
+  isHow: boolean;
+  /** It asks why something isn't so, which a text may merely say again. */
+  isNegated: boolean;
   /** It asks how things are by now. */
   asksNow: boolean;
   /** It asks who did a thing, so that very deed must be told. */
   asksDoer: boolean;
+  /** What was answered just before, as mere letters. */
+  answered?: string;
   /** What it names as the time. */
   time?: string;
   /** What a figure must be to answer it, such as a sum of money. */
   measure?: RegExp;
+  /** It asks how many there are altogether. */
+  asksTotal: boolean;
   /** What it counts: in "how many farms" the farms. */
   unit?: Concept;
   read(text: string): Read;

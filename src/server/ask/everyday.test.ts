@@ -108,12 +108,30 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Dan', 'What does the Enterprise plan cost?', [NOTHING]],
   ['Dan', 'how many patients do we have', [NOTHING]],
   ['Eva', 'is the printer insured?', [NOTHING]],
+  // What is written down beside it is of another kind.
+  ['Dan', "what's Ann's phone number", [NOTHING]],
+  ['Dan', 'what do receptionists earn', [NOTHING]],
+  ['Eva', 'who broke the printer', [NOTHING]],
+  ['Ben', 'What happened on 27 April?', ['password field']],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
   for (const fact of holds) {
     expect(content).toMatch(fact === NOTHING ? /^(?:I found nothing|I'm not sure)/ : fact);
   }
   for (const fact of not) expect(content).not.toContain(fact);
+});
+
+test.each<[first: string, next: string, fact: string]>([
+  ['When do we open in Austria?', 'and how many practices do we want there?', 'Forty'],
+  ['Where does staging run?', 'on which port?', '8443'],
+  ['Who is working on the iCal export?', 'and on the reminders by SMS?', 'Dan'],
+  ['What are the rules for refunds?', 'who has to agree?', 'Ann has to agree'],
+])('after “%s” Ardix understands “%s”', async (first, next, fact) => {
+  const ben = company.people.get('Ben')!;
+  const { threadId } = await company.ask(ben, first);
+  const { content } = await company.ask(ben, next, { threadId });
+  expect(content).toContain(fact);
+  expect(content).not.toMatch(/^I'm not sure/);
 });
 
 test('yesterday is that of the asker, whose app sends its time zone', async () => {

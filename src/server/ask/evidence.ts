@@ -4,7 +4,7 @@ import { byStem } from '../search/stems';
 import { wordsOf } from '../search/words';
 import type { Asked, Concept, Read, Wanted } from './asked';
 import type { Found, Passage } from './found';
-import { holds } from './held-words';
+import { holds, lettersOf } from './held-words';
 import { isQuestion } from './intent';
 import { NUMBERS, wantedBy } from './read-question';
 import { DAY_MS } from './time-span';
@@ -16,19 +16,19 @@ const GIVES: Record<Wanted, RegExp> = {
   presence:
     /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office)\b|\b(?:from|in|at|to) (?!(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec|Mon|Tue|Wed|Thu|Fri|Sat|Sun))\p{Lu}/u,
   time: new RegExp(
-    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|only (?:after|when|if|on|in)|whenever|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
+    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|only (?:after|when|if|on|in)|whenever|(?:when|once) an? |(?:older than|within) \\d+|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
     'iu',
   ),
   number: new RegExp(
-    `\\d|\\b(?:${NUMBERS.join('|')}|half|twice|once|an? (?:second|minute|hour|day|week|month|quarter|year|night)|dozen|hundred|thousand|million|no limit|unlimited|none|free|forty|thirty|twenty|fifty|sixty|seventy|eighty|ninety|fifteen)\\b`,
+    `\\d|\\b(?:${NUMBERS.join('|')}|half|twice|once|an? (?:minute|hour|day|week|month|quarter|year|night)|dozen|hundred|thousand|million|no limit|unlimited|none|free|forty|thirty|twenty|fifty|sixty|seventy|eighty|ninety|fifteen)\\b`,
     'i',
   ),
   person:
-    /\b(?:[Nn]obody|[Nn]o one|[Ee]verybody|[Ee]veryone|[Aa]nybody|[Aa]ll of us|only (?:for )?\p{L}+s)\b|(?:^|[^\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my|we)(?![\p{L}])|(?<=[\p{Ll},;:’'] )\p{Lu}\p{Ll}+|^\p{Lu}\p{Ll}+ (?:is|has|was|will|does|takes|goes|can|and|\p{Ll}{2,}s)\b/u,
+    /\b(?:[Nn]obody|[Nn]o one|[Ee]verybody|[Ee]veryone|[Aa]nybody|[Aa]ll of us|only (?:for )?\p{L}+s)\b|(?:^|[^\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my)(?![\p{L}])|(?<=[\p{Ll},;:’'] )(?<!\b(?:in|at|near) )(?!(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day|(?:January|February|March|April|May|June|July|August|September|October|November|December)\b)\p{Lu}\p{Ll}+|^\p{Lu}\p{Ll}+ (?:is|has|was|will|does|takes|goes|can|and|\p{Ll}{2,}s)\b/u,
   place:
     /\b(?:as an?|beside|between|upstairs|downstairs|online|in|at|on|under|behind|to|from|near|next to|inside|onto|into|over)\b|https?:|\//i,
   reason:
-    /\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made|had (?:been |just |only )?\p{L}{3,})\b|, (?:so|as)\b/iu,
+    /\bwhy\b.{5,}?:|\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made|had (?:been |just |only )?\p{L}{3,})\b|, (?:so|as)\b/iu,
 };
 
 /** What stands behind the figures of a text, such as "euros". */
@@ -37,7 +37,8 @@ const unitsIn = (text: string): Set<string> =>
     [...text.replaceAll('%', ' percent').matchAll(/\d[\d.,]* *(\p{L}+)/gu)].map(([, unit]) => unit!.toLowerCase()),
   );
 
-const MOVED = /\b(?:moves? to|moved to|postponed|brought forward|takes place|cancell?ed|called off|instead of)\b/i;
+const MOVED =
+  /\b(?:moves? to|slip(?:s|ped) to|push(?:es|ed) (?:back )?to|shift(?:s|ed) to|moved to|postponed|brought forward|takes place|cancell?ed|called off|instead of)\b/i;
 
 /** Whether a later text says the same anew with other figures, or tells of a change in it. */
 export function takesUp(later: string, earlier: string): boolean {
@@ -61,6 +62,8 @@ export interface Evidence {
   held: number[];
   /** How much of the question the source holds, from 0 to 1. */
   coverage: number;
+  /** The same, whichever of several things of the kind it speaks of. */
+  ofAny: number;
   gives: boolean;
   /** For choosing among sources. */
   worth: number;
@@ -71,6 +74,8 @@ export interface Evidence {
   isWhole: boolean;
   /** Of an answer of this kind the rest may be said in other words. */
   isTyped: boolean;
+  /** How many of the things and deeds that the question speaks of are there. */
+  common: number;
   /** A thing that the question speaks of isn't there. */
   lacksThing: boolean;
   /** A name isn't there, or it is about another thing of the kind. */
@@ -79,7 +84,7 @@ export interface Evidence {
 
 /** What tells of a change holds from then on. */
 export const CHANGED = new RegExp(
-  `\\b(?:moves?|moved|chang(?:es?|ed)|now|no longer|from (?:today|tomorrow|now on|next|(?:mon|tues|wednes|thurs|fri|satur|sun)day|${MONTH})|instead|any ?more|postponed|delayed|new|again|replac\\w+|switch\\w*|raised|lowered)\\b`,
+  `\\b(?:moves?|moved|slip(?:s|ped) to|push(?:es|ed) back|shift(?:s|ed)|chang(?:es?|ed)|now|no longer|from (?:today|tomorrow|now on|next|(?:mon|tues|wednes|thurs|fri|satur|sun)day|${MONTH})|instead|any ?more|postponed|delayed|new|again|replac\\w+|switch\\w*|raised|lowered)\\b`,
   'i',
 );
 
@@ -88,36 +93,67 @@ const FIRST_PERSON = /(?<![\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my|mine)(?![\p{L}
 /** What a message answers counts nearly like its own words, and what merely stands before it little. */
 const [ANSWERED, BEFORE] = [0.85, 0.3];
 
+/** Who looks for somebody has nobody yet. */
+const SEEKS =
+  /\b(?:(?:I|we) (?:still )?need (?:somebody|someone|anybody|anyone|(?:an?|one|two|three|four|\d+|some|more) (?:\p{L}+ )?(?:volunteers?|people|persons?|helpers?|hands))|looking for (?:somebody|someone|volunteers?|people)|(?:can|could|would) (?:somebody|someone|anybody|anyone)|volunteers? (?:needed|wanted|for))\b/iu;
+
 function worthBefore(passage: Passage, { text, onlyAsks, isRequest, at }: Passage, steps: number): number {
   const isSoon = steps === 1 && (passage.at ?? 0) - (at ?? 0) < DAY_MS;
-  return isSoon && (onlyAsks || isRequest || sentencesOf(text).some(isQuestion)) ? ANSWERED : BEFORE;
+  return isSoon && (onlyAsks || isRequest || SEEKS.test(text) || sentencesOf(text).some(isQuestion))
+    ? ANSWERED
+    : BEFORE;
 }
 
-const SUM = /\b(?:there (?:are|were)|(?:we|they) (?:have|had|own|need|want)|altogether|in all|total)\b/i;
+const SUM =
+  /\b(?:there (?:are|were)|we(?:['’]re| are) at|right now|currently|so far|(?:we|they) (?:have|had|own|need|want)|altogether|in all|total)\b/i;
 const COUNT = new RegExp(
   `(?:\\d[\\d.,]*|\\b(?:${NUMBERS.slice(2).join('|')}|dozen|hundred|thousand|\\p{L}+ty))$`,
   'iu',
 );
 
 /** Whether a sentence has a number before what is counted. */
-function isCounted({ unit, read }: Asked, sentence: string): boolean {
+function isCounted({ unit, read, asksTotal }: Asked, sentence: string): boolean {
   const words = sentence.split(/[\s,;]+/);
+  // "We ordered 400 bikes" tells nothing of how many there are, and "Four vans" does.
+  if (asksTotal && !SUM.test(sentence) && !COUNT.test(words[0]!)) return false;
   return words.some(
     (word, at) =>
       words.slice(Math.max(0, at - 3), at).some((before) => COUNT.test(before)) && holds(unit!, read(word)) >= 0.5,
   );
 }
 
+/** "The insurance pays" says who does, though it is nobody's name. */
+function hasDoer({ concepts, read }: Asked, sentence: string): boolean {
+  const words = sentence.split(/[\s,;]+/);
+  return concepts.some(
+    (deed) =>
+      deed.isTold &&
+      words.some((word, at) => {
+        const before = words[at - 1] ?? '';
+        const isSubject =
+          (wordsOf(before).length > 0 || /^(?:we|you|they|he|she)$/i.test(before)) &&
+          !concepts.some((concept) => holds(concept, read(before)) > 0);
+        return isSubject && holds(deed, read(word)) >= ANSWERED;
+      }),
+  );
+}
+
 /** Whether a sentence has an answer of the kind that is wanted, which is nothing that the question says itself. */
-function tells({ wanted, measure, concepts }: Asked, sentence: string): boolean {
+function tells(asked: Asked, sentence: string): boolean {
+  const { wanted, measure, concepts } = asked;
   if (!wanted) return true;
+  if (wanted === 'person' && SEEKS.test(sentence)) return false;
   const isNew = (word: string) =>
     !concepts.some((concept) => concept.word === word.toLowerCase().replace(/['’]s$/, '') && !concept.personId);
   const rest =
     wanted === 'person' || wanted === 'number'
       ? sentence.replace(/[\p{L}\p{N}][\p{L}\p{N}'’]*/gu, (word) => (isNew(word) ? word : '…'))
-      : sentence;
-  return GIVES[wanted].test(rest) && (!measure || measure.test(rest));
+      : wanted === 'reason' && asked.isNegated
+        ? sentence.replace(/\b\p{L}+n['’]t\b/gu, '…')
+        : sentence;
+  return (
+    (GIVES[wanted].test(rest) || (wanted === 'person' && hasDoer(asked, sentence))) && (!measure || measure.test(rest))
+  );
 }
 
 const SURE = 0.64;
@@ -137,40 +173,56 @@ function answers(
   sentences: string[],
   { coverage, isWhole }: Pick<Evidence, 'coverage' | 'isWhole'>,
 ): boolean {
-  const { wanted, concepts, measure, isPast } = asked;
+  const { wanted, measure, isPast } = asked;
   if (!wanted || sentences.some((sentence) => !isQuestion(sentence) && tells(asked, sentence))) return true;
   if (kind !== 'room' && !measure && GIVES[wanted].test(title)) return true;
   // When it happened stands below what was written of it.
   if (wanted === 'time') return isPast && kind === 'room' && coverage > 0.95;
-  // Whose it is stands below an issue, and who did it may be "the insurance".
-  if (wanted === 'person') {
-    const hasDeed = concepts.some(({ isLight, isTold }) => isLight || isTold);
-    return (kind === 'issue' && isWhole) || (hasDeed && coverage > 0.98);
-  }
+  // Whose it is stands below an issue.
+  if (wanted === 'person') return kind === 'issue' && (isWhole || coverage >= SURE);
   // Beside what happened stands why, with or without a "because".
   return wanted === 'reason' && isWhole && (sentences.length > 1 || coverage > 0.75);
 }
 
+/** What somebody would like to do doesn't tell how it is done. */
+const WISHES = /\b(?:wants? to|would (?:like|rather|prefer)|wish(?:es)? (?:to|for)|asks? for)\b/i;
+
+const MIN_QUOTED = 12;
+/** What a text is worth more that is about the question before, or was its answer. */
+const [CARRIED, ASKED_ON] = [0.25, 0.4];
+
+function shareOf(concepts: Concept[], text: Read, title: Read | undefined): number {
+  const total = concepts.reduce((sum, { weight }) => sum + weight, 0);
+  const worthOf = (concept: Concept) => Math.max(holds(concept, text), title ? holds(concept, title) : 0);
+  return total > 0 ? concepts.reduce((sum, concept) => sum + concept.weight * worthOf(concept), 0) / total : 0;
+}
+
 /** What each passage of a source says to the question, the best first. */
 export function evidenceIn(asked: Asked, found: Found): Evidence[] {
-  const { concepts, wanted, span, read } = asked;
-  const total = concepts.reduce((sum, { weight }) => sum + weight, 0);
-  const heavy = concepts.reduce((sum, { weight, isLight }) => sum + (isLight ? 0 : weight), 0);
+  const { concepts: own, carried, answered, wanted, span, read } = asked;
   // Why an issue failed or was dropped is what its outcome tells, and its state needn't be said there.
   const state = found.kind === 'issue' && wanted === 'reason' ? found.subtitle.split(' · ')[0]! : '';
   const title = found.kind === 'room' ? undefined : read(`${found.title} ${found.sort ?? state}`);
-  const asksOutcome = concepts.some((concept) => !concept.isLight && holds(concept, read(state)) > 0);
+  const asksOutcome = own.some((concept) => !concept.isLight && holds(concept, read(state)) > 0);
   const all = found.passages.map(({ text }) => read(text));
   const evidence: Evidence[] = [];
   for (const [index, passage] of found.passages.entries()) {
     const sentences = sentencesIn(passage.text);
     if (sentences.length === 0) continue;
     const author = passage.personId;
+    // Whoever asks on about what was just quoted needn't name it again.
+    const isAskedOn =
+      answered !== undefined &&
+      sentences.map(lettersOf).some((said) => said.length >= MIN_QUOTED && answered.includes(said));
+    const concepts = isAskedOn ? [...own, ...carried] : own;
+    const total = concepts.reduce((sum, { weight }) => sum + weight, 0);
+    const heavy = concepts.reduce((sum, { weight, isLight }) => sum + (isLight ? 0 : weight), 0);
     const isOwn = FIRST_PERSON.test(passage.text);
     const inOne = (concept: Concept, text: Read) =>
-      concept.personId && concept.personId === author ? (isOwn ? 1 : 0.5) : holds(concept, text);
+      concept.personId && concept.personId === author ? (isOwn ? 1 : 0.4) : holds(concept, text);
     const worthOf = new Map(
       concepts.map((concept) => {
+        if (isAskedOn && carried.includes(concept)) return [concept, 1] as const;
         const own = Math.max(inOne(concept, all[index]!), title ? holds(concept, title) : 0);
         const beside = all
           .slice(0, index)
@@ -179,11 +231,13 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       }),
     );
     let held = 0;
+    let heldOfAny = 0;
     let isMissing = false;
     // How much of what matters is said in the question's own words.
     let exact = 0;
     for (const [concept, worth] of worthOf) {
       const isOfAnother = concept.of && worth > 0 && worthOf.get(concept.of)! === 0;
+      heldOfAny += concept.weight * worth;
       held += concept.weight * (isOfAnother ? 0.3 * worth : worth);
       if (!concept.isLight && worth >= ANSWERED * 0.85) exact += concept.weight;
       if (isOfAnother || (concept.isName && worth < 0.5)) isMissing = true;
@@ -211,7 +265,10 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       (before.onlyAsks || before.isRequest) === true &&
       wanted !== undefined &&
       wantedBy(before.text) === wanted;
-    const isOfUnit = asked.unit !== undefined && title !== undefined && holds(asked.unit, title) >= 0.5;
+    const isOfUnit =
+      asked.unit !== undefined &&
+      ((title !== undefined && holds(asked.unit, title) >= 0.5) ||
+        (asked.asksTotal && holds(asked.unit, all[index]!) >= 0.9));
     const counts = asked.unit
       ? sentences.some(
           (sentence) => isCounted(asked, sentence) || (isOfUnit && SUM.test(sentence) && GIVES.number.test(sentence)),
@@ -232,9 +289,11 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       (wanted ? (gives ? 0.08 : -0.1) : 0) +
       0.12 * Math.max(...bySentence) +
       (isLater ? -0.2 : 0) +
+      (isAskedOn ? ASKED_ON : CARRIED * shareOf(carried, all[index]!, title)) +
       (isReply ? 0.15 : 0) +
       (passage.onlyAsks ? -0.5 : passage.isRequest ? -0.25 : 0) +
       (passage.isUndone ? -0.3 : 0) +
+      (asked.isHow && WISHES.test(passage.text) ? -0.2 : 0) +
       (found.isLearned ? -0.08 : 0) +
       (found.isByAgent ? (wanted === 'reason' ? -0.1 : -0.04) : 0);
     // Of somebody's many words, those are meant that hold what else is asked.
@@ -245,7 +304,10 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     const lacksThing = [...worthOf].some(([concept, worth]) => !concept.isLight && !concept.isTold && worth < 0.5);
     // Much is sold, and little of it is meant.
     const isAnyDeed =
-      !wanted && concepts.some(({ isLight }) => !isLight) && concepts.every(({ isLight, isTold }) => isLight || isTold);
+      !wanted &&
+      !asked.asksDoer &&
+      concepts.some(({ isLight }) => !isLight) &&
+      concepts.every(({ isLight, isTold }) => isLight || isTold);
     const isSure =
       !isAnyDeed &&
       !lacksThing &&
@@ -275,12 +337,14 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       sentences,
       held: bySentence,
       coverage,
+      ofAny: total > 0 ? heldOfAny / total : 0,
       gives,
       worth,
       isSure,
       isLikely,
       isWhole,
       isTyped: !needsAll,
+      common: [...worthOf].filter(([{ isLight }, worth]) => !isLight && worth >= 0.5).length,
       lacksThing,
       isOther: isMissing,
     });

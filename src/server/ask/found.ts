@@ -69,6 +69,8 @@ export interface Search {
   asked?: Asked;
   clock: Clock;
   names?: Names;
+  /** The answer just before. */
+  answered?: string;
   /** Any of the words is enough, since the hits are weighed afterwards. */
   isWide?: boolean;
   /** The post that Ardix thinks of answering unasked. */

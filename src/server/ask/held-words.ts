@@ -11,8 +11,11 @@ export function readText(text: string): Read {
   const all = (text.toLowerCase().match(RUN) ?? []).slice(0, 2000);
   const words = new Set(all);
   for (let at = 1; at < all.length; at++) words.add(bare(all[at - 1]! + all[at]!));
-  return { stems: new Set(byStem(wordsOf(text)).keys()), words };
+  return { stems: byStem(wordsOf(text)), words };
 }
+
+/** For finding words again that were quoted, with other marks around them. */
+export const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, '');
 
 export const stemOf = (word: string): string => byStem([word]).keys().next().value ?? word;
 
@@ -36,16 +39,26 @@ const MIN_SHARED = 5;
 
 const MIN_PREFIX = 4;
 
+/** "Production" has the stem of "product", and is another thing. */
+const DERIVED = 0.88;
+const ENDING = /^(?:\p{L}?(?:ed|ing)|e|es|s|d|y|ies|ied)?$/u;
+
+function isSameWord(a: string, b: string): boolean {
+  let shared = 0;
+  while (shared < a.length && a[shared] === b[shared]) shared++;
+  return ENDING.test(a.slice(shared)) && ENDING.test(b.slice(shared));
+}
+
 /** How well a text holds a concept, from 0 to 1. */
 export function holds({ word, forms, isKnown, isName, isCut }: Concept, { stems, words }: Read): number {
   let best = 0;
   for (const [form, worth] of forms) if (worth > best && (stems.has(form) || words.has(form))) best = worth;
-  if (best >= 0.9) return best;
-  if (words.has(bare(word))) return 1;
+  if (words.has(word) || words.has(bare(word))) return 1;
+  if (best >= 0.9) return isSameWord(word, stems.get(stemOf(word)) ?? word) ? best : DERIVED;
   if (isCut && [...words].some((other) => other.length > word.length + 2 && other.startsWith(word))) return 0.9;
   if (isName || word.length < MIN_PREFIX) return best;
   const own = stemOf(word);
-  for (const stem of stems) {
+  for (const stem of stems.keys()) {
     if (stem[0] !== word[0] || stem.length < MIN_PREFIX) continue;
     if (
       !isKnown &&
@@ -55,7 +68,8 @@ export function holds({ word, forms, isKnown, isName, isCut }: Concept, { stems,
     )
       return 0.9;
     const shared = Math.min(stem.length, word.length);
-    if (shared >= MIN_SHARED && stem.slice(0, shared) === word.slice(0, shared)) best = Math.max(best, 0.85);
+    if (shared >= MIN_SHARED && stem.slice(0, shared) === word.slice(0, shared))
+      best = Math.max(best, isKnown ? 0.6 : 0.85);
   }
   const isSlip =
     !isKnown && word.length >= MIN_TYPO && [...words].some((other) => other[0] === word[0] && isTypoOf(word, other));

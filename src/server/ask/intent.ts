@@ -3,6 +3,7 @@ import { maskSecrets } from '../masking/mask-secrets';
 import { sentencesOf } from '../search/passages';
 import { wordsOf } from '../search/words';
 import { type AskedRecords, askedRecords } from './asked-records';
+import { isLightWord } from './light-words';
 import { type Named, type Names, namedIn, withoutNames } from './names';
 import { type Clock, clockIn, timeNamedIn, unknownTimeIn } from './time-span';
 
@@ -11,6 +12,12 @@ export interface Intent {
   words: string[];
   /** Those of the conversation so far, beside a subject of its own. They choose among its hits, and make none. */
   background?: string[];
+  /** Those of the question before, on which it goes on. Which text is meant they say, and none must hold them. */
+  carried?: string[];
+  /** The question that says what kind of answer is asked, where it is a mere "And the catalogue?". */
+  form?: string;
+  /** As it was asked. */
+  question?: string;
   /** It is no whole question ("And the cost?"), so where its own words find nothing, the background counts as they do. */
   isFragment?: boolean;
   /** The text that it is asked about. */
@@ -83,9 +90,9 @@ const ANY_WORK = new Set(
 );
 const GOES_ON = /^\W*(?:and|but|so|also|then|what about|how about)\b/i;
 const POINTS_BACK =
-  /\b(?:it|its|that|this|those|these|they|them|their|he|she|his|her|else|more|reasons?|details?|exactly|mean|explain|examples?)\b/i;
+  /\b(?:it|its|that|this|those|these|they|them|their|he|she|him|his|her|else|there(?=\W*$)|more|reasons?|details?|exactly|mean|explain|examples?)\b/i;
 const ASKS_FURTHER = /\b(?:why|much|many|long)\b/i;
-const ENOUGH_WORDS = 3;
+const [ENOUGH_WORDS, MANY_WORDS] = [3, 5];
 const MAX_BACKGROUND = 8;
 
 const PAST =
@@ -172,8 +179,14 @@ function ownIntent(question: string, { clock = clockIn(), names }: Asked): Inten
 /** "And why?" needs the question before it. "What shipped this week?" and "When is the launch party?" don't. */
 function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Intent): boolean {
   const count = new Set(words).size;
-  if (count >= ENOUGH_WORDS || asksNews || asksNeeds) return false;
-  return GOES_ON.test(question) || (!time && (count < 2 || POINTS_BACK.test(question) || ASKS_FURTHER.test(question)));
+  if (asksNews || asksNeeds) return false;
+  if (count >= ENOUGH_WORDS) return count < MANY_WORDS && (GOES_ON.test(question) || POINTS_BACK.test(question));
+  // "This week" points at no question.
+  return (
+    GOES_ON.test(question) ||
+    POINTS_BACK.test(time ? question.replace(time, ' ') : question) ||
+    (!time && (count < 2 || ASKS_FURTHER.test(question)))
+  );
 }
 
 /** What a few words mean together, of which each alone means something else. */
@@ -200,7 +213,14 @@ export function intentOf(
   const question = inPlainWords(maskSecrets(typed))
     .replace(/\s+/g, ' ')
     .replace(WITHOUT_APOSTROPHE, (_, start, end) => `${start}'${end}`);
-  const own = ownIntent(question, asked);
+  const read: Intent = { ...ownIntent(question, asked), question };
+  // "And on the waiting list?" names what is asked about, and asks for nothing that waits.
+  const isMere = last !== undefined && GOES_ON.test(question) && !ASKS.test(question);
+  const hadSubject = last !== undefined && (last.words.length > 0 || (last.records?.topic.length ?? 0) > 0);
+  const own: Intent =
+    isMere && hadSubject && read.records?.topic.length === 0
+      ? { ...read, records: undefined, words: wordsOf(question.replace(read.time ?? '', ' ')) }
+      : read;
   // Whom a text addresses and where its links lead isn't what it is about.
   if (pinned) {
     return { ...own, pinned: maskSecrets(pinned).replace(/(?<!\S)@\p{L}+(?![\w/-])|https?:\/\/[^\s)]+/gu, '') };
@@ -222,11 +242,16 @@ export function intentOf(
   if (steps && wordsOf(rest).length === 0) return { ...own, ...steps, words: [] };
   const { words, background = [], isFragment } = last;
   const isWhole = QUESTION_START.test(question);
-  const hasSubject = !own.words.every(isOfDeciding) && !POINTS_BACK.test(question);
+  const hasSubject = !own.words.every((word) => isOfDeciding(word) || isLightWord(word)) && !POINTS_BACK.test(question);
+  const carried = words.filter((word) => !own.words.includes(word));
+  // "And the catalogue?" asks of it what was asked before.
+  const form = ASKS.test(question) ? undefined : (last.form ?? last.question);
   if (!hasSubject || (last.pinned && !isWhole)) {
     return {
       ...own,
       ...steps,
+      carried,
+      form,
       words: [...new Set([...own.words, ...words])],
       background,
       isFragment,
@@ -234,8 +259,26 @@ export function intentOf(
     };
   }
   const before = [...new Set([...words, ...background])].filter((word) => !own.words.includes(word));
-  return { ...own, ...steps, background: before.slice(0, MAX_BACKGROUND), isFragment: !isWhole };
+  const asksTheSame = form !== undefined && {
+    asksWho: last.asksWho,
+    asksDoer: last.asksDoer,
+    asksWhy: last.asksWhy,
+    records: last.records?.topic.length ? { ...last.records, topic: own.words } : own.records,
+  };
+  return {
+    ...own,
+    ...steps,
+    ...asksTheSame,
+    carried,
+    form,
+    background: before.slice(0, MAX_BACKGROUND),
+    isFragment: !isWhole,
+  };
 }
+
+/** Else it is a mere subject. */
+const ASKS =
+  /\b(?:who(?:m|se)?|what|when|where|which|why|how|is|are|was|were|do|does|did|has|have|can|could|may|must|should|will)\b/i;
 
 const QUESTION_START =
   /^(?:(?:who|what|when|where|which|why|how)(?:['’]s| (?:(?:much|many|long|often) )?(?:is|are|was|were|do|does|did|has|have|can|should|will)\b)|(?:is|are|do|does|did|has|have|can|could|should|shall) (?:we|you|there|any(?:one|body))\b|any(?:one|body) knows?\b)/i;

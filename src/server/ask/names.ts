@@ -37,7 +37,7 @@ const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 /** A name as people write it: the first or the whole. */
 function patternOf(name: string): RegExp {
   const [first = name] = name.trim().split(/\s+/);
-  const source = `(?<![\\p{L}\\p{N}@])@?(?:${escaped(name.trim())}|${escaped(first)})(?:['’]s?)?(?![\\p{L}\\p{N}])`;
+  const source = `(?<![\\p{L}\\p{N}@])@?(?:${escaped(name.trim())}|${escaped(first)})(?:['’]?s|['’])?(?![\\p{L}\\p{N}])`;
   return new RegExp(source, ALSO_WORDS.test(first.toLowerCase()) ? 'u' : 'iu');
 }
 

@@ -7,7 +7,7 @@ import { dayOf, wordsOf } from '../search/words';
 import type { Asked, Read } from './asked';
 import { answeringSentences, CHANGED, type Evidence, takesUp } from './evidence';
 import type { Found } from './found';
-import { coverageOf, holds } from './held-words';
+import { coverageOf, holds, lettersOf } from './held-words';
 import { type Intent, isQuestion } from './intent';
 import type { Retrieved } from './retrieve';
 import { STATES } from './states';
@@ -25,6 +25,8 @@ const MAX_TASK = 100;
 const [MAX_QUOTES, MAX_ALL] = [3, 8];
 /** What holds less of the question than this is no guess worth making. */
 const MIN_GUESS = 0.34;
+/** "The lift works again" says little of "the lift to the tower". */
+const MIN_STATE = 0.2;
 /** What answered another question of the same kind may hold few of its words. */
 const MIN_REPLY = 0.45;
 /** How far another source may be behind the best to be quoted beside it. */
@@ -57,16 +59,14 @@ function itemOf({ found, n }: Numbered): string {
   return `- ${text} [${n}]`;
 }
 
-const letters = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, '');
-
 /** The message that the asked-about text was taken from tells nothing new. */
 const isEchoOf = (pinned: Found | undefined, { kind }: Found, { passage }: Evidence): boolean => {
-  const asked = letters(pinned?.passages[0]?.text ?? '');
-  return kind === 'room' && asked !== '' && letters(passage.text).includes(asked);
+  const asked = lettersOf(pinned?.passages[0]?.text ?? '');
+  return kind === 'room' && asked !== '' && lettersOf(passage.text).includes(asked);
 };
 
 const isWithin = (part: Quote, whole: Quote) =>
-  letters(whole.evidence.passage.text).includes(letters(part.evidence.passage.text));
+  lettersOf(whole.evidence.passage.text).includes(lettersOf(part.evidence.passage.text));
 
 const ALIKE = 0.6;
 const UNLIKE = /^(?:\d+|today|now|week|from|until|monday|tuesday|wednesday|thursday|friday|saturday|sunday)$/;
@@ -124,7 +124,7 @@ const isOverBy = (old: Quote, newer: Quote, asked: Asked): boolean =>
   newer.found !== old.found &&
   timeOf(newer) > timeOf(old) &&
   newer.evidence.gives &&
-  newer.evidence.coverage >= MIN_GUESS &&
+  (asked.asksNow ? newer.evidence.ofAny >= MIN_STATE : newer.evidence.coverage >= MIN_GUESS) &&
   (takesUp(saidIn(newer), saidIn(old)) || isChanged(old, newer, asked)) &&
   !leavesOut(old, newer, asked);
 
@@ -134,9 +134,11 @@ function renewed(old: Quote, quotes: Quote[], asked: Asked): Quote {
   if (wanted === 'reason') return old;
   const names = concepts.filter(({ isName }) => isName);
   const newer = quotes.filter((each) => {
-    const { passage, coverage } = each.evidence;
+    const { passage, ofAny, coverage } = each.evidence;
+
     if (each.found.isByAgent || passage.isRequest || passage.onlyAsks) return false;
-    if ((passage.at ?? 0) <= (old.evidence.passage.at ?? 0) || coverage < MIN_GUESS) return false;
+    if ((passage.at ?? 0) <= (old.evidence.passage.at ?? 0) || (asksNow ? ofAny < MIN_STATE : coverage < MIN_GUESS))
+      return false;
     const isOfThem = names.every(
       (name) =>
         holds(name, read(passage.text)) === 1 ||
@@ -156,7 +158,12 @@ const AHEAD = {
   whole: { coverage: 0.45, by: 0.15, enough: 0.82 },
   withoutDeed: { coverage: 0.55, by: 0.25 },
   withoutThing: { coverage: 0.58, by: 0.35 },
+  /** Causes and times are told in words of their own. */
+  told: { coverage: 0.5, by: 0.15 },
+  /** Where a long question has much in common with one text alone. */
+  long: { coverage: 0.62, by: 0.35 },
 };
+const LONG = 3;
 
 /** Common words alone are in many texts, which may speak of anything. */
 function isOneOfMany(best: Quote | undefined, quotes: Quote[], asked: Asked): boolean {
@@ -182,10 +189,13 @@ function aheadOfAll(quotes: Quote[], asked: Asked): Quote[] {
   const as = telling.filter(({ evidence }) => evidence.coverage >= telling[0]!.evidence.coverage - BESIDE.coverage);
   const best = asksNow ? as.sort((a, b) => timeOf(b) - timeOf(a))[0] : telling[0];
   if (!best?.evidence.isLikely) return [];
-  const { isWhole, isTyped, lacksThing, coverage } = best.evidence;
+  const { isWhole, isTyped, lacksThing, coverage, common } = best.evidence;
+  const isLong = wanted === undefined && !asksDoer && asked.concepts.filter(({ isLight }) => !isLight).length >= LONG;
   // Who did another thing, or why, is no answer.
-  if (!isWhole && !isTyped && (wanted !== undefined || lacksThing || isYesNo || asksDoer)) return [];
-  const least = AHEAD[isWhole ? 'whole' : lacksThing ? 'withoutThing' : 'withoutDeed'];
+  if (!isWhole && !isTyped && !isLong && (wanted !== undefined || lacksThing || isYesNo || asksDoer)) return [];
+  const isTold = isTyped && common > 1 && (wanted === 'reason' || wanted === 'time');
+  const least =
+    AHEAD[isWhole ? 'whole' : isTold ? 'told' : isLong ? 'long' : lacksThing ? 'withoutThing' : 'withoutDeed'];
   const next = telling.filter(
     (each) =>
       each.found !== best.found &&
@@ -255,9 +265,14 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   const asksAll = asked.concepts.every(({ isLight }) => isLight) && quotes.some((each) => each.found.isAsked);
   const certain = quotes.filter((each) => each.evidence.isSure || (asksAll && each.found.isAsked));
   const sure = certain.length > 0 ? certain : aheadOfAll(standing, asked);
-  const lasting = sure
-    .map((each) => renewed(each, standing, asked))
-    .filter((each) => asksAll || !sure.some((other) => isReplacedBy(each, other, asked)));
+  const renewing = sure.flatMap((each) => {
+    const newer = renewed(each, standing, asked);
+    // What the outing is about still holds when its day has changed.
+    return newer === each || asked.wanted || asked.asksNow ? newer : [each, newer];
+  });
+  const lasting = [...new Set(renewing)].filter(
+    (each) => asksAll || !sure.some((other) => isReplacedBy(each, other, asked)),
+  );
   // Whom the question asks for stands in the list, and a task says less than what became of it.
   const hasPeople = found.some(({ kind }) => kind === 'person') && found.some(({ heading }) => heading === STANDS);
   const telling = lasting.filter((each) => !each.evidence.passage.isRequest);

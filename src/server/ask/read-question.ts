@@ -9,41 +9,13 @@ import { wordsOf } from '../search/words';
 import type { Asked, Concept, Read, Wanted } from './asked';
 import { messageIndex } from './capture/captured';
 import { type Search, wordsIn } from './found';
-import { isTypoOf, MIN_TYPO, readText, stemOf } from './held-words';
+import { isTypoOf, lettersOf, MIN_TYPO, readText, stemOf } from './held-words';
 import { inPlainWords, isOfDeciding } from './intent';
 import { issueIndex } from './issue-index';
+import { isLightWord } from './light-words';
 import { type Related, relatedWords } from './related-words';
 import { otherFormsOf, wordsLike } from './thesaurus';
 import { timeNamedIn } from './time-span';
-
-/** They are in many questions and say little of what is asked. */
-const LIGHT_WORDS =
-  `start begin end earliest able actually agree already care must pick picked allowed always another anyone anything around available ask asked away bad best better big bit
-   bring call called can cannot change come current currently day days deal different do does doing done easy else ever
-   everybody everyone exactly far find first full general get getting give given go goes going gone good got great had
-   handle happen happened happens hand hard have having help important instead just keep kept kind know known last late
-   latest least left let like likely little long look looking lot made main make makes making many matter maybe mean
-   means might month months more most much name need needed needs never new next nobody now number often old once one
-   ones only open out over own part people person place plan planned plans point possible put question rather
-   really right run said same say says second see seen send set shall should show side since someone something sometimes
-   soon still stuff supposed sure take taken takes talk team tell thing things think thought time times today together
-   told took tomorrow tonight total try turn type under up us use used uses using usually want wanted wants way week weeks
-   well went where whether while whole why will within without word work worked working works would write wrote year
-   years yes yesterday yet company office workspace anybody somebody currently monday tuesday wednesday thursday friday
-   saturday sunday january february march april may june july august september october november december use thanks
-   please many much rule rules policy process procedure info information details detail problem problems issue issues question
-   date dates aren isn wasn weren hasn haven hadn doesn didn couldn wouldn shouldn ain won ok okay alright rate deadline percentage percent amount duration per via versus wrong anymore answer story topic list status situation idea ideas whats decided decide decision decisions agree agreed happening`.split(
-    /\s+/,
-  );
-
-let lightStems: Set<string> | undefined;
-
-function isLightWord(word: string): boolean {
-  lightStems ??= new Set(byStem(LIGHT_WORDS).keys());
-  // It only shares its stem with "out".
-  if (/^outings?$/.test(word)) return false;
-  return lightStems.has(stemOf(word));
-}
 
 const LIGHT_WEIGHT = 0.3;
 /** Of the other words' weight, the most that they have together. */
@@ -113,11 +85,11 @@ const WANTED: [Wanted, RegExp][] = [
   ['reason', /\bwhy\b|\bhow come\b|\breasons?\b/i],
   [
     'number',
-    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do)\b.*\b(?:cost|price|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b/iu,
+    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do| did)\b.*\b(?:cost|price|pay(?! \p{L})|earn|charge|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b|\b(?:phone|telephone|mobile|fax|account|customer|licen[cs]e|room|tax) numbers?\b/iu,
   ],
   [
     'time',
-    /(?:^|[,;:.?!] |\b(?:and|but|so|know|me|until|since|by|from) )when\b|\bwhen \p{L}+\W*$|\bdate\W*$|\b(?:what (?:time|day|date)|which (?:day|date|week|month)|how (?:soon|often)|deadline|birthday)\b/iu,
+    /(?:^|[,;:.?!] |\b(?:and|but|so|know|me|until|since|by|from) )when\b|\bwhen \p{L}+\W*$|\bdate\W*$|\b(?:what (?:time|days?|dates?)|which (?:days?|dates?|weeks?|months?)|how (?:soon|often)|deadline|birthday)\b/iu,
   ],
   ['place', /\bwhere\b/i],
   ['person', /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me|with|to|for|from) )who(?:m|se|['’]s)?\b/i],
@@ -126,20 +98,24 @@ const WANTED: [Wanted, RegExp][] = [
 /** "What is our goal for the winter?" speaks of the one to come. */
 const ASKS_HOW_IT_WAS = /\b(?:was|were|used to)\b|\b(?:wasn|weren)['’]t\b/i;
 
-const LENGTH_OF_TIME =
-  /\b(?:seconds?|minutes?|hours?|days?|nights?|weeks?|months?|years?|ms|until|till)\b|\d ?(?:s|h|min)\b/i;
+const LENGTH_OF_TIME = new RegExp(
+  `(?:\\d[\\d.,]*|\\b(?:${NUMBERS.slice(1).join('|')}|twenty|thirty|forty|sixty|ninety|half|whole|an?|few|several|of))[ -]?(?:more )?(?:seconds?|minutes?|hours?|days?|nights?|weeks?|months?|years?|ms|s|h|min)\\b|\\b(?:until|till|for ?ever|permanently|overnight)\\b`,
+  'i',
+);
+const MONEY =
+  /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|free|nothing)\b|%|\bpercent|\d (?:an?|per|each|every) \p{L}|\b(?:pay|paid|costs?|price|fee|gets?|earns?|wants?|rent)(?:\s\p{L}+)? \d/iu;
 /** What stands beside the figure that is asked for. */
 const MEASURES: [asks: RegExp, measure: RegExp][] = [
+  [/\b(?:phone|telephone|mobile|fax) numbers?\b/i, /\d[\d ()/+-]{4,}\d/],
+  [/\be-?mail address\b/i, /\S@\S/],
   [/\bhow (?:long(?! (?:must|should|can|may|is|are) .*\bbe\b)|quick(?:ly)?|soon)\b/i, LENGTH_OF_TIME],
   [/\bwhat (?:percent\p{L}*|share)\b|\bhow many percent/iu, /%|\bpercent|\bhalf\b|\b(?:third|quarter)s?\b/i],
+  [/\bhow much (?:money\b|.*\b(?:pay|paid|costs?|earns?|charged?|spen[dt]|budget|fees?|price|rent|salary)\b)/i, MONEY],
   [
-    /\bhow much (?:money\b|.*\b(?:pay|paid|costs?|earns?|charged?|spen[dt]|budget|fees?|price|rent|salary)\b)/i,
-    /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|free|nothing)\b|%|\bpercent|\d{2,}/i,
+    /\bhow much (?:is|are|was|were) (?!left|there)|\bwhat(?: (?:does|do|did|is|are|was|will)|['’]s) .*\b(?:cost|price|pay|earn|charge)\b/i,
+    MONEY,
   ],
-  [
-    /\bhow much (?:is|are|was|were) (?!left|there)/i,
-    /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|free)\b|%|\bpercent|\d{2,}/i,
-  ],
+  [/\bwhere\b.*\b(?:buy|bought|order(?:ed)?)\b/i, /\b(?:from|at|with|by) (?!now|today|then|least|all|\d)\p{L}/iu],
   [
     /\bhow old\b/i,
     /\byears?|\bmonths?\b|\bsince\b|\b(?:19|20)\d\d\b|\b(?:under|over|below|above|least|turn(?:s|ed)?) \d/i,
@@ -155,6 +131,10 @@ const ASKS_NOW =
   /\b(?:still|yet|already|by now|now|currently|any ?more|at the moment|these days)\b|^\W*(?:is|are) .*\b(?:again|ok|okay|fine|ready|back|working|broken|fixed|done|up|down|running|open|closed)\b/i;
 
 export const wantedBy = (question: string) => WANTED.find(([, pattern]) => pattern.test(question))?.[0];
+
+/** "What is filling up the disk?" */
+const WHAT_DOES_IT =
+  /^\W*what(?:['’]s| is| was| keeps| kept) (?!going|happening|missing|waiting)\p{L}+ing (?:up )?(?:the|our|my|all)\b/iu;
 
 /** Whether somebody is there, and where else. */
 const ASKS_PRESENCE =
@@ -172,16 +152,19 @@ const compoundsIn = (question: string): string[][] =>
   });
 
 /** Whether a word says what is done or how, as "keep" in "How long do we keep it?". "The heating" is a thing. */
-function isDeedIn(question: string, word: string, forms: string[], { kindOf }: Related): boolean {
+function isDeedIn(question: string, word: string, forms: string[], { kindOf, isWord }: Related): boolean {
   const follows = (before: string) => new RegExp(`\\b(?:${before}) ${word}\\b`, 'iu').test(question);
   if (word.endsWith('ing')) {
     return follows(
       "(?:(?:is|are|was|were|am|be|been|who['’]?s)(?: (?!the|our|a|an|my)\\p{L}+)?|any(?:one|body)|everybody)",
     );
   }
+  if (word.endsWith('ed')) return true;
+  if (follows("how many|which|the|an?|our|my|your|their|\\p{L}+['’]s")) return false;
   return (
-    word.endsWith('ed') ||
-    follows('we|you|I|they|he|she|it|people|to') ||
+    follows('we|you|I|they|he|she|it|people') ||
+    // "To Zurich" tells where.
+    (follows('to') && isWord(stemOf(word))) ||
     [word, ...forms].some((form) => ['v', 'r'].includes(kindOf(stemOf(form)) ?? 'n'))
   );
 }
@@ -219,7 +202,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     const known = weightsOf(word);
     return known.length > 0 ? Math.min(...known.map(({ weight }) => (weight - 1.5) / 3.2)) : UNKNOWN_WEIGHT;
   };
-  const stems = [...byStem(intent.words).values()];
+  const stems = [...byStem([...new Set([...intent.words, ...(intent.carried ?? [])])]).values()];
   // Of a text that is asked about, its rarest words say what it is about.
   const ofPinned = questionOf(countedIndexes[0]!, intent.pinned ?? '').terms.slice(0, MAX_PINNED);
   // "RabbitMQ" is one thing, where it is written like that.
@@ -275,8 +258,13 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       for (const [other, worth] of related.to(stemOf(word))) if (!forms.has(other)) forms.set(other, share * worth);
     }
     const isTold = !isName && isDeedIn(question, word, otherFormsOf(word), related);
+    // "Tom's last name" asks for nothing but that.
+    const isAttribute = new RegExp(`['’]s (?:\\p{L}+ )?${word}\\W*$`, 'iu').test(question);
     const isLight =
-      isLightWord(word) || isOfDeciding(word) || ofTime.has(word) || (/^\d+$/.test(word) && !isKnown(word));
+      (isLightWord(word) && !isAttribute) ||
+      isOfDeciding(word) ||
+      ofTime.has(word) ||
+      (/^\d+$/.test(word) && !isKnown(word));
     return {
       word,
       isLight,
@@ -300,7 +288,12 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
   }
   const spoken = [...new Set([...unique, ...ofPinned.map(({ word }) => word)].map(conceptOf))];
   const heaviest = new Set(spoken.toSorted((a, b) => b.weight - a.weight).slice(0, MAX_CONCEPTS));
-  const concepts = spoken.filter((concept) => heaviest.has(concept));
+  const all = spoken.filter((concept) => heaviest.has(concept));
+  // "Until when?" has no subject of its own, and "how many vets?" has.
+  const isCarried = ({ word }: Concept) => intent.carried?.includes(word) === true;
+  const hasOwn = all.some((concept) => !concept.isLight && !isCarried(concept));
+  const concepts = hasOwn ? all.filter((concept) => !isCarried(concept)) : all;
+  const carried = hasOwn ? all.filter((concept) => isCarried(concept) && !concept.isLight) : [];
 
   // Many small words together don't outweigh the subject.
   const [heavy, light] = [false, true].map((isLight) =>
@@ -316,11 +309,11 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     ? [...question.matchAll(/^([\p{L}\p{N}-]+(?:\s+[\p{L}\p{N}-]+){1,4})\s*$/gu)]
     : [];
   for (const { 0: whole, 1: run, index } of [...question.matchAll(DETERMINER), ...heaps]) {
-    const all = run!.trim().split(/\s+/);
-    const said = all.slice(
+    const inRun = run!.trim().split(/\s+/);
+    const said = inRun.slice(
       Math.max(
         0,
-        all.findIndex((word) => wordsOf(word).length > 0),
+        inRun.findIndex((word) => wordsOf(word).length > 0),
       ),
     );
     const end = said.findIndex((word) => wordsOf(word).length === 0 || isLightWord(word.toLowerCase()));
@@ -350,18 +343,26 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     ASKS_PRESENCE.test(question.replace(/\W*$/, ' '));
   const [, counts = ''] = /\bhow many ((?:[\p{L}-]+ ?){1,3})/iu.exec(question) ?? [];
   const countable = wordsOf(
-    counts.split(/\b(?:do|does|did|are|is|was|were|have|has|had|can|will|would|should|of|in|on)\b/i)[0]!,
+    counts.split(
+      /\b(?:do|does|did|are|is|was|were|have|has|had|can|will|would|should|of|in|on|per|each|every|an?)\b/i,
+    )[0]!,
   );
   const known = new Map<string, Read>();
+  const form = wantedBy(question) ? question : (intent.form ?? question);
   return {
     concepts,
+    carried,
+    answered: search.answered && lettersOf(search.answered),
     conceptOf,
     asksNow: asksPresence === true || ASKS_NOW.test(question),
-    asksDoer: intent.asksDoer === true,
+    asksDoer: intent.asksDoer === true || WHAT_DOES_IT.test(question),
     isPast: /\bwhen (?:did|was|were|has|have)\b/i.test(question),
     isYesNo: YES_NO.test(question),
+    isHow: /\bhow (?:do|can|does|to|should)\b/i.test(question),
+    isNegated: /n['’]t\b/i.test(question),
     time: intent.time?.toLowerCase(),
-    measure: MEASURES.find(([asks]) => asks.test(question))?.[1],
+    measure: MEASURES.find(([asks]) => asks.test(form))?.[1],
+    asksTotal: /\bhow many\b.*\b(?:have|own|are there|exist|is there)\b/i.test(question),
     unit: countable
       .flatMap((word) => byWord.get(word) ?? [])
       .findLast(({ isTold, word }) => !isTold && word !== 'people'),
@@ -369,7 +370,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       intent.time && !intent.isPast && ASKS_HOW_IT_WAS.test(question)
         ? timeNamedIn(intent.time, search.clock)
         : undefined,
-    wanted: intent.asksDoer ? undefined : asksPresence ? 'presence' : wantedBy(question),
+    wanted: intent.asksDoer ? undefined : asksPresence ? 'presence' : wantedBy(form),
     read(text) {
       const before = known.get(text);
       if (before) return before;

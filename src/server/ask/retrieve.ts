@@ -11,7 +11,7 @@ import { conceptsOf, wordOfStem } from './read-question';
 import { STATES } from './states';
 import { connectedToolStep } from './steps/connected-tools';
 import { issueStep } from './steps/issues';
-import { memoryStep } from './steps/memories';
+import { memoryStep, writtenDownIn } from './steps/memories';
 import { needsYouStep } from './steps/needs-you';
 import { peopleStep } from './steps/people';
 import { recordStep } from './steps/records';
@@ -92,7 +92,7 @@ const relatedIn = (forms: Concept['forms']): string[] =>
  */
 async function widened(
   search: Search,
-  { concepts, read }: Asked,
+  { concepts, carried, read }: Asked,
   best: Found | undefined,
 ): Promise<Search | undefined> {
   const heavy = concepts.filter(({ isLight }) => !isLight);
@@ -105,6 +105,8 @@ async function widened(
   ]);
   const words = (await Promise.all(others)).flat();
   if (words.length === 0) return undefined;
+  // What was asked about before may be meant, but isn't what is asked for.
+  words.push(...carried.map(({ word }) => word));
   const options = { ...search.reach.options, maxSources: MAX_WIDE };
   const { background: _, ...intent } = search.intent;
   return { ...search, isWide: true, intent: { ...intent, words }, reach: { ...search.reach, options } };
@@ -291,7 +293,7 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   const isOneDay = asksAll && time && spanMs(timeNamedIn(time, search.clock)) <= DAY_MS;
   const said =
     (note || isOneDay) && time && (named?.isDoer || asksAll || search.intent.asksNews)
-      ? (await saidStep(search, MAX_SAID)).found
+      ? [...(await writtenDownIn(search, MAX_SAID)), ...(await saidStep(search, MAX_SAID)).found]
       : [];
   const people = await step('people', () => peopleStep(search, question, [...records, ...texts.flat()], weigh));
   const waiting = await step('needs_you', needsYouStep);

@@ -1,7 +1,8 @@
 import { AUTO_SOURCES, type MemorySource } from '../../../common/memory';
 import type { Database } from '../../core/database';
+import { readAside } from '../../core/read-aside';
 import { searchMemories } from '../../memory/find';
-import { memoryIndex, SEARCHED } from '../../memory/memory';
+import { type MemoryRow, memoryIndex, SEARCHED } from '../../memory/memory';
 import { readableTags } from '../../memory/reader';
 import { optionsOf } from '../../memory/settings';
 import { IN_TAGS, type Tag } from '../../memory/tags';
@@ -32,6 +33,55 @@ const labelOf = (db: Database, agentId: string | null) =>
     .pluck()
     .get(agentId ?? '') ?? 'An agent';
 
+function foundOf(asking: Search, row: MemoryRow & { author_name?: string | null }): Found {
+  const {
+    ctx: { db },
+    reach,
+    intent,
+  } = asking;
+  const { id, tag, kind, source, title, content, author_id, agent_id, author_name, created_at: at } = row;
+  const isByAgent = BY_AGENTS.includes(source);
+  const who = isByAgent ? labelOf(db, agent_id) : author_name;
+  return {
+    kind: 'memory',
+    id,
+    title,
+    subtitle: subtitleOf(asking, kind[0]!.toUpperCase() + kind.slice(1), who, at),
+    href: memoryHref(reach.orgId, id, tag),
+    at,
+    score: 1,
+    passages: [{ text: content, who, personId: isByAgent ? null : author_id, at }],
+    isAsked: subjectWords(intent).length === 0 && !intent.pinned,
+    isByAgent,
+    isLearned: AUTO_SOURCES.includes(source) && source !== 'agent_proposed' && source !== 'connector',
+    sort: kind === 'decision' ? 'decision decided' : kind,
+    places: [tag],
+    deed: { personId: author_id, did: 'stands behind the memory', what: title },
+  };
+}
+
+/** What people wrote down in a time, or one of them, whatever it was about. */
+export async function writtenDownIn(asking: Search, limit: number): Promise<Found[]> {
+  const { ctx, reach } = asking;
+  const { span = { from: -Infinity, to: Infinity }, personIds } = boundsOf(asking);
+  const rows = await readAside<MemoryRow>(
+    ctx.db,
+    `SELECT m.* FROM ${SEARCHED} WHERE m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}
+       AND m.source NOT IN (SELECT value FROM json_each(@agents)) AND m.created_at >= @from AND m.created_at < @to
+       ${personIds ? 'AND m.author_id IN (SELECT value FROM json_each(@personIds))' : ''}
+     ORDER BY m.seq DESC LIMIT @limit`,
+    {
+      orgId: reach.orgId,
+      tags: JSON.stringify(readableTags(ctx.db, reach)),
+      agents: JSON.stringify([...BY_AGENTS, ...AUTO_SOURCES]),
+      personIds: JSON.stringify(personIds),
+      ...span,
+      limit,
+    },
+  );
+  return rows.map((row) => ({ ...foundOf(asking, row), isAsked: true }));
+}
+
 export async function memoryStep(asking: Search): Promise<StepResult> {
   const {
     ctx: { db },
@@ -56,41 +106,7 @@ export async function memoryStep(asking: Search): Promise<StepResult> {
   );
   const found = hits
     .slice(0, options.limit)
-    .map(
-      ({
-        id,
-        tag,
-        kind,
-        source,
-        title,
-        content,
-        author_id,
-        agent_id,
-        author_name,
-        created_at: at,
-        similarity,
-      }): Found => {
-        const isByAgent = BY_AGENTS.includes(source);
-        const who = isByAgent ? labelOf(db, agent_id) : author_name;
-        return {
-          kind: 'memory',
-          id,
-          title,
-          subtitle: subtitleOf(asking, kind[0]!.toUpperCase() + kind.slice(1), who, at),
-          href: memoryHref(orgId, id, tag),
-          at,
-          score: similarity,
-          passages: [{ text: content, who, personId: isByAgent ? null : author_id, at }],
-          weights: question,
-          isAsked: subjectWords(intent).length === 0 && !intent.pinned,
-          isByAgent,
-          isLearned: AUTO_SOURCES.includes(source) && source !== 'agent_proposed' && source !== 'connector',
-          sort: kind === 'decision' ? 'decision decided' : kind,
-          places: [tag],
-          deed: { personId: author_id, did: 'stands behind the memory', what: title },
-        };
-      },
-    );
+    .map((hit) => ({ ...foundOf(asking, hit), score: hit.similarity, weights: question }));
   const tags = reach.withheldRooms.map((id): Tag => `room:${id}`);
   if (tags.length === 0) return { found };
   const withheld = await searchAside(question, {
