@@ -17,7 +17,7 @@ export const canResumeSwarm = (status: SwarmStatus) => status === 'paused';
 export const canStopSwarm = (status: SwarmStatus) => !isTerminalSwarmStatus(status);
 export const canDeleteSwarm = (status: SwarmStatus) => !canPauseSwarm(status);
 
-export type SwarmPauseReason = 'budget' | 'needs_input' | 'paused_by_user' | 'needs_key';
+export type SwarmPauseReason = 'budget' | 'needs_input' | 'paused_by_user' | 'needs_key' | 'needs_place';
 export type SwarmEndReason = 'deadline' | 'max_cycles' | 'stopped_by_user' | 'completed';
 
 export const SWARM_ROLES = [
@@ -68,6 +68,10 @@ export interface Swarm {
   /** Absent until it is started. */
   deadlineAt?: number;
   creatorName?: string;
+  /** Whom its agents run as, where that isn't the creator. */
+  runnerName?: string;
+  /** Why it can't run where it is, until somebody chooses another place; absent in the list. */
+  obstacle?: string;
   spentUsd: number;
   budgetUsd: number;
   tokensUsed?: number;

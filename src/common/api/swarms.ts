@@ -60,6 +60,18 @@ const swarmPatch = z
   .partial();
 export type SwarmPatch = z.input<typeof swarmPatch>;
 
+const swarmPlace = z.object({
+  /** Null is the cloud. */
+  machineId: z.string().nullable(),
+  /** All its agents go on with this one. */
+  backend: z.enum(AGENT_BACKENDS),
+  modelId: z.string().trim().max(200).default('auto'),
+  /** It goes on without its repository, and ends with its report. */
+  dropsRepository: z.boolean().default(false),
+});
+export type SwarmPlace = z.input<typeof swarmPlace>;
+export type ParsedSwarmPlace = z.output<typeof swarmPlace>;
+
 const directive = z.object({
   body: text.min(1, 'Write something first.'),
   channel: z.enum(['plan', 'questions']).default('plan'),
@@ -85,6 +97,8 @@ export const swarmEndpoints = {
   'POST /swarms/:id/stop': action,
   'POST /swarms/:id/approve': decision,
   'POST /swarms/:id/reject': decision,
+  // Whoever sends it runs the swarm from then on.
+  'POST /swarms/:id/place': { body: swarmPlace, answer: answer<SwarmSnapshot>() },
   'POST /swarms/:id/directives': { body: directive, answer: answer<SwarmPost>() },
   'GET /swarms/:id/agents/:agentId/messages': { answer: answer<SwarmTranscript>() },
   'GET /swarms/:id/artifacts/:artifactId': { waits: true, answer: answer<SwarmArtifactContent>() },

@@ -1,4 +1,4 @@
-import type { SwarmDirective, SwarmInput, SwarmPatch, swarmEndpoints } from '../../common/api/swarms';
+import type { SwarmDirective, SwarmInput, SwarmPatch, SwarmPlace, swarmEndpoints } from '../../common/api/swarms';
 import type { SwarmAction, SwarmExportScope } from '../../common/swarms';
 import { readLargeJson } from '../lib/read-large-json';
 import { saveResponse } from '../lib/save-blob';
@@ -28,6 +28,9 @@ export const swarmAction = (id: string, action: SwarmAction, body: { note?: stri
     body,
     fallback: `Failed to ${action} swarm`,
   });
+
+export const moveSwarm = (id: string, body: SwarmPlace) =>
+  call('POST /swarms/:id/place', { params: { id }, body, fallback: 'Failed to change where the swarm runs' });
 
 export const postSwarmDirective = (id: string, body: string, channel: SwarmDirective['channel'] = 'plan') =>
   call('POST /swarms/:id/directives', { params: { id }, body: { body, channel }, fallback: 'Failed to post' });

@@ -1,6 +1,6 @@
 /** What people do to a swarm. */
 
-import type { ParsedSwarmInput, SwarmDirective, SwarmPatch } from '../../common/api/swarms';
+import type { ParsedSwarmInput, ParsedSwarmPlace, SwarmDirective, SwarmPatch } from '../../common/api/swarms';
 import { shorten } from '../../common/shorten';
 import {
   canDeleteSwarm,
@@ -12,9 +12,11 @@ import {
   type SwarmStatus,
 } from '../../common/swarms';
 import type { Person, ServerContext } from '../core/app';
-import { conflict, forbidden } from '../core/failure';
+import { conflict, Failure, forbidden } from '../core/failure';
 import { newId } from '../core/secrets';
 import { checkBase } from '../github/check-base';
+import { GithubAway } from '../github/client';
+import { workspaceRepository } from '../github/repository';
 import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { deleteJobsOf } from '../jobs/transitions';
 import { wakeJobs } from '../jobs/wake';
@@ -23,13 +25,14 @@ import { settleNotices } from '../notices/notify';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { insertAgent } from './agent';
 import { postAsPerson } from './board';
+import { changePlace } from './change-place';
 import { swarmClock } from './clock';
 import { dollars } from './cost';
 import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
 import { obstacleOf } from './state';
 import { continueSwarm, endSwarm, pauseSwarm } from './status';
-import { canEditSwarm, deleteSwarmRow, insertSwarm, type SwarmRow, swarmById, updateSwarm } from './swarm';
+import { canEditSwarm, deleteSwarmRow, insertSwarm, type SwarmRow, swarmById, swarmFor, updateSwarm } from './swarm';
 import { deleteWakesOfKind, wakeOrchestrator } from './wake';
 
 const HOUR_MS = 60 * 60_000;
@@ -52,6 +55,7 @@ export async function createSwarm(ctx: ServerContext, person: Person, input: Par
       id,
       org_id: orgId,
       creator_id: person.id,
+      runner_id: person.id,
       title: input.title || shorten(goal.split('\n')[0]!, TITLE_FROM_GOAL),
       goal,
       ...tool,
@@ -80,8 +84,8 @@ interface Rule {
   /** As in "can’t be paused". */
   done: string;
   from(status: SwarmStatus): boolean;
-  /** It only holds the swarm back, so it needs no right to its machine. */
-  restrains?: true;
+  /** It only holds the swarm back, or takes it elsewhere, so it needs no right to its machine. */
+  leavesPlace?: true;
 }
 
 const STANDING: Record<SwarmStatus, string> = {
@@ -106,12 +110,14 @@ function action<Input = void, Result = void>(rule: Rule, change: Change<Input, R
       throw forbidden('Only the swarm’s creator, and the workspace’s owners and admins, can do that.');
     }
     if (!rule.from(swarm.status)) throw conflict(`The swarm ${STANDING[swarm.status]}, so it can’t be ${rule.done}.`);
-    if (!rule.restrains) {
+    if (!rule.leavesPlace) {
       const obstacle = obstacleOf(db, swarm);
-      if (obstacle) throw conflict(obstacle);
-      // Cycles run as the creator, perhaps on their own computer.
+      if (obstacle) throw conflict(`${obstacle} Choose another place to run first.`);
+      // Cycles run as somebody else, perhaps on their own computer.
       if (swarm.machine_id && !mayRunJobsOn(db, person.id, swarm.org_id, swarm.machine_id)) {
-        throw forbidden('The swarm runs on a machine that you may not use. You can only pause, stop or delete it.');
+        throw forbidden(
+          'The swarm runs on a machine that you may not use. Choose another place to run in its settings, or pause, stop or delete it.',
+        );
       }
     }
     return changeSwarm(ctx, swarm.id, () => change(ctx, person, swarm, input));
@@ -125,10 +131,13 @@ export const startSwarm = action({ done: 'started', from: canStartSwarm }, (ctx,
   wakeOrchestrator(ctx.db, id, 'The swarm has just started, and nothing is planned yet.');
 });
 
-export const pauseByPerson = action({ done: 'paused', from: canPauseSwarm, restrains: true }, (ctx, person, swarm) => {
-  addSwarmEvent(ctx.db, swarm.id, 'paused', `By ${person.name}`);
-  pauseSwarm(ctx, swarm, 'paused_by_user');
-});
+export const pauseByPerson = action(
+  { done: 'paused', from: canPauseSwarm, leavesPlace: true },
+  (ctx, person, swarm) => {
+    addSwarmEvent(ctx.db, swarm.id, 'paused', `By ${person.name}`);
+    pauseSwarm(ctx, swarm, 'paused_by_user');
+  },
+);
 
 function resume(ctx: ServerContext, person: Person, swarm: SwarmRow): void {
   addSwarmEvent(ctx.db, swarm.id, 'resumed', `By ${person.name}`);
@@ -140,7 +149,7 @@ export const resumeSwarm = action({ done: 'resumed', from: canResumeSwarm }, (ct
   resume(ctx, person, swarm);
 });
 
-export const stopSwarm = action({ done: 'stopped', from: canStopSwarm, restrains: true }, (ctx, person, swarm) => {
+export const stopSwarm = action({ done: 'stopped', from: canStopSwarm, leavesPlace: true }, (ctx, person, swarm) => {
   addSwarmEvent(ctx.db, swarm.id, 'stopped', `By ${person.name}`);
   endSwarm(ctx, swarm, { status: 'stopped', reason: 'stopped_by_user' });
 });
@@ -155,9 +164,24 @@ const decision = (done: string, deed: string, event: string, status: SwarmStatus
     postAsPerson(db, swarm.id, person.name, deed, { channel: 'decisions', kind: 'decision', bodyMd });
   });
 
-export const approveBuild = decision('approved', 'approved the build', 'build_approved', 'building', {
+const approve = decision('approved', 'approved the build', 'build_approved', 'building', {
   phase: 'build',
 });
+
+/** Refuses while its repository is out of reach: better than after hours of work that can't be pushed. */
+export async function approveBuild(ctx: ServerContext, person: Person, swarm: SwarmRow, note: string): Promise<void> {
+  const { id, org_id: orgId, repo_url: url, starting_ref: ref } = swarm;
+  if (url && swarm.status === 'awaiting_approval' && canEditSwarm(ctx.db, person, swarm)) {
+    await workspaceRepository(ctx, orgId, url)
+      .requireReached(ref!)
+      .catch((error) => {
+        if (!(error instanceof Failure)) throw error;
+        const way = 'Mend that, or let the swarm go on without its repository in its settings.';
+        if (!(error instanceof GithubAway)) throw conflict(`${error.message} ${way}`);
+      });
+  }
+  approve(ctx, person, swarmFor(ctx.db, person, id), note);
+}
 
 export const rejectBuild = decision(
   'sent back to research',
@@ -165,6 +189,18 @@ export const rejectBuild = decision(
   'build_rejected',
   'researching',
   { owes_task: 1, approval_note: null },
+);
+
+export const moveSwarm = action(
+  { done: 'taken to another place', from: canStopSwarm, leavesPlace: true },
+  (ctx, person, swarm, place: ParsedSwarmPlace) => {
+    changePlace(ctx, person, swarm, place);
+    const { status, stop_reason: reason } = swarm;
+    const isMended = reason === 'needs_place' || reason === 'needs_key';
+    if (status === 'paused' && (isMended || (place.dropsRepository && reason === 'needs_input'))) {
+      resume(ctx, person, swarmById(ctx.db, swarm.id)!);
+    }
+  },
 );
 
 export const postDirective = action(
@@ -200,7 +236,7 @@ export const changeLimits = action({ done: 'changed', from: canStopSwarm }, (ctx
 });
 
 export const deleteSwarm = action(
-  { done: 'deleted', from: canDeleteSwarm, restrains: true },
+  { done: 'deleted', from: canDeleteSwarm, leavesPlace: true },
   (ctx, _, { id, org_id }) => {
     deleteMemoriesOf(ctx, org_id, `swarm:${id}`);
     settleNotices(ctx, id);

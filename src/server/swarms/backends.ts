@@ -14,7 +14,7 @@ async function isSetUp(ctx: ServerContext, swarm: SwarmRow, backend: AgentBacken
     return hasBackend(tools, backend, swarm.repo_url !== null);
   }
   const hasKey =
-    AGENT_TOOLS[backend].hasFreeModels || keysOf(ctx, backend, swarm.creator_id!, swarm.org_id).some(({ key }) => key);
+    AGENT_TOOLS[backend].hasFreeModels || keysOf(ctx, backend, swarm.runner_id!, swarm.org_id).some(({ key }) => key);
   return hasKey && !(await whyNotHosted(ctx, backend));
 }
 

@@ -15,7 +15,7 @@ import { type CycleRow, completionOf, updateCycle } from './cycle';
 import { addSwarmEvent } from './event';
 import { ledgerOf } from './ledger';
 import { dueTurns } from './schedule';
-import { loadState } from './state';
+import { loadState, obstacleOf } from './state';
 import { endSwarm, pauseSwarm } from './status';
 import { deleteStoredCalls } from './stored-call';
 import { type SwarmRow, swarmById, updateSwarm } from './swarm';
@@ -64,6 +64,8 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
   const swarm = swarmById(db, swarmId)!;
   const agent = agentById(db, agentId)!;
   if (end.outcome === 'cancelled' || isTerminalSwarmStatus(swarm.status)) return;
+  // No agent's fault: the swarm pauses until it has another place.
+  if (end.outcome === 'failed' && obstacleOf(db, swarm)) return;
   const error = shorten(end.error ?? SILENT, MAX_ERROR);
   if (end.outcome === 'done' && cycle.has_called) {
     endWell(ctx, agent, cycle);
@@ -196,6 +198,10 @@ function countFailure(ctx: ServerContext, swarm: SwarmRow, agent: AgentRow, erro
   } else if (!swarm.has_worked) {
     endSwarm(ctx, swarm, { status: 'failed', reason: shorten(`The orchestrator couldn’t run: ${error}`, 300), text });
   } else if (isActiveSwarmStatus(swarm.status)) {
-    askForHelp(ctx, swarm, `${text}\n\nResume the swarm, or post a directive, to let it try again.`);
+    askForHelp(
+      ctx,
+      swarm,
+      `${text}\n\nResume the swarm, or post a directive, to let it try again. Its settings change where it runs, with which agent, and whether it keeps its repository.`,
+    );
   }
 }

@@ -12,7 +12,7 @@ import { insertCycle } from './cycle';
 import { addSwarmEvent } from './event';
 import { MAX_CYCLES, type NextStep, nextStep, type Turn } from './schedule';
 import { loadState } from './state';
-import { cancelWaitingCycles, endSwarm, pauseSwarm } from './status';
+import { cancelCycles, cancelWaitingCycles, endSwarm, pauseSwarm } from './status';
 import { liveSwarmIds, type SwarmRow, swarmById, touchSwarm, updateSwarm } from './swarm';
 import { taskById, taskHeldBy } from './task';
 import { claimTask } from './task-steps';
@@ -127,9 +127,10 @@ function takeStep(ctx: ServerContext, swarm: SwarmRow, step: Exclude<NextStep, {
       endSwarm(ctx, swarm, { status: 'stopped', reason: step.reason, text });
       break;
     }
-    case 'fail':
-      addSwarmEvent(db, id, 'failed', step.sentence);
-      endSwarm(ctx, swarm, { status: 'failed', reason: step.sentence, text: step.sentence });
+    case 'pause_for_place':
+      addSwarmEvent(db, id, 'needs_place', step.sentence);
+      cancelCycles(ctx, id);
+      pauseSwarm(ctx, swarm, 'needs_place', `${step.sentence} Choose another place to run, and it goes on from here.`);
   }
 }
 
@@ -145,7 +146,7 @@ function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Tu
   const jobId = addJob(ctx, {
     origin: 'swarm',
     orgId: swarm.org_id,
-    personId: swarm.creator_id!,
+    personId: swarm.runner_id!,
     ownerId: id,
     agentId,
     backend: agent.backend,

@@ -303,7 +303,7 @@ test('a pause lets a running cycle finish but change no status; a stop aborts it
   await expect(a.post('Too late')).rejects.toThrow('401');
 });
 
-test('an offline machine is no failure, a pause calls the waiting cycle off, and a removed machine ends the swarm', async () => {
+test('an offline machine is no failure, a pause calls the waiting cycle off, and a removed machine pauses the swarm', async () => {
   const machine = await world.connect(world.owner, 'desktop');
   const swarm = await world.swarm({ autoStart: false }, world.owner, machine);
   machine.socket.disconnect();
@@ -320,7 +320,7 @@ test('an offline machine is no failure, a pause calls the waiting cycle off, and
   expect(await swarm.busy()).toEqual(['orchestrator']);
 
   await world.owner.call('DELETE', '/machines/desktop');
-  await vi.waitFor(async () => expect(await swarm.standing()).toMatch(/^failed: The swarm’s machine was removed/));
+  await vi.waitFor(async () => expect(await swarm.standing()).toBe('paused: needs_place'));
 });
 
 test('an end that the machine tells twice is counted once', async () => {

@@ -8,6 +8,7 @@ import {
   changeLimits,
   createSwarm,
   deleteSwarm,
+  moveSwarm,
   pauseByPerson,
   postDirective,
   rejectBuild,
@@ -47,8 +48,12 @@ export function swarmRoutes(api: App, ctx: ServerContext): void {
     'POST /swarms/:id/pause': (call) => act(call, pauseByPerson, undefined),
     'POST /swarms/:id/resume': (call) => act(call, resumeSwarm, undefined),
     'POST /swarms/:id/stop': (call) => act(call, stopSwarm, undefined),
-    'POST /swarms/:id/approve': (call) => act(call, approveBuild, call.body.note),
+    'POST /swarms/:id/approve': async ({ person, params, body }) => {
+      await approveBuild(ctx, person, swarmFor(db, person, params.id), body.note);
+      return snapshotFor(person, params.id);
+    },
     'POST /swarms/:id/reject': (call) => act(call, rejectBuild, call.body.note),
+    'POST /swarms/:id/place': (call) => act(call, moveSwarm, call.body),
     'POST /swarms/:id/directives': ({ person, params, body }) =>
       postDirective(ctx, person, swarmFor(db, person, params.id), body),
 

@@ -1,6 +1,6 @@
 /** Who runs next. Nothing here reads or writes the store, or asks the time. */
 
-import { isActiveSwarmStatus, isTerminalSwarmStatus, type SwarmRole } from '../../common/swarms';
+import { canPauseSwarm, isActiveSwarmStatus, isTerminalSwarmStatus, type SwarmRole } from '../../common/swarms';
 import type { AgentRow } from './agent';
 import type { SwarmRow } from './swarm';
 import type { TaskHead } from './task';
@@ -24,7 +24,7 @@ export interface SwarmState {
   wakes: Pick<WakeRow, 'agent_id' | 'kind' | 'from_agent_id'>[];
   /** The agents whose cycle waits or runs. */
   busy: string[];
-  /** Why its creator can't run anything any more. */
+  /** Why nothing can run where it is. */
   obstacle: string | null;
 }
 
@@ -36,7 +36,7 @@ export interface Turn {
 
 export type NextStep =
   | { kind: 'stop'; reason: 'deadline' | 'max_cycles' }
-  | { kind: 'fail'; sentence: string }
+  | { kind: 'pause_for_place'; sentence: string }
   | { kind: 'pause_for_budget' }
   | { kind: 'warn'; about: 'budget' | 'deadline' }
   | ({ kind: 'start' } & Turn)
@@ -119,9 +119,10 @@ export function nextStep(state: SwarmState, now: number): NextStep {
   // While it waits for people its time stands still.
   if ((swarm.held_at ?? now) >= deadline) return { kind: 'stop', reason: 'deadline' };
   if (swarm.cycles_done >= MAX_CYCLES) return { kind: 'stop', reason: 'max_cycles' };
+  // Also while it waits for approval: whoever could give it may be the one who left.
+  if (obstacle && canPauseSwarm(status)) return { kind: 'pause_for_place', sentence: obstacle };
   if (!isActiveSwarmStatus(status)) return { kind: 'rest', until: null };
 
-  if (obstacle) return { kind: 'fail', sentence: obstacle };
   if (spent >= budget) return { kind: 'pause_for_budget' };
   if (spent >= budget * BUDGET_WARNING && swarm.warned_budget !== budget) return { kind: 'warn', about: 'budget' };
   const warnAt =

@@ -4,7 +4,6 @@ export const swarmMigrations = [
   `CREATE TABLE swarms (
      id TEXT PRIMARY KEY,
      org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
-     -- Every cycle runs as this person.
      creator_id TEXT REFERENCES people (id) ON DELETE SET NULL,
      title TEXT NOT NULL,
      status TEXT NOT NULL DEFAULT 'draft',
@@ -214,4 +213,7 @@ export const swarmMigrations = [
   `-- Since when the swarm waits for a person, while its deadline stands still.
    ALTER TABLE swarms ADD COLUMN held_at INTEGER;
    UPDATE swarms SET held_at = updated_at WHERE status IN ('paused', 'awaiting_approval');`,
+  `-- Whoever last chose where the swarm runs: every cycle runs as this person.
+   ALTER TABLE swarms ADD COLUMN runner_id TEXT REFERENCES people (id) ON DELETE SET NULL;
+   UPDATE swarms SET runner_id = creator_id;`,
 ];

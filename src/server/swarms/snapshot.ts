@@ -11,7 +11,8 @@ import { eventsOf } from './event';
 import { critiquesOf, hypothesesOf } from './hypothesis';
 import { ledgerOf } from './ledger';
 import { postsJson } from './post';
-import { swarmRecord, swarmsIn } from './swarm';
+import { obstacleOf } from './state';
+import { swarmById, swarmRecord, swarmsIn } from './swarm';
 import { taskHeadsOf, taskRecord, tasksOf } from './task';
 
 const MAX_EVENTS = 500;
@@ -64,8 +65,10 @@ function assemble(db: Database, swarm: Swarm): Buffer[] {
 const cacheOf = perServer(() => new Map<string, { version: string; json: Buffer[] }>());
 
 export function snapshotOf(ctx: ServerContext, id: string, canEdit: boolean): TaggedJson<SwarmSnapshot> {
-  const swarm = swarmRecord(ctx.db, id);
-  const version = hashCode(JSON.stringify([id, swarm.updatedAt, swarm.creatorName, swarm.machineName]));
+  const obstacle = obstacleOf(ctx.db, swarmById(ctx.db, id)!) ?? undefined;
+  const swarm = { ...swarmRecord(ctx.db, id), obstacle };
+  const { updatedAt, creatorName, runnerName, machineName } = swarm;
+  const version = hashCode(JSON.stringify([id, updatedAt, creatorName, runnerName, machineName, obstacle]));
   return new TaggedJson(`${version}${+canEdit}`, () => {
     const cache = cacheOf(ctx);
     const known = cache.get(id);

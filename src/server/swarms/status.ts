@@ -8,18 +8,32 @@ import { releasePlaces } from '../jobs/place';
 import { cancelJob } from '../jobs/transitions';
 import type { NewNotice } from '../notices/notice';
 import { notify, settleNotices } from '../notices/notify';
-import { roleIn } from '../workspaces/workspace-of';
+import { isManager, membersOf } from '../workspaces/workspace-of';
 import { orchestratorOf, reviveAgent } from './agent';
 import { swarmClock } from './clock';
 import { type SwarmRow, updateSwarm } from './swarm';
 
 const MAX_NOTICE = 200;
 
-function notifyCreator(ctx: ServerContext, swarm: SwarmRow, kind: NewNotice['kind'], what: string, text: string) {
-  const { id, org_id: orgId, creator_id: creatorId } = swarm;
-  if (!creatorId || !roleIn(ctx.db, orgId, creatorId)) return;
+/** Its creator and whoever runs it. With both gone, those who can still do something about it. */
+function followersOf(ctx: ServerContext, { org_id, creator_id, runner_id }: SwarmRow): string[] {
+  const members = membersOf(ctx, org_id);
+  const own = members.filter(({ userId }) => userId === creator_id || userId === runner_id);
+  return (own.length > 0 ? own : members.filter(isManager)).map(({ userId }) => userId);
+}
+
+function notifyFollowers(ctx: ServerContext, swarm: SwarmRow, kind: NewNotice['kind'], what: string, text: string) {
+  const { id, org_id: orgId } = swarm;
   const [title, body] = [`${what}: ${swarm.title}`, notificationPreview(text, MAX_NOTICE)];
-  notify(ctx, [creatorId], { kind, title, body, roomName: 'Swarms', href: `/swarms/${id}`, orgId, subjectId: id });
+  notify(ctx, followersOf(ctx, swarm), {
+    kind,
+    title,
+    body,
+    roomName: 'Swarms',
+    href: `/swarms/${id}`,
+    orgId,
+    subjectId: id,
+  });
 }
 
 /** Calls off the cycles whose agent hasn't begun. Their reasons stay, so they come again. */
@@ -27,6 +41,11 @@ export function cancelWaitingCycles(ctx: ServerContext, swarmId: string): void {
   for (const { id, step } of openJobsOf(ctx.db, swarmId)) {
     if (step === 'waiting' || step === 'preparing') cancelJob(ctx, id);
   }
+}
+
+/** Calls off all of them. */
+export function cancelCycles(ctx: ServerContext, swarmId: string): void {
+  for (const { id } of openJobsOf(ctx.db, swarmId)) cancelJob(ctx, id);
 }
 
 /** From now on the swarm waits for a person, if it didn't already. */
@@ -40,7 +59,7 @@ function releasedDeadline(ctx: ServerContext, swarm: SwarmRow): Partial<SwarmRow
   return { held_at: null, deadline_at, warned_deadline: warned === before ? deadline_at : warned };
 }
 
-/** With a `text` the swarm has paused by itself, and its creator is told why. */
+/** With a `text` the swarm has paused by itself, and people are told why. */
 export function pauseSwarm(ctx: ServerContext, swarm: SwarmRow, reason: SwarmPauseReason, text?: string): void {
   updateSwarm(ctx.db, swarm.id, {
     status: 'paused',
@@ -48,12 +67,12 @@ export function pauseSwarm(ctx: ServerContext, swarm: SwarmRow, reason: SwarmPau
     stop_reason: reason,
     ...heldFrom(ctx, swarm),
   });
-  if (text) notifyCreator(ctx, swarm, 'review', reason === 'needs_input' ? 'Needs input' : 'Paused', text);
+  if (text) notifyFollowers(ctx, swarm, 'review', reason === 'needs_input' ? 'Needs input' : 'Paused', text);
 }
 
 export function awaitApproval(ctx: ServerContext, swarm: SwarmRow, note: string): void {
   updateSwarm(ctx.db, swarm.id, { status: 'awaiting_approval', approval_note: note, ...heldFrom(ctx, swarm) });
-  notifyCreator(ctx, swarm, 'approval', 'Approve the build', note);
+  notifyFollowers(ctx, swarm, 'approval', 'Approve the build', note);
 }
 
 /** Lets a swarm go on that was paused or waited for approval. */
@@ -73,7 +92,7 @@ const ENDINGS = {
 interface Ending {
   status: keyof typeof ENDINGS;
   reason: string;
-  /** For the creator, who needs none when a person has stopped it. */
+  /** For its people, who need none when one of them has stopped it. */
   text?: string;
 }
 
@@ -86,5 +105,5 @@ export function endSwarm(ctx: ServerContext, swarm: SwarmRow, { status, reason, 
   releasePlaces(ctx, swarm.id);
   settleNotices(ctx, swarm.id);
   const [kind, what] = ENDINGS[status];
-  if (text) notifyCreator(ctx, swarm, kind, what, text);
+  if (text) notifyFollowers(ctx, swarm, kind, what, text);
 }

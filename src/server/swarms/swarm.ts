@@ -10,6 +10,7 @@ export interface NewSwarm {
   id: string;
   org_id: string;
   creator_id: string | null;
+  runner_id: string | null;
   title: string;
   goal: string;
   backend: AgentBackendKind;
@@ -53,10 +54,10 @@ export interface SwarmRow extends NewSwarm {
 export const insertSwarm = (db: Database, swarm: NewSwarm) =>
   db
     .prepare(
-      `INSERT INTO swarms (id, org_id, creator_id, title, goal, backend, model_id, machine_id, repo_url, starting_ref,
+      `INSERT INTO swarms (id, org_id, creator_id, runner_id, title, goal, backend, model_id, machine_id, repo_url, starting_ref,
          max_workers, max_running, budget_usd, time_allowed_ms, created_at, updated_at)
-       VALUES (@id, @org_id, @creator_id, @title, @goal, @backend, @model_id, @machine_id, @repo_url, @starting_ref,
-         @max_workers, @max_running, @budget_usd, @time_allowed_ms, @now, @now)`,
+       VALUES (@id, @org_id, @creator_id, @runner_id, @title, @goal, @backend, @model_id, @machine_id, @repo_url,
+         @starting_ref, @max_workers, @max_running, @budget_usd, @time_allowed_ms, @now, @now)`,
     )
     .run({ ...swarm, now: Date.now() });
 
@@ -81,17 +82,24 @@ export function swarmFor(db: Database, person: { id: string }, id: string): Swar
 
 export function canEditSwarm(db: Database, person: { id: string }, swarm: SwarmRow): boolean {
   const role = roleIn(db, swarm.org_id, person.id);
-  return role !== null && (swarm.creator_id === person.id || isManager({ role }));
+  return role !== null && ([swarm.creator_id, swarm.runner_id].includes(person.id) || isManager({ role }));
 }
 
 /** Those that were started and have not ended. */
 export const liveSwarmIds = (db: Database) =>
   db.prepare<[], string>('SELECT id FROM swarms WHERE started_at IS NOT NULL AND ended_at IS NULL').pluck().all();
 
-type NamedRow = SwarmRow & { creator_name: string | null; machine_name: string | null; running: number; total: number };
+interface NamedRow extends SwarmRow {
+  creator_name: string | null;
+  runner_name: string | null;
+  machine_name: string | null;
+  running: number;
+  total: number;
+}
 
 const NAMED = `SELECT s.*,
     (SELECT name FROM people WHERE id = s.creator_id) AS creator_name,
+    (SELECT name FROM people WHERE id = s.runner_id AND id IS NOT s.creator_id) AS runner_name,
     (SELECT ifnull(name, hostname) FROM machines WHERE id = s.machine_id) AS machine_name,
     (SELECT count(started_at) FROM swarm_cycles WHERE swarm_id = s.id AND ended_at IS NULL) AS running,
     (SELECT count(*) FROM swarm_agents WHERE swarm_id = s.id AND state <> 'retired') AS total
@@ -114,6 +122,7 @@ const toRecord = (row: NamedRow): Swarm => ({
   cyclesDone: row.cycles_done,
   deadlineAt: row.deadline_at === null ? undefined : row.deadline_at + (row.held_at ? Date.now() - row.held_at : 0),
   creatorName: row.creator_name ?? undefined,
+  runnerName: row.runner_name ?? undefined,
   spentUsd: row.spent_usd,
   budgetUsd: row.budget_usd,
   tokensUsed: row.tokens_used,

@@ -95,10 +95,7 @@ test('members only read; an admin can hold back a swarm on somebody’s own mach
   const orphan = await world.swarm({}, leaver, await world.connect(leaver, 'leavers-own'));
   await orphan.next();
   await owner.call('DELETE', `/orgs/${orgId}/members/${leaver.id}`);
-  expect([await orphan.standing(), await orphan.busy()]).toEqual([
-    'failed: The swarm’s creator is no longer in the workspace.',
-    [],
-  ]);
+  expect([await orphan.standing(), await orphan.busy()]).toEqual(['paused: needs_place', []]);
 });
 
 test('the token of a room’s run opens no swarm tool', async () => {

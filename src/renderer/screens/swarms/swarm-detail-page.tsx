@@ -13,6 +13,7 @@ import { useRouter } from '../../navigation/router';
 import { useNoticesSeen } from '../../state/notifications';
 import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { RecordShell } from '../../widgets/page/dashboard-shell';
+import { PlacePanel } from './detail/place-panel';
 import { SceneLayout } from './detail/scene-layout';
 import { SettingsPanel } from './detail/settings-panel';
 import { SwarmBanner, useApprovalNote } from './detail/swarm-banners';
@@ -38,6 +39,7 @@ export function SwarmDetailPage() {
   const [tab, setTab] = useState<SwarmTab>('board');
   const [isMissionOpen, setMissionOpen] = useState(false);
   const [isSettingsOpen, setSettingsOpen] = useState(false);
+  const [isPlaceOpen, setPlaceOpen] = useState(false);
   const hasUnsentPost = useHasDirective(id);
   const hasUnsentNote = useApprovalNote(id).isUnsent;
   const tabs = useRef<HTMLDivElement>(null);
@@ -87,9 +89,18 @@ export function SwarmDetailPage() {
                   busy={controls.busy.includes('settings')}
                   onSave={controls.patch}
                   onDelete={controls.remove}
+                  onChoosePlace={() => setPlaceOpen(true)}
                 />
               )}
-              <SwarmBanner snapshot={snapshot} controls={controls} onOpenTab={openTab} />
+              {isPlaceOpen && snapshot.canEdit && canStopSwarm(snapshot.swarm.status) && (
+                <PlacePanel swarm={snapshot.swarm} onMove={controls.move} onClose={() => setPlaceOpen(false)} />
+              )}
+              <SwarmBanner
+                snapshot={snapshot}
+                controls={controls}
+                onOpenTab={openTab}
+                onChoosePlace={() => setPlaceOpen(true)}
+              />
               {/* A short goal is the title already. */}
               {snapshot.swarm.goal.trim() !== snapshot.swarm.title && (
                 <Mission

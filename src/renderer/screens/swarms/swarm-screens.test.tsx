@@ -131,7 +131,8 @@ describe('the page of a swarm', () => {
   const RUNNING = { agents: [agent('scout', 'researcher', 1, { status: 'running' })] };
   const REPORT = { artifacts: [{ id: 'f1', name: 'report.md', kind: 'report', size: 0, updatedAt: 1 }] };
   const OVERSPENT: Partial<Swarm> = { status: 'paused', stopReason: 'budget', budgetUsd: 1, spentUsd: 3.2 };
-  const ACTIONS = /^(Start|Resume|Pause|Stop|Approve build|Raise to .*|Open the board|Read the report)$/;
+  const ACTIONS =
+    /^(Start|Resume|Pause|Stop|Approve build|Raise to .*|Open the board|Choose another place|Read the report)$/;
 
   test.each<[Partial<Swarm>, Partial<SwarmSnapshot>, string, string, number]>([
     [{ status: 'draft' }, {}, 'Start, Stop', '', 4],
@@ -143,6 +144,9 @@ describe('the page of a swarm', () => {
     [{ status: 'paused', stopReason: 'budget' }, { canEdit: false }, '', 'The budget is', 4],
     [{ status: 'paused', stopReason: 'needs_input' }, { canEdit: false }, 'Open the board', 'needs direction', 4],
     [{ status: 'paused' }, {}, 'Resume, Stop', 'Paused.', 4],
+    [{ status: 'paused', stopReason: 'needs_key' }, {}, 'Resume, Stop, Choose another place', "isn't set up", 4],
+    [{ status: 'awaiting_approval', obstacle: 'Gone.' }, {}, 'Pause, Stop, Choose another place', 'Gone.', 4],
+    [{ status: 'draft', obstacle: 'Gone.' }, { canEdit: false }, '', 'or an owner or admin', 4],
     [{ status: 'stopped', stopReason: 'deadline' }, RUNNING, '', 'Stopped at the deadline.', 15],
     [{ status: 'failed', stopReason: 'It broke.' }, {}, '', 'Ended: It broke.', 0],
     [{ status: 'done', stopReason: 'completed' }, REPORT, 'Read the report', 'Finished', 0],
@@ -179,6 +183,23 @@ describe('the page of a swarm', () => {
     await press(/^Tasks/, 'tab');
     await press('Open the board');
     expect(document.activeElement).toBe(screen.getByLabelText('Post to the board'));
+  });
+
+  test('a swarm whose machine is gone is taken to another place, where a refusal stands in the form', async () => {
+    await openSwarm({ obstacle: 'The machine was removed.', machineId: 'm1', backend: 'codex', repoUrl: REPO });
+    await press('Choose another place');
+    serve('POST /swarms/s1/place', new Error('That machine was removed.'));
+    await press('Run here');
+    expect(alert()).toBe('That machine was removed.');
+
+    await press(/^Cloud/, 'radio');
+    await press(/^Go on without acme\/payouts/, 'checkbox');
+    const move = serve('POST /swarms/s1/place', snapshot({ status: 'researching' }));
+    await press('Run here');
+    const place = { backend: 'codex', modelId: 'auto', machineId: null, dropsRepository: true };
+    expect(move).toHaveBeenCalledWith(place);
+    expect(screen.queryByText('Run here')).toBeNull();
+    expect(screen.queryByText(/machine was removed/)).toBeNull();
   });
 
   test('stop and delete ask first', async () => {

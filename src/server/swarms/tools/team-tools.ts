@@ -1,16 +1,13 @@
 import { z } from 'zod';
 import { AGENT_BACKENDS } from '../../../common/agent-tools';
 import { conflict, notFound } from '../../core/failure';
-import { releasePlaces } from '../../jobs/place';
-import { cancelJob } from '../../jobs/transitions';
-import { agentsOf, insertAgent, updateAgent, workersOf } from '../agent';
+import { agentsOf, insertAgent, workersOf } from '../agent';
 import { backendsOf } from '../backends';
 import { delivers } from '../branches';
 import { swarmClock } from '../clock';
-import { openCyclesOf } from '../cycle';
 import { limitsText, teamLines } from '../describe';
 import { addSwarmEvent } from '../event';
-import { releaseTask } from '../task-steps';
+import { retireWorker } from '../retire';
 import { type Caller, readingTool, swarmTool, text, WORKER_ROLES } from './tool';
 
 const LABEL_FAULT = 'A label has up to 40 lower-case letters, digits and hyphens, such as cache-scout, and no @.';
@@ -98,11 +95,7 @@ export const teamTools = [
     call({ ctx, db, swarm }, { label }) {
       const worker = workersOf(db, swarm.id).find((each) => each.label === label);
       if (!worker) throw notFound(`There is no worker @${label} to retire. team_list gives the labels.`);
-      updateAgent(db, worker.id, { state: 'retired' });
-      const task = releaseTask(db, worker);
-      for (const cycle of openCyclesOf(db, swarm.id)) if (cycle.agent_id === worker.id) cancelJob(ctx, cycle.id);
-      releasePlaces(ctx, swarm.id, worker.id);
-      addSwarmEvent(db, swarm.id, 'agent_retired', `@${label} was retired`, worker.id);
+      const task = retireWorker(ctx, worker);
       return `@${label} is retired.${task ? ` Its task ${task.id} is pending again.` : ''}`;
     },
   }),

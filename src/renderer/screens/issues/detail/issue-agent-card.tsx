@@ -1,33 +1,19 @@
 import { Cloud } from 'lucide-react';
 import { useState } from 'react';
 import { canChangeIssueAgent, type Issue } from '../../../../common/issues';
-import type { AgentBackendKind } from '../../../../common/worker';
 import { Button } from '../../../kit/button';
 import { Panel } from '../../../kit/panel';
-import { StatusLine } from '../../../kit/settings/status-line';
-import { useAction } from '../../../lib/use-action';
-import { AgentBackendPicker } from '../../../widgets/machines/agent-backend-picker';
-import { parseCloudBackend } from '../../../widgets/machines/agent-backends';
 import { AgentBadge } from '../../../widgets/machines/agent-badge';
 import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { machineStatus } from '../../../widgets/machines/machine-ui';
-import { machineHasBackend } from '../../../widgets/machines/machines';
-import { RunTargetPicker } from '../../../widgets/machines/run-target-picker';
-import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
+import { type RunPlace, RunPlaceForm } from '../../../widgets/machines/run-place-form';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
 
 const MACHINES_POLL_MS = 30_000;
 
-export interface IssueAgentChoice {
-  backend: AgentBackendKind;
-  modelId: string;
-  /** Null is the cloud. */
-  machineId: string | null;
-}
-
 interface Props {
   issue: Issue;
-  onChange: (choice: IssueAgentChoice) => Promise<void>;
+  onChange: (choice: RunPlace) => Promise<void>;
 }
 
 /** Who works on the issue, and where. */
@@ -38,7 +24,7 @@ export function IssueAgentCard({ issue, onChange }: Props) {
     modelId: issue.modelId || 'auto',
     machineId: issue.machineId ?? null,
   };
-  const save = async (choice: IssueAgentChoice) => {
+  const save = async (choice: RunPlace) => {
     await onChange(choice);
     setEditing(false);
   };
@@ -53,7 +39,13 @@ export function IssueAgentCard({ issue, onChange }: Props) {
         )}
       </div>
       {isEditing ? (
-        <AgentEditor orgId={issue.orgId} initial={current} onCancel={() => setEditing(false)} onSave={save} />
+        <RunPlaceForm
+          orgId={issue.orgId}
+          initial={current}
+          agentLabel="Who works on it"
+          onCancel={() => setEditing(false)}
+          onSave={save}
+        />
       ) : (
         <div className="flex flex-wrap items-center gap-x-3 gap-y-2 text-sm text-muted">
           <AgentBadge backend={current.backend} modelId={current.modelId} />
@@ -87,55 +79,5 @@ function OnMachine({ issue, machineId }: { issue: Issue; machineId: string }) {
         {machine?.online === false && ' · offline'}
       </span>
     </>
-  );
-}
-
-interface EditorProps {
-  orgId?: string;
-  initial: IssueAgentChoice;
-  onCancel: () => void;
-  onSave: (choice: IssueAgentChoice) => Promise<void>;
-}
-
-function AgentEditor({ orgId, initial, onCancel, onSave }: EditorProps) {
-  const backends = useCloudBackends(orgId);
-  const machines = useRunMachines(orgId);
-  const [choice, setChoice] = useState(initial);
-  const { run, pending, error } = useAction(null, "Couldn't change the agent");
-  const { backend, modelId, machineId } = choice;
-
-  const isUnchanged = backend === initial.backend && modelId === initial.modelId && machineId === initial.machineId;
-  const cannotRun = machineId
-    ? machines?.some((machine) => machine.id === machineId && !machineHasBackend(machine, backend))
-    : backends.options?.some((option) => option.backend === backend && !option.ready);
-  return (
-    <div className="flex flex-col gap-3">
-      <AgentBackendPicker
-        label="Who works on it"
-        options={backends.options}
-        value={choice}
-        onMachine={machineId !== null}
-        machine={machines?.find(({ id }) => id === machineId)}
-        onChange={(agent) => setChoice({ ...agent, backend: parseCloudBackend(agent.backend) ?? backend, machineId })}
-      />
-      <RunTargetPicker
-        machines={machines}
-        backend={backend}
-        value={machineId}
-        onChange={(machineId) => setChoice({ ...choice, machineId })}
-      />
-      <StatusLine error={error || backends.error} />
-      <div className="flex justify-end gap-2">
-        <Button onClick={onCancel}>Cancel</Button>
-        <Button
-          variant="primary"
-          busy={pending}
-          disabled={isUnchanged || cannotRun}
-          onClick={() => run(() => onSave(choice))}
-        >
-          {pending ? 'Saving…' : 'Save'}
-        </Button>
-      </div>
-    </div>
   );
 }

@@ -5,13 +5,14 @@ import { ButtonLink } from '../../../kit/button-link';
 import { Panel } from '../../../kit/panel';
 import { pullRequestHref } from '../../../navigation/issue-href';
 import { Link } from '../../../navigation/router';
+import type { RunPlace } from '../../../widgets/machines/run-place-form';
 import { formatWhen, PRIORITY_LABEL, repoName } from '../frame/issue-labels';
 import { PriorityBars, StatusChip } from '../frame/issue-marks';
-import { IssueAgentCard, type IssueAgentChoice } from './issue-agent-card';
+import { IssueAgentCard } from './issue-agent-card';
 
 interface Props {
   issue: Issue;
-  onAgentChange: (choice: IssueAgentChoice) => Promise<void>;
+  onAgentChange: (choice: RunPlace) => Promise<void>;
 }
 
 export function IssueDetailSidebar({ issue, onAgentChange }: Props) {

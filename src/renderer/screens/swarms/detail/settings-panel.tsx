@@ -26,9 +26,10 @@ interface Props {
   /** Tells whether it was saved. */
   onSave: (changes: SwarmPatch) => Promise<boolean>;
   onDelete: () => void;
+  onChoosePlace: () => void;
 }
 
-export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
+export function SettingsPanel({ swarm, busy, onSave, onDelete, onChoosePlace }: Props) {
   const { id, budgetUsd } = swarm;
   const start = useMemo(
     () => ({ budget: String(budgetUsd), maxWorkers: swarm.maxWorkers, maxRunning: swarm.maxRunning, hours: '' }),
@@ -86,12 +87,13 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete }: Props) {
         />
       </fieldset>
       {swarm.orgId && <p className="text-sm text-muted">{TEAM_RIGHTS}</p>}
-      <div className="flex justify-between gap-2">
+      <div className="flex gap-2">
         <Button type="submit" busy={busy} disabled={hasEnded || isUnreadable || draft.isOutdated}>
           {busy ? 'Saving…' : 'Save'}
         </Button>
+        {!hasEnded && <Button onClick={onChoosePlace}>Change where it runs</Button>}
         {canDeleteSwarm(swarm.status) && (
-          <Button variant="danger" icon={Trash2} onClick={onDelete}>
+          <Button variant="danger" icon={Trash2} className="ml-auto" onClick={onDelete}>
             Delete swarm
           </Button>
         )}

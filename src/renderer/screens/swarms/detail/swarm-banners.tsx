@@ -1,4 +1,4 @@
-import { CirclePause, CircleStop, ShieldCheck } from 'lucide-react';
+import { CirclePause, CircleStop, MonitorOff, ShieldCheck } from 'lucide-react';
 import { repoLabel } from '../../../../common/github-repo';
 import {
   isTerminalSwarmStatus,
@@ -23,6 +23,7 @@ const PAUSE_REASONS: Record<string, string> = {
   paused_by_user: 'Paused. Running cycles finished; nothing new starts until you resume.',
   needs_key:
     "An agent this swarm uses isn't set up (missing key or sandbox). Fix it in Settings → API keys, then resume.",
+  needs_place: 'Paused while it had no place to run. It has one again: resume it.',
 } satisfies Record<SwarmPauseReason, string>;
 
 const STOP_REASONS: Record<string, string> = {
@@ -46,15 +47,33 @@ interface Props {
   snapshot: SwarmSnapshot;
   controls: SwarmControls;
   onOpenTab: (tab: 'board' | 'artifacts') => void;
+  onChoosePlace: () => void;
 }
 
 /** Why the swarm isn't at work, and the way on. */
 export function SwarmBanner(props: Props) {
-  const { status, stopReason } = props.snapshot.swarm;
+  const { status, stopReason, obstacle } = props.snapshot.swarm;
+  // The rest can only be decided once it has a place again.
+  if (obstacle) return <PlaceBanner {...props} />;
   if (status === 'awaiting_approval') return <BuildApproval {...props} />;
   if (status === 'paused') return <PauseBanner {...props} />;
   return isTerminalSwarmStatus(status) && stopReason ? <EndBanner {...props} /> : null;
 }
+
+function PlaceBanner({ snapshot: { swarm, canEdit }, onChoosePlace }: Props) {
+  return (
+    <Banner tone="warning" icon={MonitorOff} action={canEdit && <ChoosePlace onClick={onChoosePlace} />}>
+      {swarm.obstacle} All that it has found is kept, and it can go on elsewhere.
+      {!canEdit && ' Its creator, or an owner or admin of the workspace, can choose where.'}
+    </Banner>
+  );
+}
+
+const ChoosePlace = ({ onClick }: { onClick: () => void }) => (
+  <Button size="sm" onClick={onClick}>
+    Choose another place
+  </Button>
+);
 
 function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
   const draft = useApprovalNote(swarm.id);
@@ -100,7 +119,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
   );
 }
 
-function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab }: Props) {
+function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab, onChoosePlace }: Props) {
   const { stopReason = '' } = swarm;
   const budgetUsd = raisedBudget(swarm.budgetUsd, swarm.spentUsd);
   const action = (
@@ -110,6 +129,7 @@ function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab }: Prop
           Raise to {formatUsd(budgetUsd)}
         </Button>
       )}
+      {stopReason === 'needs_key' && canEdit && <ChoosePlace onClick={onChoosePlace} />}
       {stopReason === 'needs_input' && (
         <Button size="sm" onClick={() => onOpenTab('board')}>
           Open the board

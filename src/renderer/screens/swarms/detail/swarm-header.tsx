@@ -77,7 +77,7 @@ export function SwarmHeader({ snapshot, controls, onLayoutChange, isSettingsOpen
 }
 
 function Facts({ swarm }: { swarm: Swarm }) {
-  const { orgId, repoUrl, deadlineAt, creatorName } = swarm;
+  const { orgId, repoUrl, deadlineAt, creatorName, runnerName } = swarm;
   const workspace = useOrgs().find(({ id, isPersonal }) => (orgId ? id === orgId : isPersonal));
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm text-muted">
@@ -104,6 +104,7 @@ function Facts({ swarm }: { swarm: Swarm }) {
         </span>
       )}
       {creatorName && <span>by {creatorName}</span>}
+      {runnerName && <span>run by {runnerName}</span>}
     </div>
   );
 }

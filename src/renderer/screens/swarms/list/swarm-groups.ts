@@ -2,7 +2,7 @@ import { isActiveSwarmStatus, isTerminalSwarmStatus, type Swarm } from '../../..
 import { counted } from '../../../lib/counted';
 
 const needsPerson = ({ status, stopReason }: Swarm) =>
-  status === 'awaiting_approval' || (status === 'paused' && stopReason === 'needs_input');
+  status === 'awaiting_approval' || (status === 'paused' && ['needs_input', 'needs_place'].includes(stopReason ?? ''));
 
 export const isLive = ({ status }: Swarm): boolean => isActiveSwarmStatus(status);
 

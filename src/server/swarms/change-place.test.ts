@@ -1,0 +1,131 @@
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { Reply } from '../../../test/stub-github';
+import type { UserNotification } from '../../common/workspaces';
+import type { PlayedMachine } from '../testing/room';
+import type { TestPerson } from '../testing/server';
+import { type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
+import { changeSwarm } from './engine';
+import { awaitApproval } from './status';
+import { swarmById } from './swarm';
+
+let world: SwarmWorld;
+beforeAll(async () => {
+  world = await startSwarmWorld();
+});
+afterEach(() => world.stopAll());
+afterAll(() => world.close());
+
+/** Somebody of the team, with a computer of their own. */
+async function colleague(machineId: string): Promise<{ person: TestPerson; machine: PlayedMachine }> {
+  const { owner, orgId, server } = world;
+  const person = await server.person(`Owner of ${machineId}`);
+  const { code } = (await owner.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
+  await person.call('POST', `/orgs/invites/${code}/join`);
+  return { person, machine: await world.connect(person, machineId) };
+}
+
+function askForApproval({ id }: TestSwarm): void {
+  const { ctx } = world.server;
+  changeSwarm(ctx, id, () => awaitApproval(ctx, swarmById(ctx.db, id)!, 'Build a cache?'));
+}
+
+const move = ({ act }: TestSwarm, more: object = {}, person = world.owner) =>
+  act('place', { machineId: world.machine.id, backend: 'claude-code', ...more }, person);
+
+async function nextOnLaptop({ id }: TestSwarm, label: string) {
+  const run = await vi.waitUntil(() =>
+    world.machine.prompts.find(({ roomId, prompt }) => roomId === id && prompt.startsWith(`You are @${label},`)),
+  );
+  return world.cycleOf(run);
+}
+
+test.each<[string, (leaver: TestPerson, machineId: string) => Promise<unknown>]>([
+  ['was removed', (leaver, machineId) => leaver.call('DELETE', `/machines/${machineId}`)],
+  ['longer in the workspace', (leaver) => world.owner.call('DELETE', `/orgs/${world.orgId}/members/${leaver.id}`)],
+])('a build can still be approved when its swarm’s place is gone: “%s”', async (why, leave) => {
+  const { owner, member } = world;
+  const machineId = `own-${why.length}`;
+  const { person, machine } = await colleague(machineId);
+  const swarm = await world.swarm({}, person, machine);
+  const lead = await swarm.next();
+  await lead.post('A cache halves the latency.');
+  await lead.end({ costUsd: 5 });
+  askForApproval(swarm);
+  const before = await swarm.read();
+
+  await leave(person, machineId);
+  await expect.poll(swarm.standing).toBe('paused: needs_place');
+  expect((await swarm.read()).swarm.obstacle).toContain(why);
+  for (const action of ['approve', 'resume']) expect((await swarm.act(action, {}, owner)).status).toBe(409);
+  expect((await swarm.act('resume', {}, owner)).body.error).toContain('Choose another place to run');
+  const { items } = (await owner.call<{ items: UserNotification[] }>('GET', '/notifications')).body;
+  // Only with its creator gone it is the managers' business.
+  expect(items.some(({ href }) => href === `/swarms/${swarm.id}`)).toBe(why.includes('workspace'));
+
+  expect((await move(swarm, {}, member)).status).toBe(403);
+  const others = await world.connect(member, 'members-own');
+  expect((await move(swarm, { machineId: others.id })).status).toBe(403);
+  const { body } = await move(swarm);
+  expect(body).toMatchObject({
+    posts: before.posts,
+    swarm: { status: 'awaiting_approval', approvalNote: 'Build a cache?', spentUsd: 5, runnerName: 'Owner' },
+  });
+  expect(body.swarm.obstacle).toBeUndefined();
+  expect((await swarm.act('approve', {}, owner)).body.swarm.status).toBe('building');
+  expect((await nextOnLaptop(swarm, 'orchestrator')).prompt).toContain('Build a cache?');
+});
+
+test('work that was under way begins again at the new place, with another tool, and counts as nobody’s failure', async () => {
+  const { person, machine } = await colleague('desktop');
+  const swarm = await world.swarm({}, person, machine);
+  const lead = await swarm.next();
+  await lead.spawn('researcher', 'a');
+  await lead.task('Measure it');
+  await lead.end();
+  await swarm.next('a');
+  await person.call('DELETE', '/machines/desktop');
+  await expect.poll(swarm.standing).toBe('paused: needs_place');
+  expect(await swarm.busy()).toEqual([]);
+
+  await move(swarm, { backend: 'codex' });
+  expect(await swarm.standing()).toBe('researching');
+  const a = await nextOnLaptop(swarm, 'a');
+  expect([a.taskId, a.run.backend]).toEqual(['t1', 'codex']);
+  // It runs on the owner's own computer now, so its creator holds it back but doesn't steer it.
+  expect((await swarm.direct('Run this')).body.error).toContain('machine that you may not use');
+  await a.complete();
+  expect((await swarm.read()).agents.map(({ lastError }) => lastError)).toEqual([undefined, undefined]);
+});
+
+test('a draft starts elsewhere, and one that lacks a tool goes on with another', async () => {
+  const machine = await world.connect(world.owner, 'old-laptop');
+  const draft = await world.swarm({ autoStart: false }, world.owner, machine);
+  await world.owner.call('DELETE', '/machines/old-laptop');
+  expect((await draft.act('start')).body.error).toContain('Choose another place to run');
+  expect((await move(draft)).body.swarm.status).toBe('draft');
+  expect((await draft.act('start')).body.swarm.status).toBe('planning');
+
+  const keyless = await world.swarm({ machineId: null, backend: 'cursor' });
+  await expect.poll(keyless.standing).toBe('paused: needs_key');
+  expect((await move(keyless)).body.swarm.status).toBe('planning');
+  await nextOnLaptop(keyless, 'orchestrator');
+});
+
+test('a build isn’t approved on a repository that is gone, and the swarm goes on without it', async () => {
+  const { github } = world;
+  const swarm = await world.swarm({ repoUrl: github.createRepository('team/gone', { a: 'a' }) });
+  await (await swarm.next()).end();
+  askForApproval(swarm);
+  for (const route of ['GET /repos/team/gone', 'GET /repos/team/gone/*rest']) {
+    onTestFinished(github.route(route, () => new Reply(404, { message: 'Not Found' })));
+  }
+  expect(await swarm.act('approve')).toMatchObject({
+    status: 409,
+    body: { error: expect.stringMatching(/team\/gone.*without its repository/) },
+  });
+  const { status, repoUrl } = (await move(swarm, { dropsRepository: true })).body.swarm;
+  expect([status, repoUrl]).toEqual(['researching', undefined]);
+  const lead = await swarm.next();
+  expect(lead.prompt).toContain('it ends with its report');
+  expect(await lead.refused('request_phase_change', { summaryMd: 'Build.' })).toContain('no repository');
+});

@@ -1,0 +1,48 @@
+import { AGENT_TOOLS } from '../../common/agent-tools';
+import type { ParsedSwarmPlace } from '../../common/api/swarms';
+import type { SwarmStatus } from '../../common/swarms';
+import type { Person, ServerContext } from '../core/app';
+import { repositoryOnGithub } from '../github/repository';
+import { requireJobRights } from '../jobs/rights';
+import { machineById } from '../machines/machine';
+import { agentsOf, updateAgent, workersOf } from './agent';
+import { delivers } from './branches';
+import { addSwarmEvent } from './event';
+import { retireWorker } from './retire';
+import { cancelCycles, continueSwarm } from './status';
+import { type SwarmRow, swarmById, updateSwarm } from './swarm';
+import { wakeOrchestrator } from './wake';
+
+/** All that the swarm knows stays. Whoever chooses the place answers for it, so the agents run as this person. */
+export function changePlace(ctx: ServerContext, person: Person, swarm: SwarmRow, place: ParsedSwarmPlace): void {
+  const { db } = ctx;
+  const { id } = swarm;
+  const { backend, machineId: machine_id } = place;
+  requireJobRights(db, person.id, swarm.org_id, machine_id);
+  // Their reasons stay, so they begin again at the new place.
+  cancelCycles(ctx, id);
+  const tool = { backend, model_id: place.modelId || 'auto' };
+  updateSwarm(db, id, { ...tool, machine_id, runner_id: person.id, wait_reason: null });
+  for (const agent of agentsOf(db, id)) {
+    // What kept them from running was perhaps the old place.
+    const fresh = { state: 'ready', failures: 0, backoffs: 0, retry_at: 0 } as const;
+    if (agent.state !== 'retired') updateAgent(db, agent.id, { ...tool, ...fresh });
+  }
+  const machine = machine_id && machineById(db, machine_id);
+  const where = machine ? `on ${machine.name ?? machine.hostname}` : 'in the cloud';
+  addSwarmEvent(db, id, 'place_changed', `${AGENT_TOOLS[backend].name} ${where}, chosen by ${person.name}`);
+  if (place.dropsRepository && swarm.repo_url) dropRepository(ctx, person, swarm);
+}
+
+/** Without it nothing can be built, so the swarm is back at its research. */
+function dropRepository(ctx: ServerContext, person: Person, { id, repo_url, paused_in, status }: SwarmRow): void {
+  const { db } = ctx;
+  for (const worker of workersOf(db, id)) if (delivers(worker)) retireWorker(ctx, worker);
+  updateSwarm(db, id, { repo_url: null, starting_ref: null, phase: 'research', head: 0, approval_note: null });
+  const isOver = (status: SwarmStatus | null) => status === 'awaiting_approval' || status === 'building';
+  if (isOver(paused_in)) updateSwarm(db, id, { paused_in: 'researching' });
+  if (isOver(status)) continueSwarm(ctx, swarmById(db, id)!, 'researching');
+  const text = `${person.name} has the swarm go on without its repository ${repositoryOnGithub(repo_url!) ?? repo_url}.`;
+  addSwarmEvent(db, id, 'repository_dropped', text);
+  wakeOrchestrator(db, id, `${text} Nothing can be built any more: it ends with its report.`);
+}

@@ -1,0 +1,20 @@
+import type { ServerContext } from '../core/app';
+import { releasePlaces } from '../jobs/place';
+import { cancelJob } from '../jobs/transitions';
+import { type AgentRow, updateAgent } from './agent';
+import { openCyclesOf } from './cycle';
+import { addSwarmEvent } from './event';
+import type { TaskRow } from './task';
+import { releaseTask } from './task-steps';
+
+/** For good. Answers the task that it held, which is pending again. */
+export function retireWorker(ctx: ServerContext, worker: AgentRow): TaskRow | undefined {
+  const { db } = ctx;
+  const { id, swarm_id: swarmId, label } = worker;
+  updateAgent(db, id, { state: 'retired' });
+  const task = releaseTask(db, worker);
+  for (const cycle of openCyclesOf(db, swarmId)) if (cycle.agent_id === id) cancelJob(ctx, cycle.id);
+  releasePlaces(ctx, swarmId, id);
+  addSwarmEvent(db, swarmId, 'agent_retired', `@${label} was retired`, id);
+  return task;
+}
