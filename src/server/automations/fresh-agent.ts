@@ -5,8 +5,9 @@ import { addJob } from '../jobs/transitions';
 import { automationOf } from '../runs/automation-terms';
 import { runById } from '../runs/run';
 import { automationFiles } from '../uploads/run-attachment';
-import { addActivity } from './activity';
+import { activityOf, addActivity } from './activity';
 import { runFileLinker, saveArtifacts } from './artifacts';
+import { DAY_MS } from './automation';
 import { runPath } from './letters';
 import { promptFor, termsFor } from './prompt';
 import { type AutomationRunRow, addAgentRun, automationRunById, savePrompt, settingsOfRun, updateRun } from './run';
@@ -76,9 +77,13 @@ export function freshAgents(ctx: ServerContext): JobOwner {
       const run = automationRunById(db, job.owner_id);
       if (run?.job_id !== job.id) return;
       if (event.kind === 'waiting') {
+        const isTold = activityOf(db, run.automation_id).some(
+          ({ kind, message, created_at }) =>
+            kind === 'run_waiting' && message === event.text && created_at > Date.now() - DAY_MS,
+        );
         addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
         // Waiting doesn't install it.
-        if (event.reason === 'tool_missing') {
+        if (event.reason === 'tool_missing' && !isTold) {
           const href = runPath(run);
           notifyOwners(ctx, run, (name) => ({
             kind: 'run_failed',

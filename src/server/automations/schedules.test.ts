@@ -24,6 +24,8 @@ const hoursOf = ({ id }: { id: string }) =>
     .map((at) => (at - midnight) / HOUR_MS);
 const missed = async (automation: { id: string }) =>
   (await world.read(automation)).events.filter(({ kind }) => kind === 'trigger_missed').map(({ message }) => message);
+const waitsFor = async (automation: { id: string }) =>
+  (await world.read(automation)).events.find(({ kind }) => kind === 'run_waiting')?.message;
 
 test.each([
   ['off', true],
@@ -85,6 +87,33 @@ test('the choice for missed times also holds where only the machine was away', a
   expect(made.map(hoursOf)).toEqual([[9], [15], [9, 15]]);
   expect(await Promise.all(made.map(waiting))).toEqual([0, 1, 2]);
   expect((await world.read(made[1]!)).runs[0]).toMatchObject({ status: expect.not.stringMatching('cancelled') });
+});
+
+test('a run that waits for its agent’s tool stands for the latest time, or is left out where missed times are', async () => {
+  const tools = (installed: boolean) =>
+    world.machine.socket.emitWithAck('worker:info', { agents: [{ id: 'claude', label: 'Claude Code', installed }] });
+  const hours = 'FREQ=DAILY;BYHOUR=9,15;BYMINUTE=0';
+  const policies = ['skip', 'run_once', 'catch_up'];
+  const made = await Promise.all(policies.map((policy) => world.create(schedule(policy, hours))));
+  await tools(false);
+  for (const hour of [9, 15]) {
+    await world.setTime(midnight + hour * HOUR_MS - MINUTE_MS);
+    for (const minutes of [0, 1, 3]) {
+      vi.setSystemTime(midnight + hour * HOUR_MS + minutes * MINUTE_MS);
+      await world.settle();
+      await vi.waitFor(async () => expect(await waitsFor(made[1]!)).toContain('Claude Code'));
+    }
+  }
+  expect(made.map(hoursOf)).toEqual([[9, 15], [15], [9, 15]]);
+  const told = (await world.notices(world.owner)).filter(({ title }) => title.endsWith('can’t start'));
+  expect(told).toHaveLength(3);
+
+  // Its connection takes the jumps of the clock for a sleep.
+  await world.pass(MINUTE_MS);
+  await tools(true);
+  const { runs } = await world.read(made[1]!);
+  expect((await world.agentOf(runs[0]!.id)).run.prompt).toContain(' 15:00');
+  expect((await world.read(made[0]!)).runs.map(({ status }) => status)).toEqual(['cancelled', 'cancelled']);
 });
 
 test.each([

@@ -1,10 +1,12 @@
+import type { AgentToolInfo } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { isStoreDown } from '../core/database';
 import { transaction } from '../core/transaction';
-import { isOnline, machineById } from '../machines/machine';
+import { hasBackend } from '../hosted/backends';
+import { isOnline, type MachineRow, machineById } from '../machines/machine';
 import { seatsOf } from '../rooms/seat';
 import { activityOf, addActivity } from './activity';
-import { automationById, HOUR_MS, MINUTE_MS } from './automation';
+import { type AutomationRow, automationById, HOUR_MS, MINUTE_MS } from './automation';
 import { loadRecurrence } from './recurrence';
 import { type AutomationRunRow, liveRunsOf, updateRun } from './run';
 import { endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
@@ -39,16 +41,25 @@ async function timesDue(trigger: TriggerRow, pace: Pace) {
   return { times, next, now };
 }
 
-/** Of its machine, while that isn't there. An agent on this server is started when it is needed. */
+/** Whether the machine that is there can't start the agent. One that hasn't looked for its tools yet names none. */
+function lacksTool({ agents }: MachineRow, { room_id, backend }: AutomationRow): boolean {
+  const tools: AgentToolInfo[] = JSON.parse(agents);
+  return !room_id && tools.length > 0 && !hasBackend(tools, backend);
+}
+
+/** Of its machine, while that isn't there or can't start it. An agent on this server is started when it is needed. */
 function goneSince(ctx: ServerContext, { automation_id }: { automation_id: string }): number | null {
-  const { machine_id, room_id, agent_id, notification_only } = automationById(ctx.db, automation_id)!;
+  const automation = automationById(ctx.db, automation_id)!;
+  const { machine_id, room_id, agent_id, notification_only } = automation;
   if (notification_only) return null;
   const seat = room_id ? seatsOf(ctx.db, room_id).find(({ id }) => id === agent_id) : undefined;
   // It waits for that agent, not for the machine.
   if (seat?.status === 'running') return null;
   const machineId = room_id ? seat?.machine_id : machine_id;
   const machine = machineId ? machineById(ctx.db, machineId) : undefined;
-  if (!machine || machine.hosted_agent || isOnline(ctx, machine.id)) return null;
+  if (!machine || machine.hosted_agent) return null;
+  // Nobody knows since when. A run has its machine look for the tool, so one is tried each hour.
+  if (isOnline(ctx, machine.id)) return lacksTool(machine, automation) ? Date.now() - HOUR_MS : null;
   // While this server stood still for a while, its machines were there; they take a moment to come back.
   const { openedAt } = clockState(ctx);
   return openedAt - machine.last_seen_at < MAX_STOP_MS
@@ -145,7 +156,7 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
   }
 }
 
-/** The choice to skip missed times also holds where only the machine was away. */
+/** The choice to skip missed times also holds where only the machine was away, or lacked the agent's tool. */
 export function leaveOutMissedRuns(ctx: ServerContext): void {
   const { db } = ctx;
   const waiting = db
@@ -156,6 +167,12 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
     .all(Date.now() - GRACE_MS);
   for (const run of waiting) {
     if (!isAway(goneSince(ctx, run))) continue;
+    const { machine_id } = automationById(db, run.automation_id)!;
+    if (machine_id && isOnline(ctx, machine_id)) {
+      // Its owner has heard of that already.
+      endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine can’t start the agent, so the run was left out.' });
+      continue;
+    }
     endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
     tellOfMissedRun(ctx, run.automation_id, run.scheduled_for!, triggerById(db, run.trigger_id!)?.next_run_at ?? null);
   }
