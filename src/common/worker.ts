@@ -441,13 +441,16 @@ export interface WorkerToServer extends AnswerEvents {
     stored?: () => void,
   ) => void;
   'worker:file-diff': (payload: WorkerFileDiff, stored?: () => void) => void;
-  'worker:files-reverted': (payload: {
-    roomId: string;
-    agentId?: string;
-    filePaths: string[];
-    messageId: string;
-    error?: string;
-  }) => void;
+  'worker:files-reverted': (
+    payload: {
+      roomId: string;
+      agentId?: string;
+      filePaths: string[];
+      messageId: string;
+      error?: string;
+    },
+    stored?: () => void,
+  ) => void;
   'worker:terminal-output': (payload: {
     sessionId: string;
     data: string;
@@ -469,6 +472,8 @@ export interface ServerToWorker extends RequestEvents {
     allowedRoots: string[];
     maxConcurrent: number;
     confirms?: boolean;
+    /** Older servers confirm only what runs say. */
+    confirmsReverts?: boolean;
     resumesTerminals?: boolean;
   }) => void;
   /** Somebody waits for a tool that is missing here: it may have been installed just now. */

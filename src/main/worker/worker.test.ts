@@ -254,8 +254,17 @@ describe('a run', () => {
 
     const revert = { roomId: 'r1', agentId: 'a1', messageId: 'q1', filePaths: [`${folder}/a.txt`] };
     const call = { runId: 'run1', callId: 't1' };
+    machine.emit('worker:settings', {
+      allowedRoots: [folder],
+      maxConcurrent: 4,
+      confirms: true,
+      confirmsReverts: true,
+    });
     expect(await ask('worker:revert-files', { ...revert, ...call })).toMatchObject({ filePaths: ['a.txt'] });
     expect(status()).toBe('');
+    // Nothing has confirmed the answer, so it comes again.
+    machine.conn.close();
+    await untilHeard('worker:files-reverted', 2);
   });
 
   it('takes a prompt that is too long for a command line along as a file', async () => {

@@ -107,10 +107,12 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const workerId = machineId ?? generateWorkerId(options.email);
   const roots = new WorkRoots(options.workRoots);
   const queue: Outgoing[] = [];
-  /** What runs said and the server hasn't confirmed yet, in order. */
+  /** What was said and the server hasn't confirmed yet, in order. */
   const unconfirmed = new Set<Outgoing>();
   /** Whether this server confirms at all: to another one nothing may be said twice. */
   let isConfirming = false;
+  /** Whether that includes what became of a revert. */
+  let confirmsReverts = false;
   /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
   let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
   /** The ids of the requests whose answer hasn't gone out yet. */
@@ -252,7 +254,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   function emit(item: Outgoing): void {
     const { event, payload } = item;
     if ('requestId' in payload) unanswered.delete(payload.requestId);
-    if (event !== 'worker:agent-event' && event !== 'worker:file-diff') {
+    const isOfRun = event === 'worker:agent-event' || event === 'worker:file-diff';
+    if (!isOfRun && !(event === 'worker:files-reverted' && confirmsReverts)) {
       (socket as Socket).emit(event, payload);
       return;
     }
@@ -358,6 +361,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
 
   socket.on('worker:settings', ({ allowedRoots, maxConcurrent, confirms, ...rest }) => {
     isConfirming ||= confirms === true;
+    confirmsReverts = rest.confirmsReverts === true;
     resumesTerminals = rest.resumesTerminals === true;
     roots.setServerRoots(Array.isArray(allowedRoots) ? allowedRoots.filter((root) => typeof root === 'string') : []);
     if (typeof maxConcurrent === 'number' && maxConcurrent > 0) {

@@ -47,7 +47,10 @@ test('a computer appears with its tools and load, and gets its settings before a
   worker.emit('worker:ready', { ...workerReady('studio', { maxConcurrent: 9 }), agents: [newer] });
   await vi.waitFor(() => expect(heard).toHaveLength(2));
   expect(heard).toEqual([
-    ['worker:settings', { allowedRoots: ['/work'], maxConcurrent: 4, confirms: true, resumesTerminals: true }],
+    [
+      'worker:settings',
+      { allowedRoots: ['/work'], maxConcurrent: 4, confirms: true, confirmsReverts: true, resumesTerminals: true },
+    ],
     ['worker:abort', { roomId: 'r1' }],
   ]);
 

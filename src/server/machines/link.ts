@@ -35,7 +35,7 @@ interface MachineEvents {
   /** Until `ack` is called, the machine sends it again after each lost connection. */
   'agent-event': [machineId: string, payload: PayloadOf<'worker:agent-event'>, ack: () => void];
   'file-diff': [machineId: string, payload: PayloadOf<'worker:file-diff'>, ack: () => void];
-  'files-reverted': [machineId: string, payload: PayloadOf<'worker:files-reverted'>];
+  'files-reverted': [machineId: string, payload: PayloadOf<'worker:files-reverted'>, ack: () => void];
   'terminal-output': [machineId: string, payload: PayloadOf<'worker:terminal-output'>];
   'terminal-status': [machineId: string, payload: PayloadOf<'worker:terminal-status'>];
 }
@@ -210,7 +210,7 @@ export const machineLink = perServer((ctx): MachineLink => {
     });
     onReport('worker:agent-event', (payload, ack) => events.emit('agent-event', machineId, payload, ack));
     onReport('worker:file-diff', (payload, ack) => events.emit('file-diff', machineId, payload, ack));
-    onReport('worker:files-reverted', (payload) => events.emit('files-reverted', machineId, payload));
+    onReport('worker:files-reverted', (payload, ack) => events.emit('files-reverted', machineId, payload, ack));
     onReport('worker:terminal-output', (payload) => events.emit('terminal-output', machineId, payload));
     onReport('worker:terminal-status', (payload) => events.emit('terminal-status', machineId, payload));
     for (const [name, event] of Object.entries(WORKER_ANSWERS)) {

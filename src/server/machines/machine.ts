@@ -201,6 +201,7 @@ export const sendMachineSettings = (ctx: ServerContext, machine: MachineRow) =>
       allowedRoots: JSON.parse(machine.allowed_roots),
       maxConcurrent: machine.max_concurrent,
       confirms: true,
+      confirmsReverts: true,
       resumesTerminals: true,
     });
 

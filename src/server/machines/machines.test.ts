@@ -69,7 +69,13 @@ test('settings reach the connected worker, and removal ends its connection', asy
   const settings = nextEvent(worker, 'worker:settings');
   const { machine } = (await owner.call('PATCH', '/machines/desktop-2', { maxConcurrent: 3 })).body;
   expect(machine.online).toBe(true);
-  expect(await settings).toEqual({ allowedRoots: [], maxConcurrent: 3, confirms: true, resumesTerminals: true });
+  expect(await settings).toEqual({
+    allowedRoots: [],
+    maxConcurrent: 3,
+    confirms: true,
+    confirmsReverts: true,
+    resumesTerminals: true,
+  });
   const [revoked, closed] = [vi.fn(), nextEvent(worker, 'disconnect')];
   worker.on('worker:revoked', revoked);
   expect((await owner.call('DELETE', '/machines/desktop-2')).status).toBe(204);

@@ -393,7 +393,7 @@ test('an edit is taken back by its machine, and alone; a refusal answers whoever
 
   // The machine was offline, and answers when nobody waits any more.
   const late = { roomId, agentId, messageId: edits[0]!.id, filePaths: ['a.ts'] };
-  machine.socket.emit('worker:files-reverted', late);
+  await machine.socket.emitWithAck('worker:files-reverted', late);
   await vi.waitFor(() => expect(viewer.last('changes-reverted')).toEqual({ messageId: late.messageId }));
   expect([window.errors, window.statuses[agentId]]).toEqual([[], 'idle']);
   // Early pages ask for no answer.

@@ -18,10 +18,11 @@ const ANSWER_MS = 60_000;
 /** The reverts that machines are at, by the message that each belongs to. */
 const underWay = perServer((ctx) => {
   const waiting = new Map<string, (error: string | undefined) => void>();
-  machineLink(ctx).events.on('files-reverted', (machineId, { messageId, roomId, filePaths, error }) => {
+  machineLink(ctx).events.on('files-reverted', (machineId, { messageId, roomId, filePaths, error }, ack) => {
     const isReverted = !error && filePaths.length > 0;
     // Also when nobody waits any more: a machine that was offline answers once it is back.
     if (isReverted) markReverted(ctx, machineId, roomId, messageId);
+    ack();
     waiting.get(`${machineId}/${messageId}`)?.(isReverted ? undefined : error || 'Nothing was taken back.');
   });
   return waiting;
