@@ -8,6 +8,7 @@ import { formatBytes } from '../../lib/format-bytes';
 import { useKeyDown } from '../../lib/on-view';
 import { failureText, useResource } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
+import { scrollInRow } from '../../lib/scroll-in-row';
 import { useObjectUrl } from '../../lib/use-object-url';
 import { directFileUrl } from '../media/media-address';
 import { ArtifactPreview } from './artifact-preview';
@@ -127,12 +128,7 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
   useEffect(() => body.current?.focus(), []);
   const strip = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pressed button changes with the file
-  useEffect(() => {
-    const row = strip.current;
-    const button = row?.querySelector<HTMLElement>('[aria-pressed=true]');
-    // Only the row scrolls: `scrollIntoView` would move the page around it as well.
-    if (button) row?.scrollTo?.({ left: button.offsetLeft - (row.clientWidth - button.offsetWidth) / 2 });
-  }, [index]);
+  useEffect(() => scrollInRow(strip.current, '[aria-pressed=true]'), [index]);
   const go = (step: number) => {
     const next = files[(index + step + files.length) % files.length];
     if (several && next) onActiveId?.(next.id);

@@ -2,6 +2,7 @@ import { ChevronDown } from 'lucide-react';
 import { type ComponentProps, useEffect, useRef } from 'react';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { cn } from '../../lib/cn';
+import { scrollInRow } from '../../lib/scroll-in-row';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { useRoomContext } from '../context/room-context';
 import { type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
@@ -36,12 +37,7 @@ export function RoomMobileContextBar() {
 
   const chips = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the current chip changes with the filter
-  useEffect(() => {
-    const row = chips.current;
-    const chip = row?.querySelector<HTMLElement>('[aria-current]');
-    // Only the row scrolls: `scrollIntoView` would move the page around it as well.
-    if (chip) row?.scrollTo?.({ left: chip.offsetLeft - (row.clientWidth - chip.offsetWidth) / 2, behavior: 'smooth' });
-  }, [chatFilterAgentId]);
+  useEffect(() => scrollInRow(chips.current, '[aria-current]', 'smooth'), [chatFilterAgentId]);
 
   return (
     <div className="flex h-11 shrink-0 items-center gap-2 border-b border-line pl-2 @2xl/room:hidden">

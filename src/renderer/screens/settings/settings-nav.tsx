@@ -3,6 +3,7 @@ import { Label } from '../../kit/label';
 import { UserAvatar } from '../../kit/user-avatar';
 import { WorkspaceMark } from '../../kit/workspace-mark';
 import { cn } from '../../lib/cn';
+import { scrollInRow } from '../../lib/scroll-in-row';
 import { type SettingsTab, settingsGroups } from './settings-tabs';
 
 export interface Identity {
@@ -26,12 +27,7 @@ interface Props {
 export function SettingsNav({ tab, isTeam, identity, onSelect }: Props) {
   const nav = useRef<HTMLElement>(null);
   useEffect(() => {
-    const row = nav.current!;
-    const current = row.querySelector<HTMLElement>(`[data-tab="${tab}"]`);
-    // Only the row scrolls: `scrollIntoView` would move the page as well.
-    const centre = () => {
-      if (current) row.scrollLeft = current.offsetLeft - (row.clientWidth - current.offsetWidth) / 2;
-    };
+    const centre = () => scrollInRow(nav.current, `[data-tab="${tab}"]`);
     centre();
     window.addEventListener('resize', centre);
     return () => window.removeEventListener('resize', centre);
