@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 import type { FinishedRun } from '../jobs/owner';
 import { inFolder, nameOf, withArtifactLinks } from '../uploads/artifacts';
-import { removeStoredFile, storeFile } from '../uploads/file-store';
+import { storeNamedFile } from '../uploads/file-store';
 import type { AutomationRunRow } from './run';
 
 interface ArtifactRow {
@@ -37,14 +37,10 @@ export async function saveArtifacts(ctx: ServerContext, run: AutomationRunRow, f
     const file = !saved.includes(inFolder(path)) && (await finished.readFile(path));
     if (!file) continue;
     const id = newId('art_');
-    await storeFile(ctx, run.automation_id, id, file.bytes);
-    try {
+    await storeNamedFile(ctx, run.automation_id, id, file.bytes, () =>
       ctx.db
         .prepare('INSERT INTO automation_artifacts (id, run_id, path, mime, size) VALUES (?, ?, ?, ?, ?)')
-        .run(id, run.id, inFolder(path), file.mime, file.bytes.length);
-    } catch (error) {
-      await removeStoredFile(ctx, run.automation_id, id);
-      throw error;
-    }
+        .run(id, run.id, inFolder(path), file.mime, file.bytes.length),
+    );
   }
 }

@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
-import { removeStoredFile, storeFile } from '../uploads/file-store';
+import { removeStoredFile, storeNamedFile } from '../uploads/file-store';
 import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
 import { readSentFile, type SentFile } from '../uploads/uploads';
 import { DAY_MS } from './automation';
@@ -25,10 +25,11 @@ export async function addUpload(ctx: ServerContext, personId: string, file: Sent
     throw badInput(`“${name}” is too large: a file may have 10 MB at most.`);
   // Without an underscore, which the editor of the instructions would escape.
   const id = newId('upl');
-  await storeFile(ctx, AUTOMATION_UPLOADS, id, bytes);
-  ctx.db
-    .prepare('INSERT INTO automation_uploads (id, person_id, name, mime, size, touched_at) VALUES (?, ?, ?, ?, ?, ?)')
-    .run(id, personId, name, mime, bytes.length, Date.now());
+  await storeNamedFile(ctx, AUTOMATION_UPLOADS, id, bytes, () =>
+    ctx.db
+      .prepare('INSERT INTO automation_uploads (id, person_id, name, mime, size, touched_at) VALUES (?, ?, ?, ?, ?, ?)')
+      .run(id, personId, name, mime, bytes.length, Date.now()),
+  );
   return { id, name, mime, url: `/api/automations/uploads/${id}` };
 }
 

@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT } from '../testing/room';
+import { issueById } from './issue';
+import { collectWriteup } from './writeup';
 
 let world: IssueWorld;
 beforeAll(async () => {
@@ -291,4 +293,19 @@ test('five issues on a machine with one slot, which a room’s run holds at firs
   }
   await vi.waitUntil(() => pullsOf(repository).length === 5, PATIENT);
   for (const issue of issues) await world.until(issue, 'in_review');
+});
+
+test('the files of a writeup don’t stay on the disk when its issue was deleted while they came', async () => {
+  const { server, owner } = world;
+  const filed = await world.file(world.repository(), { pickupDelayMs: 3_600_000 });
+  await collectWriteup(server.ctx, issueById(server.ctx.db, filed.id)!, {
+    reply: 'See [the plan](plan.md).',
+    listArtifacts: async () => [],
+    async readFile() {
+      await world.act(filed, 'cancel');
+      expect((await owner.call('DELETE', `/issues/${filed.id}`)).status).toBeLessThan(300);
+      return { mime: 'text/markdown', bytes: Buffer.from('# Plan') };
+    },
+  });
+  expect(existsSync(join(server.ctx.config.dataDir, 'files', filed.id))).toBe(false);
 });

@@ -1,6 +1,7 @@
 import type { ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
 import type { FinishedRun } from '../jobs/owner';
+import { dropFiles } from '../uploads/file-store';
 import { type IssueRow, issueById, updateIssue } from './issue';
 import { fileUrl, type IssueFileRow, insertFile, writeIssueFile } from './issue-file';
 
@@ -42,26 +43,34 @@ export async function collectWriteup(
     [...text.matchAll(LINK)].flatMap(([, , , bracketed, bare]) => pathOf((bracketed ?? bare)!) ?? []),
   );
   const copies = new Map<string, IssueFileRow>();
-  for (const name of [...paths].slice(0, MAX_FILES)) {
-    const file = await readFile(name);
-    if (file) copies.set(name, await writeIssueFile(ctx, issue.id, 'artifacts', { ...file, name }));
-  }
   const relink = (markdown: string) =>
     replaceLinks(markdown, ({ whole, mark, words, address }) => {
       const copy = copies.get(pathOf(address) ?? '');
       return copy ? `${mark}[${words}](${fileUrl(copy)})` : whole;
     });
-  transaction(ctx, () => {
-    // Somebody may have edited or cancelled it meanwhile.
+  const save = () => {
+    // Somebody may have edited, cancelled or deleted it meanwhile.
     const now = issueById(ctx.db, issue.id);
-    if (now?.job_id !== issue.job_id) return;
+    if (now?.job_id !== issue.job_id) return false;
     for (const file of copies.values()) insertFile(ctx.db, file);
     updateIssue(
       ctx.db,
       issue.id,
       now.has_saved ? { writeup_md: relink(attemptWriteup(now)) } : { reply_md: relink(text) },
     );
-  });
+    return true;
+  };
+  let isSaved = false;
+  try {
+    for (const name of [...paths].slice(0, MAX_FILES)) {
+      const file = await readFile(name);
+      if (file) copies.set(name, await writeIssueFile(ctx, issue.id, 'artifacts', { ...file, name }));
+    }
+    isSaved = transaction(ctx, save);
+  } finally {
+    const unnamed = [...copies.values()].map(({ id }) => id);
+    if (!isSaved) await dropFiles(ctx, issue.id, unnamed);
+  }
 }
 
 /** GitHub can't show what only this server has. */

@@ -11,7 +11,7 @@ import { machineLink } from '../machines/link';
 import { changeMessage, type MessageRow } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { bytesOf, mimeOf } from './artifact-file';
-import { storeFile } from './file-store';
+import { storeNamedFile } from './file-store';
 import { type LeftOut, reportLeftOut } from './left-out-artifacts';
 
 const FOLDER = 'artifacts';
@@ -114,7 +114,8 @@ async function copyArtifact(
   if (!bytes) return null;
   const hash = await sha256(bytes);
   if (hash === known?.hash) return { ...known, isNew: false };
-  const row = artifactVersion(db, run.agent_id, path, hash) ?? {
+  const earlier = artifactVersion(db, run.agent_id, path, hash);
+  const row = earlier ?? {
     agent_id: run.agent_id,
     path,
     hash,
@@ -122,15 +123,17 @@ async function copyArtifact(
     mime: mimeOf(answer.file),
     size: bytes.length,
   };
-  await storeFile(ctx, run.room_id, row.file_id, bytes);
-  transaction(ctx, () => {
-    for (const table of ['artifact_versions', 'artifacts']) {
-      db.prepare(
-        `INSERT OR REPLACE INTO ${table} (agent_id, path, hash, file_id, mime, size)
-         VALUES (@agent_id, @path, @hash, @file_id, @mime, @size)`,
-      ).run(row);
-    }
-  });
+  const addRows = () =>
+    transaction(ctx, () => {
+      for (const table of ['artifact_versions', 'artifacts']) {
+        db.prepare(
+          `INSERT OR REPLACE INTO ${table} (agent_id, path, hash, file_id, mime, size)
+           VALUES (@agent_id, @path, @hash, @file_id, @mime, @size)`,
+        ).run(row);
+      }
+    });
+  if (earlier) addRows();
+  else await storeNamedFile(ctx, run.room_id, row.file_id, bytes, addRows);
   return { ...row, isNew: true };
 }
 

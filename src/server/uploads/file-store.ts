@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FastifyReply } from 'fastify';
 import type { ServerContext } from '../core/app';
@@ -17,6 +17,32 @@ export async function storeFile(ctx: ServerContext, roomId: string, fileId: stri
     await removeStoredFile(ctx, roomId, fileId);
     throw error;
   }
+}
+
+/**
+ * Stores a file with the row that names it. What it belongs to may have been deleted since it was asked for: then the row
+ * can't be added, and the file goes too.
+ */
+export async function storeNamedFile(
+  ctx: ServerContext,
+  roomId: string,
+  fileId: string,
+  bytes: Buffer,
+  addRow: () => unknown,
+): Promise<void> {
+  await storeFile(ctx, roomId, fileId, bytes);
+  try {
+    addRow();
+  } catch (error) {
+    await dropFiles(ctx, roomId, [fileId]);
+    throw error;
+  }
+}
+
+/** Removes files that nothing names, and the folder if it was made for them. */
+export async function dropFiles(ctx: ServerContext, roomId: string, fileIds: string[]): Promise<void> {
+  for (const id of fileIds) await removeStoredFile(ctx, roomId, id);
+  await rmdir(roomFolder(ctx, roomId)).catch(() => {});
 }
 
 export const readStoredFile = (ctx: ServerContext, roomId: string, fileId: string): Promise<Buffer> =>

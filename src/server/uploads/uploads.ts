@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
-import { plainFileName, plainMime, storeFile } from './file-store';
+import { plainFileName, plainMime, storeNamedFile } from './file-store';
 
 export interface UploadRow {
   id: string;
@@ -62,12 +62,13 @@ export async function saveUpload(
 ): Promise<ChatAttachment> {
   const { bytes, ...about } = readSentFile(file);
   const row: UploadRow = { id: newId('file_'), room_id: roomId, person_id: personId, ...about, size: bytes.length };
-  await storeFile(ctx, roomId, row.id, bytes);
-  ctx.db
-    .prepare(
-      `INSERT INTO uploads (id, room_id, person_id, name, mime, size, created_at)
-       VALUES (@id, @room_id, @person_id, @name, @mime, @size, @now)`,
-    )
-    .run({ ...row, now: Date.now() });
+  await storeNamedFile(ctx, roomId, row.id, bytes, () =>
+    ctx.db
+      .prepare(
+        `INSERT INTO uploads (id, room_id, person_id, name, mime, size, created_at)
+         VALUES (@id, @room_id, @person_id, @name, @mime, @size, @now)`,
+      )
+      .run({ ...row, now: Date.now() }),
+  );
   return uploadRecord(row);
 }
