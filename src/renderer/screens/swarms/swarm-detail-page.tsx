@@ -89,18 +89,19 @@ export function SwarmDetailPage() {
                   busy={controls.busy.includes('settings')}
                   onSave={controls.patch}
                   onDelete={controls.remove}
+                  onChoosePlace={() => setPlaceOpen(!isPlaceOpen)}
+                />
+              )}
+              {isPlaceOpen && snapshot.canEdit && canStopSwarm(snapshot.swarm.status) ? (
+                <PlacePanel swarm={snapshot.swarm} onMove={controls.move} onClose={() => setPlaceOpen(false)} />
+              ) : (
+                <SwarmBanner
+                  snapshot={snapshot}
+                  controls={controls}
+                  onOpenTab={openTab}
                   onChoosePlace={() => setPlaceOpen(true)}
                 />
               )}
-              {isPlaceOpen && snapshot.canEdit && canStopSwarm(snapshot.swarm.status) && (
-                <PlacePanel swarm={snapshot.swarm} onMove={controls.move} onClose={() => setPlaceOpen(false)} />
-              )}
-              <SwarmBanner
-                snapshot={snapshot}
-                controls={controls}
-                onOpenTab={openTab}
-                onChoosePlace={() => setPlaceOpen(true)}
-              />
               {/* A short goal is the title already. */}
               {snapshot.swarm.goal.trim() !== snapshot.swarm.title && (
                 <Mission
