@@ -57,8 +57,8 @@ function detailsOf(request: ToolApprovalRequest): ToolApprovalParameter[] {
 }
 
 function descriptionOf(request: ToolApprovalRequest): string | undefined {
-  const { status, toolName, detail, path, decidedByName, reason } = request;
-  if (status !== 'pending') return decidedByName ? `${status} by ${decidedByName}` : reason;
+  const { status, toolName, detail, path, decidedByName } = request;
+  if (status !== 'pending') return decidedByName && `${status} by ${decidedByName}`;
   if (detail && !isPatch(request)) return previewLine(detail);
   return path ? `The agent wants to use ${toolName} on ${path}.` : `The agent wants to run ${toolName}.`;
 }
@@ -104,7 +104,7 @@ export function ApprovalCard(props: Props) {
       description={descriptionOf(request)}
       subject={isPending ? undefined : subjectOf(request)}
       agent={agentName}
-      note={isPending && !canDecide ? 'Waiting for another editor to approve or deny.' : undefined}
+      note={isPending && !canDecide ? 'Waiting for another editor to approve or deny.' : request.reason}
       parameters={detailsOf(request)}
       status={toCardStatus(request, deciding)}
       defaultOpen={isPending}

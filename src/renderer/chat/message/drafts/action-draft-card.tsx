@@ -89,18 +89,20 @@ export function ActionDraftCard({
               Discard
             </Button>
             {/* A disabled button gets no pointer events, so the tooltip is its wrapper's. */}
-            <span className="flex" title={whyNotSend}>
-              <Button
-                size="sm"
-                variant="primary"
-                className="px-3"
-                busy={busy}
-                disabled={whyNotSend !== undefined}
-                onClick={onSend}
-              >
-                {status === 'failed' ? 'Retry' : isSocialKind(kind) ? 'Post' : 'Send'}
-              </Button>
-            </span>
+            {!draft.isVoid && (
+              <span className="flex" title={whyNotSend}>
+                <Button
+                  size="sm"
+                  variant="primary"
+                  className="px-3"
+                  busy={busy}
+                  disabled={whyNotSend !== undefined}
+                  onClick={onSend}
+                >
+                  {status === 'failed' ? 'Retry' : isSocialKind(kind) ? 'Post' : 'Send'}
+                </Button>
+              </span>
+            )}
           </div>
         )}
       </div>
