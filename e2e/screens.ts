@@ -19,7 +19,9 @@ export interface Screen {
 }
 
 const tab = (name: string) => (page: Page) => page.getByRole('tab', { name }).first().press('Enter');
-const press = (name: string | RegExp) => (page: Page) => page.getByRole('button', { name }).first().press('Enter');
+/** In one step: the focus may go to a field in between. */
+const press = (name: string | RegExp) => (page: Page) =>
+  page.getByRole('button', { name }).first().dispatchEvent('click');
 
 export function screensOf(ids: Ids): Screen[] {
   const at = (name: string, href: string, shows: string, reach?: Screen['reach']) => ({ name, href, shows, reach });

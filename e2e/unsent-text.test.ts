@@ -31,12 +31,13 @@ interface Field {
 function fieldsOf({ ids }: FullWorkspace): Record<string, Field> {
   const room = `/room/${ids.roomId}`;
   const composer = (page: Page) => label(page, 'Message the agent');
-  const press = (name: string | RegExp) => (page: Page) => button(page, name).press('Enter');
+  /** In one step: the focus may go to the composer, which would send what stands there at the next Enter. */
+  const press = (name: string | RegExp) => (page: Page) => button(page, name).dispatchEvent('click');
   /** What its writer left open is open again. */
   const open = (name: string, field: Field['field']) => async (page: Page) => {
     await page.locator('main').getByRole('button').first().waitFor();
     await expect.poll(async () => (await button(page, name).count()) + (await field(page).count())).toBeGreaterThan(0);
-    if ((await field(page).count()) === 0) await button(page, name).press('Enter');
+    if ((await field(page).count()) === 0) await press(name)(page);
   };
   /** The chat on view until then has a composer too, which must not get the text. */
   const openSpace = async (page: Page) => {
@@ -53,7 +54,7 @@ function fieldsOf({ ids }: FullWorkspace): Record<string, Field> {
       href: room,
       async reach(page) {
         await openSpace(page);
-        await button(page, 'Reply in thread').press('Enter');
+        await press('Reply in thread')(page);
         await page.getByText('Thread', { exact: true }).waitFor();
       },
       field: composer,

@@ -3,10 +3,19 @@ import { createStore, useStore } from './store';
 /** False while the opening logo covers the window. What lies under it is inert, and can't take the focus until then. */
 export const takesInput = createStore(true);
 
+/**
+ * Whether somebody goes through the page with Tab. If the focus jumped away from under their keys, the Enter for a button
+ * would send a half-written message.
+ */
+let isWalking = false;
+window.addEventListener('keydown', ({ key }) => (isWalking = key === 'Tab'), true);
+window.addEventListener('pointerdown', () => (isWalking = false), true);
+
 /** Whether somebody is busy in another field or dialog. What opens by itself takes the focus only when nobody is. */
 export function isBusyElsewhere(place?: Element): boolean {
   const focused = document.activeElement;
   const dialog = focused?.closest('[role=dialog]');
+  if (isWalking && focused !== document.body) return true;
   return Boolean(
     focused?.closest('input, textarea, select, [contenteditable]') || (dialog && !dialog.contains(place!)),
   );

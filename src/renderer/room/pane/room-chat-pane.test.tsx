@@ -113,6 +113,23 @@ test('a change of the approvals makes no chat, and doesn’t stand in that of an
   expect(says()).toEqual(['Owner chose two']);
 });
 
+test('the composer takes the keys of who turns to a chat, and not of who goes through the page with Tab', async () => {
+  enter({ agents: [mine('Bolt'), mine('Scout')] });
+  const open = async (name: string) => (await screen.findAllByLabelText(`Open ${name}`))[0]!;
+  const composer = () => screen.queryByLabelText('Message the agent');
+  for (const [name, lastKey, takesKeys] of [
+    ['Bolt', 'Enter', true],
+    ['Scout', 'Tab', false],
+  ] as const) {
+    const button = await open(name);
+    button.focus();
+    fireEvent.keyDown(button, { key: lastKey });
+    fireEvent.click(button);
+    await waitFor(() => expect(button.getAttribute('aria-current')).toBe('page'));
+    expect(document.activeElement).toBe(takesKeys ? composer() : button);
+  }
+});
+
 const mine = (id: string, more = {}) => agent(id, { createdBy: 'me', ...more });
 const turnTo = (name: string) => fireEvent.click(screen.getAllByLabelText(`Open ${name}`)[0]!);
 
