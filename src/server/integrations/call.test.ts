@@ -312,15 +312,16 @@ test('an app at an address of somebody’s own obeys the switch for custom serve
 });
 
 test.each([
-  ['was never saved', null, 'Done'],
-  ['is on for other hosts', { allowCustomMcp: true, customMcpHosts: ['files.team.example'] }, 'Done'],
-  ['was switched off', { allowCustomMcp: false, customMcpHosts: [] }, expect.stringMatching(/switched off/)],
-])('after the update a team’s app at its own address goes on where the policy %s', async (_, policy, answer) => {
-  await grant('read');
+  ['team', 'was never saved', null, 'Done'],
+  ['admin', 'was never saved', null, 'Done'],
+  ['team', 'is on for other hosts', { allowCustomMcp: true, customMcpHosts: ['files.team.example'] }, 'Done'],
+  ['team', 'was switched off', { allowCustomMcp: false, customMcpHosts: [] }, expect.stringMatching(/switched off/)],
+])('after the update an app of the %s at its own address goes on where the policy %s', async (whose, _, policy, answer) => {
+  await grant(whose === 'team' ? 'read' : 'own');
   const { db } = server.ctx;
   db.prepare('DELETE FROM integration_policies WHERE org_id = ?').run(orgId);
   if (policy) await setPolicy(policy);
-  db.exec(integrationMigrations[3]!);
+  for (const step of integrationMigrations.slice(3, 5)) db.exec(step);
   expect(await serverCall(READ)).toEqual(answer);
   const { customMcpHosts } = (await api(owner, 'GET', '/policy')).policy;
   expect(customMcpHosts.toSorted()).toEqual(['127.0.0.1', ...(policy?.customMcpHosts ?? [])]);

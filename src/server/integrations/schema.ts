@@ -1,3 +1,24 @@
+/**
+ * Apps at an address outside their own domain obey the switch and the host list for custom servers now. These go on; only
+ * a switch that nobody has ever saved is turned on for them.
+ */
+const allowHostsOf = (connections: string) => `
+   CREATE TEMP TABLE outside_hosts AS
+     SELECT DISTINCT org_id, host FROM ${connections} AND provider <> 'custom' AND NOT EXISTS (
+       SELECT 1 FROM (VALUES ('linear', 'linear.app'), ('sentry', 'sentry.dev'), ('notion', 'notion.com'),
+         ('github', 'githubcopilot.com'), ('plain', 'plain.com'), ('posthog', 'posthog.com'))
+       WHERE column1 = provider AND '.' || host LIKE '%.' || column2
+     );
+   UPDATE integration_policies AS p SET body = json_set(body, '$.customMcpHosts', json((
+     SELECT json_group_array(host) FROM (
+       SELECT value AS host FROM json_each(p.body, '$.customMcpHosts')
+       UNION SELECT host FROM outside_hosts WHERE org_id = p.org_id
+     )))) WHERE org_id IN (SELECT org_id FROM outside_hosts);
+   INSERT INTO integration_policies (org_id, body)
+     SELECT org_id, json_object('allowCustomMcp', json('true'), 'customMcpHosts', json_group_array(host))
+     FROM outside_hosts WHERE org_id NOT IN (SELECT org_id FROM integration_policies) GROUP BY org_id;
+   DROP TABLE outside_hosts;`;
+
 export const integrationMigrations = [
   `CREATE TABLE connections (
      id TEXT PRIMARY KEY,
@@ -84,21 +105,9 @@ export const integrationMigrations = [
      conversation TEXT NOT NULL,
      PRIMARY KEY (connection_id, conversation)
    ) STRICT, WITHOUT ROWID;`,
-  `-- Apps at an address outside their own domain obey the switch and the host list for custom servers now. Those that
-   -- admins had connected for the team go on; only a switch that nobody has ever saved is turned on for them.
-   CREATE TEMP TABLE outside_hosts AS
-     SELECT DISTINCT org_id, host FROM connections c WHERE scope = 'org' AND provider <> 'custom' AND NOT EXISTS (
-       SELECT 1 FROM (VALUES ('linear', 'linear.app'), ('sentry', 'sentry.dev'), ('notion', 'notion.com'),
-         ('github', 'githubcopilot.com'), ('plain', 'plain.com'), ('posthog', 'posthog.com'))
-       WHERE column1 = c.provider AND '.' || c.host LIKE '%.' || column2
-     );
-   UPDATE integration_policies AS p SET body = json_set(body, '$.customMcpHosts', json((
-     SELECT json_group_array(host) FROM (
-       SELECT value AS host FROM json_each(p.body, '$.customMcpHosts')
-       UNION SELECT host FROM outside_hosts WHERE org_id = p.org_id
-     )))) WHERE org_id IN (SELECT org_id FROM outside_hosts);
-   INSERT INTO integration_policies (org_id, body)
-     SELECT org_id, json_object('allowCustomMcp', json('true'), 'customMcpHosts', json_group_array(host))
-     FROM outside_hosts WHERE org_id NOT IN (SELECT org_id FROM integration_policies) GROUP BY org_id;
-   DROP TABLE outside_hosts;`,
+  // Those that admins had connected for the team go on.
+  allowHostsOf("connections WHERE scope = 'org'"),
+  // As do their own: whoever connects one today allows its host by that.
+  allowHostsOf(`connections JOIN members USING (org_id, person_id)
+     WHERE scope <> 'org' AND role IN ('owner', 'admin')`),
 ];
