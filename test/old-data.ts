@@ -21,6 +21,23 @@ export interface Told {
   offline: { rooms: Record<string, object[]>; chats: Record<string, OfflineChat | null> };
 }
 
+/** When the later version was killed, in the middle of its work. */
+export const OLD_WORK_AT = 1798397097800;
+
+/**
+ * Makes `server` in `folder` as a later version left it: a team with all kinds of work, done by real agents, and killed
+ * while some of it was under way. It isn't brought up to date either.
+ */
+export function writeOldWork(folder: string): void {
+  const dump = readFileSync(join(import.meta.dirname, 'fixtures', 'old-work.sql'), 'utf8');
+  mkdirSync(join(folder, 'server'));
+  writeFileSync(join(folder, 'server', 'secret.key'), '0'.repeat(64));
+  const db = new Sqlite(join(folder, 'server', 'server.db'));
+  // It fills the tables behind the search indexes too.
+  db.unsafeMode().pragma('foreign_keys = OFF');
+  db.exec(dump.replaceAll('{{home}}', folder)).close();
+}
+
 const read = (name: string, folder: string, serverUrl: string) =>
   readFileSync(join(import.meta.dirname, 'fixtures', 'old-data', name), 'utf8')
     .replaceAll('{{data}}', join(folder, 'server'))
