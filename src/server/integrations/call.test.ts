@@ -316,8 +316,8 @@ test.each([
   ['admin', 'was never saved', null, 'Done'],
   ['team', 'is on for other hosts', { allowCustomMcp: true, customMcpHosts: ['files.team.example'] }, 'Done'],
   ['team', 'was switched off', { allowCustomMcp: false, customMcpHosts: [] }, expect.stringMatching(/switched off/)],
-])('after the update an app of the %s at its own address goes on where the policy %s', async (whose, _, policy, answer) => {
-  await grant(whose === 'team' ? 'read' : 'own');
+])('after the update the %s’s app at its own address goes on where the policy %s', async (by, _, policy, answer) => {
+  await grant(by === 'team' ? 'read' : 'own');
   const { db } = server.ctx;
   db.prepare('DELETE FROM integration_policies WHERE org_id = ?').run(orgId);
   if (policy) await setPolicy(policy);
