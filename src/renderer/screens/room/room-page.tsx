@@ -8,6 +8,7 @@ import { useOpenedRoom } from '../../room/context/use-opened-room';
 import { RoomDrawers } from '../../room/drawers/room-drawers';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { TeamNavProvider } from '../../room/pane/team-nav-provider';
+import { expectRichEditor } from '../../room/prompt/lazy-rich-editor';
 import { isSpaceChannel } from '../../room/spaces/unread';
 import { useAuth } from '../../state/auth';
 import { useDraftKey, writtenBelow } from '../../state/drafts';
@@ -20,6 +21,8 @@ import { RoomShellSkeleton } from './room-shell-skeleton';
 
 export function RoomPage() {
   const { id = '' } = useParams();
+  // Its space comes first, or is a click away.
+  useEffect(expectRichEditor, []);
   return <OpenedRoom key={id} roomId={id} />;
 }
 
