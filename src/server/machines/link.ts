@@ -46,6 +46,8 @@ type Sent = Exclude<keyof ServerToWorker, WorkerRequestName>;
 export interface MachineLink {
   events: EventEmitter<MachineEvents>;
   online(machineId: string): boolean;
+  /** Whether its worker, when it was last here, was of an early version, which can't take back a single edit. */
+  isOutdated(machineId: string): boolean;
   /** Waits for a machine that is away, for a moment: after a start or an outage pages are back before it. */
   comesBack(machineId: string): Promise<void>;
   /** Sends what has no answer. False when the machine is away: nothing is kept for later. */
@@ -119,6 +121,7 @@ export const machineLink = perServer((ctx): MachineLink => {
   // Everybody who waits for a machine listens.
   const events: MachineLink['events'] = new EventEmitter<MachineEvents>().setMaxListeners(0);
   const questions = new Map<string, Question>();
+  const outdated = new Set<string>();
 
   workers(ctx).use((socket, next) =>
     orHangUp(socket, () => {
@@ -158,6 +161,8 @@ export const machineLink = perServer((ctx): MachineLink => {
       clearTimeout(question.away);
       if (!ready.unanswered?.includes(requestId)) failAway(question);
     }
+    if (ready.unanswered) outdated.delete(machine.id);
+    else outdated.add(machine.id);
     listen(socket, machine.id, ready.unanswered !== undefined);
     socket.join(machineRoom(machine.id));
     // Until the settings come, a new worker knows no limits: nothing may be sent before them.
@@ -242,6 +247,7 @@ export const machineLink = perServer((ctx): MachineLink => {
   const link: MachineLink = {
     events,
     online: (machineId) => isOnline(ctx, machineId),
+    isOutdated: (machineId) => outdated.has(machineId),
     comesBack: (machineId) =>
       new Promise((done) => {
         if (link.online(machineId)) return done();

@@ -370,7 +370,8 @@ test('an edit is taken back by its machine, and alone; a refusal answers whoever
       diffPatch: `diff --git a/a.ts b/a.ts\n+${callId}`,
       ...more,
     }) as const;
-  machine.say(run, edit('1'), edit('2'), edit('3'), edit('unknown', {}), DONE);
+  const wholeFile = 'diff --git a/a.ts b/a.ts\nindex 1a2b3c4..5d6e7f8 100644\n+all';
+  machine.say(run, edit('1'), edit('2'), edit('3'), edit('unknown', {}), edit('4', { diffPatch: wholeFile }), DONE);
   await idle(window);
   const edits = window.messages.filter(({ role }) => role === 'tool');
   const revert = (at: number, { socket } = window) =>
@@ -382,13 +383,14 @@ test('an edit is taken back by its machine, and alone; a refusal answers whoever
     });
   expect(await revert(1, viewer)).toBe('Viewers can’t message agents.');
   expect(await revert(3)).toMatch(/^This edit of a\.ts can’t be taken back/);
+  expect(await revert(4)).toMatch(/other people’s lines too\. Update Nuvra on /);
   answer({ filePaths: [], error: 'a.ts was changed since' });
   expect(await revert(1)).toBe('a.ts was changed since');
   answer();
   expect(await revert(1)).toBeNull();
   await vi.waitFor(() => expect(viewer.last('changes-reverted')).toEqual({ messageId: edits[1]!.id }));
   const calls = (await enter(owner, roomId)).messages.filter(({ role }) => role === 'tool');
-  expect(calls.map(({ reverted }) => reverted)).toEqual([undefined, true, undefined, undefined]);
+  expect(calls.map(({ reverted }) => reverted)).toEqual([undefined, true, undefined, undefined, undefined]);
   expect(await revert(1)).toMatch(/a\.ts was taken back already/);
 
   // The machine was offline, and answers when nobody waits any more.

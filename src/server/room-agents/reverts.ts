@@ -11,6 +11,7 @@ import { seatOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { messageIn, roomChannel, saveMessage, toChannel } from '../runs/messages';
 import { runById } from '../runs/run';
+import { machineName } from '../runs/start-run';
 import { refreshDiff } from './diffs';
 
 const ANSWER_MS = 60_000;
@@ -70,7 +71,9 @@ export async function revertChanges(
     // Early diffs don't say whether they can be taken back.
     const isEarly = message.canRevert === undefined;
     const reason = isEarly ? 'its diff may hold other people’s lines too' : 'nobody knows what the file held before it';
-    throw conflict(`This edit of ${name} can’t be taken back by itself: ${reason}.`);
+    const place = isEarly && machineLink(ctx).isOutdated(run.machine_id) && machineName(ctx, run.machine_id);
+    const advice = place ? ` Update Nuvra on ${place}, and later edits can.` : '';
+    throw conflict(`This edit of ${name} can’t be taken back by itself: ${reason}.${advice}`);
   }
   const seat = seatOf(db, roomId, agentId);
   seatMachine(db, seat, access.room);
