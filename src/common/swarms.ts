@@ -70,6 +70,8 @@ export interface Swarm {
   creatorName?: string;
   /** Whom its agents run as, where that isn't the creator. */
   runnerName?: string;
+  /** Its machine can't be reached right now; absent in the list. */
+  isMachineAway?: boolean;
   /** Why it can't run where it is, until somebody chooses another place; absent in the list. */
   obstacle?: string;
   spentUsd: number;

@@ -314,6 +314,7 @@ test('an offline machine is no failure, a pause calls the waiting cycle off, and
   await vi.waitFor(async () =>
     expect(await swarm.events('capacity_backoff')).toMatchObject([{ message: expect.stringContaining('offline') }]),
   );
+  expect((await swarm.read()).swarm.isMachineAway).toBe(true);
   await swarm.act('pause');
   expect([await swarm.busy(), (await swarm.read()).swarm.cyclesDone]).toEqual([[], 0]);
   await swarm.act('resume');

@@ -4,6 +4,7 @@ import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { hashCode } from '../core/secrets';
 import { TaggedJson } from '../core/tagged-json';
+import { isOnline } from '../machines/machine';
 import { agentsOf } from './agent';
 import { artifactsOf } from './artifact';
 import { openCyclesOf } from './cycle';
@@ -66,9 +67,13 @@ const cacheOf = perServer(() => new Map<string, { version: string; json: Buffer[
 
 export function snapshotOf(ctx: ServerContext, id: string, canEdit: boolean): TaggedJson<SwarmSnapshot> {
   const obstacle = obstacleOf(ctx.db, swarmById(ctx.db, id)!) ?? undefined;
-  const swarm = { ...swarmRecord(ctx.db, id), obstacle };
-  const { updatedAt, creatorName, runnerName, machineName } = swarm;
-  const version = hashCode(JSON.stringify([id, updatedAt, creatorName, runnerName, machineName, obstacle]));
+  const record = swarmRecord(ctx.db, id);
+  const { updatedAt, creatorName, runnerName, machineId, machineName } = record;
+  const isMachineAway = !obstacle && machineId !== undefined && !isOnline(ctx, machineId);
+  const swarm = { ...record, obstacle, isMachineAway };
+  const version = hashCode(
+    JSON.stringify([id, updatedAt, creatorName, runnerName, machineName, obstacle, isMachineAway]),
+  );
   return new TaggedJson(`${version}${+canEdit}`, () => {
     const cache = cacheOf(ctx);
     const known = cache.get(id);

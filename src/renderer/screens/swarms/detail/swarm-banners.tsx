@@ -1,6 +1,7 @@
 import { CirclePause, CircleStop, MonitorOff, ShieldCheck } from 'lucide-react';
 import { repoLabel } from '../../../../common/github-repo';
 import {
+  isActiveSwarmStatus,
   isTerminalSwarmStatus,
   type SwarmEndReason,
   type SwarmPauseReason,
@@ -52,9 +53,10 @@ interface Props {
 
 /** Why the swarm isn't at work, and the way on. */
 export function SwarmBanner(props: Props) {
-  const { status, stopReason, obstacle } = props.snapshot.swarm;
+  const { status, stopReason, obstacle, isMachineAway } = props.snapshot.swarm;
   // The rest can only be decided once it has a place again.
   if (obstacle) return <PlaceBanner {...props} />;
+  if (isMachineAway && isActiveSwarmStatus(status)) return <AwayBanner {...props} />;
   if (status === 'awaiting_approval') return <BuildApproval {...props} />;
   if (status === 'paused') return <PauseBanner {...props} />;
   return isTerminalSwarmStatus(status) && stopReason ? <EndBanner {...props} /> : null;
@@ -65,6 +67,15 @@ function PlaceBanner({ snapshot: { swarm, canEdit }, onChoosePlace }: Props) {
     <Banner tone="warning" icon={MonitorOff} action={canEdit && <ChoosePlace onClick={onChoosePlace} />}>
       {swarm.obstacle} All that it has found is kept, and it can go on elsewhere.
       {!canEdit && ' Its creator, or an owner or admin of the workspace, can choose where.'}
+    </Banner>
+  );
+}
+
+function AwayBanner({ snapshot: { swarm, canEdit }, onChoosePlace }: Props) {
+  return (
+    <Banner tone="neutral" icon={MonitorOff} action={canEdit && <ChoosePlace onClick={onChoosePlace} />}>
+      {swarm.machineName ?? 'Its machine'} is offline. The swarm goes on when it is back, and what its agents did there
+      shows then.
     </Banner>
   );
 }
