@@ -36,6 +36,18 @@ export function pickDefaultMachine(
   return [preferred, lastMachine()].find((id) => id && usable.includes(id)) ?? usable[0] ?? null;
 }
 
+/** Whether it is there by somebody's choice, as free models aren't. */
+const isSetUp = ({ ready, auth }: AgentBackendOption) => ready && auth !== 'free';
+
+/**
+ * The agents that a form for background work offers; null until it is known where that starts. Without one in the cloud
+ * it depends on the machines, whose list may come later: whoever was faster would get a free model in the cloud.
+ */
+export const onceStartIsKnown = (
+  options: AgentBackendOption[] | null,
+  machines: readonly Machine[] | null,
+): AgentBackendOption[] | null => (machines || options?.some(isSetUp) ? options : null);
+
 /**
  * Where a form for background work starts while no agent is set up in the cloud, as in every new workspace: on a machine,
  * with a tool that it has. Null when the cloud has an agent, or no machine has one.
@@ -44,8 +56,7 @@ export function machineForLackOfCloud(
   options: readonly AgentBackendOption[] | null,
   machines: readonly Machine[] | null,
 ): { machineId: string; agent: { backend: string; modelId: string } } | null {
-  // Free models are there without anybody's choice.
-  if (!options || !machines || options.some(({ ready, auth }) => ready && auth !== 'free')) return null;
+  if (!options || !machines || options.some(isSetUp)) return null;
   const upToDate = machines.map((machine) => ({ ...machine, agents: machine.agents.filter(({ tooOld }) => !tooOld) }));
   for (const candidates of [upToDate, machines]) {
     const withKnownTools = candidates.filter(({ agents }) => agents.length > 0);

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { beforeEach, describe, expect, it } from 'vitest';
-import type { Machine } from '../../../common/workspaces';
+import type { AgentBackendOption, Machine } from '../../../common/workspaces';
 import { testMachine } from '../../testing/machine';
 import {
   lastMachine,
   machineForLackOfCloud,
   machinesForWorkspace,
+  onceStartIsKnown,
   pickDefaultMachine,
   rememberMachine,
 } from './machine-choice';
@@ -71,6 +72,16 @@ describe('the machine chosen for a new agent', () => {
       machineForLackOfCloud([], [testMachine('old', { agents })])?.agent.backend;
     expect(chosen(codex, tool('cursor', true))).toBe('cursor');
     expect(chosen(codex)).toBe('codex');
+  });
+
+  it('isn’t given up for a free model in the cloud while the machines are still to come', () => {
+    const agent = (auth: 'free' | 'key') =>
+      ({ backend: 'opencode', ready: true, auth }) as unknown as AgentBackendOption;
+    const offered = (machines: Machine[] | null, ...options: AgentBackendOption[]) =>
+      onceStartIsKnown(options, machines)?.length;
+    expect(offered(null, agent('free'))).toBeUndefined();
+    expect(offered([], agent('free'))).toBe(1);
+    expect(offered(null, agent('free'), agent('key'))).toBe(2);
   });
 
   it('is none when no machine can do the work', () => {

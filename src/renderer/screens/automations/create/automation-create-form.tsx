@@ -59,6 +59,7 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
     draft.change((now) => ({ runner: { ...now.runner, ...patch } })),
   );
   const create = useAction(null, 'Failed to create automation');
+  const error = runner.isOutdated(create.error) ? '' : create.error;
   const promptField = useRef<PromptFieldHandle>(null);
   // The editor loads late, and must not take the focus from a field that is in use by then.
   const [isTouched, setTouched] = useState(false);
@@ -145,8 +146,8 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
         <Limits entries={entries} onEdit={edit} />
       </div>
       <footer className="sticky bottom-0 z-10 -mx-1 flex items-center justify-end gap-2 border-t border-line bg-page px-1 py-3">
-        <StatusLine error={create.error} className="flex-1" />
-        {!create.error && <span className="flex-1 text-xs text-faint @max-2xl:hidden">⌘↵ to create</span>}
+        <StatusLine error={error} className="flex-1" />
+        {!error && <span className="flex-1 text-xs text-faint @max-2xl:hidden">⌘↵ to create</span>}
         <Button disabled={create.pending} onClick={onCancel}>
           Cancel
         </Button>

@@ -2,7 +2,7 @@ import type { AutomationInput } from '../../../../common/api/automations';
 import type { AgentBackendKind } from '../../../../common/worker';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
 import { cloudBackendName, pickReadyBackend } from '../../../widgets/machines/agent-backends';
-import { machineForLackOfCloud } from '../../../widgets/machines/machine-choice';
+import { machineForLackOfCloud, onceStartIsKnown } from '../../../widgets/machines/machine-choice';
 import { machineHasBackend, outdatedTool } from '../../../widgets/machines/machines';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
@@ -17,6 +17,8 @@ export interface RunnerPicks extends Partial<FreshAgent> {
 
 export type Runner = ReturnType<typeof useRunner>;
 
+const NO_AGENT = 'Choose an agent for this automation.';
+
 /** Who does the work of a new automation. */
 export function useRunner(
   orgId: string | undefined,
@@ -24,8 +26,8 @@ export function useRunner(
   onPick: (patch: Partial<RunnerPicks>) => void,
 ) {
   const backends = useCloudBackends(orgId);
-  const { options } = backends;
   const machines = useRunMachines(orgId);
+  const options = onceStartIsKnown(backends.options, machines);
   const rooms = useRunTargets(orgId);
 
   const ready = pickReadyBackend(options);
@@ -41,7 +43,7 @@ export function useRunner(
   const problem = (): string => {
     if (picks.kind === 'room') return seat ? '' : 'Choose the room and the agent that should run it.';
     const option = options?.find(({ backend }) => backend === fresh.backend);
-    if (!option) return 'Choose an agent for this automation.';
+    if (!option) return NO_AGENT;
     if (!fresh.machineId) return option.ready ? '' : option.reason || 'That agent is not set up yet.';
     if (!machines) return '';
     const machine = machines.find(({ id }) => id === fresh.machineId);
@@ -62,6 +64,8 @@ export function useRunner(
     fresh,
     room,
     seat,
+    /** Whether that was said of a form whose agents have come since. */
+    isOutdated: (sentence: string) => sentence === NO_AGENT && problem() !== NO_AGENT,
     /** Throws a sentence when that runner can't do the work. */
     input(): Pick<AutomationInput, 'backend' | 'modelId' | 'machineId' | 'roomId' | 'roomAgentId'> {
       const sentence = problem();

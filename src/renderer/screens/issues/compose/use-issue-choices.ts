@@ -4,7 +4,7 @@ import { fetchIssueSettings } from '../../../api/issues';
 import { useResource } from '../../../lib/resource';
 import { scopeOf } from '../../../state/scope-of';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
-import { machineForLackOfCloud } from '../../../widgets/machines/machine-choice';
+import { machineForLackOfCloud, onceStartIsKnown } from '../../../widgets/machines/machine-choice';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
 import { machineProblem, type PickupMode, preselectedAgent } from './issue-draft';
@@ -31,8 +31,8 @@ export function useIssueChoices(
   const settings = useResource(scope, () => fetchIssueSettings({ orgId })).data;
   const github = useResource(scope, () => fetchWorkspaceGithub({ orgId })).data;
   const repos = useResource(scope, () => fetchWorkspaceGithubRepos({ orgId }));
-  const { options } = useCloudBackends(orgId);
   const machines = useRunMachines(orgId);
+  const options = onceStartIsKnown(useCloudBackends(orgId).options, machines);
 
   const mode = picks.mode ?? (settings?.autoStart === false ? 'draft' : 'todo');
   const local = settings && !settings.machineId ? machineForLackOfCloud(options, machines) : null;

@@ -12,7 +12,7 @@ import { useDraft } from '../../../state/drafts';
 import { scopeOf } from '../../../state/scope-of';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
 import { parseCloudBackend, pickReadyBackend } from '../../../widgets/machines/agent-backends';
-import { machineForLackOfCloud, machineUsable } from '../../../widgets/machines/machine-choice';
+import { machineForLackOfCloud, machineUsable, onceStartIsKnown } from '../../../widgets/machines/machine-choice';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
 
@@ -37,8 +37,8 @@ export function useSwarmForm(orgId: string | undefined) {
   const draft = useDraft(`swarm:new:${orgId ?? ''}`, DEFAULTS);
   const fields = draft.value;
   const repos = useResource(scopeOf(orgId), () => fetchWorkspaceGithubRepos({ orgId }));
-  const { options } = useCloudBackends(orgId);
   const machines = useRunMachines(orgId);
+  const options = onceStartIsKnown(useCloudBackends(orgId).options, machines);
 
   const { machinePick, maxWorkers } = fields;
   const local = machineForLackOfCloud(options, machines);
