@@ -164,7 +164,10 @@ export interface DesktopShell {
   workAreas(): Rect[];
   /** Opens a web or mail address with the system's own program. */
   openExternal(url: string): Promise<void>;
-  /** Opens a page that ends in a link of our scheme: outside, or in a window of ours where such links reach nobody. */
+  /**
+   * Opens a page that ends in a link of our scheme: outside, or in a window of ours where such links reach nobody or
+   * nothing opens a page.
+   */
   openSignIn(url: string): Promise<void>;
   clearCookies(): Promise<void>;
   showMessage(box: MessageBox): Promise<number>;

@@ -264,11 +264,14 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
   }
 
   async function openSignIn(url: string): Promise<void> {
-    const getsLinks = await shell.registerScheme().then(
-      () => true,
-      () => false,
-    );
-    if (getsLinks) return openOutside(url);
+    const isOutside = await shell
+      .registerScheme()
+      .then(() => openOutside(url))
+      .then(
+        () => true,
+        () => false,
+      );
+    if (isOutside) return;
     if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) throw new Error('The sign-in page has no web address.');
     signInWindow?.close();
     const onLink = (link: string) => events.emit('open-url', link);

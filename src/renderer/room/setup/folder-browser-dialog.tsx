@@ -111,7 +111,8 @@ export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: P
           </Fragment>
         ))}
       </nav>
-      <div className="h-[min(320px,38vh)] rounded-lg border border-line bg-page p-1">
+      {/* Whoever opens a folder with two clicks would mark the words that come in its place. */}
+      <div className="h-[min(320px,38vh)] rounded-lg border border-line bg-page p-1 select-none">
         {loading && (
           // A machine nearby answers before anybody could read this.
           <p
