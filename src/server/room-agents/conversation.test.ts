@@ -61,7 +61,9 @@ test('two people watch one agent work, and a third finds it all', async () => {
   await vi.waitFor(() => expect(two.statuses[agentId]).toBe('running: Bash ls'));
   const late = await enter(owner, roomId);
   expect(late.statuses[agentId]).toBe('running: Bash ls');
-  machine.say(run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'a.txt' }, reply('Hello. Done.'), {
+  machine.say(run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'a.txt' });
+  await vi.waitFor(() => expect(two.statuses[agentId]).toBe('running'));
+  machine.say(run, reply('Hello. Done.'), {
     kind: 'done',
     result: 'Done.',
     usage: { inputTokens: 9, outputTokens: 1, cacheReadTokens: 0, cacheWriteTokens: 0 },

@@ -81,6 +81,8 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
       const task = event.todos?.find(({ status }) => status === 'in_progress')?.content;
       origin?.onEvent(row, { kind: 'activity', text: activityLine(event), task });
     }
+    // Until its next call the agent thinks, and people must not read that it still does the last one.
+    if (event.kind === 'tool_done' && !hasOpenCall(run)) origin?.onEvent(row, { kind: 'activity', text: '' });
     if (event.kind === 'compacted') origin?.onEvent(row, event);
     if (event.kind === 'tool_done' && !event.isError) origin?.onEvent(row, { kind: 'acted', tool: event.name });
   });
@@ -100,6 +102,8 @@ const endOf = (event: Extract<AgentEvent, { kind: 'done' | 'error' }>): RunEnd =
   event.kind === 'done'
     ? { kind: 'end', outcome: 'done', result: event.result, usage: event.usage }
     : { kind: 'end', outcome: 'failed', error: event.message, code: event.code };
+
+const hasOpenCall = ({ transcript }: LiveRun) => [...transcript.calls.values()].some(({ isOpen }) => isOpen);
 
 /** One line about a call, for where people see what an agent is doing. */
 function activityLine({ name, detail }: { name: string; detail: string }): string {
