@@ -35,8 +35,8 @@ const OF_NO_WORKSPACE = [
 /** A deleted workspace's links and machine ids stay taken, so that nobody else can answer under them. */
 const STAY_TAKEN = ['doc_slugs', 'removed_machines'];
 
-/** Their owner is no person, or none of a workspace's members. */
-const NAME_NO_MEMBER = ['provider_keys', 'job_places', 'swarm_agents', 'removed_machines'];
+/** Who owns them or did it is no person, or none of a workspace's members. */
+const NAME_NO_MEMBER = ['provider_keys', 'job_places', 'swarm_agents', 'removed_machines', 'receipt_memories'];
 
 const always = () => true;
 /** Where a workspace may still name somebody who has left. */

@@ -13,11 +13,11 @@ const MIN_PASSAGE = 80;
 /** The start of an id, by which agents name a memory. */
 export const ID_LENGTH = 'mem_'.length + 8;
 
-function originOf({ id, tag, row }: Found): string {
+function originOf({ id, tag, row, isUndone }: Found): string {
   const scope = SCOPE_WORDS[scopeOf(tag)] ?? scopeOf(tag);
   const day = row && dayOf(row.created_at).replace(/(?<= \p{L}{3})\p{L}+/u, '');
   const about = row ? [row.kind, scope, row.author_name, day, id.slice(0, ID_LENGTH)] : ['document', scope];
-  return `[${about.filter(Boolean).join(', ')}] `;
+  return `[${[...about, isUndone && 'its changes were undone since'].filter(Boolean).join(', ')}] `;
 }
 
 /** Where it comes from, and its title. */

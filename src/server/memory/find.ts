@@ -1,6 +1,7 @@
 import type { SimilarMemoryHit } from '../../common/memory';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { areUndone } from '../runs/undone';
 import { clip } from '../search/passages';
 import { type Question, questionOf } from '../search/question';
 import { type SearchOptions, searchAside } from '../search/search';
@@ -19,14 +20,22 @@ export interface Found {
   title: string;
   content: string;
   row?: MemoryRow;
+  /** It tells of changes that were taken back since. */
+  isUndone?: boolean;
 }
 
-export const foundOf = (row: MemoryRow): Found => ({
+/** Whether a note still tells, in its own words, of work that was undone. Those that people pinned stay in force. */
+export function tellsOfUndone(db: Database, { run_ids, gists }: Pick<MemoryRow, 'run_ids' | 'gists'>): boolean {
+  return run_ids !== null && gists !== null && areUndone(db, JSON.parse(run_ids));
+}
+
+export const foundOf = (db: Database, row: MemoryRow): Found => ({
   id: row.id,
   tag: row.tag,
   title: row.title,
   content: row.content,
   row,
+  isUndone: tellsOfUndone(db, row),
 });
 
 /** The active memories of these scopes that answer a question to `memoryIndex`, the best first. */
@@ -74,10 +83,10 @@ export function inTurns(db: Database, orgId: string, own: MemoryRow[], outside: 
   const theirs = outside.flatMap(({ id, tag, memoryId, title = 'Supermemory match', text }): Found[] => {
     if (!memoryId) return connectorsEnabled && isTeamWide(tag) && text ? [{ id, tag, title, content: text }] : [];
     const row = memoryById(db, memoryId);
-    return row?.org_id === orgId && row.tag === tag && row.status === 'active' ? [foundOf(row)] : [];
+    return row?.org_id === orgId && row.tag === tag && row.status === 'active' ? [foundOf(db, row)] : [];
   });
   const turns = Array.from({ length: Math.max(own.length, theirs.length) }, (_, at) => [
-    own[at] && foundOf(own[at]),
+    own[at] && foundOf(db, own[at]),
     theirs[at],
   ]);
   return [...new Map(turns.flat().flatMap((found) => (found ? [[found.id, found]] : []))).values()];

@@ -3,6 +3,8 @@ import { applyChanges, LIST_CHANGES } from '../../common/list-changes';
 import type { MemoryItem } from '../../common/memory';
 import { memoryTeam, REPO } from '../testing/memory';
 import { startTestServer, type TestPerson } from '../testing/server';
+import { graphOf } from './graph';
+import { type Reader, readAsAllowed, readerOf } from './reader';
 
 const server = await startTestServer();
 afterAll(() => server.close());
@@ -271,4 +273,19 @@ test('changes are announced once, and only to those who read their scope', async
   const late: string[] = [];
   await member.socket({ workspace: orgId }, '', (socket) => socket.onAny((event) => late.push(event)));
   await vi.waitUntil(() => late.includes('recent-change'));
+});
+
+test('who loses a session while a list is read gets none of its memories', async () => {
+  const { write, owner, member, orgId, room } = await memoryTeam(server);
+  const here = await room();
+  await write('Of the session', here.scope);
+  await write('Of the team');
+  const found: string[] = [];
+  const read = async (reader: Reader) => {
+    found.push(JSON.stringify((await graphOf(server.ctx, reader, {})).nodes));
+    await owner.call('PATCH', `/rooms/${here.id}/visibility`, { visibility: 'private' });
+  };
+  await readAsAllowed(server.ctx.db, readerOf(server.ctx.db, orgId, member.id), read);
+  expect(found.map((nodes) => nodes.includes('Of the session'))).toEqual([true, false]);
+  expect(found[1]).toContain('Of the team');
 });

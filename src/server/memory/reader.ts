@@ -15,6 +15,8 @@ export interface Reader {
   role: OrgRole | null;
   /** The one rule for who reads what. */
   reads(tag: Tag): boolean;
+  /** What it has let them read so far. */
+  granted: Set<Tag>;
 }
 
 /** Who asks about more gets the list of all rooms, which takes long where there are thousands. */
@@ -24,19 +26,24 @@ export function readerOf(db: Database, orgId: string, personId: string): Reader 
   const role = roleIn(db, orgId, personId);
   let rooms: Set<string> | undefined;
   let asked = 0;
-  return {
-    orgId,
-    personId,
-    role,
-    reads(tag) {
-      const scope = scopeOf(tag);
-      if (scope !== 'room') return role !== null && (scope !== 'user' || scopeIdOf(tag) === personId);
-      const roomId = scopeIdOf(tag);
-      if (!rooms && asked++ < FEW_ROOMS) return isRoomOpen(db, orgId, personId, roomId);
-      rooms ??= new Set(openRoomIds(db, orgId, personId));
-      return rooms.has(roomId);
-    },
-  };
+  function mayRead(tag: Tag): boolean {
+    const scope = scopeOf(tag);
+    if (scope !== 'room') return role !== null && (scope !== 'user' || scopeIdOf(tag) === personId);
+    const roomId = scopeIdOf(tag);
+    if (!rooms && asked++ < FEW_ROOMS) return isRoomOpen(db, orgId, personId, roomId);
+    rooms ??= new Set(openRoomIds(db, orgId, personId));
+    return rooms.has(roomId);
+  }
+  const granted = new Set<Tag>();
+  const reads = (tag: Tag) => mayRead(tag) && granted.add(tag) !== undefined;
+  return { orgId, personId, role, reads, granted };
+}
+
+/** What `read` finds while others get a turn. If the person has lost a place of it meanwhile, it is read anew. */
+export async function readAsAllowed<T>(db: Database, reader: Reader, read: (reader: Reader) => Promise<T>): Promise<T> {
+  const found = await read(reader);
+  const now = readerOf(db, reader.orgId, reader.personId);
+  return [...reader.granted].every(now.reads) ? found : readAsAllowed(db, now, read);
 }
 
 /** The reader behind a request: a member, or the guest of one of the workspace's rooms. */

@@ -94,7 +94,7 @@ const pinnedIn = (db: Database, orgId: string, tags: Tag[]): Found[] =>
          AND pinned = 1 AND status = 'active' ORDER BY seq DESC LIMIT ${MAX_PINNED}`,
     )
     .all({ orgId, tags: JSON.stringify(tags) })
-    .map(foundOf);
+    .map((row) => foundOf(db, row));
 
 /** What people decided for the workspace, the place and its repository, whatever a run is about. What agents noted must bear on it. */
 function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
@@ -113,7 +113,7 @@ function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
       .flatMap((tag) => (tag === 'shared' ? accepted : decided).all(orgId, tag).map((row, place) => ({ row, place })))
       // In turns, so that a small budget leaves no scope out.
       .sort((a, b) => a.place - b.place)
-      .map(({ row }) => foundOf(row))
+      .map(({ row }) => foundOf(db, row))
   );
 }
 
@@ -199,7 +199,7 @@ async function chooseMemory(
     const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {
       pinned: wanted(pinnedIn(db, orgId, tags)),
       profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],
-      hits: wanted([...instead.filter(({ tag }) => tags.includes(tag)).map(foundOf), ...hits]),
+      hits: wanted([...instead.filter(({ tag }) => tags.includes(tag)).map((row) => foundOf(db, row)), ...hits]),
     });
     if (entries.length > 0) {
       broadcastReceipt(ctx, addToReceipt(db, run.id, { given: entries.map(({ found }) => found), ...spent }));

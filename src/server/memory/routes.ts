@@ -26,7 +26,7 @@ import { listMemories } from './list';
 import { type MemoryRow, memoryRecord } from './memory';
 import { pollMirror } from './mirror';
 import { overviewOf } from './overview';
-import { readerOf, requireReader } from './reader';
+import { readAsAllowed, readerOf, requireReader } from './reader';
 import { listReceipts } from './receipt';
 import {
   hasServiceToken,
@@ -69,7 +69,7 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
   }
 
   serve(api, memoryEndpoints, {
-    'GET /brain/:orgId/memories': (call) => listMemories(db, reader(call), call.query),
+    'GET /brain/:orgId/memories': (call) => readAsAllowed(db, reader(call), (by) => listMemories(db, by, call.query)),
     'POST /brain/:orgId/memories': (call) => answerWith(createMemory(ctx, reader(call), call.body)),
     'GET /brain/:orgId/memories/:id': (call) => answerWith(memoryFor(db, reader(call), call.params.id)),
     'PATCH /brain/:orgId/memories/:id': (call) =>
@@ -88,7 +88,7 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
     },
     'GET /brain/:orgId/memories/:id/similar': async (call) => {
       const by = reader(call);
-      return { hits: await similarTo(ctx, by, memoryFor(db, by, call.params.id)) };
+      return { hits: await readAsAllowed(db, by, (now) => similarTo(ctx, now, memoryFor(db, now, call.params.id))) };
     },
     'GET /brain/:orgId/memories/:id/receipts': (call) => {
       const by = reader(call);
@@ -103,7 +103,9 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
     },
 
     'GET /brain/:orgId/overview': (call) => overviewOf(ctx, member(call)),
-    'GET /brain/:orgId/graph': async (call) => ({ graph: await graphOf(ctx, member(call), call.query) }),
+    'GET /brain/:orgId/graph': async (call) => ({
+      graph: await readAsAllowed(db, member(call), (by) => graphOf(ctx, by, call.query)),
+    }),
     'GET /brain/:orgId/audit': (call) => ({ audit: auditPage(db, manager(call)) }),
 
     'GET /brain/:orgId/settings': (call) => {

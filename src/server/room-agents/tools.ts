@@ -10,8 +10,9 @@ import { isRunOffRecord } from '../memory/off-record';
 import { personBehind } from '../rooms/person-behind';
 import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
-import { messagesBefore } from '../runs/messages';
+import { messageRow, messagesBefore } from '../runs/messages';
 import { machineName } from '../runs/start-run';
+import { speaksOfUndone } from '../runs/undone';
 import { isHidden } from './briefing';
 import { openFocusOf } from './focus';
 import { messageAgent } from './messaging';
@@ -68,7 +69,11 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         const { messages } = messagesBefore(db, { roomId: caller.roomId, agentId: seat.id }, null, 60);
         const isOpen = isRunOffRecord(db, caller.run);
         const told = isOpen ? messages : messages.filter((message) => !isHidden(db, message));
-        const said = told.flatMap((message) => chatLine(message, seat.label));
+        const said = told.flatMap((message) => {
+          const runId = messageRow(db, message.id)?.run_id ?? null;
+          const isUndone = speaksOfUndone(db, { id: message.id, roomId: caller.roomId, runId });
+          return chatLine(message, seat.label).map((line) => (isUndone ? `(Undone since) ${line}` : line));
+        });
         const isOwn = messages.every(({ senderUserId }) => senderUserId === caller.personId);
         const frame = (page: string) => (isOwn ? page : othersWords('from that chat', page));
         return said.length > 0 ? textPage(said.reverse().join('\n\n'), offset, frame) : 'Nothing was said there yet.';

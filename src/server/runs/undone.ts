@@ -25,3 +25,11 @@ export const speaksOfUndone = (db: Database, message: { id: string; roomId: stri
         : "SELECT 1 FROM runs WHERE room_id = @roomId AND is_undone = 1 AND details ->> '$.messageId' = @id",
     )
     .get(message) !== undefined;
+
+export const areUndone = (db: Database, runIds: string[]): boolean =>
+  db
+    .prepare<[string], number>(
+      'SELECT count(*) FROM runs WHERE id IN (SELECT value FROM json_each(?)) AND is_undone = 1',
+    )
+    .pluck()
+    .get(JSON.stringify(runIds)) === runIds.length;

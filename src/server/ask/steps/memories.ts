@@ -1,7 +1,7 @@
 import { AUTO_SOURCES, type MemorySource } from '../../../common/memory';
 import type { Database } from '../../core/database';
 import { readAside } from '../../core/read-aside';
-import { searchMemories } from '../../memory/find';
+import { searchMemories, tellsOfUndone } from '../../memory/find';
 import { type MemoryRow, memoryIndex, SEARCHED } from '../../memory/memory';
 import { readableTags } from '../../memory/reader';
 import { optionsOf } from '../../memory/settings';
@@ -21,6 +21,7 @@ import {
   subjectWords,
   subtitleOf,
 } from '../found';
+import { STATES } from '../states';
 
 /** How many are read for those of a time or a person. */
 const MAX_BOUNDED = 1000;
@@ -41,16 +42,17 @@ function foundOf(asking: Search, row: MemoryRow & { author_name?: string | null 
   } = asking;
   const { id, tag, kind, source, title, content, author_id, agent_id, author_name, created_at: at } = row;
   const isByAgent = BY_AGENTS.includes(source);
+  const isUndone = tellsOfUndone(db, row);
   const who = isByAgent ? labelOf(db, agent_id) : author_name;
   return {
     kind: 'memory',
     id,
     title,
-    subtitle: subtitleOf(asking, kind[0]!.toUpperCase() + kind.slice(1), who, at),
+    subtitle: subtitleOf(asking, kind[0]!.toUpperCase() + kind.slice(1), who, at, isUndone && STATES.undone),
     href: memoryHref(reach.orgId, id, tag),
     at,
     score: 1,
-    passages: [{ text: content, who, personId: isByAgent ? null : author_id, at }],
+    passages: [{ text: content, who, personId: isByAgent ? null : author_id, at, isUndone }],
     isAsked: subjectWords(intent).length === 0 && !intent.pinned,
     isByAgent,
     isLearned: AUTO_SOURCES.includes(source) && source !== 'agent_proposed' && source !== 'connector',

@@ -111,6 +111,18 @@ test('only what lasts is learned, and an “undo that” takes it back', async (
   expect(await say('Paint the header red', 'src/header.ts')).toEqual(['Paint the header red']);
 });
 
+test('a note that people pinned stays when its change is undone, and says so', async () => {
+  const team = await memoryTeam(server);
+  const [room, other] = [await team.room(), await team.room()];
+  await work(team, room, 'Paint the header red', 'The header is red.');
+  const [note] = await team.list('status=active');
+  await team.brain(team.owner, 'PATCH', `/memories/${note!.id}`, { pinned: true });
+  expect(await other.promptFor('Draw a parrot')).not.toContain('undone since');
+  await work(team, room, 'Undo that');
+  expect(await team.list('status=active')).toMatchObject([{ id: note!.id }]);
+  expect(await other.promptFor('Draw a parrot')).toMatch(/undone since\] Paint the header red/);
+});
+
 test('what a run puts back line by line is forgotten, in whatever words, until it is wanted after all', async () => {
   const team = await memoryTeam(server);
   const room = await team.room();
