@@ -43,7 +43,8 @@ const always = () => true;
 const MAY_NAME_A_LEAVER: Record<string, (row: Row) => boolean> = {
   jobs: (job) => job.ended_at !== null,
   automations: (automation) => !automation.enabled,
-  swarms: (swarm) => swarm.ended_at !== null,
+  // A paused one waits for somebody who takes it over.
+  swarms: (swarm) => swarm.ended_at !== null || swarm.status === 'paused',
   issues: (issue) => issue.status === 'failed',
   // An agent of a room goes on for the others, unless it runs on the leaver's computer.
   runs: (run) => run.ended_at !== null || (run.origin === 'room' && `${run.machine_id}`.startsWith('host_')),
