@@ -5,6 +5,7 @@ import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit } from '../core/transaction';
+import { editLines } from './edit-lines';
 
 export interface MessageRow {
   id: string;
@@ -16,6 +17,7 @@ export interface MessageRow {
   path: string | null;
   streaming: number;
   body: string;
+  edit_lines: string | null;
 }
 
 /** What a message knows of its run beside what the pages read. */
@@ -60,8 +62,8 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
   };
   ctx.db
     .prepare(
-      `INSERT INTO messages (id, room_id, agent_id, ts, sender_id, run_id, call_id, path, streaming, body)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO messages (id, room_id, agent_id, ts, sender_id, run_id, call_id, path, streaming, body, edit_lines)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
     .run(
       added.id,
@@ -74,6 +76,7 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
       origin.path ?? null,
       isStreaming(added),
       JSON.stringify(added),
+      editLines(added, origin.path ?? null),
     );
   countChange(ctx, added.roomId);
   afterCommit(ctx, () => toChannel(ctx, roomChannel(added.roomId)).emit('chat-message', added));
@@ -84,9 +87,19 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
 /** Writes the new state of a message without telling anybody. */
 export function saveMessage(ctx: ServerContext, message: ChatMessage, path?: string): void {
   countChange(ctx, message.roomId);
-  ctx.db
-    .prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ?')
-    .run(JSON.stringify(message), isStreaming(message), path ?? null, message.id);
+  const { db } = ctx;
+  const isCall = message.toolName !== undefined && !isStreaming(message);
+  const file =
+    path ??
+    (isCall && db.prepare<[string], string | null>('SELECT path FROM messages WHERE id = ?').pluck().get(message.id)) ??
+    null;
+  db.prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path), edit_lines = ? WHERE id = ?').run(
+    JSON.stringify(message),
+    isStreaming(message),
+    path ?? null,
+    editLines(message, file || null),
+    message.id,
+  );
   if (!isStreaming(message)) ctx.events.emit('message-settled', message);
 }
 

@@ -64,4 +64,7 @@ export const runMigrations = [
    ALTER TABLE runs ADD COLUMN undone_by TEXT;
    CREATE INDEX undone_runs ON runs (room_id) WHERE is_undone = 1;
    CREATE INDEX runs_undone_by ON runs (undone_by) WHERE undone_by IS NOT NULL;`,
+  `-- What \`editLines\` says of it. It stands behind the long text, so the index has it too.
+   ALTER TABLE messages ADD COLUMN edit_lines TEXT;
+   CREATE INDEX edits_of_run ON messages (run_id, edit_lines) WHERE edit_lines IS NOT NULL;`,
 ];

@@ -1,7 +1,7 @@
 import type { Database } from '../../core/database';
 import type { RunRow } from '../../runs/run';
 import { takenBackBy } from '../../runs/undone';
-import { filesChangedBy, linesChangedBy, together } from './run-changes';
+import { filesChangedBy, linesChangedBy } from './run-changes';
 
 const POLITE =
   "(?:no|oh|ok|okay|hm+|please|wait|sorry|actually|can|could|would|you|we|i|i['’]d|let['’]s|want|need|like|to|and|but|so|now|then|just|better|rather)";
@@ -68,16 +68,16 @@ const bringsBack = (db: Database, undoer: RunRow): Undoing => ({
 /** The last runs whose lines a run has put back exactly, in whatever words it was asked to. */
 function putBackBy(db: Database, run: RunRow): Undoing | undefined {
   const changed = linesChangedBy(db, run.id);
-  if (!changed?.size) return undefined;
-  let sum: typeof changed | null = changed;
+  if (!changed) return undefined;
+  let sum: bigint | null = changed;
   const passed: RunRow[] = [];
   for (const earlier of runsBefore(db, run, MAX_COMPARED)) {
     const lines = linesChangedBy(db, earlier.id);
-    if (lines?.size === 0) continue;
-    if (lines && together(changed, lines).size === 0) return bringsBack(db, earlier);
+    if (lines === 0n) continue;
+    if (lines !== null && changed + lines === 0n) return bringsBack(db, earlier);
     passed.push(earlier);
-    sum = lines && sum && together(sum, lines);
-    if (sum?.size === 0) return { undone: passed, isAll: true };
+    sum = lines === null || sum === null ? null : sum + lines;
+    if (sum === 0n) return { undone: passed, isAll: true };
   }
   return undefined;
 }
