@@ -29,14 +29,14 @@ async function sendReview(
   repository: GithubRepository,
   number: number,
   review: NewReview & { comments: object[]; commit_id: string },
-  isKnown: (id: string) => boolean,
+  isOurs: (review: { id: string; author: string }) => boolean,
 ): Promise<GithubResponse> {
   const since = Date.now() - LOST_WITHIN_MS;
   const answer = await repository.send('POST', `/pulls/${number}/reviews`, review).catch((error: Error) => error);
   if (!(answer instanceof Error) && answer.status < 500) return answer;
   const { state } = Object.values(VERDICTS).find(({ event }) => event === review.event)!;
   const found = (await readReviews(repository, number).catch(() => [])).findLast(
-    (each) => each.state === state && each.body === review.body && (each.submittedAt ?? 0) > since && !isKnown(each.id),
+    (each) => each.state === state && each.body === review.body && (each.submittedAt ?? 0) > since && isOurs(each),
   );
   if (found) return { status: 200, body: { id: Number(found.id) }, headers: new Headers(), length: 0 };
   if (answer instanceof Error) throw answer;
@@ -57,9 +57,13 @@ export async function postReview(
   requireOpen(pull);
   await requireHead(ctx, repository, pull, headSha);
   const { event } = VERDICTS[verdict];
-  const send = (through: GithubRepository, review: NewReview) =>
-    sendReview(through, pull.number, { ...review, comments, commit_id: pull.headSha }, (id) =>
-      isReviewOf(ctx.db, issue.id, id),
+  // One that the server signs for a member says whose it is; one in their own name may be in anybody's words.
+  const send = (through: GithubRepository, review: NewReview, login?: string) =>
+    sendReview(
+      through,
+      pull.number,
+      { ...review, comments, commit_id: pull.headSha },
+      ({ id, author }) => (!login || author.toLowerCase() === login.toLowerCase()) && !isReviewOf(ctx.db, issue.id, id),
     );
 
   const sendForMember = async () => {
@@ -72,7 +76,7 @@ export async function postReview(
   };
   const byMember =
     reviewsInOwnName(own, pull) &&
-    (await send(own.repository, { event, body: body || (verdict === 'approve' ? '' : ONLY_LINE_COMMENTS) }));
+    (await send(own.repository, { event, body: body || (verdict === 'approve' ? '' : ONLY_LINE_COMMENTS) }, own.login));
   // Every token reads a public repository, also one that may write nothing there.
   const isOwn = byMember && !isDenied(byMember);
   const response = isOwn ? byMember : await sendForMember();

@@ -185,6 +185,13 @@ test('a merge or review whose answer is lost counts as sent, and another failure
   // The same words again are another review.
   expect(await send('reviews', 'POST', review)).toEqual(lost);
 
+  // In the member's own name, those of somebody else aren't theirs.
+  await world.owner.call('POST', '/workspace/github', { token: github.issueToken('Owner-1') });
+  const postAs = (login: string) => () => void github.addReview(pull, { login, state: 'COMMENTED', body: 'Fine' });
+  const own = { verdict: 'comment', body: 'Fine' };
+  expect(await send('reviews', 'POST', own, postAs('colleague'))).toEqual(lost);
+  expect(await send('reviews', 'POST', own, postAs('owner-1'))).toEqual({ postedAs: 'Owner-1' });
+
   const squash = { method: 'squash' };
   expect(await send('merge', 'PUT', squash)).toEqual(lost);
   expect((await world.read(issue)).status).toBe('in_review');
@@ -285,6 +292,11 @@ test('an issue follows its pull request: a second reviewer, a push, a conflict, 
   await lookAtPullRequests(server.ctx);
   expect((await world.read(others[1]!)).status).toBe('in_review');
 
+  // Closed while its issue waits for something else, it is found so once.
+  github.pulls.at(-1)!.state = 'closed';
+  updateIssue(server.ctx.db, others[1]!.id, { status: 'queued' });
+  readCache(server.ctx).expire();
+  await lookAtPullRequests(server.ctx);
   readCache(server.ctx).expire();
   github.requests.length = 0;
   await lookAtPullRequests(server.ctx);
