@@ -78,6 +78,8 @@ export interface Issue {
   attachments: IssueAttachment[];
   /** Newest first. */
   events?: IssueEvent[];
+  /** What to say while the machine is away on which its agent works. */
+  absence?: string;
 }
 
 export interface IssuePickupSettings {

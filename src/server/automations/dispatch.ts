@@ -33,7 +33,7 @@ export function settleRoomRuns(ctx: ServerContext): void {
     .all();
   for (const run of runs) {
     const agentRun = runById(ctx.db, run.turn_id!)!;
-    const lost = lostOn(agentRun.machine_id);
+    const lost = lostOn(agentRun.machine_id, run.deadline_at!);
     const deadline_at = run.deadline_at! + lost;
     if (lost > 0) updateRun(ctx.db, run.id, { deadline_at });
     if (run.room_id === null) continue;

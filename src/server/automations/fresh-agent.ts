@@ -2,6 +2,7 @@ import type { ServerContext } from '../core/app';
 import { jobById } from '../jobs/job';
 import type { JobEnd, JobOwner } from '../jobs/owner';
 import { addJob } from '../jobs/transitions';
+import { machineById } from '../machines/machine';
 import { automationOf } from '../runs/automation-terms';
 import { runById } from '../runs/run';
 import { automationFiles } from '../uploads/run-attachment';
@@ -44,8 +45,15 @@ export function timeIsUp(run: AutomationRunRow): RunEnding {
 export function freshAgents(ctx: ServerContext): JobOwner {
   const { db } = ctx;
 
+  /** Those on a machine that was removed before they were copied. */
+  function lostFiles(run: AutomationRunRow): string {
+    const { machine_id } = settingsOfRun(run);
+    if (!machine_id || machineById(db, machine_id)) return '';
+    return '\n\nThe machine of this run was removed. Files that it left there are missing here.';
+  }
+
   function endingOf(run: AutomationRunRow, { outcome, reply, error, cause }: JobEnd): RunEnding {
-    if (outcome === 'done') return { status: 'completed', output: runFileLinker(db, run.id)(reply) };
+    if (outcome === 'done') return { status: 'completed', output: runFileLinker(db, run.id)(reply) + lostFiles(run) };
     if (outcome === 'cancelled') return { status: 'cancelled' };
     if (cause === 'timeout') return timeIsUp(run);
     const advice = cause === 'lost' ? ' It isn’t started again, since it may have sent something.' : '';

@@ -17,7 +17,7 @@ import { transaction } from '../core/transaction';
 import { jobById } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
 import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
-import { addJob, cancelJob, deleteJobsOf } from '../jobs/transitions';
+import { addJob, cancelJob, deleteJobsOf, resumeDelivery } from '../jobs/transitions';
 import { deleteMemoriesOf } from '../memory/changes';
 import { settleNotices } from '../notices/notify';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
@@ -27,14 +27,20 @@ import { removeFilesOf } from './issue-file';
 import { followPullEnd, forgetAttempts, learnFromFinish, markAttempts } from './issue-lessons';
 import { pickupSettings } from './settings';
 
+/** What people can do where finished work wasn't delivered. */
+export const START_AGAIN = 'Start the issue again on the same machine to have its work delivered without another run.';
+
 const ATTEMPT_MS = 2 * 60 * 60_000;
 
 function requireStatus({ status }: IssueRow, isAllowed: (status: unknown) => boolean, what: string): void {
   if (!isAllowed(status)) throw conflict(`This issue is “${issueStatusLabel(status)}” now, so ${what}.`);
 }
 
-/** Queues the next attempt with this person's keys and rights, in place of one that is queued already. */
-function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter: number): void {
+/**
+ * Queues the next attempt with this person's keys and rights, in place of one that is queued already. Where the last one
+ * had only its delivery left, and nobody has written more since, it goes on with that instead; then the answer is true.
+ */
+function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter: number): boolean {
   const wanted = {
     origin: 'issue' as const,
     orgId: issue.org_id,
@@ -50,27 +56,33 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
     groupId: issue.org_id,
     timeLimitMs: ATTEMPT_MS,
   };
-  const job_id = addJob(ctx, wanted);
+  const resumed = issue.people_wrote === 'unread' ? null : resumeDelivery(ctx, wanted);
+  const job_id = resumed ?? addJob(ctx, wanted);
   const { status } = issue;
   const isWaiting = status === 'in_review' || status === 'needs_input';
   const returns_to = isWaiting ? status : status === 'queued' || status === 'running' ? issue.returns_to : null;
   const isMixed = issue.writeup_by !== null && issue.writeup_by !== person.id;
   updateIssue(ctx.db, issue.id, {
-    status: 'queued',
+    status: resumed ? 'running' : 'queued',
     run_after: runAfter,
     job_id,
     returns_to,
+    ...(resumed && { error: null, finished_at: null }),
     ...(isMixed && { mixed_job_id: job_id }),
   });
   // The issue has its new job already, so it doesn't take this end for its own.
   if (issue.job_id) cancelJob(ctx, issue.job_id);
+  return resumed !== null;
 }
 
 function enqueue(ctx: ServerContext, person: Person, issue: IssueRow, delayMs?: number): void {
   const delay = delayMs ?? issue.pickup_delay_ms ?? pickupSettings(ctx.db, issue.org_id).defaultPickupDelayMs;
   transaction(ctx, () => {
-    schedule(ctx, person, issue, Date.now() + delay);
-    addIssueEvent(ctx.db, issue.id, 'queued', `By ${person.name}${delay === 0 ? ', to start at once' : ''}`);
+    const isResumed = schedule(ctx, person, issue, Date.now() + delay);
+    const [kind, how] = isResumed
+      ? ['delivery_resumed', ': the work was finished and needs no other run']
+      : ['queued', delay === 0 ? ', to start at once' : ''];
+    addIssueEvent(ctx.db, issue.id, kind, `By ${person.name}${how}`);
     settleNotices(ctx, issue.id);
   });
 }
@@ -121,7 +133,8 @@ function close(
 
 export function cancelIssue(ctx: ServerContext, person: Person, issue: IssueRow): void {
   requireStatus(issue, canCancelIssue, 'it can’t be cancelled');
-  close(ctx, issue, 'cancelled', `By ${person.name}`);
+  const isFinished = issue.job_id !== null && jobById(ctx.db, issue.job_id)?.step === 'delivering';
+  close(ctx, issue, 'cancelled', `By ${person.name}${isFinished ? `. The agent had finished. ${START_AGAIN}` : ''}`);
 }
 
 /** Its pull request was merged, in whatever status. It is read anew, since those who call this have waited for GitHub. */

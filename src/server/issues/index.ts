@@ -12,6 +12,7 @@ import { followReverts } from './follow-reverts';
 import { issueById } from './issue';
 import { issueCommand } from './issue-command';
 import { lastLists } from './issue-list';
+import { notifyOfAbandoned } from './issue-notices';
 import { issueRoutes } from './routes';
 import { issueRunner } from './runner';
 import { issueMigrations } from './schema';
@@ -38,6 +39,7 @@ export const issues: Feature = {
     followPullRequests(ctx);
     followReverts(ctx);
 
+    ctx.events.on('member-gone', (orgId, personId) => notifyOfAbandoned(ctx, orgId, personId));
     ctx.events.on('workspace-ending', (orgId) => void lastLists(ctx).delete(orgId));
   },
 };

@@ -159,6 +159,7 @@ const LISTED_FIELDS: { [Field in keyof Issue]-?: undefined extends Issue[Field] 
   externalUrl: 'i.linear_url',
   attachments: 'json_array()',
   events: null,
+  absence: null,
 };
 const listedJson = Object.entries(LISTED_FIELDS).flatMap(([field, sql]) => (sql === null ? [] : `'${field}', ${sql}`));
 

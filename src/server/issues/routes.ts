@@ -1,8 +1,10 @@
 import { issueEndpoints } from '../../common/api/issues';
+import type { Issue } from '../../common/issues';
 import type { App, Person, ServerContext } from '../core/app';
 import { requireUnchanged } from '../core/edited-from';
 import { newId } from '../core/secrets';
 import { serve } from '../core/serve';
+import { absenceOfJobs } from '../jobs/absence';
 import { jobQueue } from '../jobs/queue';
 import { readStoredFile, sendFile } from '../uploads/file-store';
 import { requireManager, workspaceOf } from '../workspaces/workspace-of';
@@ -20,10 +22,15 @@ import { pickupSettings, savePickupSettings } from './settings';
 export function issueRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
 
+  const recordOf = (id: string): Issue => {
+    const absence = absenceOfJobs(ctx, id);
+    return { ...issueRecord(db, id), ...(absence && { absence }) };
+  };
+
   /** The answer shows an issue as running that could start at once. */
   function answer(id: string) {
     jobQueue(ctx).look();
-    return issueRecord(db, id);
+    return recordOf(id);
   }
 
   function act(person: Person, id: string, action: (ctx: ServerContext, person: Person, issue: IssueRow) => void) {
@@ -34,7 +41,7 @@ export function issueRoutes(api: App, ctx: ServerContext): void {
   serve(api, issueEndpoints, {
     'GET /issues': ({ person, query }) => issueList(ctx, workspaceOf(db, person, query.orgId).id),
     'POST /issues': async ({ person, body }) => answer(await createIssue(ctx, person, body)),
-    'GET /issues/:id': ({ person, params }) => issueRecord(db, issueFor(db, person, params.id).id),
+    'GET /issues/:id': ({ person, params }) => recordOf(issueFor(db, person, params.id).id),
     'PATCH /issues/:id': ({ person, params, body }) =>
       act(person, params.id, (ctx, person, issue) => {
         requireUnchanged(issueRecord(db, issue.id), body.editedFrom);

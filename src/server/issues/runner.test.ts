@@ -309,3 +309,23 @@ test('the files of a writeup don’t stay on the disk when its issue was deleted
   });
   expect(existsSync(join(server.ctx.config.dataDir, 'files', filed.id))).toBe(false);
 });
+
+test('what somebody had started when they leave ends, and somebody who is left hears of it', async () => {
+  const { owner, member, orgId } = world;
+  const repository = world.repository();
+  const later = { machineId: null, pickupDelayMs: 3_600_000 };
+  const titles = ['Their first', 'Their second'];
+  const theirs = [];
+  for (const title of titles) theirs.push(await world.file(repository, { ...later, title }, member));
+  const shared = await world.file(repository, { ...later, title: 'The owner’s' });
+  await world.act(shared, 'cancel');
+  await world.act(shared, 'queue', {}, member);
+  await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
+  for (const issue of [...theirs, shared]) await world.until(issue, 'failed');
+  const { items } = (await owner.call('GET', '/notifications')).body;
+  const told = items.slice(0, 2).map(({ title, body }: { title: string; body: string }) => `${title}: ${body}`);
+  expect(told.sort()).toEqual([
+    expect.stringMatching(/^2 issues have stopped: Member had started “Their first”, “Their second” and is no longer/),
+    expect.stringMatching(/^Failed: The owner’s: .*no longer a member/),
+  ]);
+});

@@ -3,9 +3,10 @@ import type { ServerContext } from '../core/app';
 import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
+import { START_AGAIN } from './actions';
 import { addIssueEvent, eventsOf, type IssueRow, issueById, UNFINISHED, updateIssue } from './issue';
 import { learnFromAttempt } from './issue-lessons';
-import { notifyCreator } from './issue-notices';
+import { notifyPeople } from './issue-notices';
 import { composeIssuePrompt } from './prompt';
 import { loadPullRequest, numberOf } from './pull-request';
 import { pickupSettings } from './settings';
@@ -84,7 +85,7 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       break;
     }
     case 'delayed':
-      addIssueEvent(db, id, 'delivery_delayed', `${event.text} The server keeps trying.`);
+      addIssueEvent(db, id, 'delivery_delayed', event.text);
       break;
     case 'pushed':
       addIssueEvent(db, id, 'branch_pushed', job.branch!);
@@ -101,7 +102,7 @@ function endAttempt(
   ctx: ServerContext,
   issue: IssueRow,
   job: JobRow,
-  { outcome, prUrl, prText, error, reply, hasChanges }: JobEnd,
+  { outcome, prUrl, prText, error, reply, hasChanges, canDeliver }: JobEnd,
 ): void {
   const { db } = ctx;
   const { id, title, question } = issue;
@@ -128,7 +129,7 @@ function endAttempt(
     end({ status: issue.returns_to ?? 'cancelled' }, undefined, 'cancelled');
   } else if (outcome === 'done' && question) {
     end({ status: 'needs_input', writeup_md: withQuestion(writeup, question) }, question);
-    notifyCreator(ctx, issue, { kind: 'review', title: `Needs input: ${title}`, body: question });
+    notifyPeople(ctx, issue, job, { kind: 'review', title: `Needs input: ${title}`, body: question });
   } else if (prUrl) {
     // Its address changes with the repository's name.
     const isNew = numberOf({ pr_url: prUrl }) !== numberOf(issue);
@@ -136,11 +137,13 @@ function endAttempt(
     const changes = { pr_url: prUrl, pr_text: prText ?? issue.pr_text, feedback_handled: issue.feedback_in_prompt };
     end({ status: 'in_review', ...changes }, hasChanges ? undefined : 'The agent changed nothing this time.');
     if (hasChanges) learnFromAttempt(ctx, issue, job, writeup, prUrl);
-    notifyCreator(ctx, issue, { kind: 'review', title: `In review: ${title}`, body: writeup });
+    notifyPeople(ctx, issue, job, { kind: 'review', title: `In review: ${title}`, body: writeup });
   } else {
-    const sentence = error ?? 'The agent changed nothing, so there is no pull request.';
+    const sentence = error
+      ? `${error}${canDeliver ? ` ${START_AGAIN}` : ''}`
+      : 'The agent changed nothing, so there is no pull request.';
     // What people were asked before still waits for them.
     end({ status: issue.returns_to ?? 'failed', error: sentence }, sentence, 'failed');
-    notifyCreator(ctx, issue, { kind: 'run_failed', title: `Failed: ${title}`, body: sentence });
+    notifyPeople(ctx, issue, job, { kind: 'run_failed', title: `Failed: ${title}`, body: sentence });
   }
 }

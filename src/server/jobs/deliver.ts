@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Delivered, pushCheckout, readCheckout } from '../agent-workspace/push-checkout';
 import type { ServerContext } from '../core/app';
@@ -5,19 +6,25 @@ import type { Failure } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
+import { isAway } from '../machines/away';
 import { MachineAway, machineLink } from '../machines/link';
 import { lostTime } from '../machines/lost-time';
+import { type MachineRow, machineById } from '../machines/machine';
 import { runIdsOf } from '../runs/run';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
 import { listPublished } from '../uploads/artifacts';
+import { deliveryAbsence } from './absence';
 import { explainGitFailure, isGithubAway } from './git-failure';
 import { jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
-import { emitJobEvent, type JobEnd, ownerOf } from './owner';
+import { emitJobEvent, type JobEnd, JobFailure, ownerOf } from './owner';
 import { type PlaceRow, placeOf, updatePlace } from './place-row';
 import { reachMachine, type Step } from './step';
 import { endJob, replyOf } from './transitions';
-import { jobPatience } from './wake';
+import { jobPatience, queueSignal } from './wake';
+
+/** Among the reasons to wait that its owner has heard: a server that is restarted doesn't say it again. */
+const TOLD = 'undelivered ';
 
 const MAX_RETRY_MS = 30_000;
 const LOOK_MS = 60_000;
@@ -36,23 +43,40 @@ export async function deliverJob(ctx: ServerContext, step: Step): Promise<void> 
   };
   // One try may take half an hour, which is no sleep.
   const timer = setInterval(addLostTime, LOOK_MS).unref();
+  const tellDelay = (text: string) => transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text }));
   try {
     for (let tries = 0; ; tries++) {
       try {
         return endJob(ctx, job.id, { outcome: 'done', ...(await deliver(ctx, step)) });
       } catch (error) {
         addLostTime();
-        if (!mayPass(error) || Date.now() >= until) throw error;
+        if (!mayPass(error)) throw error;
+        if (isAway(ctx, job.machine_id)) {
+          await untilBack(ctx, step, tellDelay);
+          until = Date.now() + deliveryMs;
+          continue;
+        }
+        if (Date.now() >= until) throw error;
         await wait(delay(Math.min(MAX_RETRY_MS, retryMs * 2 ** tries), null, { ref: false }));
-        // Not at the first time: after a restart every machine is away for a moment.
-        if (tries !== 1) continue;
-        const text = withoutSecrets(ctx, job, error.message);
-        transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text }));
+        // Not at the first time: it may have been a moment.
+        if (tries === 1) tellDelay(`${withoutSecrets(ctx, job, error.message)} The server keeps trying.`);
       }
     }
   } finally {
     clearInterval(timer);
   }
+}
+
+/** Waits for as long as the job's machine is away. The queue is woken when it is back or removed, or the job has ended. */
+async function untilBack(ctx: ServerContext, { job, wait }: Step, tellDelay: (text: string) => void): Promise<void> {
+  const machineId = job.machine_id!;
+  await wait(machineLink(ctx).comesBack(machineId));
+  const heard = jobById(ctx.db, job.id)!.heard_reasons;
+  if (isAway(ctx, machineId) && !heard.includes(TOLD)) {
+    updateJob(ctx.db, job.id, { heard_reasons: heard + TOLD });
+    tellDelay(deliveryAbsence(ctx, machineId));
+  }
+  while (isAway(ctx, machineId)) await wait(once(queueSignal(ctx), 'wake'));
 }
 
 /** Answers the pull request, where there is to be one and the branch has work. */
@@ -62,7 +86,9 @@ async function deliver(ctx: ServerContext, step: Step): Promise<Pick<JobEnd, 'pr
   const readFile = (path: string) => readPlaceFile(ctx, step, place, path);
   const reply = replyOf(ctx, job);
   const listArtifacts = async () => {
-    const { id } = await reachMachine(ctx, step, place);
+    // Its words are here, and worth more than nothing.
+    if (!machineById(ctx.db, place.machine_id)) return [];
+    const { id } = await reachWork(ctx, step, place);
     // After an approval the agent goes on in another run.
     const runIds = runIdsOf(ctx.db, job.owner_id, job.agent_id);
     const run = { runIds, machine_id: id, folder: place.folder! };
@@ -86,10 +112,20 @@ async function deliver(ctx: ServerContext, step: Step): Promise<Pick<JobEnd, 'pr
   return { prUrl, ...(isOurs && { prText: body }) };
 }
 
+/** The machine with the finished work. If it was removed, people are told where to find that. */
+async function reachWork(ctx: ServerContext, step: Step, place: PlaceRow): Promise<MachineRow> {
+  if (machineById(ctx.db, place.machine_id)) return reachMachine(ctx, step, place);
+  const where = `It is still there, in ${place.folder}${place.branch ? ` on the branch ${place.branch}` : ''}.`;
+  throw new JobFailure(
+    'lost',
+    `The agent has finished, but its machine was removed before the work was fetched. ${where}`,
+  );
+}
+
 async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: string): Promise<Delivered> {
   const { db } = ctx;
   const { job, wait } = step;
-  const checkout = { machine: await reachMachine(ctx, step, place), folder: place.folder! };
+  const checkout = { machine: await reachWork(ctx, step, place), folder: place.folder! };
   const { commits } = await wait(readCheckout(ctx, checkout));
   // Noted once, since a try that was cut off may have pushed.
   if (jobById(db, job.id)!.head_before === null) {
@@ -121,7 +157,7 @@ async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: st
 }
 
 async function readPlaceFile(ctx: ServerContext, step: Step, place: PlaceRow, path: string) {
-  const machine = await reachMachine(ctx, step, place);
+  const machine = await reachWork(ctx, step, place);
   // Agents also name their files by the whole path.
   const inside = path.startsWith(`${place.folder}/`) ? path.slice(place.folder!.length + 1) : path;
   const read = machineLink(ctx)

@@ -34,6 +34,7 @@ export interface JobRow {
   has_changes: number;
   /** What its branch on GitHub ended with before the delivery; empty for no branch, null before that was asked. */
   head_before: string | null;
+  can_deliver: number;
   usage: string | null;
   started_at: number | null;
   ended_at: number | null;
@@ -79,6 +80,12 @@ export const jobById = (db: Database, id: string) =>
 
 export const jobOfRun = (db: Database, runId: string) =>
   db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE run_id = ?').get(runId);
+
+/** The latest job of a place. */
+export const lastJobOf = (db: Database, ownerId: string, agentId: string) =>
+  db
+    .prepare<string[], JobRow>('SELECT * FROM jobs WHERE owner_id = ? AND agent_id = ? ORDER BY rowid DESC LIMIT 1')
+    .get(ownerId, agentId);
 
 /** Those that have begun and not ended. */
 export const activeJobs = (db: Database) =>

@@ -5,7 +5,7 @@ import { Reply } from '../../../test/stub-github';
 import { judgeUnattendedCall } from '../approvals/unattended';
 import { type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { playAgents } from '../testing/room';
-import type { NewJob } from './job';
+import { jobById, type NewJob } from './job';
 import { type JobEnd, type JobEvent, type JobOwner, jobOwners } from './owner';
 import { releasePlaces } from './place';
 import { jobQueue } from './queue';
@@ -121,8 +121,13 @@ test('the time limit stands still while the computer sleeps or the machine is aw
   };
   vi.useFakeTimers({ toFake: ['Date'] });
   pass(8 * 60);
+  // It goes away when hardly any of its time is left.
+  const left = () => jobById(server.ctx.db, job.jobId)!.deadline_at! - Date.now();
+  while (left() > 65_000) pass(1);
+  pass((left() - 5000) / 60_000);
   laptop.socket.io.engine.close();
   await vi.waitUntil(() => !server.ctx.io.of('/worker').adapter.rooms.has('machine:closed'));
+  pass(0.1);
   for (let minute = 0; minute < 15; minute++) pass(1);
   vi.useRealTimers();
   const back = await playAgents(owner, 'closed', { activeRuns: [agent.run] });

@@ -38,6 +38,8 @@ export interface JobEnd {
   prText?: string;
   error?: string;
   cause?: FailureCause;
+  /** Its work is finished, and `resumeDelivery` may still deliver it. */
+  canDeliver?: boolean;
 }
 
 export type JobEvent =
@@ -47,7 +49,7 @@ export type JobEvent =
   | { kind: 'prepared' }
   /** A line about what the agent is doing, and the item of its to-do list that this is for. */
   | { kind: 'activity'; text: string; task?: string }
-  /** The delivery didn't get through and is tried again. */
+  /** The delivery didn't get through, and goes on later. */
   | { kind: 'delayed'; text: string }
   | { kind: 'pushed' }
   /** What people should know was not pushed along. */

@@ -4,6 +4,7 @@ import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { hasBackend, outdatedTool } from '../hosted/backends';
+import { isAway } from '../machines/away';
 import { MachineAway, machineLink } from '../machines/link';
 import { lostTime } from '../machines/lost-time';
 import { machineById, runBooks } from '../machines/machine';
@@ -49,7 +50,7 @@ export const jobQueue = perServer((ctx) => {
       const now = Date.now();
       const lostOn = lookAtLostTime();
       for (const job of activeJobs(db)) {
-        const lost = job.step === 'running' ? lostOn(job.machine_id) : 0;
+        const lost = job.step === 'running' ? lostOn(job.machine_id, job.deadline_at!) : 0;
         if (lost > 0) updateJob(db, job.id, { deadline_at: job.deadline_at! + lost });
         // It may be running on their own computer, and would be delivered in the workspace's name.
         if (!roleIn(db, job.org_id, job.person_id)) failJob(ctx, job.id, notAMember());
@@ -102,6 +103,8 @@ export const jobQueue = perServer((ctx) => {
   ctx.onClose(() => {
     isOpen = false;
     clearTimeout(timer);
+    // Those that wait for it see that it is over.
+    queueSignal(ctx).emit('wake');
   });
 
   return {
@@ -118,6 +121,8 @@ function timeIsUp({ time_limit_ms }: JobRow): JobFailure {
 function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number): void {
   const { db } = ctx;
   const active = activeJobs(db);
+  /** Finished work whose machine is away takes nobody's place, however long that lasts. */
+  const counted = active.filter((job) => job.step !== 'delivering' || !isAway(ctx, job.machine_id));
   /** How many more jobs each group may start. */
   const free = new Map<string, number>();
   let writes = 0;
@@ -129,7 +134,7 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
     const group = groupKey(due);
     const slots =
       free.get(group) ??
-      ownerOf(ctx, due).groupLimit(due.group_id) - active.filter((job) => groupKey(job) === group).length;
+      ownerOf(ctx, due).groupLimit(due.group_id) - counted.filter((job) => groupKey(job) === group).length;
     free.set(group, slots);
     if (slots <= 0 && hasHeard(due, 'group_full')) continue;
 

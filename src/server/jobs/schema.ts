@@ -68,4 +68,6 @@ export const jobMigrations = [
   `-- Of a place that is to go: how often that has failed, and when it is tried again.
    ALTER TABLE job_places ADD COLUMN removal_tries INTEGER NOT NULL DEFAULT 0;
    ALTER TABLE job_places ADD COLUMN removal_at INTEGER NOT NULL DEFAULT 0;`,
+  `-- Of a job that has ended: its run was done and its work only couldn't be delivered, which may still be made up for.
+   ALTER TABLE jobs ADD COLUMN can_deliver INTEGER NOT NULL DEFAULT 0;`,
 ];

@@ -1,14 +1,17 @@
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { Failure, sentenceFor } from '../core/failure';
 import { transaction } from '../core/transaction';
+import { machineById, mayReturn } from '../machines/machine';
 import { runEngine } from '../runs/engine';
 import { deleteMessagesIn, lastReply } from '../runs/messages';
 import { runById } from '../runs/run';
 import { isGithubAway } from './git-failure';
-import { deleteJobRows, insertJob, type JobRow, jobById, type NewJob, openJobsOf, updateJob } from './job';
+import { deleteJobRows, insertJob, type JobRow, jobById, lastJobOf, type NewJob, openJobsOf, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, type FailureCause, type JobEnd, JobFailure, type WaitReason } from './owner';
 import { releasePlaces, settlePlace } from './place';
+import { placeOf } from './place-row';
 import { requireJobRights } from './rights';
 import { wakeJobs } from './wake';
 
@@ -18,6 +21,30 @@ export function addJob(ctx: ServerContext, wanted: NewJob): string {
   const id = insertJob(ctx.db, wanted);
   wakeJobs(ctx);
   return id;
+}
+
+/**
+ * Instead of another run: goes on with the delivery of finished work that was called off or couldn't get through. Answers
+ * the job, or null where the wanted place has no such work.
+ */
+export function resumeDelivery(ctx: ServerContext, wanted: NewJob): string | null {
+  const { db } = ctx;
+  const job = lastJobOf(db, wanted.ownerId, wanted.agentId);
+  if (!job?.can_deliver || !placeOf(db, job)?.folder) return null;
+  const isSame =
+    job.machine_id === wanted.machineId &&
+    job.backend === wanted.backend &&
+    job.model_id === wanted.modelId &&
+    job.repo_url === (wanted.repository?.url ?? null) &&
+    job.branch === (wanted.repository?.branch ?? null);
+  if (!isSame) return null;
+  requireJobRights(db, wanted.personId, wanted.orgId, wanted.machineId);
+  updateJob(db, job.id, {
+    ...{ step: 'delivering', ended_at: null, can_deliver: 0 },
+    ...{ person_id: wanted.personId, group_id: wanted.groupId, heard_reasons: '' },
+  });
+  wakeJobs(ctx);
+  return job.id;
 }
 
 export const hasHeard = ({ heard_reasons }: Pick<JobRow, 'heard_reasons'>, reason: WaitReason) =>
@@ -37,6 +64,12 @@ export function holdJob(ctx: ServerContext, job: JobRow, reason: WaitReason, tex
 export const replyOf = (ctx: ServerContext, job: JobRow): string =>
   withoutSecrets(ctx, job, (job.run_id && lastReply(ctx.db, job.run_id, { onlyFinished: true })?.content) || '');
 
+/** Whether a delivery that has ended so may go well another time. A refusal is something for the next run to mend. */
+function mayStillDeliver(db: Database, { machine_id: id }: JobRow, end: Pick<JobEnd, 'outcome' | 'cause'>): boolean {
+  const isThere = id === null || machineById(db, id) !== undefined || mayReturn(id);
+  return isThere && (end.outcome === 'cancelled' || end.cause === 'capacity' || end.cause === 'lost');
+}
+
 /** Ends a job in whatever step it is; one that has ended stays as it is. */
 export function endJob(
   ctx: ServerContext,
@@ -47,12 +80,14 @@ export function endJob(
   transaction(ctx, () => {
     const job = jobById(db, id);
     if (!job || job.ended_at !== null) return;
-    updateJob(db, id, { step: end.outcome, ended_at: Date.now() });
+    const canDeliver = job.step === 'delivering' && mayStillDeliver(db, job, end);
+    updateJob(db, id, { step: end.outcome, ended_at: Date.now(), can_deliver: +canDeliver });
     if (job.run_id && runById(db, job.run_id)?.ended_at === null) runEngine(ctx).abort(job.owner_id, job.agent_id);
     const reply = replyOf(ctx, job);
     emitJobEvent(ctx, job, {
       ...end,
       kind: 'end',
+      canDeliver,
       // Some tools say their vendor's refusal as if it were the agent's reply.
       reply: end.error?.includes(reply.trim()) ? '' : reply,
       hasChanges: job.has_changes === 1,

@@ -4,7 +4,10 @@ import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 
 /** How the steps of a job reach the queue that calls them. */
-export const queueSignal = perServer(() => new EventEmitter<{ wake: [] }>());
+export const queueSignal = perServer(() =>
+  // Each delivery whose machine is away listens.
+  new EventEmitter<{ wake: [] }>().setMaxListeners(0),
+);
 
 /** Has the queue looked at, once what is being written is stored. */
 export const wakeJobs = (ctx: ServerContext) => afterCommit(ctx, () => queueSignal(ctx).emit('wake'));

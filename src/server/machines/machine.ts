@@ -144,6 +144,9 @@ export function machinesOf(ctx: ServerContext, person: { id: string }, orgId?: s
 /** The ids that this server gives. Nobody's own computer may take one over after its machine is gone. */
 const GIVEN_ID = /^(mch|host)_/;
 
+/** Whether a machine that was removed may be listed under the same id again, as people's own computers are. */
+export const mayReturn = (machineId: string): boolean => !GIVEN_ID.test(machineId);
+
 /**
  * Saves what a worker reports when it connects, signed in as a person or as a machine of its own. The id comes from the
  * worker, so it counts only for whom it belongs to. What people have set stays, and so do tools that the worker hasn't

@@ -3,7 +3,14 @@ import type { Feature } from '../core/app';
 import { serveRoomRuns, workEnded } from './agent-runs';
 import { questionTools } from './ask-questions';
 import { chatCommands } from './commands';
-import { afterWork, integrateAgent, openOwedPullRequests, requireIntegrable, settleIntegrations } from './integrate';
+import {
+  afterWork,
+  finishMerges,
+  integrateAgent,
+  openOwedPullRequests,
+  requireIntegrable,
+  settleIntegrations,
+} from './integrate';
 import { rememberCommand } from './memory';
 import { serveReverts } from './reverts';
 import { roomAgentRoutes } from './routes';
@@ -17,7 +24,10 @@ export const roomAgents: Feature = {
     serveRoomRuns(ctx);
     roomTools(ctx).push(teamTools(ctx), questionTools(ctx));
     settleIntegrations(ctx);
-    ctx.events.on('listening', () => openOwedPullRequests(ctx));
+    ctx.events.on('listening', () => {
+      openOwedPullRequests(ctx);
+      finishMerges(ctx);
+    });
     serveReverts(ctx);
     workEnded(ctx).push((seat, end) => afterWork(ctx, seat, end));
     chatCommands(ctx).set('integrate', {

@@ -232,3 +232,22 @@ test.each([
   expect(await integrate(bolt)).toEqual({ error });
   expect([pulls(), world.github.headOf(repository, bolt.branch)]).toEqual([[], '']);
 });
+
+test('what the integrator has merged is pushed once its machine is back, also after a restart, without another run', async () => {
+  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const next = machine.nextPrompt();
+  await integrate(one);
+  const run = await next;
+  const release = holdPushes();
+  merge(run);
+  await vi.waitUntil(() => release.held > 0);
+  machine.socket.disconnect();
+  await world.server.restart();
+  machine = await playCheckouts(owner, 'studio', join(world.home.path, 'studio'), { maxConcurrent: 16 });
+  await vi.waitFor(() => expect(pulls()).toMatchObject([{ title: 'Session' }]));
+  expect(filesOn(pulls()[0]!.head)).toEqual(expect.arrayContaining(['Bolt.txt']));
+  expect(machine.prompts).toEqual([]);
+  await vi.waitFor(async () => {
+    expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toEqual({ status: 'idle', queue: [] });
+  });
+});

@@ -3,6 +3,7 @@ import type { IntegrationResult } from '../../common/api/room-agents';
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { preparedRepo, prepareRepo } from '../agent-workspace/prepared-repos';
 import type { Person, ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
@@ -10,7 +11,9 @@ import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
-import { machineLink } from '../machines/link';
+import { deliveryAbsence } from '../jobs/absence';
+import { isAway, untilThere } from '../machines/away';
+import { MachineAway, machineLink } from '../machines/link';
 import { type AtWork, agentsAtWork } from '../rooms/at-work';
 import { baseOf } from '../rooms/base-of';
 import { broadcastAgents } from '../rooms/info';
@@ -21,7 +24,7 @@ import { insertSeat, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, roomChannel, toChannel } from '../runs/messages';
-import type { RunEnd } from '../runs/run';
+import { latestRunOf, type RunEnd } from '../runs/run';
 import { openFocusOf } from './focus';
 import { requireFree, startAgent } from './messaging';
 import { type PushedWork, pushWork } from './push-work';
@@ -309,6 +312,23 @@ async function createIntegrator(ctx: ServerContext, person: Person, room: RoomRo
   return seatOf(db, room.id, id);
 }
 
+/** Pushes what the integrator has merged. While its machine is away that waits, since another merge would cost another run. */
+async function pushMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<PushedWork> {
+  for (let isTold = false; ; ) {
+    try {
+      return await pushWork(ctx, room, seat, message);
+    } catch (error) {
+      if (!(error instanceof MachineAway) || !isAway(ctx, seat.machine_id)) throw error;
+      await machineLink(ctx).comesBack(seat.machine_id!);
+      if (!isAway(ctx, seat.machine_id)) continue;
+      if (!isTold) note(ctx, seat, deliveryAbsence(ctx, seat.machine_id!));
+      isTold = true;
+      await untilThere(ctx, seat.machine_id!);
+      if (roomById(ctx.db, room.id)?.status !== 'active') throw conflict('The session was stopped meanwhile.');
+    }
+  }
+}
+
 /** The integrator is done with a branch: what came of it is pushed and offered, and the next one follows. */
 async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { outcome, error }: RunEnd): Promise<void> {
   const job = jobOf(room);
@@ -320,7 +340,7 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
       leaveOut(error ?? `${seat.label} was stopped before it had merged it.`);
       return;
     }
-    const work = await pushWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
+    const work = await pushMerge(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
     const github = workspaceRepository(ctx, room.org_id, seat.repo_url!);
     if (!(await github.contains(work.branch, job.sourceSha ?? ''))) {
       leaveOut(`${seat.label} ended without having merged it into ${work.branch}.`);
@@ -332,9 +352,27 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
     note(ctx, seat, `The work of ${job.sourceLabel} is in: ${prUrl}`);
   } catch (error) {
     if (!(error instanceof Failure)) throw error;
-    leaveOut(error.message);
+    if (roomById(ctx.db, room.id)) leaveOut(error.message);
   } finally {
-    await nextJob(ctx, room.id);
+    if (roomById(ctx.db, room.id)) await nextJob(ctx, room.id);
+  }
+}
+
+/** Whether the integrator has done its part, and only the push was cut off. */
+const isMerged = (db: Database, room: RoomRow): boolean =>
+  jobOf(room).isMerging === true && latestRunOf(db, room.id, room.integration_agent_id ?? '')?.state === 'done';
+
+/** Goes on with what a restart has cut off after the integrator's end. */
+export function finishMerges(ctx: ServerContext): void {
+  const rooms = ctx.db
+    .prepare<[], RoomRow>("SELECT * FROM rooms WHERE json_extract(integration_job, '$.isMerging')")
+    .all()
+    .filter((room) => isMerged(ctx.db, room));
+  for (const room of rooms) {
+    const integrator = seatOf(ctx.db, room.id, room.integration_agent_id!);
+    afterMerge(ctx, room, integrator, { kind: 'end', outcome: 'done' }).catch((error) =>
+      console.error('[server] integration', error),
+    );
   }
 }
 
@@ -378,7 +416,8 @@ export function settleIntegrations(ctx: ServerContext): void {
          AND (json_extract(integration_job, '$.isMerging') IS NULL
            OR NOT EXISTS (SELECT 1 FROM runs WHERE agent_id = r.integration_agent_id AND ended_at IS NULL))`,
     )
-    .all();
+    .all()
+    .filter((room) => !isMerged(ctx.db, room));
   for (const room of rooms) {
     const { sourceAgentId, sourceLabel, queue } = jobOf(room);
     for (const lost of [{ sourceAgentId: sourceAgentId!, sourceLabel }, ...queue]) {

@@ -1,5 +1,6 @@
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
+import { awaySince } from '../machines/away';
 import { machineLink } from '../machines/link';
 import { machineById } from '../machines/machine';
 import { type LiveRun, liveRunOn, liveRuns, liveRunsOn } from './live-run';
@@ -23,11 +24,10 @@ const CHECK_MS = 500;
 export function watchRuns(ctx: ServerContext): () => void {
   const { db } = ctx;
   const link = machineLink(ctx);
-  const startedAt = Date.now();
-  const awaySince = new Map<string, number>();
+  // From now on it listens.
+  awaySince(ctx);
 
   link.events.on('ready', (machineId, activeRuns) => {
-    awaySince.delete(machineId);
     const active = new Set(activeRuns.map((each) => liveRunOn(ctx, machineId, each)));
     for (const run of liveRunsOn(ctx, machineId)) {
       if (run.row.state !== 'starting') run.missingSince = active.has(run) ? null : Date.now();
@@ -41,7 +41,6 @@ export function watchRuns(ctx: ServerContext): () => void {
       if (known?.state !== 'done') link.send(machineId, 'worker:abort', each);
     }
   });
-  link.events.on('gone', (machineId) => void awaySince.set(machineId, Date.now()));
   link.events.on('quit', (machineId) => {
     // The end of a worker that this server runs is reported by whoever started it.
     if (machineById(db, machineId)?.hosted_agent) return;
@@ -53,7 +52,7 @@ export function watchRuns(ctx: ServerContext): () => void {
   const timer = setInterval(() => {
     for (const run of [...liveRuns(ctx).values()]) {
       try {
-        checkRun(ctx, run, awaySince.get(run.row.machine_id) ?? startedAt);
+        checkRun(ctx, run);
       } catch (error) {
         // The others go on; this one is tried again.
         console.error('[server] run', error);
@@ -67,10 +66,17 @@ export function watchRuns(ctx: ServerContext): () => void {
 const tellActivity = (ctx: ServerContext, { row }: LiveRun, text: string) =>
   runOrigins(ctx).get(row.origin)?.onEvent(row, { kind: 'activity', text });
 
-/** `awaySince` counts while the machine is offline. */
-function checkRun(ctx: ServerContext, run: LiveRun, awaySince: number): void {
+/** Whether the machine has been away for so long that people need to know. */
+export const isMissed = (ctx: ServerContext, machineId: string): boolean =>
+  !machineLink(ctx).online(machineId) && Date.now() - awaySince(ctx)(machineId) > runPatience(ctx).quietMs;
+
+/** What people are told meanwhile. */
+export const absenceOf = (ctx: ServerContext, machineId: string): string =>
+  `${machineName(ctx, machineId)} is offline. What the agent does there shows when it is back.`;
+
+function checkRun(ctx: ServerContext, run: LiveRun): void {
   const { machine_id, state } = run.row;
-  const { missingMs, awayMs, quietMs } = runPatience(ctx);
+  const { missingMs, awayMs } = runPatience(ctx);
   const now = Date.now();
   if (run.isLaunching) return;
   if (machineLink(ctx).online(machine_id)) {
@@ -80,14 +86,10 @@ function checkRun(ctx: ServerContext, run: LiveRun, awaySince: number): void {
     }
   } else if (!machineById(ctx.db, machine_id)) {
     endLostRun(ctx, run, 'The agent’s machine was removed while it worked.');
-  } else if (now - awaySince > awayMs) {
+  } else if (now - awaySince(ctx)(machine_id) > awayMs) {
     endLostRun(ctx, run, `${machineName(ctx, machine_id)} went offline while the agent worked.`);
-  } else if (now - awaySince > quietMs && !run.isOutOfSight) {
+  } else if (!run.isOutOfSight && isMissed(ctx, machine_id)) {
     run.isOutOfSight = true;
-    tellActivity(
-      ctx,
-      run,
-      `${machineName(ctx, machine_id)} is offline. What the agent does there shows when it is back.`,
-    );
+    tellActivity(ctx, run, absenceOf(ctx, machine_id));
   }
 }

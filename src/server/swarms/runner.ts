@@ -73,7 +73,7 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
       if (isOver) updateSwarm(db, swarmId, { wait_reason: null });
       touchSwarm(db, swarmId);
     } else if (event.kind === 'delayed') {
-      addSwarmEvent(db, swarmId, 'delivery_delayed', `${event.text} The server keeps trying.`, cycle.agent_id);
+      addSwarmEvent(db, swarmId, 'delivery_delayed', event.text, cycle.agent_id);
       touchSwarm(db, swarmId);
     } else if (event.kind === 'left_out') {
       addSwarmEvent(db, swarmId, event.kind, event.text, cycle.agent_id);

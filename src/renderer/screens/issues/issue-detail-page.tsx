@@ -1,3 +1,4 @@
+import { MonitorOff } from 'lucide-react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { fingerprintsOf } from '../../../common/fingerprint';
 import { type Issue, issueStatusIsActive } from '../../../common/issues';
@@ -87,6 +88,11 @@ export function IssueDetailPage() {
       <div className="mb-5 flex flex-col gap-2 empty:hidden">
         {loadError && <LoadError message={loadError} onRetry={reload} />}
         {action.error && action.error !== loadError && <Banner tone="danger">{action.error}</Banner>}
+        {issue?.absence && (
+          <Banner tone="warning" icon={MonitorOff}>
+            {issue.absence}
+          </Banner>
+        )}
         {issue?.error && (
           <Banner tone="danger" className="whitespace-pre-wrap">
             {issue.error}

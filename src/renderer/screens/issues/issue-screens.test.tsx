@@ -262,6 +262,18 @@ describe('the page of an issue', () => {
     expect(load).toHaveBeenCalledOnce();
   });
 
+  test('says that the machine is away until it is back, though nothing else has changed', async () => {
+    const absence = 'Laptop is offline. What the agent does there shows when it is back.';
+    serve('GET /issues/i1', issue({ status: 'running' }));
+    await open(IssueDetailPage, '/issues/i1');
+    serve('GET /issues/i1', issue({ status: 'running', absence }));
+    await settle(3000);
+    screen.getByText(absence);
+    serve('GET /issues/i1', issue({ status: 'running' }));
+    await settle(3000);
+    expect(screen.queryByText(absence)).toBeNull();
+  });
+
   test('"Retry" takes along an answer that was typed and not saved', async () => {
     let stored = issue({ status: 'needs_input', writeupMd: 'Which bank?' });
     let startedWith: string | undefined;

@@ -3,7 +3,7 @@ import type { Issue } from '../../../../common/issues';
 import { fetchIssue } from '../../../api/issues';
 import { type Resource, useResource } from '../../../lib/resource';
 
-const COMPARED = ['updatedAt', 'status', 'writeupMd', 'cursorAgentId', 'prUrl', 'error'] as const;
+const COMPARED = ['updatedAt', 'status', 'writeupMd', 'cursorAgentId', 'prUrl', 'error', 'absence'] as const;
 
 /** An answer that changes nothing keeps the object that is shown, so that its Markdown isn't rendered again. */
 export function useIssue(id: string, options?: { every?: number }): Resource<Issue> {

@@ -1,0 +1,88 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Issue } from '../../common/issues';
+import { returnPatience } from '../machines/link';
+import { runPatience } from '../runs/watch-runs';
+import { type DeliveryWorld, startDeliveryWorld } from '../testing/deliveries';
+import { startTestMachine, type TestMachine } from '../testing/machine';
+import { jobPatience } from './wake';
+
+let world: DeliveryWorld;
+let laptop: TestMachine;
+beforeAll(async () => {
+  world = await startDeliveryWorld();
+  laptop = world.desk;
+});
+afterAll(async () => {
+  await laptop.stop();
+  await world.close();
+});
+beforeEach(() => {
+  const { ctx } = world.server;
+  returnPatience(ctx).ms = 0;
+  runPatience(ctx).quietMs = 0;
+  // Whoever counted the time for which the machine is away would give up at once.
+  jobPatience(ctx).deliveryMs = 0;
+});
+
+const back = async () => {
+  laptop = await startTestMachine(world.server, world.owner);
+};
+
+/** An issue whose agent has ended well, and whose machine goes away in the middle of the push. */
+async function cutOff(): Promise<{ issue: Issue; repository: string; runs: () => number }> {
+  const repository = world.repository();
+  const bare = world.github.barePath(repository);
+  const [hook, pushing, broken] = [join(bare, 'hooks/pre-receive'), join(bare, 'pushing'), join(bare, 'broken')];
+  const wait = `touch '${pushing}'; while [ ! -e '${broken}' ]; do sleep 0.05; done; exit 1`;
+  writeFileSync(hook, `#!/bin/sh\n${wait}\n`, { mode: 0o755 });
+  const log = join(bare, 'runs');
+  world.play(`echo run >> '${log}'; echo x > x`);
+  const issue = await world.file(repository, { machineId: laptop.id });
+  await vi.waitUntil(() => existsSync(pushing));
+  await laptop.stop();
+  rmSync(hook);
+  writeFileSync(broken, '');
+  return { issue, repository, runs: () => readFileSync(log, 'utf8').trim().split('\n').length };
+}
+
+test('finished work waits for its machine, across a restart and in nobody’s way, and is paid for once', async () => {
+  const { server } = world;
+  await world.setPickup({ maxConcurrent: 1 });
+  const { issue, repository, runs } = await cutOff();
+  const absence = /^\S.* is offline\. What the agent has finished there is delivered when it is back\.$/;
+  const waits = () => vi.waitFor(async () => expect((await world.read(issue)).absence).toMatch(absence));
+  await waits();
+  const other = await world.attempt(world.repository(), 'echo y > y', null);
+  expect(other.status).toBe('in_review');
+  await server.restart();
+  runPatience(server.ctx).quietMs = 0;
+  await waits();
+  expect(await world.read(issue)).toMatchObject({ status: 'running', attempt: 1 });
+  await back();
+  const delivered = await world.until(issue, 'in_review');
+  expect(delivered).not.toHaveProperty('absence');
+  expect(world.filesOn(repository, delivered.branch!)).toHaveProperty('x', 'x\n');
+  expect(delivered.events!.filter(({ kind }) => kind === 'delivery_delayed')).toHaveLength(1);
+  expect([runs(), world.github.pulls.filter((pull) => pull.repository === repository).length]).toEqual([1, 1]);
+});
+
+test.each([
+  ['the issue was cancelled', (issue: Issue) => world.act(issue, 'cancel'), 'cancelled' as const],
+  ['the machine was removed', () => world.owner.call('DELETE', `/machines/${laptop.id}`), 'failed' as const],
+])('when %s meanwhile, nothing is pushed until somebody starts it again, which takes no other run', async (...row) => {
+  const [, happens, status] = row;
+  const { issue, repository, runs } = await cutOff();
+  await happens(issue);
+  const { error, events } = await world.until(issue, status);
+  const told = error ?? events!.find(({ kind }) => kind === 'cancelled')!.message;
+  expect(told).toMatch(/had finished|has finished.* in \/.* on the branch nuvra\//);
+  expect(told).toContain('Start the issue again on the same machine');
+  await back();
+  expect(world.branchesOf(repository)).toEqual(['main']);
+  await world.act(issue, 'retry', { pickupDelayMs: 0 });
+  const { branch, attempt } = await world.until(issue, 'in_review');
+  expect(world.filesOn(repository, branch!)).toHaveProperty('x', 'x\n');
+  expect([runs(), attempt]).toEqual([1, 1]);
+});
