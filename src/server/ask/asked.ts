@@ -59,6 +59,7 @@ export interface Asked {
   answered?: string;
   /** What it names as the time. */
   time?: string;
+  asksMoney: boolean;
   /** What a figure must be to answer it, such as a sum of money. */
   measure?: RegExp;
   /** It asks how many there are altogether. */

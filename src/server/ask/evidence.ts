@@ -16,7 +16,7 @@ const GIVES: Record<Wanted, RegExp> = {
   presence:
     /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office)\b|\b(?:from|in|at|to) (?!(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec|Mon|Tue|Wed|Thu|Fri|Sat|Sun))\p{Lu}/u,
   time: new RegExp(
-    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|only (?:after|when|if|on|in)|whenever|(?:when|once) an? |(?:older than|within) \\d+|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
+    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|until (?:the|we|it|all|everybody) |only (?:after|when|if|on|in)|whenever|(?:when|once) an? |(?:older than|within) \\d+|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
     'iu',
   ),
   number: new RegExp(
@@ -24,7 +24,7 @@ const GIVES: Record<Wanted, RegExp> = {
     'i',
   ),
   person:
-    /\b(?:[Nn]obody|[Nn]o one|[Ee]verybody|[Ee]veryone|[Aa]nybody|[Aa]ll of us|only (?:for )?\p{L}+s)\b|(?:^|[^\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my)(?![\p{L}])|(?<=[\p{Ll},;:’'] )(?<!\b(?:in|at|near) )(?!(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day|(?:January|February|March|April|May|June|July|August|September|October|November|December)\b)\p{Lu}\p{Ll}+|^\p{Lu}\p{Ll}+ (?:is|has|was|will|does|takes|goes|can|and|\p{Ll}{2,}s)\b/u,
+    /\b(?:[Nn]obody|[Nn]o one|[Ee]verybody|[Ee]veryone|[Aa]nybody|[Aa]ll of us|only (?:for )?\p{L}+s)\b|(?:^|[^\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my)(?![\p{L}])|(?<=[\p{Ll},;:’'] )(?<!\b(?:in|at|near) )(?!(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day|(?:January|February|March|April|May|June|July|August|September|October|November|December)\b)\p{Lu}\p{Ll}+|^(?!(?:For|The|In|On|At|From|With|To|Our|Some|All|No|This|These|Those|That|If|When|As|By|Of|And|But|It|There|Only|Not) )\p{Lu}\p{Ll}+ (?:is|has|was|will|does|takes|goes|can|and|\p{Ll}{2,}s)\b/u,
   place:
     /\b(?:as an?|beside|between|upstairs|downstairs|online|in|at|on|under|behind|to|from|near|next to|inside|onto|into|over)\b|https?:|\//i,
   reason:
@@ -38,11 +38,11 @@ const unitsIn = (text: string): Set<string> =>
   );
 
 const MOVED =
-  /\b(?:moves? to|slip(?:s|ped) to|push(?:es|ed) (?:back )?to|shift(?:s|ed) to|moved to|postponed|brought forward|takes place|cancell?ed|called off|instead of)\b/i;
+  /\b(?:moves? to|(?:stays|remains) until|slip(?:s|ped) to|push(?:es|ed) (?:back )?to|shift(?:s|ed) to|moved to|postponed|brought forward|takes place|cancell?ed|called off|instead of)\b/i;
 
 /** Whether a later text says the same anew with other figures, or tells of a change in it. */
 export function takesUp(later: string, earlier: string): boolean {
-  if (!CHANGED.test(later)) return false;
+  if (!CHANGED.test(later) && !MOVED.test(later)) return false;
   const plain = (text: string) => text.replaceAll('%', ' percent').replace(/(\d)(?:st|nd|rd|th)\b/g, '$1');
   const [now, before] = [later, earlier].map((text) => new Set(byStem(wordsOf(plain(text))).keys())) as [
     Set<string>,
@@ -78,13 +78,15 @@ export interface Evidence {
   common: number;
   /** A thing that the question speaks of isn't there. */
   lacksThing: boolean;
+  /** Whether it has a number of what is to be counted. */
+  counts?: boolean;
   /** A name isn't there, or it is about another thing of the kind. */
   isOther: boolean;
 }
 
 /** What tells of a change holds from then on. */
 export const CHANGED = new RegExp(
-  `\\b(?:moves?|moved|slip(?:s|ped) to|push(?:es|ed) back|shift(?:s|ed)|chang(?:es?|ed)|now|no longer|from (?:today|tomorrow|now on|next|(?:mon|tues|wednes|thurs|fri|satur|sun)day|${MONTH})|instead|any ?more|postponed|delayed|new|again|replac\\w+|switch\\w*|raised|lowered)\\b`,
+  `\\b(?:moves?|moved|slip(?:s|ped) to|push(?:es|ed) back|shift(?:s|ed)|(?:stays|remains) until|chang(?:es?|ed)|now|no longer|from (?:today|tomorrow|now on|next|(?:mon|tues|wednes|thurs|fri|satur|sun)day|${MONTH})|instead|any ?more|postponed|delayed|new|again|replac\\w+|switch\\w*|raised|lowered)\\b`,
   'i',
 );
 
@@ -105,7 +107,7 @@ function worthBefore(passage: Passage, { text, onlyAsks, isRequest, at }: Passag
 }
 
 const SUM =
-  /\b(?:there (?:are|were)|we(?:['’]re| are) at|right now|currently|so far|(?:we|they) (?:have|had|own|need|want)|altogether|in all|total)\b/i;
+  /\b(?:there (?:are|were)|we(?:['’]re| are) at|right now|currently|so far|(?:we|they) (?:have|had|own|need|want)(?! (?:an?|to|the|no|been|another)\b)|altogether|in all|total)\b/i;
 const COUNT = new RegExp(
   `(?:\\d[\\d.,]*|\\b(?:${NUMBERS.slice(2).join('|')}|dozen|hundred|thousand|\\p{L}+ty))$`,
   'iu',
@@ -166,20 +168,40 @@ const sentencesIn = (text: string): string[] =>
     .map(withoutBlockMarks)
     .filter((sentence) => /[\p{L}\p{N}]/u.test(sentence) && !/^\d+[.)]$/.test(sentence));
 
+const REFERS = /^\W*(?:it|they|that|this|these|those|we|each|both|he|she|i|one)\b/i;
+
+const OF_MONEY = /^(?:costs?|pric|charg|pa(?:y|id)|earn|fees?$|rent|salar|take|spen[dt]|money)/;
+
+/** "We use Mollie. Stripe wanted 20,000 euros" doesn't say what Mollie costs. */
+function isOnIt({ asksMoney, concepts, read }: Asked, sentence: string, title: string, whole: string): boolean {
+  if (!asksMoney || REFERS.test(sentence)) return true;
+  const things = concepts.filter(
+    (concept) => !concept.isLight && !OF_MONEY.test(concept.word) && holds(concept, read(whole)) >= 0.5,
+  );
+  return things.every((thing) => holds(thing, read(sentence)) >= 0.5 || holds(thing, read(title)) >= 0.5);
+}
+
 /** Whether a text has an answer of the kind that is wanted, in its sentences or in what stands beside them. */
 function answers(
   asked: Asked,
   { kind, title }: Found,
   sentences: string[],
-  { coverage, isWhole }: Pick<Evidence, 'coverage' | 'isWhole'>,
+  { coverage, isWhole, hasDeed }: Pick<Evidence, 'coverage' | 'isWhole'> & { hasDeed: boolean },
 ): boolean {
   const { wanted, measure, isPast } = asked;
-  if (!wanted || sentences.some((sentence) => !isQuestion(sentence) && tells(asked, sentence))) return true;
+  if (
+    !wanted ||
+    sentences.some(
+      (sentence) =>
+        !isQuestion(sentence) && tells(asked, sentence) && isOnIt(asked, sentence, title, sentences.join(' ')),
+    )
+  )
+    return true;
   if (kind !== 'room' && !measure && GIVES[wanted].test(title)) return true;
   // When it happened stands below what was written of it.
   if (wanted === 'time') return isPast && kind === 'room' && coverage > 0.95;
   // Whose it is stands below an issue.
-  if (wanted === 'person') return kind === 'issue' && (isWhole || coverage >= SURE);
+  if (wanted === 'person') return kind === 'issue' && (isWhole || (hasDeed && coverage >= SURE));
   // Beside what happened stands why, with or without a "because".
   return wanted === 'reason' && isWhole && (sentences.length > 1 || coverage > 0.75);
 }
@@ -251,6 +273,10 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       ([concept, worth]) =>
         concept.isLight || worth >= (concept.isTold && wanted ? 0.6 : 0.5) || (concept.isTold && !needsAll),
     );
+    const hasDeed = [...worthOf].every(([{ isTold, isLight }, worth]) => !isTold || isLight || worth >= 0.5);
+    // "Who wrote it?" asks for whoever did just that.
+    const lacksDeed =
+      asked.asksDoer && [...worthOf].some(([{ isTold, isLight }, worth]) => isTold && isLight && worth < 0.5);
     const bySentence = sentences.map((sentence) => {
       // It won't be quoted.
       if (coverage < MIN_READ) return 0;
@@ -278,7 +304,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       !wanted ||
       isReply ||
       (asksOutcome && !passage.personId) ||
-      answers(asked, found, sentences, { coverage, isWhole });
+      answers(asked, found, sentences, { coverage, isWhole, hasDeed });
     const isOfTime = asked.time !== undefined && `${found.title} ${passage.text}`.toLowerCase().includes(asked.time);
     // What is said afterwards is of another time.
     const isLater = span !== undefined && !isOfTime && (passage.at ?? 0) >= span.to;
@@ -309,6 +335,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       concepts.some(({ isLight }) => !isLight) &&
       concepts.every(({ isLight, isTold }) => isLight || isTold);
     const isSure =
+      !lacksDeed &&
       !isAnyDeed &&
       !lacksThing &&
       counts !== false &&
@@ -324,11 +351,12 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     const hasExact = isOfTime || [...worthOf].some(([concept, worth]) => !concept.isLight && worth >= ANSWERED * 0.85);
     const isLikely =
       hasExact &&
+      !lacksDeed &&
       !isAnyOfTheirs &&
       !isLater &&
       !isMissing &&
       !isAnyDeed &&
-      (counts !== false || (isWhole && coverage > 0.9 && heavy >= 1)) &&
+      (counts !== false || (!asked.asksTotal && isWhole && coverage > 0.9 && heavy >= 1)) &&
       gives &&
       !passage.onlyAsks &&
       !passage.isUndone;
@@ -346,6 +374,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       isTyped: !needsAll,
       common: [...worthOf].filter(([{ isLight }, worth]) => !isLight && worth >= 0.5).length,
       lacksThing,
+      counts,
       isOther: isMissing,
     });
   }

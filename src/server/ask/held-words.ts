@@ -52,7 +52,9 @@ function isSameWord(a: string, b: string): boolean {
 /** How well a text holds a concept, from 0 to 1. */
 export function holds({ word, forms, isKnown, isName, isCut }: Concept, { stems, words }: Read): number {
   let best = 0;
-  for (const [form, worth] of forms) if (worth > best && (stems.has(form) || words.has(form))) best = worth;
+  // The stem of "ate" is "at", which is in every text.
+  const isIn = (form: string) => stems.has(form) || (form.length > 2 && words.has(form));
+  for (const [form, worth] of forms) if (worth > best && isIn(form)) best = worth;
   if (words.has(word) || words.has(bare(word))) return 1;
   if (best >= 0.9) return isSameWord(word, stems.get(stemOf(word)) ?? word) ? best : DERIVED;
   if (isCut && [...words].some((other) => other.length > word.length + 2 && other.startsWith(word))) return 0.9;

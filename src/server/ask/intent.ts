@@ -14,8 +14,10 @@ export interface Intent {
   background?: string[];
   /** Those of the question before, on which it goes on. Which text is meant they say, and none must hold them. */
   carried?: string[];
-  /** The question that says what kind of answer is asked, where it is a mere "And the catalogue?". */
-  form?: string;
+  /** The question before. */
+  before?: string;
+  /** A mere "And the catalogue?" asks of it what was asked before. */
+  asksTheSame?: boolean;
   /** As it was asked. */
   question?: string;
   /** It is no whole question ("And the cost?"), so where its own words find nothing, the background counts as they do. */
@@ -117,7 +119,8 @@ const SAID =
 
 function ownIntent(question: string, { clock = clockIn(), names }: Asked): Intent {
   const [asksNeeds, asksWho] = [question.search(NEEDS) >= 0, WHO.test(question)];
-  const time = timeNamedIn(question, clock)?.words;
+  const span = timeNamedIn(question, clock);
+  const time = span?.words;
   const asksWhere = /\bwhere\b/i.test(question);
   const named = names && namedIn(question, names);
   // Where somebody works is no work of theirs.
@@ -128,7 +131,9 @@ function ownIntent(question: string, { clock = clockIn(), names }: Asked): Inten
   const isPast =
     PAST.test(question.replace(/\b(?:do|does|can|will|should|must|to) (?:\p{L}+ )?have\b/giu, ' ')) &&
     !ASKS_WHEN.test(question) &&
-    !isOwned;
+    !isOwned &&
+    // "Who has the phone next week?"
+    !(span && span.from > clock.now);
   const nameless = people?.isDoer && names ? withoutNames(question, names) : question;
   const timeless = time ? nameless.replace(time, ' ') : nameless;
   const otherTime = time ? undefined : unknownTimeIn(question);
@@ -244,22 +249,23 @@ export function intentOf(
   const isWhole = QUESTION_START.test(question);
   const hasSubject = !own.words.every((word) => isOfDeciding(word) || isLightWord(word)) && !POINTS_BACK.test(question);
   const carried = words.filter((word) => !own.words.includes(word));
-  // "And the catalogue?" asks of it what was asked before.
-  const form = ASKS.test(question) ? undefined : (last.form ?? last.question);
+  const isSame = !ASKS.test(question);
+  const before = isSame && last.asksTheSame ? last.before : last.question;
   if (!hasSubject || (last.pinned && !isWhole)) {
     return {
       ...own,
       ...steps,
       carried,
-      form,
+      before,
+      asksTheSame: isSame,
       words: [...new Set([...own.words, ...words])],
       background,
       isFragment,
       pinned: last.pinned,
     };
   }
-  const before = [...new Set([...words, ...background])].filter((word) => !own.words.includes(word));
-  const asksTheSame = form !== undefined && {
+  const earlier = [...new Set([...words, ...background])].filter((word) => !own.words.includes(word));
+  const same = isSame && {
     asksWho: last.asksWho,
     asksDoer: last.asksDoer,
     asksWhy: last.asksWhy,
@@ -268,10 +274,11 @@ export function intentOf(
   return {
     ...own,
     ...steps,
-    ...asksTheSame,
+    ...same,
     carried,
-    form,
-    background: before.slice(0, MAX_BACKGROUND),
+    before,
+    asksTheSame: isSame,
+    background: earlier.slice(0, MAX_BACKGROUND),
     isFragment: !isWhole,
   };
 }

@@ -92,6 +92,7 @@ function leavesOut(old: Quote, newer: Quote, { concepts, read }: Asked): boolean
 function isReplacedBy(old: Quote, newer: Quote, asked: Asked): boolean {
   const { wanted } = asked;
   if (newer.found.isByAgent || newer.evidence.passage.isRequest || leavesOut(old, newer, asked)) return false;
+  if (old.evidence.counts && newer.evidence.counts === false) return false;
   if ((newer.evidence.passage.at ?? 0) <= (old.evidence.passage.at ?? 0)) return false;
   const isAsMuch = newer.evidence.coverage >= old.evidence.coverage - BESIDE.coverage;
   if (wanted && wanted !== 'reason' && isAsMuch && newer.evidence.gives && CHANGED.test(newer.evidence.passage.text))
@@ -122,9 +123,10 @@ function isChanged(old: Quote, newer: Quote, { concepts, read, wanted, asksNow }
 
 const isOverBy = (old: Quote, newer: Quote, asked: Asked): boolean =>
   newer.found !== old.found &&
+  !(old.evidence.counts && newer.evidence.counts === false) &&
   timeOf(newer) > timeOf(old) &&
   newer.evidence.gives &&
-  (asked.asksNow ? newer.evidence.ofAny >= MIN_STATE : newer.evidence.coverage >= MIN_GUESS) &&
+  newer.evidence.ofAny >= (asked.asksNow ? MIN_STATE : MIN_GUESS) &&
   (takesUp(saidIn(newer), saidIn(old)) || isChanged(old, newer, asked)) &&
   !leavesOut(old, newer, asked);
 
@@ -134,11 +136,10 @@ function renewed(old: Quote, quotes: Quote[], asked: Asked): Quote {
   if (wanted === 'reason') return old;
   const names = concepts.filter(({ isName }) => isName);
   const newer = quotes.filter((each) => {
-    const { passage, ofAny, coverage } = each.evidence;
+    const { passage, ofAny } = each.evidence;
 
     if (each.found.isByAgent || passage.isRequest || passage.onlyAsks) return false;
-    if ((passage.at ?? 0) <= (old.evidence.passage.at ?? 0) || (asksNow ? ofAny < MIN_STATE : coverage < MIN_GUESS))
-      return false;
+    if ((passage.at ?? 0) <= (old.evidence.passage.at ?? 0) || ofAny < (asksNow ? MIN_STATE : MIN_GUESS)) return false;
     const isOfThem = names.every(
       (name) =>
         holds(name, read(passage.text)) === 1 ||
@@ -268,7 +269,7 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   const renewing = sure.flatMap((each) => {
     const newer = renewed(each, standing, asked);
     // What the outing is about still holds when its day has changed.
-    return newer === each || asked.wanted || asked.asksNow ? newer : [each, newer];
+    return newer === each || asked.wanted || asked.asksNow || asked.isYesNo ? newer : [each, newer];
   });
   const lasting = [...new Set(renewing)].filter(
     (each) => asksAll || !sure.some((other) => isReplacedBy(each, other, asked)),

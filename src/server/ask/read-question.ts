@@ -85,7 +85,7 @@ const WANTED: [Wanted, RegExp][] = [
   ['reason', /\bwhy\b|\bhow come\b|\breasons?\b/i],
   [
     'number',
-    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do| did)\b.*\b(?:cost|price|pay(?! \p{L})|earn|charge|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b|\b(?:phone|telephone|mobile|fax|account|customer|licen[cs]e|room|tax) numbers?\b/iu,
+    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do| did| will| would)\b.*\b(?:cost|price|pay(?! \p{L})|earn|charge|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b|\b(?:phone|telephone|mobile|fax|account|customer|licen[cs]e|room|tax) numbers?\b/iu,
   ],
   [
     'time',
@@ -103,7 +103,7 @@ const LENGTH_OF_TIME = new RegExp(
   'i',
 );
 const MONEY =
-  /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|free|nothing)\b|%|\bpercent|\d (?:an?|per|each|every) \p{L}|\b(?:pay|paid|costs?|price|fee|gets?|earns?|wants?|rent)(?:\s\p{L}+)? \d/iu;
+  /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|free|nothing)\b|%|\bpercent|\d (?:an?|per|each|every|last) \p{L}|\b(?:pay|paid|costs?|price|fee|gets?|earns?|wants?|rent)(?:\s\p{L}+)? \d/iu;
 /** What stands beside the figure that is asked for. */
 const MEASURES: [asks: RegExp, measure: RegExp][] = [
   [/\b(?:phone|telephone|mobile|fax) numbers?\b/i, /\d[\d ()/+-]{4,}\d/],
@@ -155,6 +155,8 @@ const compoundsIn = (question: string): string[][] =>
 function isDeedIn(question: string, word: string, forms: string[], { kindOf, isWord }: Related): boolean {
   const follows = (before: string) => new RegExp(`\\b(?:${before}) ${word}\\b`, 'iu').test(question);
   if (word.endsWith('ing')) {
+    // "Is staging up?"
+    if (new RegExp(`^\\W*(?:is|are|was|were) ${word}\\b`, 'iu').test(question)) return false;
     return follows(
       "(?:(?:is|are|was|were|am|be|been|who['’]?s)(?: (?!the|our|a|an|my)\\p{L}+)?|any(?:one|body)|everybody)",
     );
@@ -259,7 +261,9 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     }
     const isTold = !isName && isDeedIn(question, word, otherFormsOf(word), related);
     // "Tom's last name" asks for nothing but that.
-    const isAttribute = new RegExp(`['’]s (?:\\p{L}+ )?${word}\\W*$`, 'iu').test(question);
+    const isAttribute = new RegExp(`['’]s (?:\\p{L}+ )?${word}\\W*$|\\bwhat(?: is|['’]s) the ${word} of\\b`, 'iu').test(
+      question,
+    );
     const isLight =
       (isLightWord(word) && !isAttribute) ||
       isOfDeciding(word) ||
@@ -308,7 +312,11 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
   const heaps = IS_HEAP.test(question)
     ? [...question.matchAll(/^([\p{L}\p{N}-]+(?:\s+[\p{L}\p{N}-]+){1,4})\s*$/gu)]
     : [];
-  for (const { 0: whole, 1: run, index } of [...question.matchAll(DETERMINER), ...heaps]) {
+  for (const { 0: whole, 1: run, index, input } of [
+    ...question.matchAll(DETERMINER),
+    ...(intent.before?.matchAll(DETERMINER) ?? []),
+    ...heaps,
+  ]) {
     const inRun = run!.trim().split(/\s+/);
     const said = inRun.slice(
       Math.max(
@@ -321,7 +329,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     // In "does the sensor draw" the last one is what it does.
     if (
       /\b(?:do|does|did|can|will|should|could|would)\s*$/i.test(
-        question.slice(0, index + (/^\S+/.exec(whole)?.index ?? 0)),
+        input.slice(0, index + (/^\S+/.exec(whole)?.index ?? 0)),
       )
     )
       inRow.pop();
@@ -348,7 +356,8 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     )[0]!,
   );
   const known = new Map<string, Read>();
-  const form = wantedBy(question) ? question : (intent.form ?? question);
+  const form = intent.asksTheSame && !wantedBy(question) ? (intent.before ?? question) : question;
+  const measure = MEASURES.find(([asks]) => asks.test(form))?.[1];
   return {
     concepts,
     carried,
@@ -361,7 +370,8 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     isHow: /\bhow (?:do|can|does|to|should)\b/i.test(question),
     isNegated: /n['’]t\b/i.test(question),
     time: intent.time?.toLowerCase(),
-    measure: MEASURES.find(([asks]) => asks.test(form))?.[1],
+    measure,
+    asksMoney: measure === MONEY,
     asksTotal: /\bhow many\b.*\b(?:have|own|are there|exist|is there)\b/i.test(question),
     unit: countable
       .flatMap((word) => byWord.get(word) ?? [])

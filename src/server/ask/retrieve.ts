@@ -122,7 +122,7 @@ async function laterChanges(
   candidates: Found[],
   evidence: Map<Found, Evidence[]>,
 ): Promise<Found[]> {
-  const { wanted } = asked;
+  const { wanted, unit, asksTotal } = asked;
   if (wanted === 'reason' || !(wanted || asked.asksNow)) return [];
   const [known] = candidates
     .filter((found) => found.kind !== 'issue' && !found.isByAgent)
@@ -159,13 +159,16 @@ async function laterChanges(
   for (const found of hits.flatMap((result) => result.found)) {
     if (found.isByAgent || found.isLearned || found.id === old.id) continue;
     await nextTurn();
-    const [change] = evidenceIn(aboutIt ? { ...aboutIt, wanted } : asked, found).filter(
-      ({ passage, isSure }) =>
+    const [change] = evidenceIn(aboutIt ? { ...aboutIt, wanted, unit, asksTotal } : asked, found).filter(
+      ({ passage, isSure, counts }) =>
         (passage.at ?? 0) > (best.passage.at ?? 0) &&
+        !(best.counts && counts === false) &&
+        (!unit || holds(unit, asked.read(passage.text)) >= 0.5) &&
         !passage.onlyAsks &&
         !passage.isUndone &&
         ((aboutIt !== undefined &&
           isSure &&
+          (wanted === 'time' || isAbout(passage.text)) &&
           CHANGED.test(passage.text) &&
           subject.every((word) => asked.read(passage.text).stems.has(stemOf(word)))) ||
           (asked.asksNow && isNow(passage.text)) ||

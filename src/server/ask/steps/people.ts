@@ -3,6 +3,7 @@ import { grouped } from '../../core/grouped';
 import { dayOf } from '../../search/words';
 import type { Evidence } from '../evidence';
 import { type Found, MIN_BEST_SCORE, type Search, type StepResult, skipped, subtitleOf } from '../found';
+import { coverageOf } from '../held-words';
 
 const SAME_START = 40;
 const [MAX_PEOPLE, MAX_DEEDS] = [3, 3];
@@ -24,6 +25,7 @@ export function peopleStep(
     ctx: { db },
     intent,
     clock,
+    asked,
   } = search;
   if (!intent.asksWho || !intent.asksDoer) return skipped('The question doesn’t ask who did something');
   const worthOf = (found: Found) =>
@@ -31,7 +33,10 @@ export function peopleStep(
   const least = Math.max(MIN_BEST_SCORE, ...hits.map((found) => NEAR_BEST * worthOf(found)));
   // Who is at work on it stands in the records; texts only speak of it.
   const recorded = hits.filter(({ heading, deed }) => heading && deed?.personId);
-  const said = hits.filter(({ deed }) => SAYS.test(question) || deed?.did.startsWith('had '));
+  // Who wrote of testers that they skip the dialogues hasn't written those.
+  const isOfIt = ({ kind, title }: Found) =>
+    kind !== 'memory' || !asked || coverageOf(asked, intent.words, title) >= MIN_BEST_SCORE;
+  const said = hits.filter((found) => (SAYS.test(question) && isOfIt(found)) || found.deed?.did.startsWith('had '));
   const best = (recorded.length > 0 ? recorded : said)
     .filter((found) => worthOf(found) >= least && found.deed?.personId)
     .sort((a, b) => worthOf(b) - worthOf(a));
