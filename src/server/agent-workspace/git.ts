@@ -10,7 +10,7 @@ import { workspaceRepository } from '../github/repository';
 import { baseOf } from '../rooms/base-of';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
-import { seatOf, setBranchPullRequest } from '../rooms/seat';
+import { seatFolder, seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { confirmWhileAgentsWork } from './agents-at-work';
 import { githubTokenOn } from './github-token-on';
@@ -25,6 +25,7 @@ export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<
   const { integration_branch: integrationBranch } = folder.room;
   const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
   reportsMerges(ctx).set(folder.machine.id, snapshot.mergeInProgress !== undefined);
+  ctx.events.emit('git-read', folder.seat, seatFolder(folder.seat) ?? '', snapshot);
   const branch = followBranch(ctx, folder.seat, snapshot.branch);
   const { pr_url: prUrl } = seatOf(ctx.db, folder.room.id, folder.seat.id);
   return { ...snapshot, branch, ...(prUrl && { prUrl }) };

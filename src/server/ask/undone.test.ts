@@ -1,13 +1,16 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { AgentEvent } from '../../common/worker';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { AgentEvent, WorkspaceGitSnapshot } from '../../common/worker';
 import { messageAgent } from '../room-agents/messaging';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
+import { EMPTY_GIT } from '../testing/empty-git';
 import { editOf } from '../testing/memory';
 
 let world: AskWorld;
+let git = EMPTY_GIT as unknown as WorkspaceGitSnapshot;
 beforeAll(async () => {
-  world = await startAskWorld();
+  world = await startAskWorld({}, { 'worker:workspace-git': () => ({ snapshot: git }) });
 });
+beforeEach(() => see([], 'Begin'));
 afterAll(() => world.server.close());
 
 const change = (from: string, to: string) =>
@@ -27,6 +30,19 @@ async function revertInApp({ host }: AskRoom) {
   await vi.waitUntil(() => host.heard.some(([name]) => name === 'changes-reverted'));
 }
 
+/** What git says from now on: the files that differ from the last commit, and the commits, the newest first. */
+function see(paths: string[], ...subjects: string[]) {
+  const commits = subjects.map((subject) => ({ sha: subject, subject, author: 'Ana', relativeTime: 'now' }));
+  git = { ...git, commits, changes: paths.map((path) => ({ path, status: 'M', staged: false })) };
+}
+const PANEL = (room: AskRoom) => `/rooms/${room.id}/agents/${room.agentId}/workspace/git`;
+/** Somebody opens the agent's panel. */
+async function look(room: AskRoom, ...now: Parameters<typeof see>) {
+  see(...now);
+  expect((await world.owner.call('GET', PANEL(room))).status).toBe(200);
+}
+const HEADER = 'src/header.css';
+
 const looked: AgentEvent = { kind: 'tool_done', callId: 'git', name: 'Bash', detail: 'ok' };
 const undo = (room: AskRoom) => work(room, 'Mach das wieder rückgängig', 'Erledigt.', change('crimson', 'navy'));
 
@@ -36,6 +52,40 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
   ['an “undo that” with git', false, (room) => work(room, 'No, undo that please', 'Fine.', looked)],
   ['a run that puts its lines back', false, undo],
   ['a revert in the app', false, revertInApp],
+  ['a commit', true, (room) => look(room, [], 'Crimson', 'Begin')],
+  [
+    'its files were discarded',
+    false,
+    async (room) => {
+      await look(room, [HEADER], 'Begin');
+      await look(room, [], 'Begin');
+    },
+  ],
+  [
+    'its commit was reset',
+    false,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], 'Begin');
+    },
+  ],
+  [
+    'its commit was reverted',
+    false,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], 'Revert "Crimson"', 'Crimson', 'Begin');
+    },
+  ],
+  [
+    'the revert of its commit was reverted',
+    true,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], 'Revert "Crimson"', 'Crimson', 'Begin');
+      await look(room, [], 'Reapply "Crimson"', 'Revert "Crimson"', 'Crimson', 'Begin');
+    },
+  ],
   [
     'an undo that was undone in other words',
     true,
@@ -70,6 +120,7 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
     `The colour of the ${thing} header is crimson now.`,
     change('navy', 'crimson'),
   );
+  await look(room, [], 'Begin');
   await happen(room);
 
   const { content, sources } = await world.ask(world.owner, `What colour is the ${thing} header?`);

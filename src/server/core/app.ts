@@ -4,6 +4,7 @@ import type { Socket, Server as SocketServer } from 'socket.io';
 import type { z } from 'zod';
 import type { ChatMessage } from '../../common/chat';
 import { TOO_LARGE } from '../../common/request-limit';
+import type { WorkspaceGitSnapshot } from '../../common/worker';
 import type { ApiErrorBody } from '../../common/workspaces';
 import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
@@ -79,6 +80,8 @@ export interface ServerEvents {
    * transaction.
    */
   'held-calls-void': [connectionId: string, reason: string];
+  /** Somebody has looked at what git says of an agent's folder. */
+  'git-read': [seat: { id: string; room_id: string }, folder: string, snapshot: WorkspaceGitSnapshot];
   /** A message was stored whole, or has stopped streaming. It comes again with each later change. */
   'message-settled': [message: ChatMessage];
   /**

@@ -2,6 +2,7 @@ import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
 import { oldRows } from '../workspaces/old-rows';
 import { broadcastMemory } from './broadcast';
+import { followGit } from './learning/gone-by-git';
 import { learnFromPost, wakeLearning } from './learning/learn';
 import { mirrorAnew, wakeMirror } from './mirror';
 import { memoryRoutes } from './routes';
@@ -22,6 +23,7 @@ export const memory: Feature = {
       changes: ['DELETE FROM memory_receipts WHERE seq > @from AND seq <= @upto AND is_off_record = 0'],
     });
 
+    events.on('git-read', (seat, folder, snapshot) => followGit(ctx, seat, folder, snapshot));
     events.on('space-post', (post) => learnFromPost(ctx, post));
     events.on('room-visibility', (orgId, roomId) => {
       mirrorAnew(ctx, orgId, `room:${roomId}`);

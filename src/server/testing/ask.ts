@@ -11,11 +11,14 @@ import { startTestServer, type TestPerson } from './server';
 const SOON = { interval: 5 };
 
 /** A team of an owner and a member, with space chat captured and a machine whose agents say what they are told. */
-export async function startAskWorld(config?: Partial<ServerConfig>) {
+export async function startAskWorld(
+  config?: Partial<ServerConfig>,
+  answers?: NonNullable<Parameters<typeof playAgents>[2]>['answers'],
+) {
   const server = await startTestServer({ config });
   const [owner, member] = [await server.person('Owner'), await server.person('Member')];
   const orgId = await teamOf(owner, member);
-  const machine = await playAgents(owner, 'laptop');
+  const machine = await playAgents(owner, 'laptop', { answers });
   await owner.call('PATCH', `/brain/${orgId}/settings`, { spaceCapture: true });
   const base = `/ask-nuvra/${orgId}`;
   const stream = (person: TestPerson, request: AskRequest) => askEvents(server.url, person, orgId, request);

@@ -124,9 +124,9 @@ const repliesOf = (db: Database, runId: string): string[] =>
 
 /**
  * Notes that a run's changes are gone, and takes back what was learned from them. What a person has rewritten since is
- * theirs. `by` is the run that undid them.
+ * theirs. `by` is the run or the commit that undid them.
  */
-export function unlearn(ctx: ServerContext, { id, org_id }: RunRow, by?: RunRow): void {
+export function unlearn(ctx: ServerContext, { id, org_id }: RunRow, by?: { id: string }): void {
   transaction(ctx, () => {
     markUndone(ctx.db, id, true, by?.id);
     ctx.db.prepare("DELETE FROM memory_lessons WHERE org_id = ? AND body ->> '$.runId' = ?").run(org_id, id);
