@@ -288,6 +288,17 @@ test('who waited for control when the connection was lost can ask again', async 
   expect(state().pendingOutgoingDrive).toBeNull();
 });
 
+test('a revert is over once an older server, which gives no answer, tells so', async () => {
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  const [done, refused] = ['m1', 'm2'].map((messageId) => room.actions.revertChanges({ messageId, agentId: 'a' }));
+  await vi.waitFor(() => expect(received('revert-changes')).toHaveLength(2));
+  server.io.emit('changes-reverted', { messageId: 'm1' });
+  expect(await done).toBeNull();
+  server.io.emit('error', 'a.ts was changed since', 'revert-changes');
+  expect(await refused).toBe('a.ts was changed since');
+});
+
 test('sends what people do as the server reads it', async () => {
   enter();
   await vi.waitFor(() => expect(state().isLive).toBe(true));

@@ -1,5 +1,5 @@
 import type { FailureCode } from '../../../common/failure-codes';
-import type { Answer, PloveExtras } from '../../../common/room-events';
+import type { Answer, PloveExtras, RoomServerEvents } from '../../../common/room-events';
 import type { RoomSocket } from './room-socket';
 import type { RoomSocketState } from './room-state';
 
@@ -72,8 +72,19 @@ export function roomActions(
       new Promise<string | null>((resolve) => {
         const { socket } = getState();
         if (!socket) return resolve('There is no connection to the workspace. Try again.');
+        const settle = (refusal: string | null) => {
+          socket.off('changes-reverted', onReverted);
+          socket.off('error', onError);
+          resolve(refusal);
+        };
+        // An older server answers by these alone.
+        const onReverted = ({ messageId }: { messageId: string }) => messageId === message.messageId && settle(null);
+        const onError: RoomServerEvents['error'] = (sentence, refused) =>
+          refused === 'revert-changes' && settle(sentence);
+        socket.on('changes-reverted', onReverted);
+        socket.on('error', onError);
         socket.timeout(REVERT_MS).emit('revert-changes', { roomId, ...message }, (isLate, refusal) => {
-          resolve(isLate ? 'The workspace didn’t answer in time. Look at the file before you try again.' : refusal);
+          settle(isLate ? 'The workspace didn’t answer in time. Look at the file before you try again.' : refusal);
         });
       }),
     approvePlan: (plan: { messageId: string; agentId: string }, onRefused: OnRefused) =>
