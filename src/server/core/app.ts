@@ -67,6 +67,8 @@ export interface ServerEvents {
   'approvals-enabled': [roomId: string];
   /** A room became private, or open to its team. Emitted within the transaction. */
   'room-visibility': [orgId: string, roomId: string];
+  /** The person was put out of a room and can't open it any more. Emitted within the transaction. */
+  'room-lost': [orgId: string, personId: string];
   /** A run is over, however it ended. Emitted after the commit. */
   'run-ended': [runId: string];
   /** A run's tool has edited or run something without asking first, as it was told to. Emitted after the commit. */

@@ -30,6 +30,7 @@ export const memory: Feature = {
       // Also to those who can't read it any more: their screens show it still.
       broadcastMemory(ctx, orgId, 'everyone', 'memory-updated');
     });
+    events.on('room-lost', (orgId, personId) => broadcastMemory(ctx, orgId, `user:${personId}`, 'memory-updated'));
     events.on('listening', () => {
       wakeLearning(ctx)();
       wakeMirror(ctx)();

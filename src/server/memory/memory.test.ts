@@ -268,6 +268,11 @@ test('changes are announced once, and only to those who read their scope', async
   heard.length = 0;
   await owner.call('PATCH', `/rooms/${(await room()).id}/visibility`, { visibility: 'private' });
   await vi.waitUntil(() => heard.includes('memory-updated'));
+  const left = await room();
+  await left.window(member);
+  heard.length = 0;
+  expect((await owner.call('POST', `/rooms/${left.id}/members/remove`, { userId: member.id })).status).toBe(204);
+  await vi.waitUntil(() => heard.includes('memory-updated'));
 
   // A screen that opened meanwhile may have loaded too early.
   const late: string[] = [];

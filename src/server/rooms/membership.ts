@@ -28,6 +28,7 @@ function takeOut(ctx: ServerContext, roomId: string, personId: string, reason?: 
       )
       .all(roomId, personId);
     for (const { id } of lent) runEngine(ctx).abort(roomId, id);
+    ctx.events.emit('room-lost', roomById(db, roomId)!.org_id, personId);
   }
   broadcastPeople(ctx, roomId);
   putOut(ctx, roomId, personId, reason);
