@@ -4,7 +4,7 @@ import type { ServerContext } from '../core/app';
 import type { JobRow } from '../jobs/job';
 import type { NewNotice } from '../notices/notice';
 import { notify } from '../notices/notify';
-import { managerIdsOf, roleIn } from '../workspaces/workspace-of';
+import { isManager, membersOf, roleIn } from '../workspaces/workspace-of';
 import type { IssueRow } from './issue';
 
 const MAX_SHOWN = 200;
@@ -47,7 +47,8 @@ export function notifyOfAbandoned(ctx: ServerContext, orgId: string, personId: s
   const isOne = issues.length === 1;
   const more = issues.length > MAX_NAMED ? ` and ${issues.length - MAX_NAMED} more` : '';
   const titles = issues.slice(0, MAX_NAMED).map(({ title }) => `“${title}”`);
-  notify(ctx, managerIdsOf(ctx.db, orgId), {
+  const managers = membersOf(ctx, orgId).flatMap((member) => (isManager(member) ? member.userId : []));
+  notify(ctx, managers, {
     kind: 'run_failed',
     title: isOne ? `Stopped: ${first.title}` : `${issues.length} issues have stopped`,
     body: `${name} had started ${isOne ? 'it' : `${titles.join(', ')}${more}`} and is no longer in the workspace. Start ${isOne ? 'it' : 'them'} again to have the work go on.`,

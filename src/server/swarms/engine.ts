@@ -12,7 +12,7 @@ import { insertCycle } from './cycle';
 import { addSwarmEvent } from './event';
 import { MAX_CYCLES, type NextStep, nextStep, type Turn } from './schedule';
 import { loadState } from './state';
-import { cancelCycles, cancelWaitingCycles, endSwarm, pauseSwarm } from './status';
+import { cancelCycles, cancelWaitingCycles, endSwarm, followMachine, pauseSwarm } from './status';
 import { liveSwarmIds, type SwarmRow, swarmById, touchSwarm, updateSwarm } from './swarm';
 import { taskById, taskHeldBy } from './task';
 import { claimTask } from './task-steps';
@@ -56,6 +56,7 @@ function advance(ctx: ServerContext, id: string): void {
   for (;;) {
     const swarm = swarmById(ctx.db, id);
     if (swarm && !isActiveSwarmStatus(swarm.status)) cancelWaitingCycles(ctx, id);
+    if (swarm) updateSwarm(ctx.db, id, followMachine(ctx, swarm));
     const step = stepOf(ctx, id);
     if (step.kind === 'rest') {
       afterCommit(ctx, () => lookAt(ctx, id, step.until));
@@ -83,7 +84,9 @@ function look(ctx: ServerContext, id: string): void {
   if (!ctx.db.open) return;
   try {
     const step = stepOf(ctx, id);
-    if (step.kind === 'rest') lookAt(ctx, id, step.until);
+    const swarm = swarmById(ctx.db, id);
+    const isInTime = !swarm || Object.keys(followMachine(ctx, swarm)).length === 0;
+    if (step.kind === 'rest' && isInTime) lookAt(ctx, id, step.until);
     else changeSwarm(ctx, id, () => {});
   } catch (error) {
     console.error('[server] swarm', error);
@@ -93,6 +96,12 @@ function look(ctx: ServerContext, id: string): void {
 
 export function lookAtSwarms(ctx: ServerContext): void {
   for (const id of liveSwarmIds(ctx.db)) look(ctx, id);
+}
+
+/** For a machine that has come or gone. */
+export function lookAtSwarmsOn(ctx: ServerContext, machineId: string): void {
+  if (!ctx.db.open) return;
+  for (const id of liveSwarmIds(ctx.db)) if (swarmById(ctx.db, id)!.machine_id === machineId) look(ctx, id);
 }
 
 export function dropTimersOfGoneSwarms(ctx: ServerContext): void {

@@ -4,8 +4,9 @@ import { afterCommit } from '../core/transaction';
 import { originRules } from '../integrations/hub';
 import { jobOwners } from '../jobs/owner';
 import { usageCounters } from '../keys/usage-counters';
+import { machineLink } from '../machines/link';
 import { memoryPlaces } from '../memory/tags';
-import { dropTimersOfGoneSwarms, lookAtSwarms } from './engine';
+import { dropTimersOfGoneSwarms, lookAtSwarms, lookAtSwarmsOn } from './engine';
 import { swarmRoutes } from './routes';
 import { swarmRunner } from './runner';
 import { swarmMigrations } from './schema';
@@ -30,6 +31,9 @@ export const swarms: Feature = {
     for (const event of ['listening', 'member-gone', 'machine-removed'] as const) {
       ctx.events.on(event, () => afterCommit(ctx, () => lookAtSwarms(ctx)));
     }
+    machineLink(ctx)
+      .events.on('ready', (machineId) => lookAtSwarmsOn(ctx, machineId))
+      .on('gone', (machineId) => lookAtSwarmsOn(ctx, machineId));
     ctx.events.on('workspace-ending', () => afterCommit(ctx, () => dropTimersOfGoneSwarms(ctx)));
   },
 };

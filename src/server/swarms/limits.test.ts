@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { UserNotification } from '../../common/workspaces';
+import { playAgents } from '../testing/room';
 import { NO_TOKENS, type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
 import { changeSwarm } from './engine';
 import { awaitApproval } from './status';
@@ -119,6 +120,26 @@ test('over a weekend the deadline stands still for whoever has to decide, and on
   // Only a person can end it then.
   await swarm.act('pause');
   await swarm.patch({ deadlineHours: 0 });
+  expect(await swarm.standing()).toBe('stopped: deadline');
+});
+
+test('the deadline stands still also while the swarm’s machine is away, and doesn’t cost what was found', async () => {
+  const laptop = await world.connect(world.owner, 'closed');
+  const swarm = await world.swarm({}, world.owner, laptop);
+  const { run } = await swarm.next();
+  const deadline = async () => (await swarm.read()).swarm.deadlineAt!;
+  const friday = await deadline();
+  world.pass(9 * HOUR - 1);
+  laptop.socket.io.engine.close();
+  const held = () => swarmById(world.server.ctx.db, swarm.id)!.held_at;
+  await vi.waitUntil(() => held() !== null);
+  world.pass(60 * HOUR);
+  expect(await swarm.standing()).toBe('planning');
+  const back = await playAgents(world.owner, 'closed', { activeRuns: [run] });
+  await vi.waitUntil(() => held() === null);
+  expect(await deadline()).toBe(friday + 60 * HOUR);
+  back.say(run, { kind: 'done', result: 'Done.' });
+  world.pass(HOUR + 1);
   expect(await swarm.standing()).toBe('stopped: deadline');
 });
 

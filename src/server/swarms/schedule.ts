@@ -116,8 +116,9 @@ export function nextStep(state: SwarmState, now: number): NextStep {
   const { swarm, obstacle } = state;
   const { status, deadline_at: deadline, budget_usd: budget, spent_usd: spent } = swarm;
   if (deadline === null || isTerminalSwarmStatus(status)) return { kind: 'rest', until: null };
-  // While it waits for people its time stands still.
-  if ((swarm.held_at ?? now) >= deadline) return { kind: 'stop', reason: 'deadline' };
+  // While it waits for people or its machine, its time stands still.
+  const time = swarm.held_at ?? now;
+  if (time >= deadline) return { kind: 'stop', reason: 'deadline' };
   if (swarm.cycles_done >= MAX_CYCLES) return { kind: 'stop', reason: 'max_cycles' };
   // Also while it waits for approval: whoever could give it may be the one who left.
   if (obstacle && canPauseSwarm(status)) return { kind: 'pause_for_place', sentence: obstacle };
@@ -129,7 +130,7 @@ export function nextStep(state: SwarmState, now: number): NextStep {
     swarm.warned_deadline === deadline
       ? deadline
       : deadline - Math.round(swarm.time_allowed_ms * (1 - DEADLINE_WARNING));
-  if (now >= warnAt) return { kind: 'warn', about: 'deadline' };
+  if (time >= warnAt) return { kind: 'warn', about: 'deadline' };
 
   const { turns, waits, isIdle } = dueTurns(state, now);
   const orchestrator = state.agents.find(({ role, state }) => role === 'orchestrator' && state === 'ready');
@@ -137,7 +138,7 @@ export function nextStep(state: SwarmState, now: number): NextStep {
     if (orchestrator.retry_at <= now) turns.push({ agentId: orchestrator.id });
     else waits.push(orchestrator.retry_at);
   }
-  return turns[0] && hasRoom(state)
-    ? { kind: 'start', ...turns[0] }
-    : { kind: 'rest', until: Math.min(warnAt, ...waits) };
+  if (turns[0] && hasRoom(state)) return { kind: 'start', ...turns[0] };
+  if (swarm.held_at === null) waits.push(warnAt);
+  return { kind: 'rest', until: waits.length > 0 ? Math.min(...waits) : null };
 }

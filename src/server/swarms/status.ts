@@ -1,11 +1,12 @@
 /** Every change of a swarm's status, with what follows from it. */
 
 import { notificationPreview } from '../../common/notification-preview';
-import type { SwarmPauseReason, SwarmStatus } from '../../common/swarms';
+import { isActiveSwarmStatus, type SwarmPauseReason, type SwarmStatus } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import { openJobsOf } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
 import { cancelJob } from '../jobs/transitions';
+import { isAway } from '../machines/away';
 import type { NewNotice } from '../notices/notice';
 import { notify, settleNotices } from '../notices/notify';
 import { isManager, membersOf } from '../workspaces/workspace-of';
@@ -57,6 +58,13 @@ function releasedDeadline(ctx: ServerContext, swarm: SwarmRow): Partial<SwarmRow
   if (held_at === null || before === null) return {};
   const deadline_at = before + Math.max(0, swarmClock(ctx).now() - held_at);
   return { held_at: null, deadline_at, warned_deadline: warned === before ? deadline_at : warned };
+}
+
+/** What to change so that the time of a swarm that is at work stands still while its machine is away. */
+export function followMachine(ctx: ServerContext, swarm: SwarmRow): Partial<SwarmRow> {
+  if (!isActiveSwarmStatus(swarm.status)) return {};
+  if (!isAway(ctx, swarm.machine_id)) return releasedDeadline(ctx, swarm);
+  return swarm.held_at === null ? heldFrom(ctx, swarm) : {};
 }
 
 /** With a `text` the swarm has paused by itself, and people are told why. */

@@ -69,12 +69,6 @@ export const workspacesOf = (db: Database, person: { id: string }): Workspace[] 
 
 export const isManager = ({ role }: { role: OrgRole }) => role === 'owner' || role === 'admin';
 
-export const managerIdsOf = (db: Database, orgId: string): string[] =>
-  db
-    .prepare<[string], string>("SELECT person_id FROM members WHERE org_id = ? AND role IN ('owner', 'admin')")
-    .pluck()
-    .all(orgId);
-
 export function requireManager(workspace: Workspace): Workspace {
   if (!isManager(workspace)) throw forbidden('Only owners and admins of the workspace can do that.');
   return workspace;
