@@ -12,6 +12,11 @@ test('after some months a run keeps what it said and did, and its bulk gives its
   world = await startAutomationWorld();
   const { ctx } = world.server;
   const automation = await world.create({ prompt: `Go through the new issues. ${'Look at each. '.repeat(3000)}` });
+  const early = await world.run(automation);
+  (await world.agentOf(early)).end('All tidy.');
+  await world.until(early, 'completed');
+  // The server's clock was wrong then.
+  ctx.db.prepare('UPDATE automation_runs SET created_at = created_at + ?').run(10 * YEAR_MS);
   const runId = await world.run(automation);
   (await world.agentOf(runId)).end('All tidy.');
   const before = await world.until(runId, 'completed');

@@ -1,10 +1,11 @@
 import { mkdtempSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { removeFolder } from '../../../test/remove-folder';
 import { openDatabase } from './database';
+import { writeInSpells } from './keep-log-short';
 import { checkpointAside, closeReaders, readAside } from './read-aside';
 
 const COUNT_FOR_LONG =
@@ -29,6 +30,13 @@ test('a long read leaves the others their turn, sees what is committed, and writ
   ]);
 
   expect(await checkpointAside(db)).toMatchObject([{ busy: 0 }]);
+
+  // Much writing grows no log of its own length, whose last commit would have to wait for all of it.
+  const write = db.prepare('INSERT INTO texts VALUES (zeroblob(400000))');
+  let left = 250;
+  await writeInSpells(db, () => write.run().changes > 0 && --left > 0);
+  expect((await stat(`${db.name}-wal`)).size).toBeLessThan(60_000_000);
+  expect((await stat(db.name)).size).toBeGreaterThan(30_000_000);
   await closeReaders(db);
   await expect(readAside(db, 'SELECT body FROM texts')).rejects.toThrow('closed');
   db.close();

@@ -254,7 +254,8 @@ export const isCancelledByClosing = (db: Database, id: string): boolean =>
 export const issuesWithPull = (db: Database, closedAfter: number) =>
   db
     .prepare<[number], IssueRow>(
-      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND (status IN ('in_review', 'needs_input', 'queued') OR (finished_at > ?
-         AND ((status = 'done' AND pull_end IS NULL) OR (status = 'cancelled' AND ${LAST_CANCELLED}))))`,
+      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('in_review', 'needs_input', 'queued')
+       UNION ALL SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('done', 'cancelled') AND finished_at > ?
+         AND iif(status = 'done', pull_end IS NULL, ${LAST_CANCELLED})`,
     )
     .all(closedAfter);

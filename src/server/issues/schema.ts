@@ -127,4 +127,6 @@ export const issueMigrations = [
    UPDATE issues SET pull_end = 'merged' WHERE status = 'done' AND pr_url IS NOT NULL AND (SELECT message FROM issue_events
      WHERE issue_id = issues.id AND kind = 'done' ORDER BY id DESC LIMIT 1) NOT LIKE 'Marked done by %';
    CREATE INDEX reverted_issues ON issues (id) WHERE pull_end = 'reverted';`,
+  // Of all workspaces, since their pull requests are looked at together.
+  'CREATE INDEX issues_with_pull ON issues (status, finished_at) WHERE pr_url IS NOT NULL',
 ];

@@ -2,9 +2,8 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerContext } from '../core/app';
 import { type Database, isStoreDown } from '../core/database';
-import { inSpells } from '../core/in-spells';
+import { writeInSpells } from '../core/keep-log-short';
 import { perServer } from '../core/per-server';
-import { checkpointAside } from '../core/read-aside';
 import { afterCommit, transaction } from '../core/transaction';
 import { returnSpace } from './old-rows';
 
@@ -36,7 +35,6 @@ const ROWS_AT_ONCE = 20;
 /** Of the rows that go soon, and of those that were above them. */
 const SOON_AT_ONCE = 200;
 const CUT_OFF_AT_ONCE = 50;
-const STEPS_IN_LOG = 50;
 
 interface Link {
   table: string;
@@ -260,10 +258,7 @@ export async function clearLeftovers(ctx: ServerContext): Promise<void> {
   }
   try {
     removeEndedWorkspaces(ctx);
-    let steps = 0;
-    await inSpells(async () => {
-      // Else the log would grow until somebody's commit has to wait for all of it.
-      if (++steps % STEPS_IN_LOG === 0 && !sweep.isClosed) await checkpointAside(db);
+    await writeInSpells(db, async () => {
       if (sweep.isClosed) return false;
       // What is deleted meanwhile comes before the space.
       return removeCutOff(ctx) || (await clearSome()) || (!sweep.isClosed && returnSpace(ctx));

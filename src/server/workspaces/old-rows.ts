@@ -1,6 +1,6 @@
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { inSpells } from '../core/in-spells';
+import { writeInSpells } from '../core/keep-log-short';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 
@@ -22,29 +22,45 @@ const ROWS_AT_ONCE = 20;
 /** Of the file, which have some 4 KB each. */
 const PAGES_AT_ONCE = 50;
 
-/** Whether there may be more. How far it has come is stored, so that no row is ever looked at twice. */
-function clearSome(ctx: ServerContext, { table, at, changes }: OldRows, now: number): boolean {
-  const { db } = ctx;
+/** How far a pass through a table has come. */
+interface Pass {
+  upto: number;
+  /** Also behind rows that aren't old: while the server's clock was wrong, some may have got a time in the future. */
+  isWhole: boolean;
+  hasYoung: boolean;
+}
+
+function beginPass(db: Database, table: string, isWhole: boolean): Pass {
   // The numbers of removed rows are given out again.
-  const from =
-    db
-      .prepare<[string], number | null>(
-        `SELECT min(upto, (SELECT max(rowid) FROM "${table}")) FROM old_rows WHERE place = ?`,
-      )
-      .pluck()
-      .get(table) ?? 0;
-  const next = db
-    .prepare<[number], { upto: number | null; at: number }>(
-      `SELECT max(rowid) AS upto, max("${at}") AS at FROM (
-         SELECT rowid, "${at}" FROM "${table}" WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE})`,
+  const upto = db
+    .prepare<[string], number | null>(
+      `SELECT min(upto, (SELECT max(rowid) FROM "${table}")) FROM old_rows WHERE place = ?`,
     )
-    .get(from)!;
-  const { upto } = next;
-  if (upto === null || next.at > now - OLD_MS) return false;
-  transaction(ctx, () => {
-    for (const change of changes) db.prepare(change).run({ from, upto });
-    db.prepare('INSERT OR REPLACE INTO old_rows (place, upto) VALUES (?, ?)').run(table, upto);
-  });
+    .pluck()
+    .get(table);
+  return { upto: upto ?? 0, isWhole, hasYoung: false };
+}
+
+/** Whether there may be more. What is stored is where the first row stands that isn't old yet. */
+function clearSome(ctx: ServerContext, { table, at, changes }: OldRows, pass: Pass, now: number): boolean {
+  const { db } = ctx;
+  const next = db
+    .prepare<number[], { row: number; isOld: 0 | 1 }>(
+      `SELECT rowid AS "row", "${at}" <= ? AS isOld FROM "${table}" WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
+    )
+    .all(now - OLD_MS, pass.upto);
+  const isOld = next[0]?.isOld === 1;
+  pass.hasYoung ||= !isOld;
+  if (next.length === 0 || (!isOld && !pass.isWhole)) return false;
+  const others = next.findIndex((row) => row.isOld !== next[0]!.isOld);
+  const upto = next.at(others < 0 ? -1 : others - 1)!.row;
+  if (isOld) {
+    transaction(ctx, () => {
+      for (const change of changes) db.prepare(change).run({ from: pass.upto, upto });
+      if (!pass.hasYoung) db.prepare('INSERT OR REPLACE INTO old_rows (place, upto) VALUES (?, ?)').run(table, upto);
+    });
+  }
+  pass.upto = upto;
   return true;
 }
 
@@ -58,24 +74,32 @@ export function returnSpace({ db }: ServerContext): boolean {
 }
 
 /** Also called with a later time, as after half a year. */
-export async function clearOldRows(ctx: ServerContext, isClosed: () => boolean, now = Date.now()): Promise<void> {
-  for (const rows of oldRows(ctx)) await inSpells(() => !isClosed() && clearSome(ctx, rows, now));
-  await inSpells(() => !isClosed() && returnSpace(ctx));
+export async function clearOldRows(
+  ctx: ServerContext,
+  isClosed: () => boolean,
+  now = Date.now(),
+  isWhole = true,
+): Promise<void> {
+  for (const rows of oldRows(ctx)) {
+    const pass = beginPass(ctx.db, rows.table, isWhole);
+    await writeInSpells(ctx.db, () => !isClosed() && clearSome(ctx, rows, pass, now));
+  }
+  await writeInSpells(ctx.db, () => !isClosed() && returnSpace(ctx));
 }
 
 /** Some minutes after the start, which has enough to do, and then every few hours. */
 export function keepClearing(ctx: ServerContext): void {
   let isClosed = false;
   let timer: ReturnType<typeof setTimeout>;
-  const clearIn = (ms: number) => {
+  const clearIn = (ms: number, isFirst = false) => {
     timer = setTimeout(() => {
-      clearOldRows(ctx, () => isClosed)
+      clearOldRows(ctx, () => isClosed, Date.now(), isFirst)
         .catch((error) => console.error('[server] old rows', error))
         .finally(() => !isClosed && clearIn(EVERY_MS));
     }, ms);
     timer.unref();
   };
-  ctx.events.on('listening', () => clearIn(5 * 60_000));
+  ctx.events.on('listening', () => clearIn(5 * 60_000, true));
   ctx.onClose(() => {
     isClosed = true;
     clearTimeout(timer);

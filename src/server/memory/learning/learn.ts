@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { questionToArdix } from '../../../common/ask';
 import type { ChatMessage } from '../../../common/chat';
 import { withoutEscapes } from '../../../common/markdown-escapes';
@@ -24,7 +25,7 @@ import { scopeName } from '../scope-name';
 import { optionsOf, remembersByItself, roomPolicy } from '../settings';
 import { scopeIdOf } from '../tags';
 import { workQueue } from '../work-queue';
-import { distil } from './distil';
+import { type Distilled, distil } from './distil';
 import { keepNotes, notesBefore, retireAttempts } from './keep-notes';
 import { deleteLessons, insertLesson, type Lesson, lessonsOf, nextBatch } from './lesson';
 import { ruleNotes } from './rule-notes';
@@ -57,8 +58,18 @@ function mayLearn(ctx: ServerContext, { source, orgId, place }: Lesson): boolean
 
 async function workOff(ctx: ServerContext, batch: string): Promise<void> {
   const lessons = lessonsOf(ctx.db, batch, batch.startsWith('space:') ? MAX_POSTS : MAX_RUNS);
+  const made = mayLearn(ctx, lessons.at(-1)!) ? await distil(ctx, lessons, await notesBefore(ctx, lessons)) : null;
+  if (made) return store(ctx, batch, lessons, made);
+  // Each note is compared with all that is known, so others get their turn after some.
+  for (let from = 0; from < lessons.length; from += MAX_RUNS) {
+    const some = lessons.slice(from, from + MAX_RUNS);
+    store(ctx, batch, some, { notes: some.flatMap(ruleNotes), outdated: [] });
+    await nextTurn();
+  }
+}
+
+function store(ctx: ServerContext, batch: string, lessons: ReturnType<typeof lessonsOf>, made: Distilled): void {
   const last = lessons.at(-1)!;
-  const made = mayLearn(ctx, last) ? await distil(ctx, lessons, await notesBefore(ctx, lessons)) : null;
   try {
     // The lessons go in the transaction that stores their notes, so a crash neither loses nor repeats them.
     transaction(ctx, () => {
@@ -66,8 +77,7 @@ async function workOff(ctx: ServerContext, batch: string): Promise<void> {
       const left = lessonsOf(ctx.db, batch, lessons.length);
       if (left.length < lessons.length || left.at(-1)!.seq !== last.seq) return;
       deleteLessons(ctx.db, batch, last.seq);
-      if (!mayLearn(ctx, last)) return;
-      keepNotes(ctx, lessons, made ?? { notes: lessons.flatMap(ruleNotes), outdated: [] });
+      if (mayLearn(ctx, last)) keepNotes(ctx, lessons, made);
     });
   } catch (error) {
     if (!ctx.db.open || isStoreDown(error)) throw error;
