@@ -17,6 +17,8 @@ export interface Concept {
   /** No word of English, and so perhaps the beginning of one, as "repo". */
   isCut: boolean;
   personId?: string;
+  /** In "Tom's address" the address, which is all that is asked for. */
+  isAttribute: boolean;
   /** Known words that it may be a slip of, and the parts of a compound. */
   near(): Promise<string[]>;
   /** In "the wifi password", the password's wifi: without it another password is meant. */

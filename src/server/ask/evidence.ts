@@ -16,7 +16,7 @@ const GIVES: Record<Wanted, RegExp> = {
   presence:
     /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office)\b|\b(?:from|in|at|to) (?!(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec|Mon|Tue|Wed|Thu|Fri|Sat|Sun))\p{Lu}/u,
   time: new RegExp(
-    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|until (?:the|we|it|all|everybody) |only (?:after|when|if|on|in)|whenever|(?:when|once) an? |(?:older than|within) \\d+|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
+    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|once (?:an?|per|every)|until (?:the|we|it|all|everybody) |only (?:after|when|if|on|in)|whenever|(?:when|once) an? |(?:older than|within) \\d+|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
     'iu',
   ),
   number: new RegExp(
@@ -28,7 +28,7 @@ const GIVES: Record<Wanted, RegExp> = {
   place:
     /\b(?:as an?|beside|between|upstairs|downstairs|online|in|at|on|under|behind|to|from|near|next to|inside|onto|into|over)\b|https?:|\//i,
   reason:
-    /\bwhy\b.{5,}?:|\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made|had (?:been |just |only )?\p{L}{3,})\b|, (?:so|as)\b/iu,
+    /\bwhy\b.{5,}?:|\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made|had (?:been |just |only )?\p{L}{3,})\b|, (?:so|as|there['’]s|there (?:is|was|are|were))\b/iu,
 };
 
 /** What stands behind the figures of a text, such as "euros". */
@@ -90,7 +90,7 @@ export const CHANGED = new RegExp(
   'i',
 );
 
-const FIRST_PERSON = /(?<![\p{L}])(?:I|I['’](?:m|ll|ve|d)|me|my|mine)(?![\p{L}])/u;
+const FIRST_PERSON = /(?<![\p{L}])(?:I|I['’](?:m|ll|ve|d)|[Mm](?:e|y|ine))(?![\p{L}])/u;
 
 /** What a message answers counts nearly like its own words, and what merely stands before it little. */
 const [ANSWERED, BEFORE] = [0.85, 0.3];
@@ -209,6 +209,8 @@ function answers(
 /** What somebody would like to do doesn't tell how it is done. */
 const WISHES = /\b(?:wants? to|would (?:like|rather|prefer)|wish(?:es)? (?:to|for)|asks? for)\b/i;
 
+/** The worth of words that are hardly alike. */
+const LEAST = 0.35;
 const MIN_QUOTED = 12;
 /** What a text is worth more that is about the question before, or was its answer. */
 const [CARRIED, ASKED_ON] = [0.25, 0.4];
@@ -258,7 +260,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     // How much of what matters is said in the question's own words.
     let exact = 0;
     for (const [concept, worth] of worthOf) {
-      const isOfAnother = concept.of && worth > 0 && worthOf.get(concept.of)! === 0;
+      const isOfAnother = concept.of && worth > 0 && worthOf.get(concept.of)! < LEAST;
       heldOfAny += concept.weight * worth;
       held += concept.weight * (isOfAnother ? 0.3 * worth : worth);
       if (!concept.isLight && worth >= ANSWERED * 0.85) exact += concept.weight;
@@ -275,8 +277,10 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     );
     const hasDeed = [...worthOf].every(([{ isTold, isLight }, worth]) => !isTold || isLight || worth >= 0.5);
     // "Who wrote it?" asks for whoever did just that.
-    const lacksDeed =
-      asked.asksDoer && [...worthOf].some(([{ isTold, isLight }, worth]) => isTold && isLight && worth < 0.5);
+    const lacksDeed = [...worthOf].some(
+      ([{ isTold, isLight, isAttribute }, worth]) =>
+        (isAttribute || (asked.asksDoer && isTold && isLight)) && worth < 0.5,
+    );
     const bySentence = sentences.map((sentence) => {
       // It won't be quoted.
       if (coverage < MIN_READ) return 0;
@@ -297,7 +301,9 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
         (asked.asksTotal && holds(asked.unit, all[index]!) >= 0.9));
     const counts = asked.unit
       ? sentences.some(
-          (sentence) => isCounted(asked, sentence) || (isOfUnit && SUM.test(sentence) && GIVES.number.test(sentence)),
+          (sentence) =>
+            isCounted(asked, sentence) ||
+            (isOfUnit && (SUM.test(sentence) || /^\d\S* of \d/.test(sentence)) && GIVES.number.test(sentence)),
         )
       : undefined;
     const gives =

@@ -190,7 +190,9 @@ function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Int
   return (
     GOES_ON.test(question) ||
     POINTS_BACK.test(time ? question.replace(time, ' ') : question) ||
-    (!time && (count < 2 || ASKS_FURTHER.test(question)))
+    (!time && count < 2) ||
+    // "How many do we want by February?"
+    (ASKS_FURTHER.test(question) && (!time || words.every(isLightWord)))
   );
 }
 
@@ -258,6 +260,7 @@ export function intentOf(
       carried,
       before,
       asksTheSame: isSame,
+      asksSaid: words.length > 0 ? false : own.asksSaid,
       words: [...new Set([...own.words, ...words])],
       background,
       isFragment,

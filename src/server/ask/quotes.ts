@@ -72,7 +72,7 @@ const ALIKE = 0.6;
 const UNLIKE = /^(?:\d+|today|now|week|from|until|monday|tuesday|wednesday|thursday|friday|saturday|sunday)$/;
 
 /** Whether the newer one leaves out what is asked about, so that the older one may still hold for that. */
-function leavesOut(old: Quote, newer: Quote, { concepts, read }: Asked): boolean {
+function leavesOut(old: Quote, newer: Quote, { concepts, read, asksNow }: Asked): boolean {
   const [before, now] = [old, newer].map(({ found, evidence }) =>
     read(`${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`),
   ) as [Read, Read];
@@ -83,6 +83,8 @@ function leavesOut(old: Quote, newer: Quote, { concepts, read }: Asked): boolean
       concept.isKnown &&
       holds(concept, before) > 0.9 &&
       holds(concept, now) < 0.5 &&
+      // "The weather is back" speaks of the weather API.
+      !(asksNow && concept.of && holds(concept.of, now) > 0.9) &&
       // "The fee rises" is that of the tickets, where nothing else was said.
       !concepts.some((whole) => whole.of === concept && holds(whole, now) > 0.9),
   );

@@ -85,7 +85,7 @@ const WANTED: [Wanted, RegExp][] = [
   ['reason', /\bwhy\b|\bhow come\b|\breasons?\b/i],
   [
     'number',
-    /\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do| did| will| would)\b.*\b(?:cost|price|pay(?! \p{L})|earn|charge|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b|\b(?:phone|telephone|mobile|fax|account|customer|licen[cs]e|room|tax) numbers?\b/iu,
+    /\bhow often (?:can|may|must|did|has|have|was|were)\b|\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do| did| will| would)\b.*\b(?:cost|price|pay(?! \p{L})|earn|charge|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b|\b(?:phone|telephone|mobile|fax|account|customer|licen[cs]e|room|tax) numbers?\b/iu,
   ],
   [
     'time',
@@ -99,20 +99,23 @@ const WANTED: [Wanted, RegExp][] = [
 const ASKS_HOW_IT_WAS = /\b(?:was|were|used to)\b|\b(?:wasn|weren)['’]t\b/i;
 
 const LENGTH_OF_TIME = new RegExp(
-  `(?:\\d[\\d.,]*|\\b(?:${NUMBERS.slice(1).join('|')}|twenty|thirty|forty|sixty|ninety|half|whole|an?|few|several|of))[ -]?(?:more )?(?:seconds?|minutes?|hours?|days?|nights?|weeks?|months?|years?|ms|s|h|min)\\b|\\b(?:until|till|for ?ever|permanently|overnight)\\b`,
+  `(?:\\d[\\d.,]*|\\b(?:${NUMBERS.slice(1).join('|')}|twenty|thirty|forty|sixty|ninety|half|whole|an?|few|several|of))[ -]?(?:more )?(?:seconds?|minutes?|hours?|days?|nights?|weeks?|months?|years?|ms|s|h|min|k?m|metres?|miles?)\\b|\\b(?:until|till|for ?ever|permanently|overnight)\\b`,
   'i',
 );
 const MONEY =
-  /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|free|nothing)\b|%|\bpercent|\d (?:an?|per|each|every|last) \p{L}|\b(?:pay|paid|costs?|price|fee|gets?|earns?|wants?|rent)(?:\s\p{L}+)? \d/iu;
+  /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|for free|free of charge)\b|%|\bpercent|\d (?:an?|per|each|every|last) [\p{L}…]|\b(?:pay|paid|costs?|price|fee|gets?|earns?|wants?|rent)(?:\s\p{L}+)? \d/iu;
 /** What stands beside the figure that is asked for. */
 const MEASURES: [asks: RegExp, measure: RegExp][] = [
   [/\b(?:phone|telephone|mobile|fax) numbers?\b/i, /\d[\d ()/+-]{4,}\d/],
   [/\be-?mail address\b/i, /\S@\S/],
   [/\bhow (?:long(?! (?:must|should|can|may|is|are) .*\bbe\b)|quick(?:ly)?|soon)\b/i, LENGTH_OF_TIME],
   [/\bwhat (?:percent\p{L}*|share)\b|\bhow many percent/iu, /%|\bpercent|\bhalf\b|\b(?:third|quarter)s?\b/i],
-  [/\bhow much (?:money\b|.*\b(?:pay|paid|costs?|earns?|charged?|spen[dt]|budget|fees?|price|rent|salary)\b)/i, MONEY],
   [
-    /\bhow much (?:is|are|was|were) (?!left|there)|\bwhat(?: (?:does|do|did|is|are|was|will)|['’]s) .*\b(?:cost|price|pay|earn|charge)\b/i,
+    /(?<!\bby )\bhow much (?:money\b|.*\b(?:pay|paid|costs?|earns?|charged?|spen[dt]|budget|fees?|price|rent|salary)\b)/i,
+    MONEY,
+  ],
+  [
+    /(?<!\bby )\bhow much (?:is|are|was|were) (?!left|there)|\bwhat(?: (?:does|do|did|is|are|was|will)|['’]s) .*\b(?:cost|price|pay|earn|charge)\b/i,
     MONEY,
   ],
   [/\bwhere\b.*\b(?:buy|bought|order(?:ed)?)\b/i, /\b(?:from|at|with|by) (?!now|today|then|least|all|\d)\p{L}/iu],
@@ -287,6 +290,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       isCut:
         !isName && word.length >= MIN_CUT && /^\p{L}+$/u.test(word) && !isKnown(word) && !related.isWord(stemOf(word)),
       personId,
+      isAttribute,
       near: () => near(word),
     };
   }
@@ -352,11 +356,13 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
   const [, counts = ''] = /\bhow many ((?:[\p{L}-]+ ?){1,3})/iu.exec(question) ?? [];
   const countable = wordsOf(
     counts.split(
-      /\b(?:do|does|did|are|is|was|were|have|has|had|can|will|would|should|of|in|on|per|each|every|an?)\b/i,
+      /\b(?:do|does|did|are|is|was|were|have|has|had|can|will|would|should|may|must|could|of|in|on|per|each|every|an?)\b/i,
     )[0]!,
   );
   const known = new Map<string, Read>();
   const form = intent.asksTheSame && !wantedBy(question) ? (intent.before ?? question) : question;
+  // "Does it remember where I stopped?" asks for no place.
+  const isPlainYesNo = YES_NO.test(form) && !/\b(?:know|tell|say)\b/i.test(form);
   const measure = MEASURES.find(([asks]) => asks.test(form))?.[1];
   return {
     concepts,
@@ -380,7 +386,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       intent.time && !intent.isPast && ASKS_HOW_IT_WAS.test(question)
         ? timeNamedIn(intent.time, search.clock)
         : undefined,
-    wanted: intent.asksDoer ? undefined : asksPresence ? 'presence' : wantedBy(form),
+    wanted: intent.asksDoer ? undefined : asksPresence ? 'presence' : isPlainYesNo ? undefined : wantedBy(form),
     read(text) {
       const before = known.get(text);
       if (before) return before;

@@ -128,6 +128,7 @@ twice double duplicate duplicates
 rule policy guideline
 rewrite rewritten refactor refactored
 late delayed delay postponed postpone
+postpone postponed moved shifted
 early earlier
 hours opening open
 afternoon pm
