@@ -70,6 +70,15 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
     },
   ],
   [
+    'its commit was moved to a branch of its own',
+    true,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      git = { ...git, branches: [...git.branches, 'crimson'] };
+      await look(room, [], 'Begin');
+    },
+  ],
+  [
     'its commit was reverted',
     false,
     async (room) => {

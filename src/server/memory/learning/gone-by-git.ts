@@ -12,8 +12,8 @@ interface Seen {
   folder: string;
   branch: string | null;
   stashCount: number;
-  /** The commits with which the branch has ended, the present one last, and since when. */
-  heads: { sha: string; since: number }[];
+  /** The commits with which the branch has ended, the present one last, since when, and how many branches there were. */
+  heads: { sha: string; since: number; branchCount: number }[];
   /** What differed from the last commit. */
   paths: Set<string>;
 }
@@ -70,24 +70,27 @@ export function followGit(ctx: ServerContext, seat: Seat, folder: string, snapsh
   const before = folders.get(seat.id);
   folders.delete(seat.id);
   if (changes.length > MAX_PATHS) return;
-  const head = commits[0]?.sha ?? '';
+  const [head, branchCount] = [commits[0]?.sha ?? '', snapshot.branches.length];
   const paths = new Set(changes.map(({ path }) => path));
   const now: Seen = { at: Date.now(), folder, branch, stashCount, paths, heads: [] };
   folders.set(seat.id, now);
   if (folders.size > MAX_FOLDERS) folders.delete(folders.keys().next().value!);
   if (!before || before.branch !== branch || before.folder !== folder) {
     const latest = latestRunOf(ctx.db, seat.room_id, seat.id);
-    now.heads = [{ sha: head, since: before ? now.at : (latest?.started_at ?? now.at) }];
+    now.heads = [{ sha: head, since: before ? now.at : (latest?.started_at ?? now.at), branchCount }];
     return;
   }
   const index = before.heads.findLastIndex(({ sha }) => sha === head);
   if (index < 0) {
-    now.heads = [...before.heads, { sha: head, since: now.at }].slice(-MAX_HEADS);
+    now.heads = [...before.heads, { sha: head, since: now.at, branchCount }].slice(-MAX_HEADS);
     followRevert(ctx, seat, before, snapshot);
     return;
   }
   now.heads = before.heads.slice(0, index + 1);
-  const isReset = index < before.heads.length - 1;
+  const dropped = before.heads[index + 1];
+  const isReset = dropped !== undefined;
+  // A commit that was made on the wrong branch lives on in another.
+  if (isReset && branchCount > dropped.branchCount) return;
   if ([...paths].some((path) => !before.paths.has(path)) || stashCount > before.stashCount) return;
   if (!isReset && paths.size === before.paths.size) return;
   for (const run of runsIn(ctx, seat, before.heads[index]!.since, before.at)) {
