@@ -69,6 +69,10 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
     origin?.onEvent(row, { kind: 'activity', text: event.kind === 'status' ? event.text : '' });
   }
   const changes = transcribe(run.transcript, event, newMessageId);
+  // Early workers mostly send git's diff of the whole file, and never say whether an edit can be taken back.
+  if (machineLink(ctx).isOutdated(row.machine_id)) {
+    for (const { fields } of changes) if (!fields.canRevert) delete fields.canRevert;
+  }
   if (changes.every(({ isText }) => isText)) {
     for (const change of changes) applyChange(ctx, run, change);
     if (changes.length > 0) scheduleBatch(ctx, run);

@@ -197,10 +197,7 @@ function startCall(transcript: Transcript, event: ToolEvent, newId: () => string
 }
 
 function endCall(transcript: Transcript, event: Extract<ToolEvent, { kind: 'tool_done' }>, newId: () => string) {
-  const { name, path, diffPatch } = event;
-  // Early workers send git's diff of the whole file. It is no single edit's, and its lines don't add up with others'.
-  const isWholeFile = /^index [0-9a-f]+\.\.[0-9a-f]+/m.test(diffPatch ?? '');
-  const canRevert = event.canRevert ?? (isWholeFile ? undefined : false);
+  const { name, path, diffPatch, canRevert = false } = event;
   const key = keyOf(transcript, event);
   const begun = key === undefined ? startCall(transcript, { ...event, kind: 'tool_start', detail: name }, newId) : [];
   const call = transcript.calls.get(key ?? keyOf(transcript, event)!)!;
