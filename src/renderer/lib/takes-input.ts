@@ -8,7 +8,8 @@ export const takesInput = createStore(true);
  * would send a half-written message.
  */
 let isWalking = false;
-window.addEventListener('keydown', ({ key }) => (isWalking = key === 'Tab'), true);
+// Ctrl+Tab turns to another tab.
+window.addEventListener('keydown', ({ key, ctrlKey }) => (isWalking = key === 'Tab' && !ctrlKey), true);
 window.addEventListener('pointerdown', () => (isWalking = false), true);
 
 /** Whether somebody is busy in another field or dialog. What opens by itself takes the focus only when nobody is. */

@@ -92,6 +92,17 @@ test.each([
   },
 );
 
+test('what two windows have done alike, as when both restore a text, isn’t there twice', async () => {
+  const { changeDraft, getDraft } = await openWindow();
+  const start = { text: '', files: [] as object[] };
+  const both = { text: 'Half a sentence', files: [{ id: 'f' }] };
+  getDraft('mia:doc:1', start);
+  changeDraft('mia:doc:1', start, both);
+  const newValue = JSON.stringify({ fields: both, from: { text: fingerprint('') }, at: 1 });
+  window.dispatchEvent(new StorageEvent('storage', { key: PLACE, newValue }));
+  expect(getDraft('mia:doc:1', start)).toEqual(both);
+});
+
 test('an edit takes in what others saved elsewhere, and tells where they saved the same', async () => {
   const stored = { title: 'Plan', text: 'One' };
   const { result, rerender } = write(await openWindow(), stored);

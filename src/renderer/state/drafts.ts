@@ -197,7 +197,8 @@ function addedElsewhere(key: string, newValue: string | null): Written | null {
   if (!unsaved.has(key) && before && now.includes(before)) return null;
   const rest = before && `\n\n${before}`;
   // One that doesn't go on with what this window knows is kept whole.
-  const text = now === before ? '' : now.endsWith(rest) ? now.slice(0, now.length - rest.length) : now;
+  const isKnown = now === before || now === textIn(entries.get(key)?.fields ?? {});
+  const text = isKnown ? '' : now.endsWith(rest) ? now.slice(0, now.length - rest.length) : now;
   const lists = listsOf(theirs.fields).map((name) => [
     name,
     listIn(theirs.fields, name).filter((item) =>

@@ -94,13 +94,18 @@ function move(
   change: Pick<ActionDraft, 'status'> & Partial<ActionDraft>,
 ): ActionDraft {
   return transaction(ctx, () => {
-    const { changes } = ctx.db
-      .prepare('UPDATE action_drafts SET status = ? WHERE id = ? AND status IN (SELECT value FROM json_each(?))')
-      .run(change.status, id, JSON.stringify(from));
-    if (changes === 0) throw conflict('Somebody has dealt with this already.');
+    const row = ctx.db
+      .prepare<string[], Pick<DraftRow, 'refusal'>>(
+        `UPDATE action_drafts SET status = ? WHERE id = ? AND status IN (SELECT value FROM json_each(?))
+         RETURNING refusal`,
+      )
+      .get(change.status, id, JSON.stringify(from));
+    if (!row) throw conflict('Somebody has dealt with this already.');
     const drafts = messageIn(ctx.db, room_id, message_id)?.message.actionDrafts ?? [];
     const { error: _, ...before } = drafts.find((draft) => draft.id === id)!;
-    const moved: ActionDraft = { ...before, ...change };
+    // Its connection may have gone while it was on its way.
+    const isVoid = change.status === 'failed' && row.refusal !== null;
+    const moved: ActionDraft = { ...before, ...change, ...(isVoid && { isVoid }) };
     changeMessage(ctx, message_id, { actionDrafts: drafts.map((draft) => (draft.id === id ? moved : draft)) });
     return moved;
   });
@@ -190,7 +195,7 @@ export function voidDraftsFor(ctx: ServerContext, orgId: string, connectionId: s
     )
     .all(refusal, orgId, connectionId);
   for (const row of unsent) {
-    if (WAITING.includes(row.status)) move(ctx, row, WAITING, { status: 'failed', error: refusal, isVoid: true });
+    if (WAITING.includes(row.status)) move(ctx, row, WAITING, { status: 'failed', error: refusal });
   }
 }
 

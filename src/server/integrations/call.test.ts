@@ -366,6 +366,19 @@ test.each([
   },
 );
 
+test('a draft that is on its way when its connection is removed can’t be tried again', async () => {
+  const own = await grant('own');
+  const { hub, roomId, draft } = await startRun();
+  await hub.call(COMMENT, { body: 'Hello' });
+  const comment = stub.tools.find(({ name }) => name === 'create_comment')!;
+  comment.call = () => new Promise(() => {});
+  const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}/send`;
+  const sent = owner.call('POST', path, { args: { body: 'Hello' } });
+  await vi.waitUntil(() => stub.calls.length > 0);
+  await api(owner, 'DELETE', `/connections/${own}`);
+  expect((await sent).body.draft).toMatchObject({ status: 'failed', isVoid: true });
+});
+
 test('a held call goes through the team’s connection also after its person has connected an account', async () => {
   await grant('read_write');
   const { hub, roomId, card, decide, draft } = await startRun();

@@ -1,6 +1,8 @@
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import type { UserNotification } from '../../common/workspaces';
+import { openJobsOf } from '../jobs/job';
+import { returnPatience } from '../machines/link';
 import type { PlayedMachine } from '../testing/room';
 import type { TestPerson } from '../testing/server';
 import { type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
@@ -128,4 +130,29 @@ test('a build isn’t approved on a repository that is gone, and the swarm goes 
   const lead = await swarm.next();
   expect(lead.prompt).toContain('it ends with its report');
   expect(await lead.refused('request_phase_change', { summaryMd: 'Build.' })).toContain('no repository');
+});
+
+test('finished work that waits for its machine when the swarm goes elsewhere can be found', async () => {
+  returnPatience(world.server.ctx).ms = 0;
+  const { person, machine } = await colleague('workshop');
+  const repoUrl = world.github.createRepository('team/left', { a: 'a' });
+  const swarm = await world.swarm({ repoUrl }, person, machine);
+  await (await swarm.next()).end();
+  askForApproval(swarm);
+  await swarm.act('approve');
+  const lead = await swarm.next();
+  await lead.spawn('engineer', 'smith');
+  await lead.task('Build it', { roleHint: 'engineer' });
+  await lead.end();
+  const smith = await swarm.next('smith');
+  await smith.call('task_complete', { taskId: smith.taskId, resultMd: 'Built.' });
+  const isDelivering = () => openJobsOf(world.server.ctx.db, swarm.id).some(({ step }) => step === 'delivering');
+  machine.socket.off('worker:workspace-git');
+  machine.say(smith.run, { kind: 'done', result: 'Done.' });
+  await vi.waitUntil(isDelivering);
+  machine.socket.disconnect();
+  await move(swarm);
+  const [told] = await swarm.events('finished_work_stays');
+  expect(told?.message).toMatch(/^@smith had finished.* on \S.*, in \/folders\/\S+ on the branch nuvra\/\S+-smith\.$/);
+  expect((await nextOnLaptop(swarm, 'smith')).taskId).toBe(smith.taskId);
 });

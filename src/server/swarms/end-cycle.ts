@@ -7,8 +7,11 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd } from '../jobs/owner';
+import { placeOf } from '../jobs/place-row';
+import { machineName } from '../runs/start-run';
 import { type AgentRow, agentById, agentsOf, updateAgent } from './agent';
 import { postQuietly } from './board';
+import { delivers } from './branches';
 import { swarmClock } from './clock';
 import { costOf, runSize } from './cost';
 import { type CycleRow, completionOf, updateCycle } from './cycle';
@@ -60,6 +63,7 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
     updateAgent(db, agentId, { cycles: cycle.number, last_cycle_at: Date.now() });
   }
   recordDelivery(db, cycle, job, end);
+  if (job.step === 'delivering' && end.outcome !== 'done' && !end.hasChanges) tellWhereWorkIs(ctx, cycle, job);
 
   const swarm = swarmById(db, swarmId)!;
   const agent = agentById(db, agentId)!;
@@ -107,6 +111,17 @@ function recordDelivery(db: Database, cycle: CycleRow, { branch }: JobRow, end: 
     postQuietly(db, swarm.id, null, { channel: 'decisions', kind: 'decision', bodyMd });
     addSwarmEvent(db, swarm.id, 'pull_request_opened', end.prUrl, agent.id);
   }
+}
+
+/** It was finished and nobody fetches it any more, such as when the swarm goes on elsewhere. Nothing else names its folder. */
+function tellWhereWorkIs(ctx: ServerContext, { swarm_id, agent_id }: CycleRow, job: JobRow): void {
+  const agent = agentById(ctx.db, agent_id)!;
+  const place = placeOf(ctx.db, job);
+  // This server pushes by itself what is left in its own folders.
+  if (!delivers(agent) || !place?.folder || place.is_hosted) return;
+  const where = `${machineName(ctx, place.machine_id)}, in ${place.folder} on the branch ${job.branch}`;
+  const text = `@${agent.label} had finished, but its work wasn’t pushed. It is still on ${where}.`;
+  addSwarmEvent(ctx.db, swarm_id, 'finished_work_stays', text, agent_id);
 }
 
 function endWell(ctx: ServerContext, agent: AgentRow, cycle: CycleRow): void {

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { UserNotification } from '../../common/workspaces';
+import { runPatience } from '../runs/watch-runs';
 import { playAgents } from '../testing/room';
 import { NO_TOKENS, type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
 import { changeSwarm } from './engine';
@@ -335,6 +336,8 @@ test('an offline machine is no failure, a pause calls the waiting cycle off, and
   await vi.waitFor(async () =>
     expect(await swarm.events('capacity_backoff')).toMatchObject([{ message: expect.stringContaining('offline') }]),
   );
+  expect((await swarm.read()).swarm.isMachineAway).toBe(false);
+  runPatience(world.server.ctx).quietMs = -1;
   expect((await swarm.read()).swarm.isMachineAway).toBe(true);
   await swarm.act('pause');
   expect([await swarm.busy(), (await swarm.read()).swarm.cyclesDone]).toEqual([[], 0]);

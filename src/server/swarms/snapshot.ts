@@ -4,7 +4,7 @@ import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { hashCode } from '../core/secrets';
 import { TaggedJson } from '../core/tagged-json';
-import { isOnline } from '../machines/machine';
+import { isMissed } from '../runs/watch-runs';
 import { agentsOf } from './agent';
 import { artifactsOf } from './artifact';
 import { openCyclesOf } from './cycle';
@@ -69,7 +69,7 @@ export function snapshotOf(ctx: ServerContext, id: string, canEdit: boolean): Ta
   const obstacle = obstacleOf(ctx.db, swarmById(ctx.db, id)!) ?? undefined;
   const record = swarmRecord(ctx.db, id);
   const { updatedAt, creatorName, runnerName, machineId, machineName } = record;
-  const isMachineAway = !obstacle && machineId !== undefined && !isOnline(ctx, machineId);
+  const isMachineAway = !obstacle && machineId !== undefined && isMissed(ctx, machineId);
   const swarm = { ...record, obstacle, isMachineAway };
   const version = hashCode(
     JSON.stringify([id, updatedAt, creatorName, runnerName, machineName, obstacle, isMachineAway]),
