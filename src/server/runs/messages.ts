@@ -17,7 +17,6 @@ export interface MessageRow {
   path: string | null;
   streaming: number;
   body: string;
-  edit_lines: string | null;
 }
 
 /** What a message knows of its run beside what the pages read. */
@@ -50,6 +49,17 @@ function countChange(ctx: ServerContext, roomId: string): void {
 export const newMessageId = () => newId('msg_');
 const isStreaming = ({ status }: Pick<ChatMessage, 'status'>) => (status === 'streaming' ? 1 : 0);
 
+function keepEditLines(db: Database, message: ChatMessage, path: string | null): void {
+  if (message.toolName === undefined) return;
+  const lines = editLines(message, path);
+  if (lines === null) db.prepare('DELETE FROM edits WHERE message_id = ?').run(message.id);
+  else {
+    db.prepare(
+      'INSERT OR REPLACE INTO edits SELECT id, run_id, ? FROM messages WHERE id = ? AND run_id IS NOT NULL',
+    ).run(lines, message.id);
+  }
+}
+
 /** Puts a message at the end of its room and shows it there. Times rise strictly, so that they give the order. */
 export function addMessage(ctx: ServerContext, message: NewMessage, origin: MessageOrigin = {}): ChatMessage {
   const last = ctx.db
@@ -62,8 +72,8 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
   };
   ctx.db
     .prepare(
-      `INSERT INTO messages (id, room_id, agent_id, ts, sender_id, run_id, call_id, path, streaming, body, edit_lines)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO messages (id, room_id, agent_id, ts, sender_id, run_id, call_id, path, streaming, body)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
     .run(
       added.id,
@@ -76,8 +86,8 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
       origin.path ?? null,
       isStreaming(added),
       JSON.stringify(added),
-      editLines(added, origin.path ?? null),
     );
+  keepEditLines(ctx.db, added, origin.path ?? null);
   countChange(ctx, added.roomId);
   afterCommit(ctx, () => toChannel(ctx, roomChannel(added.roomId)).emit('chat-message', added));
   if (!isStreaming(added)) ctx.events.emit('message-settled', added);
@@ -93,13 +103,13 @@ export function saveMessage(ctx: ServerContext, message: ChatMessage, path?: str
     path ??
     (isCall && db.prepare<[string], string | null>('SELECT path FROM messages WHERE id = ?').pluck().get(message.id)) ??
     null;
-  db.prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path), edit_lines = ? WHERE id = ?').run(
+  db.prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ?').run(
     JSON.stringify(message),
     isStreaming(message),
     path ?? null,
-    editLines(message, file || null),
     message.id,
   );
+  keepEditLines(db, message, file || null);
   if (!isStreaming(message)) ctx.events.emit('message-settled', message);
 }
 

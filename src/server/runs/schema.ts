@@ -1,3 +1,14 @@
+/**
+ * What `editLines` says of a run's messages. No column of theirs: with each new one SQLite reads the whole table, which
+ * takes minutes for gigabytes.
+ */
+const EDITS = `CREATE TABLE IF NOT EXISTS edits (
+     message_id TEXT PRIMARY KEY REFERENCES messages (id) ON DELETE CASCADE,
+     run_id TEXT NOT NULL,
+     lines TEXT NOT NULL
+   ) STRICT, WITHOUT ROWID;
+   CREATE INDEX IF NOT EXISTS lines_of_run ON edits (run_id);`;
+
 export const runMigrations = [
   `CREATE TABLE runs (
      id TEXT PRIMARY KEY,
@@ -64,7 +75,7 @@ export const runMigrations = [
    ALTER TABLE runs ADD COLUMN undone_by TEXT;
    CREATE INDEX undone_runs ON runs (room_id) WHERE is_undone = 1;
    CREATE INDEX runs_undone_by ON runs (undone_by) WHERE undone_by IS NOT NULL;`,
-  `-- What \`editLines\` says of it. It stands behind the long text, so the index has it too.
-   ALTER TABLE messages ADD COLUMN edit_lines TEXT;
-   CREATE INDEX edits_of_run ON messages (run_id, edit_lines) WHERE edit_lines IS NOT NULL;`,
+  EDITS,
+  // For stores that had a column of the messages for it.
+  EDITS,
 ];

@@ -30,9 +30,6 @@ export function filesChangedBy(db: Database, { id, folder }: Pick<RunRow, 'id' |
 
 /** What a run's edits come to: zero when nothing of them is left. Null where that isn't known. */
 export function linesChangedBy(db: Database, runId: string): bigint | null {
-  const edits = db
-    .prepare<[string], string>('SELECT edit_lines FROM messages WHERE run_id = ? AND edit_lines IS NOT NULL')
-    .pluck()
-    .all(runId);
+  const edits = db.prepare<[string], string>('SELECT lines FROM edits WHERE run_id = ?').pluck().all(runId);
   return edits.includes('') ? null : sumOfEdits(edits);
 }
