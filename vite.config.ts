@@ -4,6 +4,7 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, type Plugin, type Rolldown, transformWithOxc } from 'vite';
 import { DIAGRAM_FRAME, DOC_DIAGRAMS } from './src/common/diagram-frame';
+import { asciiOnly } from './vite.ascii-only';
 
 /** The drawing board fetches its fonts from us, never from elsewhere; its 13 MB of Chinese glyphs stay out. */
 const drawingFonts: Plugin = {
@@ -87,7 +88,7 @@ export default defineConfig({
   resolve: { preserveSymlinks: true },
   root: 'src/renderer',
   publicDir: 'public',
-  plugins: [react(), tailwindcss(), drawingFonts, firstPaint, diagramFrame],
+  plugins: [react(), tailwindcss(), drawingFonts, firstPaint, diagramFrame, asciiOnly],
   build: {
     outDir: '../../dist/pages',
     emptyOutDir: true,

@@ -1,4 +1,5 @@
 import { defineConfig, type Plugin } from 'vite';
+import { asciiOnly } from './vite.ascii-only';
 
 const UNUSED = [
   '@fastify/ajv-compiler',
@@ -23,7 +24,7 @@ const withoutUnused: Plugin = {
 export default defineConfig({
   // The build may work through a link to this folder.
   resolve: { preserveSymlinks: true },
-  plugins: [withoutUnused],
+  plugins: [withoutUnused, asciiOnly],
   build: {
     outDir: 'dist/node',
     emptyOutDir: true,
@@ -46,8 +47,6 @@ export default defineConfig({
         chunkFileNames: '[name]-[hash].js',
         // Names stay, so that a stack in the log can be read. Comments are much of what a start would have to parse.
         comments: false,
-        // One other sign anywhere makes the whole file slower to read, and twice as large in memory.
-        charset: 'ascii',
       },
     },
   },

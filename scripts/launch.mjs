@@ -11,6 +11,12 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 /** How long a server that broke down has before the next one starts. */
 const PAUSE_MS = 1000;
 
+/**
+ * In megabytes, each for new objects that may soon be garbage. Node takes eight times as much, which only a server with a
+ * whole team at work needs; that one is started by itself.
+ */
+const YOUNG_SPACE = 2;
+
 /** A promise that is settled from outside, and may fail before anybody waits for it. */
 function promised() {
   const parts = {};
@@ -35,7 +41,7 @@ function startServer() {
 
   function run() {
     if (stopping) return;
-    server = spawn(process.execPath, [join(root, 'dist/node/server.js')], {
+    server = spawn(process.execPath, [`--max-semi-space-size=${YOUNG_SPACE}`, join(root, 'dist/node/server.js')], {
       detached: true,
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'inherit', 'ipc'],

@@ -45,9 +45,12 @@ function browserArguments({ profile, appId, pageHost, pagePort }: BrowserOptions
     // The browser would warn about the rule above in a bar over every page.
     '--test-type',
     // The first would hold pages up with a permission question when the workspace server is on this computer; the
-    // second tries every http link as https before, so that it would leave the application twice. With the last, the
-    // browser compiles the pages' scripts at every start, although it has kept them compiled.
-    '--disable-features=LocalNetworkAccessChecks,HttpsUpgrades,Translate,BackgroundResourceFetch',
+    // second tries every http link as https before, so that it would leave the application twice. With the fourth, the
+    // browser compiles the pages' scripts at every start, although it has kept them compiled. The last is a process that
+    // waits for a visit to another site.
+    '--disable-features=LocalNetworkAccessChecks,HttpsUpgrades,Translate,BackgroundResourceFetch,SpareRendererForSitePerProcess',
+    // Elsewhere what speaks to the network has a sandbox of its own. Here it is one more process, for which the start waits.
+    ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
     // What browsers fetch for themselves (lists, models, experiments, an account) is of no use here and fills the profile.
     '--disable-background-networking',
     '--disable-component-update',

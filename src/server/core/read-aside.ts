@@ -6,6 +6,9 @@ import { threadProgram } from './thread-program';
 interface Reader {
   thread: Worker;
   waiting: Map<number, { done: (rows: never[]) => void; fail: (error: Error) => void }>;
+  idle?: NodeJS.Timeout;
+  /** It gets no more work, and still has its files open. */
+  isLeaving?: boolean;
 }
 
 interface Prepared {
@@ -16,6 +19,8 @@ interface Prepared {
 
 /** A second one, so that a prompt's memory doesn't wait for somebody's long list. */
 const MAX_READERS = 2;
+/** A thread takes as much memory as a small program, and the next one is there at once. */
+const IDLE_MS = 3000;
 
 const readers = new WeakMap<Database, Reader[]>();
 const closed = new WeakSet<Database>();
@@ -37,6 +42,11 @@ function startReader(db: Database): Reader {
     reader.waiting.delete(id);
     if (error) waiting?.fail(new Error(error));
     else waiting?.done(rows);
+    if (reader.waiting.size > 0) return;
+    reader.idle = setTimeout(() => {
+      reader.isLeaving = true;
+      thread.postMessage({});
+    }, IDLE_MS).unref();
   });
   thread.on('error', end);
   thread.on('exit', () => end(new Error('The store is closed.')));
@@ -46,7 +56,7 @@ function startReader(db: Database): Reader {
 }
 
 function freeReader(db: Database): Reader {
-  const all = readers.get(db) ?? [];
+  const all = (readers.get(db) ?? []).filter(({ isLeaving }) => !isLeaving);
   const [freest] = all.toSorted((a, b) => a.waiting.size - b.waiting.size);
   return freest && (freest.waiting.size === 0 || all.length === MAX_READERS) ? freest : startReader(db);
 }
@@ -71,7 +81,8 @@ export const checkpointAside = (db: Database): Promise<unknown> => send(db, { is
 function send<Row>(db: Database, message: object): Promise<Row[]> {
   // A new thread would keep its files open.
   if (closed.has(db)) return Promise.reject(new Error('The store is closed.'));
-  const { thread, waiting } = freeReader(db);
+  const { thread, waiting, idle } = freeReader(db);
+  clearTimeout(idle);
   return new Promise((done, fail) => {
     const id = ++lastId;
     waiting.set(id, { done, fail });

@@ -1,0 +1,17 @@
+import type { Plugin } from 'vite';
+
+const escaped = (sign: string) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`;
+
+/**
+ * One other sign anywhere makes a whole file slower to read, and twice as large in memory. The bundler itself leaves them
+ * in templates.
+ */
+export const asciiOnly: Plugin = {
+  name: 'ascii-only',
+  apply: 'build',
+  generateBundle(_, bundle) {
+    for (const file of Object.values(bundle)) {
+      if (file.type === 'chunk') file.code = file.code.replace(/[^\0-\x7f]/g, escaped);
+    }
+  },
+};
