@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { removeFolder } from '../../../test/remove-folder';
 import { openDatabase } from './database';
 import { writeInSpells } from './keep-log-short';
@@ -41,5 +41,20 @@ test('a long read leaves the others their turn, sees what is committed, and writ
   await expect(readAside(db, 'SELECT body FROM texts')).rejects.toThrow('closed');
   db.close();
   // Whoever closes a store last puts its log back into it.
+  expect(await readdir(folder)).toEqual(['server.db']);
+});
+
+test('a read that comes while an idle thread ends gets another, and both leave the store tidy', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'nuvra-read-'));
+  onTestFinished(() => removeFolder(folder));
+  const db = openDatabase(join(folder, 'server.db'));
+  db.exec('CREATE TABLE texts (body TEXT)');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  for (let n = 1; n <= 3; n++) {
+    expect(await readAside(db, 'SELECT @n AS n', { n })).toEqual([{ n }]);
+    vi.runOnlyPendingTimers();
+  }
+  await closeReaders(db);
+  db.close();
   expect(await readdir(folder)).toEqual(['server.db']);
 });
