@@ -14,7 +14,7 @@ import { openDatabase } from '../src/server/core/database';
 import { memoryOfTree } from './load/memory';
 
 const ROUNDS = 7;
-const MAX_TIMES_EMPTY = 1.7;
+const MAX_TIMES_EMPTY = 1.5;
 const MESSAGES = 4000;
 /** Memory is read when what the start left behind has been collected. */
 const SETTLED_MS = 5000;

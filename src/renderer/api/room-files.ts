@@ -66,7 +66,7 @@ export async function exportIfChanged(
 ): Promise<(RoomExport & { tag: string | null }) | null> {
   const headers = { ...(await authHeaders()), ...(tag && { 'If-None-Match': tag }) };
   try {
-    const answer = await apiFetch(`/rooms/${segment(roomId)}/export`, { failure: 'quiet', headers });
+    const answer = await apiFetch(`/rooms/${segment(roomId)}/export?summary=0`, { failure: 'quiet', headers });
     return { ...(await answer.json()), tag: answer.headers.get('ETag') };
   } catch (error) {
     if (error instanceof Refusal && error.status === 304) return null;

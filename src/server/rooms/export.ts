@@ -69,10 +69,10 @@ export const exportTag = (ctx: ServerContext, access: RoomAccess, messages: stri
   hashCode(messages + describe(ctx, access).about);
 
 /**
- * The newest messages with a summary that people can read. The app copies rooms in the background this way, so it is
- * written piece by piece and holds nobody else up.
+ * The newest messages with a summary that people can read. The app copies rooms in the background this way, without the
+ * summary, so it is written piece by piece and holds nobody else up.
  */
-export function exportRoom(ctx: ServerContext, access: RoomAccess): Readable {
+export function exportRoom(ctx: ServerContext, access: RoomAccess, hasSummary: boolean): Readable {
   const { db } = ctx;
   const { room } = access;
   runEngine(ctx).flush(room.id);
@@ -82,13 +82,13 @@ export function exportRoom(ctx: ServerContext, access: RoomAccess): Readable {
   const { about, labels } = describe(ctx, access);
 
   async function* write() {
-    const summary = [`# ${room.name}`];
+    const summary = hasSummary ? [`# ${room.name}`] : [];
     yield `{"room":${about},"messages":[`;
     let separator = '';
     for await (const bodies of readChunks(db, room.id, first?.ts ?? 0)) {
       yield separator + bodies.join(',');
       separator = ',';
-      for (const body of bodies) summary.push(...asMarkdown(JSON.parse(body), labels));
+      if (hasSummary) for (const body of bodies) summary.push(...asMarkdown(JSON.parse(body), labels));
     }
     yield `],"summary":${JSON.stringify(summary.join('\n\n'))}}`;
   }

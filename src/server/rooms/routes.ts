@@ -74,7 +74,7 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
     'POST /auth/invite/:code/join': ({ person, params }) => ({ roomId: joinByInvite(ctx, person.id, params.code) }),
   });
 
-  api.get<{ Params: { id: string }; Querystring: { whole?: string } }>(
+  api.get<{ Params: { id: string }; Querystring: { whole?: string; summary?: string } }>(
     '/rooms/:id/export',
     async ({ person, params, query, headers }, reply) => {
       const { room } = readable(person, params.id);
@@ -85,7 +85,8 @@ export function roomRoutes(api: App, ctx: ServerContext): void {
       if (messages === null) return reply.send(exportWholeTranscript(ctx, access));
       const tag = `"${exportTag(ctx, access, messages)}"`;
       reply.header('ETag', tag);
-      return headers['if-none-match']?.includes(tag) ? reply.status(304).send() : reply.send(exportRoom(ctx, access));
+      if (headers['if-none-match']?.includes(tag)) return reply.status(304).send();
+      return reply.send(exportRoom(ctx, access, query.summary !== '0'));
     },
   );
 }

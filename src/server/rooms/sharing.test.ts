@@ -127,6 +127,8 @@ test('the whole export has every message, and a post names its space', async () 
     /^# Launch <plan>\n\n\*\*Owner\*\* in #design · .*\n\n"Post" 0\\\n\n\*\*Owner\*\* in #general/,
   );
   expect((await owner.call('GET', `/rooms/${roomId}/export`)).body.messages).toHaveLength(2000);
+  const bare = (await owner.call('GET', `/rooms/${roomId}/export?summary=0`)).body;
+  expect([bare.messages.length, bare.summary]).toEqual([2000, '']);
 
   // The app copies it again only once something in it has changed.
   const copy = (etag = '') =>
