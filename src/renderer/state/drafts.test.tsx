@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fingerprint } from '../../common/fingerprint';
 
 const auth = { onChange: vi.fn(), signOut: vi.fn() };
@@ -60,35 +60,46 @@ test('a text is there for its person in the next window, and what one sends is g
   expect(second.result.current.value).toBe(NOTHING);
 });
 
-test.each([
-  ['nothing', '', 'Refused'],
-  ['the text that the other one had', 'Ne', 'Refused\n\nNe'],
-  ['more than the other one had', 'Nex', 'Refused'],
-  ['all that is written', 'Next', 'Refused'],
-])(
-  'a refused text that comes back in another window outlasts the next letter here, where %s is stored',
-  async (_, kept, text) => {
-    const { changeDraft, getDraft } = await openWindow();
-    const start = { text: '', files: [] as object[], meant: [] as object[] };
-    const mine = { id: 'mine', start: 0 };
-    getDraft('mia:doc:1', start);
-    changeDraft('mia:doc:1', start, { text: kept, meant: kept ? [mine] : [] });
-    leave();
-    window.dispatchEvent(new Event('pageshow'));
-    changeDraft('mia:doc:1', start, { text: 'Next', meant: [mine] });
+/** Has each change of the storage reach the windows after `ms`, as between processes. */
+function delayEvents(ms: () => number): void {
+  const tell = (key: string, newValue: string | null) =>
+    setTimeout(() => window.dispatchEvent(new StorageEvent('storage', { key, newValue })), ms());
+  const { setItem, removeItem } = Storage.prototype;
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    setItem.call(this, key, value);
+    tell(key, value);
+  });
+  vi.spyOn(Storage.prototype, 'removeItem').mockImplementation(function (this: Storage, key) {
+    removeItem.call(this, key);
+    tell(key, null);
+  });
+}
 
-    const theirs = { id: 'theirs', start: 0 };
-    const fields = {
-      text,
-      files: [{ id: 'f' }],
-      meant: [theirs, { id: 'mine', start: 9 }].slice(0, text.length > 9 ? 2 : 1),
-    };
-    const newValue = JSON.stringify({ fields, from: { text: fingerprint('') }, at: 1 });
-    window.dispatchEvent(new StorageEvent('storage', { key: PLACE, newValue }));
-    const both = { text: 'Refused\n\nNext', files: [{ id: 'f' }], meant: [theirs, { id: 'mine', start: 9 }] };
-    expect(getDraft('mia:doc:1', start)).toEqual(both);
-    leave();
-    expect(JSON.parse(localStorage.getItem(PLACE)!).fields).toEqual(both);
+test.each([1, 5, 40, 200])(
+  'a message that is refused in one window while somebody writes on in another is there once, and so is each letter (%i ms)',
+  async (latency) => {
+    const [first, second] = [await openWindow(), await openWindow()];
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    delayEvents(() => latency);
+    const start = { text: '', files: [] as object[], meant: [] as object[] };
+    const refused = { text: 'Refused', files: [{ id: 'f' }], meant: [{ id: 'theirs', start: 0 }] };
+    const words = 'Meanwhile I write on';
+    for (let moment = 0; moment < 3300; moment += 70) {
+      const place = `mia:room:${moment}`;
+      setTimeout(() => first.returnToDraft(place, start, refused), moment);
+      for (const letter of words) {
+        // It is on view there too.
+        first.getDraft(place, start);
+        const { text } = second.getDraft(place, start);
+        second.changeDraft(place, start, { text: text + letter });
+        vi.advanceTimersByTime(130);
+      }
+      vi.advanceTimersByTime(5000);
+      const both = { ...refused, text: `Refused\n\n${words}` };
+      for (const { getDraft } of [first, second]) expect(getDraft(place, start), `${moment}`).toEqual(both);
+      expect(JSON.parse(localStorage.getItem(`nuvra:draft:${place}`)!).fields).toEqual(both);
+    }
   },
 );
 

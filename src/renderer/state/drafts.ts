@@ -18,6 +18,16 @@ interface Entry {
   at: number;
   /** Its turn among all that was begun in this page; 0 for what was here before, or comes from another window. */
   begun: number;
+  /** When the person last typed there; 0 if all of it is the app's doing. */
+  typedAt: number;
+  returned?: Returned[];
+}
+
+/** What the app has put in front of a text. The person may be writing on in another window, which hasn't heard of it. */
+interface Returned {
+  id: string;
+  at: number;
+  written: Written;
 }
 
 const PREFIX = 'nuvra:draft:';
@@ -26,7 +36,8 @@ const PAUSE_MS = 300;
 const LONGEST_MS = 1000;
 /** Where storage is full, older ones make room. */
 const OLD_MS = 30 * 24 * 60 * 60_000;
-const NO_TEXT_BEFORE = fingerprint('');
+/** By then each window has heard of what has come back in another. */
+const HEARD_MS = 60_000;
 
 const entries = new Map<string, Entry | null>();
 const listeners = new Set<() => void>();
@@ -37,19 +48,20 @@ const unstorable = new Map<string, () => void>();
 let saving: ReturnType<typeof setTimeout> | undefined;
 let turns = 0;
 
-/** What this window last read or wrote of a place in the storage. */
-const stored = new Map<string, Written>();
-/** When it last wrote there, until the person turns to another window. */
+/** When this window last wrote a place to the storage, until the person turns to another window. */
 const wroteAt = new Map<string, number>();
+/** The ids of returned texts that have been sent or discarded in this window since. */
+const over = new Set<string>();
 
 function load(key: string): Entry | null {
   return readEntry(readStoredRecord(PREFIX + key));
 }
 
 function readEntry(record: Record<string, unknown> | null): Entry | null {
-  const { fields, from, at } = record ?? {};
+  const { fields, from, at, typedAt, returned } = record ?? {};
   if (typeof fields !== 'object' || fields === null || typeof from !== 'object' || from === null) return null;
-  return { fields: { ...fields }, from: { ...from }, at: Number(at) || 0, begun: 0 };
+  const rest = { begun: 0, typedAt: Number(typedAt) || 0, ...(Array.isArray(returned) && { returned }) };
+  return { fields: { ...fields }, from: { ...from }, at: Number(at) || 0, ...rest };
 }
 
 function entryOf(key: string): Entry | null {
@@ -57,7 +69,6 @@ function entryOf(key: string): Entry | null {
   if (entry === undefined) {
     entry = load(key);
     entries.set(key, entry);
-    stored.set(key, entry?.fields ?? {});
   }
   return entry;
 }
@@ -85,7 +96,6 @@ function save(): void {
     // Whoever isn't signed in could be anybody in the next window.
     if (key.startsWith(':')) continue;
     const entry = entryOf(key);
-    stored.set(key, entry?.fields ?? {});
     wroteAt.set(key, Date.now());
     unstorable.get(key)?.();
     unstorable.delete(key);
@@ -93,8 +103,10 @@ function save(): void {
       removeStored(PREFIX + key);
       continue;
     }
-    const { fields, from, at } = entry;
-    const text = JSON.stringify({ fields, from, at }, withoutSecrets);
+    const { fields, from, at, typedAt } = entry;
+    const returned = lately(entry);
+    const record = { fields, from, at, typedAt, ...(returned.length > 0 && { returned }) };
+    const text = JSON.stringify(record, withoutSecrets);
     if (tryWriteStored(PREFIX + key, text) || writeInPlaceOfOld(PREFIX + key, text)) continue;
     unstorable.set(
       key,
@@ -123,6 +135,7 @@ const notify = () => {
 };
 
 function setEntry(key: string, entry: Entry | null): void {
+  if (!entry) for (const { id } of entries.get(key)?.returned ?? []) over.add(id);
   entries.set(key, entry);
   const now = Date.now();
   const since = unsaved.get(key) ?? now;
@@ -136,13 +149,18 @@ function setEntry(key: string, entry: Entry | null): void {
   notify();
 }
 
+/** Nobody types here now, so that a pause would only let the other windows go on without it. */
+function storeNow(key: string, entry: Entry): void {
+  setEntry(key, entry);
+  save();
+}
+
 window.addEventListener('storage', ({ key, newValue }) => {
   if (key !== null && !key.startsWith(PREFIX)) return;
   const changed = key === null ? [...entries.keys()] : [key.slice(PREFIX.length)];
   for (const each of changed) {
-    const added = addedElsewhere(each, newValue);
-    const entry = entries.get(each) ?? { fields: {}, from: {}, at: Date.now(), begun: ++turns };
-    if (added) setEntry(each, { ...entry, fields: putInFront(added, entry.fields) });
+    const both = key === null ? null : withReturned(each, readEntry(parseRecord(newValue)));
+    if (both) storeNow(each, both);
     else if (!unsaved.has(each)) entries.delete(each);
   }
   notify();
@@ -183,29 +201,31 @@ export function putInFront<T extends object>(before: T, now: T): T {
   return { ...Object.fromEntries(lists), text: text + textIn(then) };
 }
 
+const lately = (entry: Entry | null): Returned[] =>
+  (entry?.returned ?? []).filter(({ at }) => at > Date.now() - HEARD_MS);
+
+const putAllInFront = (returned: Returned[], entry: Entry): Entry => ({
+  ...entry,
+  fields: returned.reduceRight<Written>((fields, { written }) => putInFront(written, fields), entry.fields),
+  returned: [...returned, ...lately(entry)],
+});
+
 /**
- * What another window has put in front of the text that is being written in this one, such as a text that was refused. The
- * next letter here would remove it.
+ * What this window holds and what another one has just stored, in one, where either knows nothing of a text that the other
+ * has got back, or of the last letters. Null when it is all in what was stored.
  */
-function addedElsewhere(key: string, newValue: string | null): Written | null {
+function withReturned(key: string, theirs: Entry | null): Entry | null {
+  const mine = entries.get(key);
+  // Nobody looks at it here.
+  if (mine === undefined) return null;
   const isWriting = unsaved.has(key) || Date.now() - (wroteAt.get(key) ?? 0) < LONGEST_MS;
-  const theirs = isWriting ? readEntry(parseRecord(newValue)) : null;
-  const known = stored.get(key);
-  const isMessage = theirs && listsOf(theirs.fields).every((name) => Array.isArray(theirs.fields[name]));
-  if (!theirs || !known || !isMessage || ![undefined, NO_TEXT_BEFORE].includes(theirs.from.text)) return null;
-  const [now, before] = [textIn(theirs.fields), textIn(known)];
-  if (!unsaved.has(key) && before && now.includes(before)) return null;
-  const rest = before && `\n\n${before}`;
-  // One that doesn't go on with what this window knows is kept whole.
-  const isKnown = now === before || now === textIn(entries.get(key)?.fields ?? {});
-  const text = isKnown ? '' : now.endsWith(rest) ? now.slice(0, now.length - rest.length) : now;
-  const lists = listsOf(theirs.fields).map((name) => [
-    name,
-    listIn(theirs.fields, name).filter((item) =>
-      item.start === undefined ? !isIn(listIn(known, name), item) : item.start < text.length,
-    ),
-  ]);
-  return text || lists.some(([, items]) => items!.length > 0) ? { ...Object.fromEntries(lists), text } : null;
+  const isNewer = isWriting && mine !== null && theirs !== null && mine.typedAt > theirs.typedAt;
+  const missingIn = (other: Entry | null, entry: Entry | null) =>
+    lately(entry).filter(({ id }) => !over.has(id) && !other?.returned?.some((known) => known.id === id));
+  const [here, there] = [missingIn(theirs, mine), missingIn(mine, theirs)];
+  if (theirs && here.length > 0 && !isNewer) return putAllInFront(here, theirs);
+  if (!isWriting || (there.length === 0 && !isNewer)) return null;
+  return putAllInFront(there, mine ?? { fields: {}, from: {}, at: Date.now(), begun: ++turns, typedAt: 0 });
 }
 
 /** An earlier version of the app may have stored another kind of value there. */
@@ -248,7 +268,15 @@ const isBehind = <T extends object>(entry: Entry | null, start: T): boolean =>
 /** What somebody has written at a place, where `start` is what it holds by itself. */
 export const getDraft = <T extends object>(key: string, start: T): T => textOf(entryOf(key), start);
 
-export function changeDraft<T extends object>(key: string, start: T, change: Partial<T>): void {
+export const changeDraft = <T extends object>(key: string, start: T, change: Partial<T>): void =>
+  write(key, start, change, { typedAt: Date.now(), returned: entryOf(key)?.returned });
+
+function write<T extends object>(
+  key: string,
+  start: T,
+  change: Partial<T>,
+  origin: Pick<Entry, 'typedAt' | 'returned'>,
+): void {
   const entry = entryOf(key);
   const fields = { ...entry?.fields };
   const from = { ...entry?.from };
@@ -264,7 +292,16 @@ export function changeDraft<T extends object>(key: string, start: T, change: Par
   }
   if (isSame(fields, entry?.fields ?? {})) return;
   const isEmpty = Object.keys(fields).length === 0;
-  setEntry(key, isEmpty ? null : { fields, from, at: Date.now(), begun: entry?.begun ?? ++turns });
+  setEntry(key, isEmpty ? null : { fields, from, at: Date.now(), begun: entry?.begun ?? ++turns, ...origin });
+}
+
+/** Puts what comes back, such as a refused message, in front of what the person writes there, in whichever window. */
+export function returnToDraft<T extends object>(key: string, start: T, written: T): void {
+  const entry = entryOf(key);
+  const returned = { id: crypto.randomUUID(), at: Date.now(), written: written as Written };
+  const origin = { typedAt: entry?.typedAt ?? 0, returned: [returned, ...lately(entry)] };
+  write(key, start, putInFront(written, getDraft(key, start)), origin);
+  save();
 }
 
 type Rest = (now: unknown, sent: unknown) => unknown;
@@ -284,8 +321,9 @@ function takeSent<T extends object>(key: string, start: T, sent: Partial<T>, res
     return left === undefined ? [] : [[field, left]];
   });
   const isDone = fields.length === 0;
-  const { at = Date.now(), begun = ++turns } = entry ?? {};
-  if (entry || !isDone) setEntry(key, isDone ? null : { fields: Object.fromEntries(fields), from: {}, at, begun });
+  const { at = Date.now(), begun = ++turns, typedAt = at } = entry ?? {};
+  const left = { fields: Object.fromEntries(fields), from: {}, at, begun, typedAt };
+  if (entry || !isDone) setEntry(key, isDone ? null : left);
   return isDone;
 }
 

@@ -4,6 +4,7 @@ import {
   changeDraft as change,
   getDraft as get,
   putInFront,
+  returnToDraft,
   useDraftAt,
   type Draft as Written,
 } from '../../state/drafts';
@@ -43,8 +44,7 @@ export const changeDraft = (key: string, changed: (draft: Draft) => Partial<Draf
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 
 /** Puts a text with its attachments in front of what is being written there. */
-export const prependDraft = (key: string, written: Draft): void =>
-  changeDraft(key, (draft) => putInFront(written, draft));
+export const prependDraft = (key: string, written: Draft): void => returnToDraft(key, EMPTY, written);
 
 /** What was written before an agent was there, or known, goes to the first one, behind what is written there already. */
 export function adoptDraft(from: string, to: string): void {
