@@ -171,6 +171,8 @@ const askScreen = () => showPage(page, `/ask?org=${orgId}`);
 
 /** Sends what stands in the composer, and answers the answer's row. */
 async function answered(): Promise<Locator> {
+  // Before that Enter does nothing.
+  await page.getByRole('button', { name: 'Send prompt', disabled: false }).waitFor();
   const answer = answers().nth(await answers().count());
   await page.keyboard.press('Enter');
   await answer.waitFor();

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
 import { addAgent } from './add-agent-form';
+import { send } from './agent-app';
 import { type DesktopApp, showSessions, signIn, startDesktopApp } from './desktop-app';
 
 const hasTools = ['Xvfb', 'xdotool'].every((tool) => !spawnSync(tool, ['-help']).error);
@@ -99,8 +100,7 @@ it('signs up in a window of its own, goes on without a window, and a notice lead
     answer = resolve;
   });
   model.play([() => windowGone.then(() => ({ shell: 'touch approved' })), { say: 'All done.' }]);
-  await page.getByLabel('Message the agent').fill('Make the file');
-  await page.keyboard.press('Enter');
+  await send(page, 'Make the file');
   await expect.poll(() => model.requests.length).toBeGreaterThan(0);
   await showSessions(page);
   await page.getByRole('link', { name: 'Greetings' }).first().waitFor();
@@ -122,8 +122,7 @@ it('signs up in a window of its own, goes on without a window, and a notice lead
 it('ends a run at once when a quit kills it', async () => {
   let page = await app.page();
   model.play([{ shell: 'touch never' }]);
-  await page.getByLabel('Message the agent').fill('Make another');
-  await page.keyboard.press('Enter');
+  await send(page, 'Make another');
   await page.getByText('Allow Bash to run?').waitFor();
   await app.restart();
   page = await app.page();

@@ -344,6 +344,21 @@ describe('with formats', () => {
     expect(await sent()).toBe('- read the [docs](https://example.org) now');
   });
 
+  test('the text takes the keys at once, and never later from where the person has gone meanwhile', async () => {
+    await open({ enableFormatting: true });
+    const went = await page.evaluate(`(async () => {
+      const other = document.body.appendChild(document.createElement('input'));
+      other.focus();
+      composer.handle.current.focus();
+      await null;
+      const went = [document.activeElement.ariaLabel];
+      other.focus();
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      return [...went, document.activeElement === other];
+    })()`);
+    expect(went).toEqual(['Message the agent', true]);
+  });
+
   test('text comes from word processors and tables without its dress', async () => {
     await open({ enableFormatting: true });
     const item = (sign: string, text: string) =>

@@ -85,8 +85,8 @@ test('a diagram that never gets done leaves the window free, and its source show
   await showText([...endless, diagram('graph LR', 'A[Drawn] --> B')].join('\n\n'));
   await page.locator('[data-mermaid] svg').getByText('Drawn').waitFor();
   expect(await page.locator('[data-mermaid] .text-warning-text').count()).toBe(2);
-  // Without the frame it is many seconds.
-  expect(await page.evaluate('window.longestGap')).toBeLessThan(1000);
+  // Without the frame each of the two would hold the window for longer than their time, which is five seconds.
+  expect(await page.evaluate('window.longestGap')).toBeLessThan(5000);
   expect(page.frames().filter(isDiagramFrame)).toHaveLength(1);
 });
 

@@ -239,6 +239,8 @@ async function signInOutside(app: DesktopApp, address: string, getIn: (tab: Page
 
 /** Fills in the form for a new account that a page of the server leads to. */
 export async function createAccount(tab: Page, { email, name }: Person): Promise<void> {
+  // Its heading comes before its links.
+  await tab.waitForLoadState();
   await tab.getByRole('heading').first().waitFor();
   // A server without any account opens on the form itself.
   const link = tab.getByRole('link', { name: /create/i });

@@ -6,6 +6,7 @@ import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel, useStubModel } from '../test/agent-tools';
 import { launchBrowser } from '../test/browser';
 import { addAgent } from './add-agent-form';
+import { send } from './agent-app';
 import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 
 let model: StubModel;
@@ -71,8 +72,7 @@ it('a note goes from one agent through a person to another, and on to a reader w
   await addAgent(app, 'Bolt', 'Claude Code');
 
   model.play([call('plove_create_doc', { title: 'Cache design', summary: 'How rooms open at once.', content: NOTE })]);
-  await page.getByLabel('Message the agent').fill('Write a design note');
-  await page.keyboard.press('Enter');
+  await send(page, 'Write a design note');
   await page.getByText('Done.', { exact: true }).waitFor();
   await button(page, 'Open doc: Cache design').click();
 

@@ -183,7 +183,7 @@ it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while 
   page = await openedPage();
   await page.getByText('owner@example.com').first().waitFor();
   expect(await page.evaluate('isNew')).toBe(true);
-  expect(third.lines.at(-1)).toContain(lastWord);
+  await expect.poll(() => third.lines.at(-1)).toContain(lastWord);
   await quit(page, third);
 });
 

@@ -65,7 +65,8 @@ test('a build server joins by the dialog’s command, works for a teammate, and 
   await dialog.getByTitle(/^Claude Code · \d/).waitFor();
   await dialog.getByRole('button', { name: 'Done' }).click();
 
-  await page.getByRole('button', { name: /^build-server, Online/ }).press('Enter');
+  // In one step: the closed dialog gives the focus back. What the card shows lies over its button.
+  await page.getByRole('button', { name: /^build-server, Online/ }).dispatchEvent('click');
   const drawer = page.getByRole('dialog', { name: 'build-server', exact: true });
   await drawer.getByLabel('Folder to allow').fill(allowed);
   await page.keyboard.press('Enter');

@@ -134,13 +134,13 @@ it('what two people write and begin is there in the end, once, whatever comes be
   await composer(theirs).click();
   await theirs.keyboard.press('Control+End');
   await theirs.keyboard.type('for a minute');
-  await theirs.keyboard.press('Enter');
+  // Enter would do nothing until this window has its connection back, too.
+  await button(theirs, 'Send prompt').click();
   await post(theirs, 'The server was away for a minute').waitFor();
 
   // Both turn to the same agent, and its edit is committed without what its owner has begun.
   model.play([{ read: 'fees.ts' }, 'It is 2.']);
-  await composer(theirs).fill('@Bolt how high is the fee?');
-  await theirs.keyboard.press('Enter');
+  await send(theirs, '@Bolt how high is the fee?');
   await post(theirs, 'It is 2.').waitFor();
   await openPanelTab(mine, 'Git');
   const git = panelOf(mine);

@@ -4,7 +4,10 @@ import type { Page } from 'playwright-core';
 export const panelOf = (page: Page) => page.getByRole('complementary', { name: 'Agent panel' });
 
 export async function openPanelTab(page: Page, name: string): Promise<void> {
-  if ((await panelOf(page).count()) === 0) await page.getByRole('button', { name: 'Open panel' }).click();
+  const opener = page.getByRole('button', { name: 'Open panel' });
+  // A page that is still opening has neither.
+  await panelOf(page).or(opener).first().waitFor();
+  if ((await panelOf(page).count()) === 0) await opener.click();
   await panelOf(page).getByRole('tab', { name }).click();
 }
 

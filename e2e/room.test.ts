@@ -1,11 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, startStubModel } from '../test/agent-tools';
 import { addAgent } from './add-agent-form';
-import { startAppWithTools } from './agent-app';
+import { send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showSessions, signIn } from './desktop-app';
 
 let bin: string | null;
@@ -26,11 +25,6 @@ beforeEach(({ skip }) => {
   if (!bin) skip('no registry to install the agent tools from');
 });
 
-const write = async (page: Page, chat: ReturnType<Page['locator']>, text: string) => {
-  await chat.getByLabel('Message the agent').fill(text);
-  await page.keyboard.press('Enter');
-};
-
 it('takes a new person from their first session to two agents side by side, and back there the next day', async () => {
   await signIn(app, { email: 'owner@example.com', name: 'Owner' });
   let page = await app.page();
@@ -41,7 +35,7 @@ it('takes a new person from their first session to two agents side by side, and 
   await addAgent(app, 'Bolt', 'Claude Code');
 
   // Every command and edit waits for the person, who sees what it would do.
-  await write(page, page.locator('main'), 'Write a greeting file');
+  await send(page.locator('main'), 'Write a greeting file');
   // Who has gone elsewhere meanwhile is told, and led back.
   await page.getByRole('button', { name: 'Notifications' }).click();
   await page.getByRole('link', { name: 'Bolt asks to use Bash' }).click();
@@ -62,7 +56,7 @@ it('takes a new person from their first session to two agents side by side, and 
   await addAgent(app, 'Patch', 'Codex');
   const bolt = page.getByRole('region', { name: 'Bolt' });
   const patch = page.getByRole('region', { name: 'Patch' });
-  await write(page, bolt, '@Patch check that');
+  await send(bolt, '@Patch check that');
   await patch.getByText('check that').waitFor();
   await patch.getByText('Allow Bash to run?').waitFor();
   await patch.getByRole('button', { name: 'Deny' }).click();

@@ -18,8 +18,8 @@ export interface Screen {
   shows: string;
 }
 
-const tab = (name: string) => (page: Page) => page.getByRole('tab', { name }).first().press('Enter');
 /** In one step: the focus may go to a field in between. */
+const tab = (name: string) => (page: Page) => page.getByRole('tab', { name }).first().dispatchEvent('click');
 const press = (name: string | RegExp) => (page: Page) =>
   page.getByRole('button', { name }).first().dispatchEvent('click');
 

@@ -4,7 +4,7 @@ import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
-import { callAsPerson, onlineMachineId, startAppWithTools } from './agent-app';
+import { callAsPerson, onlineMachineId, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showSessions, signIn } from './desktop-app';
 import { addTeammate, storeMessages, type Teammate } from './teammate';
 
@@ -64,7 +64,7 @@ beforeEach(({ skip }) => {
 const panel = () => page.getByRole('complementary', { name: 'Room panel' });
 const row = (name: string) => panel().getByRole('button', { name, exact: true });
 const posts = (text: string, within: Page | Locator = page) => within.locator('[data-post-key]', { hasText: text });
-const composer = (within: Page | Locator = page) => within.getByLabel('Message the agent');
+const composer = () => page.getByLabel('Message the agent');
 const sentPrompt = (text: string) =>
   vi.waitUntil(() => model.requests.find(({ prompt }) => prompt.includes(text))?.prompt);
 
@@ -120,13 +120,13 @@ it('one post to two agents brings two results, which are answered in a thread an
   await page.getByText('Welcome to #general').waitFor();
 
   await call('PATCH', `/ask-nuvra/${orgId}/settings`, { enabled: false });
-  await write(composer(), '@Ardix what now?');
+  await send(page, '@Ardix what now?');
   await page.getByRole('alert').getByText('Ardix is turned off').waitFor();
   await expect.poll(() => composer().textContent()).toBe('@Ardix what now?');
   await composer().fill('');
   await page.getByRole('alert').waitFor({ state: 'detached' });
 
-  await write(composer(), '@Bolt @Patch write the notes for @Editor please');
+  await send(page, '@Bolt @Patch write the notes for @Editor please');
   await posts('I wrote the notes.').nth(1).waitFor();
   await expect.poll(() => posts('write the notes for').count()).toBe(1);
   await expect
@@ -141,7 +141,7 @@ it('one post to two agents brings two results, which are answered in a thread an
   await result.hover();
   await result.getByRole('button', { name: 'Reply in thread' }).click();
   const thread = page.getByRole('complementary', { name: 'Thread' });
-  await write(composer(thread), 'Why these lines?');
+  await send(thread, 'Why these lines?');
   expect(await sentPrompt('Why these lines?')).toContain('Bolt: I wrote the notes.');
   await posts('Because they were asked for.', thread).waitFor();
   await result.getByText('2 replies').waitFor();

@@ -82,10 +82,10 @@ it('a swarm is launched, guided, given more money and approved, and leaves its r
   await button('Approve build').click();
 
   await button('Read the report').click();
-  // By key: the page is still gliding to the list.
+  // Not by the mouse: the page is still gliding to the list.
   await panel()
     .getByRole('button', { name: /^report\.md/ })
-    .press('Enter');
+    .dispatchEvent('click');
   await page.getByRole('dialog').getByRole('heading', { name: 'What was built' }).waitFor();
   await closeDialog();
   expect(github.pulls).toHaveLength(1);

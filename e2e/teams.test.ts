@@ -67,9 +67,9 @@ const address = async () => ((await stored('plove.desktop.tabs')) as { hrefs: st
 
 it('goes back to the session used last, unless a notice or the address keeps the list', async () => {
   await showSessions(page);
-  const last = page.locator('[data-session]').nth(2);
-  const lastId = await last.getAttribute('data-session');
-  await last.getByRole('link').click();
+  const lastId = (await page.locator('[data-session]').nth(2).getAttribute('data-session'))!;
+  // By its id: the list may still be put in order.
+  await session(lastId).getByRole('link').click();
   await expect.poll(() => stored('plove:recentTeams')).toEqual([lastId]);
   await showPage(page, '/dashboard');
   await expect.poll(address).toBe(`/room/${lastId}`);

@@ -61,7 +61,9 @@ test('a chat opens at its end and follows it while it grows, until the reader mo
 
   await page.mouse.move(400, 300);
   await page.mouse.wheel(0, -30);
-  await frames(10);
+  // The wheel glides, and begins when the browser comes to it.
+  await expect.poll(distanceToEnd).toBe(30);
+  await frames();
   const place = await placeOf('Paragraph 25 of');
   await write('m61', 'More.\n\n'.repeat(20));
   await frames();

@@ -46,7 +46,7 @@ function fieldsOf({ ids }: FullWorkspace): Record<string, Field> {
   };
   const writeup = (page: Page) => label(page, 'Writeup text');
   const content = (page: Page) => label(page, 'Content');
-  const files = (page: Page) => page.getByRole('tab', { name: /^Contents/ }).press('Enter');
+  const files = (page: Page) => page.getByRole('tab', { name: /^Contents/ }).dispatchEvent('click');
   return {
     agent: { href: room, reach: openAgentChat, field: composer },
     space: { href: room, reach: openSpace, field: composer },
@@ -135,7 +135,8 @@ it('a dialog that is closed in any way keeps its text, and asks for what it canâ
     await field.fill('Kept');
     await page.keyboard.press('Escape');
     await dialog.waitFor({ state: 'detached' });
-    expect(await textIn(await show(page, places[name]!))).toBe('Kept');
+    const reopened = await show(page, places[name]!);
+    await expect.poll(() => textIn(reopened)).toBe('Kept');
     await page.mouse.click(5, 5);
     await dialog.waitFor({ state: 'detached' });
     const again = await show(page, places[name]!);

@@ -123,7 +123,6 @@ it('goes to the end of the chat with a message, and keeps the focus in the compo
 
   await untilIdle();
   await page.getByText('The end.').hover();
-  await page.mouse.wheel(0, -5000);
   const isInView = (text: string) =>
     page
       .locator('[data-row]')
@@ -131,7 +130,12 @@ it('goes to the end of the chat with a message, and keeps the focus in the compo
       .evaluateAll((found) =>
         found.some((each) => each.getBoundingClientRect().bottom > 0 && each.getBoundingClientRect().top < 800),
       );
-  await expect.poll(() => isInView('Write a lot')).toBe(true);
+  const scrollUp = async () => {
+    // Rows that change their height on the way may end a turn of the wheel early.
+    await page.mouse.wheel(0, -5000);
+    return isInView('Write a lot');
+  };
+  await expect.poll(scrollUp, { interval: 300 }).toBe(true);
   await send(page, 'Wait now');
   await expect.poll(() => isInView('Wait now')).toBe(true);
   await page.getByRole('button', { name: 'Stop generating' }).click();

@@ -1,4 +1,12 @@
-import { type AnyExtension, type CommandProps, Mark, markInputRule, wrappingInputRule } from '@tiptap/core';
+import {
+  type AnyExtension,
+  type CommandProps,
+  Extension,
+  Mark,
+  markInputRule,
+  resolveFocusPosition,
+  wrappingInputRule,
+} from '@tiptap/core';
 import { Fragment, Slice } from '@tiptap/pm/model';
 import { TextSelection } from '@tiptap/pm/state';
 import { StarterKit } from '@tiptap/starter-kit';
@@ -101,6 +109,32 @@ function adapt(extension: AnyExtension): AnyExtension {
   }
 }
 
+/**
+ * Takes the focus at once. The command that comes with the editor waits for the next frame, and would then take the keys
+ * from wherever the person has gone meanwhile: what they type there would go out with this text.
+ */
+const FocusAtOnce = Extension.create({
+  name: 'focusAtOnce',
+  addCommands() {
+    return {
+      focus:
+        (position = null) =>
+        ({ editor, view, tr, dispatch }) => {
+          if (!dispatch || position === false || (position === null && view.hasFocus())) return true;
+          const selection = resolveFocusPosition(tr.doc, position);
+          if (selection && !tr.selection.eq(selection)) tr.setSelection(selection);
+          // Once the view has the change, and before the next key or click.
+          queueMicrotask(() => {
+            if (editor.isDestroyed) return;
+            view.focus();
+            editor.commands.scrollIntoView();
+          });
+          return true;
+        },
+    };
+  },
+});
+
 const Kit = StarterKit.extend({
   addExtensions() {
     return (this.parent?.() ?? []).map(adapt);
@@ -108,6 +142,7 @@ const Kit = StarterKit.extend({
 });
 
 export const EDITOR_EXTENSIONS = [
+  FocusAtOnce,
   Kit.configure({
     heading: false,
     horizontalRule: false,

@@ -163,8 +163,6 @@ export function RichPromptEditor({
         extensions: EDITOR_EXTENSIONS,
         content: readMarkdown(value),
         editable: !disabled,
-        // The editor loads when it is first needed, and by then the keys may belong to something else.
-        autofocus: autoFocus && !isBusyElsewhere(element) && 'end',
         enablePasteRules: ['link'],
         editorProps: {
           attributes,
@@ -189,9 +187,14 @@ export function RichPromptEditor({
         onUpdate: ({ editor }) => changed(editor.state.doc),
       }),
   );
+  const focusFirst = useEffectEvent((made: Editor) => {
+    // The editor loads when it is first needed, and by then the keys may belong to something else.
+    if (autoFocus && !isBusyElsewhere(frame.current!)) made.commands.focus('end');
+  });
   useLayoutEffect(() => {
     const made = first(frame.current!);
     editor.current = made;
+    focusFirst(made);
     speakableEditors.set(made.view.dom, speakableEditor(made));
     return () => {
       editor.current = null;
