@@ -17,6 +17,13 @@ export class GithubAway extends Failure {
   }
 }
 
+/** The connection is missing, or may not do that. Only people can change it, and then the same may go well. */
+export class GithubDenied extends Failure {
+  constructor(sentence: string) {
+    super(409, sentence);
+  }
+}
+
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

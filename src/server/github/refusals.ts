@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { conflict, type Failure } from '../core/failure';
-import { GithubAway, type GithubResponse } from './client';
+import { GithubAway, GithubDenied, type GithubResponse } from './client';
 
 const refusal = z.object({
   message: z.string().catch(''),
@@ -30,9 +30,9 @@ export function failureOf(response: GithubResponse, whenDenied: string): Failure
     return new GithubAway('GitHub’s rate limit for this connection is used up. Try again later.');
   }
   if (response.status === 401) {
-    return conflict('GitHub no longer accepts this connection’s token. Connect GitHub again in the settings.');
+    return new GithubDenied('GitHub no longer accepts this connection’s token. Connect GitHub again in the settings.');
   }
-  if (isDenied(response)) return conflict(whenDenied);
+  if (isDenied(response)) return new GithubDenied(whenDenied);
   const reason = reasonOf(response);
   return response.status >= 500 || !reason ? new GithubAway() : conflict(`GitHub: ${reason}`);
 }

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { badInput, conflict, Failure } from '../core/failure';
 import { githubToken } from '../keys/github';
-import { type GithubResponse, githubRequest } from './client';
+import { GithubDenied, type GithubResponse, githubRequest } from './client';
 import { readCache } from './read-cache';
 import { failureOf, isDenied } from './refusals';
 
@@ -124,6 +124,6 @@ export function workspaceRepository(ctx: ServerContext, orgId: string, repoUrl: 
   const fullName = repositoryOnGithub(repoUrl);
   if (!fullName) throw conflict('That repository isn’t on GitHub.');
   const token = githubToken(ctx, orgId);
-  if (!token) throw conflict('Connect GitHub in the workspace’s settings first.');
+  if (!token) throw new GithubDenied('Connect GitHub in the workspace’s settings first.');
   return githubRepository(ctx, token, fullName);
 }

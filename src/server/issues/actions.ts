@@ -22,13 +22,28 @@ import { deleteMemoriesOf } from '../memory/changes';
 import { settleNotices } from '../notices/notify';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
-import { addIssueEvent, deleteIssueRow, type IssueRow, isCancelledByClosing, issueById, updateIssue } from './issue';
+import {
+  addIssueEvent,
+  deleteIssueRow,
+  type IssueRow,
+  isCancelledByClosing,
+  issueById,
+  updateIssue,
+  wasReviewedSinceStart,
+} from './issue';
 import { removeFilesOf } from './issue-file';
 import { followPullEnd, forgetAttempts, learnFromFinish, markAttempts } from './issue-lessons';
 import { pickupSettings } from './settings';
 
+/** Whether people have asked for more than the last attempt was told. */
+const wantsMore = ({ db }: ServerContext, { id, people_wrote }: IssueRow): boolean =>
+  people_wrote === 'unread' || wasReviewedSinceStart(db, id);
+
 /** What people can do where finished work wasn't delivered. */
-export const START_AGAIN = 'Start the issue again on the same machine to have its work delivered without another run.';
+export const startAgain = (ctx: ServerContext, issue: IssueRow): string =>
+  wantsMore(ctx, issue)
+    ? 'Start the issue again on the same machine: its next run goes on from that work.'
+    : 'Start the issue again on the same machine to have its work delivered without another run.';
 
 const ATTEMPT_MS = 2 * 60 * 60_000;
 
@@ -38,7 +53,7 @@ function requireStatus({ status }: IssueRow, isAllowed: (status: unknown) => boo
 
 /**
  * Queues the next attempt with this person's keys and rights, in place of one that is queued already. Where the last one
- * had only its delivery left, and nobody has written more since, it goes on with that instead; then the answer is true.
+ * had only its delivery left, and nobody has asked for more since, it goes on with that instead; then the answer is true.
  */
 function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter: number): boolean {
   const wanted = {
@@ -56,7 +71,7 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
     groupId: issue.org_id,
     timeLimitMs: ATTEMPT_MS,
   };
-  const resumed = issue.people_wrote === 'unread' ? null : resumeDelivery(ctx, wanted);
+  const resumed = wantsMore(ctx, issue) ? null : resumeDelivery(ctx, wanted);
   const job_id = resumed ?? addJob(ctx, wanted);
   const { status } = issue;
   const isWaiting = status === 'in_review' || status === 'needs_input';
@@ -134,7 +149,12 @@ function close(
 export function cancelIssue(ctx: ServerContext, person: Person, issue: IssueRow): void {
   requireStatus(issue, canCancelIssue, 'it can’t be cancelled');
   const isFinished = issue.job_id !== null && jobById(ctx.db, issue.job_id)?.step === 'delivering';
-  close(ctx, issue, 'cancelled', `By ${person.name}${isFinished ? `. The agent had finished. ${START_AGAIN}` : ''}`);
+  close(
+    ctx,
+    issue,
+    'cancelled',
+    `By ${person.name}${isFinished ? `. The agent had finished. ${startAgain(ctx, issue)}` : ''}`,
+  );
 }
 
 /** Its pull request was merged, in whatever status. It is read anew, since those who call this have waited for GitHub. */

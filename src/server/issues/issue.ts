@@ -237,6 +237,15 @@ export const lastFailure = (db: Database, id: string) =>
     .pluck()
     .get(id) ?? undefined;
 
+/** Whether somebody has commented on its pull request, or wants changes there, that the last run wasn't told of. */
+export const wasReviewedSinceStart = (db: Database, id: string): boolean =>
+  db
+    .prepare<[object], unknown>(
+      `SELECT 1 FROM issue_events WHERE issue_id = @id AND kind = 'reviewed' AND message NOT LIKE 'Approved by %'
+         AND id > (SELECT max(id) FROM issue_events WHERE issue_id = @id AND kind = 'repository_ready')`,
+    )
+    .get({ id }) !== undefined;
+
 /** How the event of a cancelled issue reads whose pull request was closed. */
 export const closedOnGithub = (number: number | '%') => `Pull request #${number} was closed on GitHub without merging`;
 const LAST_CANCELLED = `(SELECT message FROM issue_events WHERE issue_id = issues.id AND kind = 'cancelled'
@@ -248,14 +257,14 @@ export const isCancelledByClosing = (db: Database, id: string): boolean =>
 
 /**
  * Those that wait with a pull request, for people or for the next attempt, whose machine may be away for long. And of
- * those that ended since `closedAfter`, the ones that were marked done before their pull request ended, or whose pull
- * request was closed.
+ * those that ended since `closedAfter`, the ones that were marked done and whose pull request may still be merged, or
+ * that ended with it.
  */
 export const issuesWithPull = (db: Database, closedAfter: number) =>
   db
     .prepare<[number], IssueRow>(
       `SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('in_review', 'needs_input', 'queued')
        UNION ALL SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('done', 'cancelled') AND finished_at > ?
-         AND iif(status = 'done', pull_end IS NULL, ${LAST_CANCELLED})`,
+         AND iif(status = 'done', ifnull(pull_end, 'closed') = 'closed', ${LAST_CANCELLED})`,
     )
     .all(closedAfter);

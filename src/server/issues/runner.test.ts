@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Reply } from '../../../test/stub-github';
 import { type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT } from '../testing/room';
 import { issueById } from './issue';
@@ -293,6 +294,21 @@ test('five issues on a machine with one slot, which a room’s run holds at firs
   }
   await vi.waitUntil(() => pullsOf(repository).length === 5, PATIENT);
   for (const issue of issues) await world.until(issue, 'in_review');
+});
+
+test('what the GitHub connection may not take is delivered once it may, without another run', async () => {
+  const { github, machine } = world;
+  const undo = github.route('POST /repos/:owner/:repo/pulls', () => new Reply(403, { message: 'Forbidden' }));
+  const filed = await world.file(world.repository());
+  const agent = await world.agentOf(filed);
+  agent.write('b.txt', 'b\n');
+  agent.end();
+  expect((await world.until(filed, 'failed')).error).toMatch(/may not open pull requests.* without another run\.$/);
+  undo();
+  const runs = machine.prompts.length;
+  await world.act(filed, 'retry', { pickupDelayMs: 0 });
+  expect(await world.until(filed, 'in_review')).toMatchObject({ attempt: 1, prUrl: expect.any(String) });
+  expect(machine.prompts).toHaveLength(runs);
 });
 
 test('the files of a writeup don’t stay on the disk when its issue was deleted while they came', async () => {

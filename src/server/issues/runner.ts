@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd, JobEvent, JobOwner } from '../jobs/owner';
-import { START_AGAIN } from './actions';
+import { startAgain } from './actions';
 import { addIssueEvent, eventsOf, type IssueRow, issueById, UNFINISHED, updateIssue } from './issue';
 import { learnFromAttempt } from './issue-lessons';
 import { notifyPeople } from './issue-notices';
@@ -140,7 +140,7 @@ function endAttempt(
     notifyPeople(ctx, issue, job, { kind: 'review', title: `In review: ${title}`, body: writeup });
   } else {
     const sentence = error
-      ? `${error}${canDeliver ? ` ${START_AGAIN}` : ''}`
+      ? `${error}${canDeliver ? ` ${startAgain(ctx, issue)}` : ''}`
       : 'The agent changed nothing, so there is no pull request.';
     // What people were asked before still waits for them.
     end({ status: issue.returns_to ?? 'failed', error: sentence }, sentence, 'failed');

@@ -31,7 +31,7 @@ const back = async () => {
 };
 
 /** An issue whose agent has ended well, and whose machine goes away in the middle of the push. */
-async function cutOff(): Promise<{ issue: Issue; repository: string; runs: () => number }> {
+async function cutOff(person = world.owner): Promise<{ issue: Issue; repository: string; runs: () => number }> {
   const repository = world.repository();
   const bare = world.github.barePath(repository);
   const [hook, pushing, broken] = [join(bare, 'hooks/pre-receive'), join(bare, 'pushing'), join(bare, 'broken')];
@@ -39,7 +39,7 @@ async function cutOff(): Promise<{ issue: Issue; repository: string; runs: () =>
   writeFileSync(hook, `#!/bin/sh\n${wait}\n`, { mode: 0o755 });
   const log = join(bare, 'runs');
   world.play(`echo run >> '${log}'; echo x > x`);
-  const issue = await world.file(repository, { machineId: laptop.id });
+  const issue = await world.file(repository, { machineId: laptop.id }, person);
   await vi.waitUntil(() => existsSync(pushing));
   await laptop.stop();
   rmSync(hook);
@@ -85,4 +85,34 @@ test.each([
   const { branch, attempt } = await world.until(issue, 'in_review');
   expect(world.filesOn(repository, branch!)).toHaveProperty('x', 'x\n');
   expect([runs(), attempt]).toEqual([1, 1]);
+});
+
+test('when people have written more meanwhile, the next run is told, and goes on from the finished work', async () => {
+  const { issue, repository, runs } = await cutOff();
+  await world.owner.call('PATCH', `/issues/${issue.id}`, { writeupMd: 'Add y, too.' });
+  await world.act(issue, 'cancel');
+  const { events } = await world.read(issue);
+  expect(events![0]!.message).toMatch(/had finished\. .* its next run goes on from that work\.$/);
+  await back();
+  world.play('echo "$PROMPT" > y');
+  await world.act(issue, 'retry', { pickupDelayMs: 0 });
+  const { branch } = await world.until(issue, 'in_review');
+  expect(world.filesOn(repository, branch!)).toMatchObject({ x: 'x\n', y: expect.stringContaining('Add y, too.') });
+  expect(runs()).toBe(1);
+});
+
+test('when whoever started it leaves meanwhile, somebody else has it delivered from the team’s machine', async () => {
+  const { owner, member, orgId, server } = world;
+  const isTeams = (is: boolean) =>
+    server.ctx.db.prepare("UPDATE machines SET org_id = ?, visibility = 'everyone'").run(is ? orgId : null);
+  isTeams(true);
+  const { issue, repository, runs } = await cutOff(member);
+  await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
+  expect((await world.until(issue, 'failed')).error).toMatch(/no longer a member.* delivered without another run\.$/);
+  isTeams(false);
+  await back();
+  await world.act(issue, 'retry', { pickupDelayMs: 0 });
+  const { branch } = await world.until(issue, 'in_review');
+  expect(world.filesOn(repository, branch!)).toHaveProperty('x', 'x\n');
+  expect(runs()).toBe(1);
 });

@@ -1,6 +1,6 @@
 import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
-import { GithubAway } from '../github/client';
+import { GithubAway, GithubDenied } from '../github/client';
 import { workspaceRepository } from '../github/repository';
 import { MachineAway } from '../machines/link';
 import type { JobRow } from './job';
@@ -12,6 +12,9 @@ const NO_CONNECTION =
 /** GitHub can't be reached, which may pass. */
 export const isGithubAway = (error: unknown): error is Failure =>
   error instanceof GithubAway || (error instanceof Failure && NO_CONNECTION.test(error.message));
+
+/** How git says that the connection may not push, which may read all the same. */
+const MAY_NOT_PUSH = /returned error: 403|authentication failed|could not read username|permission to \S+ denied/i;
 
 const BRANCH_MOVED = /\[rejected\].*\((fetch first|non-fast-forward)\)/;
 
@@ -31,5 +34,5 @@ export async function explainGitFailure(ctx: ServerContext, job: JobRow, error: 
     );
   }
   await requireRepository(ctx, job, ref);
-  throw error;
+  throw MAY_NOT_PUSH.test(error.message) ? new GithubDenied(error.message) : error;
 }

@@ -2,10 +2,13 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { Failure, sentenceFor } from '../core/failure';
 import { transaction } from '../core/transaction';
+import { GithubDenied } from '../github/client';
+import { MachineAway } from '../machines/link';
 import { machineById, mayReturn } from '../machines/machine';
 import { runEngine } from '../runs/engine';
 import { deleteMessagesIn, lastReply } from '../runs/messages';
 import { runById } from '../runs/run';
+import { roleIn } from '../workspaces/workspace-of';
 import { isGithubAway } from './git-failure';
 import { deleteJobRows, insertJob, type JobRow, jobById, lastJobOf, type NewJob, openJobsOf, updateJob } from './job';
 import { withoutSecrets } from './keys';
@@ -64,23 +67,28 @@ export function holdJob(ctx: ServerContext, job: JobRow, reason: WaitReason, tex
 export const replyOf = (ctx: ServerContext, job: JobRow): string =>
   withoutSecrets(ctx, job, (job.run_id && lastReply(ctx.db, job.run_id, { onlyFinished: true })?.content) || '');
 
+type Ending = Pick<JobEnd, 'outcome' | 'prUrl' | 'prText' | 'error' | 'cause'> & {
+  /** Nothing is wrong with the work itself: its machine didn't answer, or the connection to GitHub may not take it. */
+  isOutside?: boolean;
+};
+
 /** Whether a delivery that has ended so may go well another time. A refusal is something for the next run to mend. */
-function mayStillDeliver(db: Database, { machine_id: id }: JobRow, end: Pick<JobEnd, 'outcome' | 'cause'>): boolean {
-  const isThere = id === null || machineById(db, id) !== undefined || mayReturn(id);
-  return isThere && (end.outcome === 'cancelled' || end.cause === 'capacity' || end.cause === 'lost');
+function mayStillDeliver(db: Database, { machine_id: id, org_id, person_id }: JobRow, end: Ending): boolean {
+  const machine = id === null ? undefined : machineById(db, id);
+  // Others may start it again, but not on the computer of somebody who has left.
+  if (!roleIn(db, org_id, person_id)) return id === null || machine?.org_id === org_id;
+  const isThere = id === null || machine !== undefined || mayReturn(id);
+  const mayPass = end.cause === 'capacity' || end.cause === 'lost' || end.isOutside === true;
+  return isThere && (end.outcome === 'cancelled' || mayPass);
 }
 
 /** Ends a job in whatever step it is; one that has ended stays as it is. */
-export function endJob(
-  ctx: ServerContext,
-  id: string,
-  end: Pick<JobEnd, 'outcome' | 'prUrl' | 'prText' | 'error' | 'cause'>,
-) {
+export function endJob(ctx: ServerContext, id: string, { isOutside, ...end }: Ending): void {
   const { db } = ctx;
   transaction(ctx, () => {
     const job = jobById(db, id);
     if (!job || job.ended_at !== null) return;
-    const canDeliver = job.step === 'delivering' && mayStillDeliver(db, job, end);
+    const canDeliver = job.step === 'delivering' && mayStillDeliver(db, job, { ...end, isOutside });
     updateJob(db, id, { step: end.outcome, ended_at: Date.now(), can_deliver: +canDeliver });
     if (job.run_id && runById(db, job.run_id)?.ended_at === null) runEngine(ctx).abort(job.owner_id, job.agent_id);
     const reply = replyOf(ctx, job);
@@ -102,7 +110,8 @@ export function endJob(
 
 export function failJob(ctx: ServerContext, id: string, error: unknown): void {
   if (!(error instanceof Failure)) console.error('[server] job', error);
-  endJob(ctx, id, { outcome: 'failed', error: sentenceFor(error), cause: causeOf(error) });
+  const isOutside = error instanceof MachineAway || error instanceof GithubDenied;
+  endJob(ctx, id, { outcome: 'failed', error: sentenceFor(error), cause: causeOf(error), isOutside });
 }
 
 function causeOf(error: unknown): FailureCause {
