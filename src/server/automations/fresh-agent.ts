@@ -100,7 +100,8 @@ export function freshAgents(ctx: ServerContext): JobOwner {
             href,
           }));
         }
-      } else if (event.kind === 'started') markStarted(db, run);
+      } else if (event.kind === 'delayed') addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
+      else if (event.kind === 'started') markStarted(db, run);
       else if (event.kind === 'end') endRun(ctx, run.id, endingOf(run, event));
       else if (event.kind === 'prepared')
         addAgentRun(db, run, { id: jobById(db, job.id)!.run_id!, prompt: promptFor(db, run) });

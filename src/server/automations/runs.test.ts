@@ -1,9 +1,12 @@
+import { once } from 'node:events';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startStubLinear } from '../../../test/stub-linear';
+import { returnPatience } from '../machines/link';
 import { workEnded } from '../room-agents/agent-runs';
 import { type AutomationWorld, FOLDER, startAutomationWorld } from '../testing/automations';
 import { connectApp, hubOf, TOKEN } from '../testing/integrations';
-import { enter } from '../testing/room';
+import { playedAgent } from '../testing/issues';
+import { enter, playAgents } from '../testing/room';
 import { HOUR_MS, MINUTE_MS } from './automation';
 
 let world: AutomationWorld;
@@ -163,6 +166,33 @@ describe.each(['a fresh agent', 'a room’s agent that is set to plan'])('on %s'
       { kind: 'run_failed', href: expect.stringContaining(second) },
     ]);
   });
+});
+
+test('a finished run whose machine is away says so, and holds up none on another machine', async () => {
+  const { server, owner } = world;
+  returnPatience(server.ctx).ms = 0;
+  const { automation, runId, agent } = await start();
+  const asked = once(world.machine.socket.off('worker:workspace-dir') as never, 'worker:workspace-dir');
+  agent.end('All tidy.');
+  await asked;
+  await world.unplug();
+  const sentence = /is offline\. What the agent has finished there is delivered when it is back\.$/;
+  await vi.waitFor(async () =>
+    expect((await world.read(automation)).events).toContainEqual(
+      expect.objectContaining({ kind: 'run_waiting', message: expect.stringMatching(sentence) }),
+    ),
+  );
+
+  const desk = await playAgents(owner, 'desk', {
+    answers: { 'worker:prepare-repo': () => ({ path: FOLDER }) } as never,
+  });
+  await owner.call('PATCH', `/automations/${automation.id}`, { machineId: 'desk' });
+  const second = await world.run(automation);
+  playedAgent(desk, await vi.waitUntil(() => desk.prompts[0])).end('Still tidy.');
+  await world.until(second, 'completed');
+  expect((await world.detail(runId)).status).toBe('running');
+  await world.pass(MINUTE_MS);
+  expect((await world.until(runId, 'completed')).outputText).toBe('All tidy.');
 });
 
 test('only a plain read in its own folder passes where it only suggests', async () => {
