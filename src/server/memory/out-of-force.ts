@@ -41,6 +41,15 @@ interface ChangedSince {
   instead: MemoryRow[];
 }
 
+/** A memory that was taken back may be learned anew, as when its change is wanted after all. */
+const learnedAgain = (db: Database, { org_id, tag, title, updated_at }: MemoryRow): MemoryRow | undefined =>
+  db
+    .prepare<unknown[], MemoryRow>(
+      `SELECT * FROM memories INDEXED BY titled_memories WHERE org_id = ? AND title = ? AND status = 'active'
+         AND tag = ? AND created_at >= ? ORDER BY seq DESC LIMIT 1`,
+    )
+    .get(org_id, title, tag, updated_at);
+
 /** What the run's conversation was given that doesn't hold any more, or not in those words. */
 export function changedSince(db: Database, run: RunRow): ChangedSince {
   const changed: ChangedSince = { gone: [], instead: [] };
@@ -54,13 +63,19 @@ export function changedSince(db: Database, run: RunRow): ChangedSince {
        WHERE m.status IS NOT 'active' OR m.revised_at > r.created_at GROUP BY g.memory_id ORDER BY givenAt DESC`,
     )
     .all(here);
+  const isGivenSince = (memoryId: string, time: number | null) =>
+    db
+      .prepare(`SELECT 1 FROM ${GIVEN_HERE} WHERE g.memory_id = @memoryId AND r.created_at >= @time`)
+      .get({ ...here, memoryId, time }) !== undefined;
   for (const { givenAt, isKnown, ...memory } of given) {
     const row = memoryById(db, memory.id);
     if (row?.status === 'active') {
-      const isNews = !db
-        .prepare(`SELECT 1 FROM ${GIVEN_HERE} WHERE g.memory_id = @memoryId AND r.created_at >= @revisedAt`)
-        .get({ ...here, memoryId: row.id, revisedAt: row.revised_at });
-      if (isNews) changed.instead.push(row);
+      if (!isGivenSince(row.id, row.revised_at)) changed.instead.push(row);
+      continue;
+    }
+    const again = row && learnedAgain(db, row);
+    if (again) {
+      if (!isGivenSince(again.id, again.created_at)) changed.instead.push(again);
       continue;
     }
     const successor = memoryById(db, row?.superseded_by_id ?? '');

@@ -1,5 +1,6 @@
 import { afterAll, expect, test, vi } from 'vitest';
 import type { MemoryReceipt } from '../../common/memory';
+import type { AgentEvent } from '../../common/worker';
 import { runById } from '../runs/run';
 import { editOf, memoryTeam, REPO } from '../testing/memory';
 import { startTestServer } from '../testing/server';
@@ -228,6 +229,29 @@ test('a conversation hears once which of the notes that it was given don’t hol
   await failed.finish('', [{ kind: 'error', message: 'Broken' }]);
   expect((await told('Draw a parrot with a green feather hat')).sort()).toEqual(expect.arrayContaining(gone));
   expect(await told('Draw a parrot with a green feather hat')).toEqual(['']);
+});
+
+test.each([
+  ['before the conversation heard of it', false],
+  ['after the conversation had heard that it is gone', true],
+])('a change that is undone and then wanted after all holds again, %s', async (_, isToldBetween) => {
+  const { learned, room } = await memoryTeam(server);
+  const [here, other] = [await room(), await room()];
+  const change = async (request: string, reply: string, from: number, to: number) => {
+    const diffPatch = `@@ -1 +1 @@\n-${from}\n+${to}\n`;
+    await (await other.ask(request)).finish(reply, [{ ...editOf('src/payouts.ts'), diffPatch } as AgentEvent]);
+    await learned();
+  };
+  const told = async () => blockOf(await here.promptFor('Draw a parrot with a green feather hat'));
+  await change('Retry failed payouts five times', 'They are retried five times.', 3, 5);
+  const first = await here.ask('How often are failed payouts retried?');
+  expect(blockOf(first.prompt)).toContain('five times');
+  await first.finish('Five times.', [{ kind: 'session', sessionId: 's' }]);
+  await change('Undo that', 'Three times again.', 5, 3);
+  if (isToldBetween) expect(await told()).toMatch(/^\[no longer holds, \w+\] Retry failed payouts five times$/);
+  await change('Bring it back please', 'They are retried five times again.', 3, 5);
+  expect(await told()).toMatch(/^\[discovery, .*\] Retry failed payouts five times\n.* five times again\./);
+  expect(await told()).toBe('');
 });
 
 test('/remember saves a note, also while the agent works, and without a fact stores nothing', async () => {

@@ -170,4 +170,6 @@ export const memoryMigrations = [
      AND kind IN ('goal', 'constraint', 'decision') AND source IN ('human', 'chat_ingest');`,
   // The run whose prompt told the agent that this doesn't hold any more.
   'ALTER TABLE receipt_memories ADD COLUMN gone_told_by TEXT;',
+  // To find what was taken back and is there again.
+  "CREATE INDEX titled_memories ON memories (org_id, title) WHERE status = 'active';",
 ];
