@@ -70,6 +70,15 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
     },
   ],
   [
+    'its commit was reset, and is there again',
+    true,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], 'Begin');
+      await look(room, [], 'Crimson', 'Begin');
+    },
+  ],
+  [
     'its commit was moved to a branch of its own',
     true,
     async (room) => {

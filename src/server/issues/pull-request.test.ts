@@ -394,6 +394,11 @@ test('an issue that was marked done follows its pull request: the merge, its rev
   };
   expect(await look()).toBe('done');
   expect(await notesOn(issue)).toEqual([changed]);
+  // Closed by mistake.
+  pull.state = 'closed';
+  expect(await look()).toBe('pull_request_closed');
+  pull.state = 'open';
+  await look();
 
   const finished = async () => JSON.stringify((await owner.call('GET', `/ask-nuvra/${orgId}/digest`)).body.highlights);
   const merged = expect.stringMatching(/^repo .* was merged.*\. Changed the second line\./);

@@ -80,7 +80,7 @@ export async function issueStep(asking: Search): Promise<StepResult> {
         text: [issue.status === 'failed' && issue.error, read(issue.writeup_md)].filter(Boolean).join('\n'),
         who: 'Writeup',
         at,
-        isUndone: isReverted || (issue.status === 'cancelled' && issue.pr_url !== null),
+        isUndone: isReverted || issue.pull_end === 'closed' || (issue.status === 'cancelled' && issue.pr_url !== null),
       },
     ];
     return [

@@ -49,6 +49,13 @@ function revertedBy({ commits }: WorkspaceGitSnapshot): string | undefined {
   return subject && commits.slice(1).find((commit) => commit.subject === subject)?.sha;
 }
 
+/** Names a reset in `undone_by`: what it dropped is there again once the branch has that commit again. */
+const resetOf = (sha: string) => `reset ${sha}`;
+
+function followReturn({ db }: ServerContext, { commits }: WorkspaceGitSnapshot): void {
+  for (const { sha } of commits) for (const id of takenBackBy(db, resetOf(sha))) markUndone(db, id, false);
+}
+
 function followRevert(ctx: ServerContext, seat: Seat, { heads, at }: Seen, snapshot: WorkspaceGitSnapshot): void {
   const sha = revertedBy(snapshot);
   if (!sha) return;
@@ -83,6 +90,7 @@ export function followGit(ctx: ServerContext, seat: Seat, folder: string, snapsh
   const index = before.heads.findLastIndex(({ sha }) => sha === head);
   if (index < 0) {
     now.heads = [...before.heads, { sha: head, since: now.at, branchCount }].slice(-MAX_HEADS);
+    followReturn(ctx, snapshot);
     followRevert(ctx, seat, before, snapshot);
     return;
   }
@@ -98,6 +106,8 @@ export function followGit(ctx: ServerContext, seat: Seat, folder: string, snapsh
     const wasThere = isReset ? files.length > 0 : files.some((file) => isAmong(before.paths, file));
     // What took something back left nothing of its own.
     const isUndoer = takenBackBy(ctx.db, run.id).length > 0;
-    if (wasThere && !isUndoer && !files.some((file) => isAmong(paths, file))) unlearn(ctx, run);
+    if (!wasThere || isUndoer || files.some((file) => isAmong(paths, file))) continue;
+    const committed = before.heads.slice(index + 1).find(({ since }) => since >= run.ended_at!) ?? before.heads.at(-1)!;
+    unlearn(ctx, run, isReset ? { id: resetOf(committed.sha) } : undefined);
   }
 }
