@@ -1,10 +1,9 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { Failure } from '../core/failure';
-import { grouped } from '../core/grouped';
 import { perServer } from '../core/per-server';
-import { workspaceRepository } from '../github/repository';
+import type { GithubRepository } from '../github/repository';
 import { type IssueRow, issuesWithPull } from './issue';
+import { lookAtRepositories, lookEvery, passFailures } from './look-now-and-then';
 import { loadPullRequest, numberOf } from './pull-request';
 
 const LOOK_MS = 2 * 60_000;
@@ -14,19 +13,11 @@ const CLOSED_MS = 60 * 60_000;
 const REOPENED_WITHIN_MS = 14 * 24 * 60 * 60_000;
 const openPulls = z.array(z.object({ number: z.number() }));
 
-/** GitHub may be away or no longer connected, or a pull request gone. The others may be reached. */
-async function passFailures(work: Promise<unknown>): Promise<void> {
-  await work.catch((error) => {
-    if (!(error instanceof Failure)) throw error;
-  });
-}
-
 /** When each waiting issue's pull request was found closed. Only once it is open again is there anything new. */
 const closedSince = perServer(() => new Map<string, number>());
 
-async function lookAtRepository(ctx: ServerContext, issues: IssueRow[]): Promise<void> {
+async function lookAtRepository(ctx: ServerContext, repository: GithubRepository, issues: IssueRow[]): Promise<void> {
   const known = closedSince(ctx);
-  const repository = workspaceRepository(ctx, issues[0]!.org_id, issues[0]!.repo_url);
   const open = new Set((await repository.list('/pulls', openPulls)).map(({ number }) => number));
   for (const issue of issues) {
     const isOpen = open.has(numberOf(issue));
@@ -44,18 +35,7 @@ async function lookAtRepository(ctx: ServerContext, issues: IssueRow[]): Promise
 
 /** Looks for pull requests that were merged, closed or opened again on GitHub's own site, with one request for each repository. */
 export async function lookAtPullRequests(ctx: ServerContext): Promise<void> {
-  const issues = issuesWithPull(ctx.db, Date.now() - REOPENED_WITHIN_MS);
-  const places = grouped(issues, ({ org_id, repo_url }) => `${org_id} ${repo_url}`);
-  for (const [, ofOne] of places) await passFailures(lookAtRepository(ctx, ofOne));
+  await lookAtRepositories(ctx, issuesWithPull(ctx.db, Date.now() - REOPENED_WITHIN_MS), lookAtRepository);
 }
 
-export function followPullRequests(ctx: ServerContext): void {
-  let isLooking = false;
-  const timer = setInterval(async () => {
-    if (isLooking) return;
-    isLooking = true;
-    await lookAtPullRequests(ctx).catch((error) => ctx.db.open && console.error('[server] pull requests', error));
-    isLooking = false;
-  }, LOOK_MS).unref();
-  ctx.onClose(() => clearInterval(timer));
-}
+export const followPullRequests = (ctx: ServerContext): void => lookEvery(ctx, LOOK_MS, lookAtPullRequests);

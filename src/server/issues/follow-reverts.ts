@@ -1,10 +1,9 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { Failure } from '../core/failure';
-import { grouped } from '../core/grouped';
-import { workspaceRepository } from '../github/repository';
+import type { GithubRepository } from '../github/repository';
 import type { IssueRow } from './issue';
 import { followPullEnd } from './issue-lessons';
+import { lookAtRepositories, lookEvery } from './look-now-and-then';
 import { numberOf } from './pull-request';
 
 const LOOK_MS = 10 * 60_000;
@@ -22,8 +21,7 @@ const closedPulls = z.array(
     })),
 );
 
-async function lookAtRepository(ctx: ServerContext, issues: IssueRow[]): Promise<void> {
-  const repository = workspaceRepository(ctx, issues[0]!.org_id, issues[0]!.repo_url);
+async function lookAtRepository(ctx: ServerContext, repository: GithubRepository, issues: IssueRow[]): Promise<void> {
   const newest = '/pulls?state=closed&sort=updated&direction=desc&per_page=100';
   const pulls = await repository.read(newest, closedPulls, { fresh: true });
   const revertsOf = (number: number) => pulls.filter((pull) => pull.reverts === number && pull.number > number);
@@ -45,21 +43,7 @@ export async function lookForReverts(ctx: ServerContext): Promise<void> {
       `SELECT * FROM issues WHERE status = 'done' AND finished_at > ? AND pull_end IN ('merged', 'reverted')`,
     )
     .all(Date.now() - REVERTED_WITHIN_MS);
-  for (const [, ofOne] of grouped(issues, ({ org_id, repo_url }) => `${org_id} ${repo_url}`)) {
-    await lookAtRepository(ctx, ofOne).catch((error) => {
-      // GitHub may be away or no longer connected.
-      if (!(error instanceof Failure)) throw error;
-    });
-  }
+  await lookAtRepositories(ctx, issues, lookAtRepository);
 }
 
-export function followReverts(ctx: ServerContext): void {
-  let isLooking = false;
-  const timer = setInterval(async () => {
-    if (isLooking) return;
-    isLooking = true;
-    await lookForReverts(ctx).catch((error) => ctx.db.open && console.error('[server] reverts', error));
-    isLooking = false;
-  }, LOOK_MS).unref();
-  ctx.onClose(() => clearInterval(timer));
-}
+export const followReverts = (ctx: ServerContext): void => lookEvery(ctx, LOOK_MS, lookForReverts);

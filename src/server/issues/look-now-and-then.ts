@@ -1,0 +1,38 @@
+/** GitHub doesn't tell this server what people do on its own site, so that is looked for now and then. */
+import type { ServerContext } from '../core/app';
+import { Failure } from '../core/failure';
+import { grouped } from '../core/grouped';
+import { type GithubRepository, workspaceRepository } from '../github/repository';
+import type { IssueRow } from './issue';
+
+/** GitHub may be away or no longer connected, or a pull request gone. The others may be reached. */
+export async function passFailures(work: Promise<unknown>): Promise<void> {
+  await work.catch((error) => {
+    if (!(error instanceof Failure)) throw error;
+  });
+}
+
+/** Looks once for all issues of a repository. */
+export async function lookAtRepositories(
+  ctx: ServerContext,
+  issues: IssueRow[],
+  look: (ctx: ServerContext, repository: GithubRepository, issues: IssueRow[]) => Promise<void>,
+): Promise<void> {
+  const places = grouped(issues, ({ org_id, repo_url }) => `${org_id} ${repo_url}`);
+  for (const [, ofOne] of places) {
+    const { org_id, repo_url } = ofOne[0]!;
+    await passFailures((async () => look(ctx, workspaceRepository(ctx, org_id, repo_url), ofOne))());
+  }
+}
+
+/** One look after the other. */
+export function lookEvery(ctx: ServerContext, ms: number, look: (ctx: ServerContext) => Promise<void>): void {
+  let isLooking = false;
+  const timer = setInterval(async () => {
+    if (isLooking) return;
+    isLooking = true;
+    await look(ctx).catch((error) => ctx.db.open && console.error('[server] pull requests', error));
+    isLooking = false;
+  }, ms).unref();
+  ctx.onClose(() => clearInterval(timer));
+}
