@@ -2,13 +2,13 @@ import { X } from 'lucide-react';
 import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { cn } from '../lib/cn';
-import { type LayerOptions, useLayer, useLayerHost } from '../lib/layers';
+import { useLayer, useLayerHost } from '../lib/layers';
 import { useEdgeDrag } from '../lib/use-edge-drag';
 import { IconButton } from './icon-button';
 import { clampWidth, readStoredWidth, storeWidth, toggledWidth } from './panel-width';
 import { FocusScope } from './radix';
 
-interface Props extends LayerOptions {
+interface Props {
   /** Also the panel's accessible name, with or without the header. */
   title?: string;
   subtitle?: string;
@@ -30,9 +30,9 @@ export const RightOverlay = ({ variant = 'overlay', ...rest }: Props) => (
 
 const leaveFocus = (event: Event) => event.preventDefault();
 
-function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose, guard, children }: Props) {
+function RightPanel({ title, subtitle, hideHeader, headerRight, variant, onClose, children }: Props) {
   const dock = variant === 'dock';
-  const dismiss = useLayer(true, onClose, { guard });
+  const dismiss = useLayer(true, onClose);
   const host = useLayerHost();
   const [width, setWidth] = useState(() => readStoredWidth(dock));
   const persist = (next: number) => {

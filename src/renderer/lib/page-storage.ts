@@ -37,9 +37,9 @@ export function removeStored(key: string, area: Area = 'local'): void {
 }
 
 /** All that is stored under names that begin like this. */
-export function storedKeys(prefix: string, area: Area = 'local'): string[] {
+export function storedKeys(prefix: string): string[] {
   try {
-    return Object.keys(storage(area)).filter((key) => key.startsWith(prefix));
+    return Object.keys(localStorage).filter((key) => key.startsWith(prefix));
   } catch {
     return [];
   }

@@ -402,11 +402,6 @@ export function useLeftBehind(key: string): {
   };
 }
 
-export function useHasDraft(place: string): boolean {
-  const key = useDraftKey(place);
-  return useSyncExternalStore(subscribe, () => entryOf(key) !== null);
-}
-
 /** What the person writes at `place`. `start` is what stands there without them: nothing, or the record that they edit. */
 export const useDraft = <T extends object>(place: string, start: T): Draft<T> => useDraftAt(useDraftKey(place), start);
 
