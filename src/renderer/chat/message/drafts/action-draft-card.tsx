@@ -135,7 +135,8 @@ function StatusNote({ draft, waiting }: { draft: ActionDraft; waiting: string })
       className={cn('flex min-w-0 flex-[1_1_8rem] items-center gap-1.5 text-sm', look)}
     >
       {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />}
-      <span className="truncate">{text}</span>
+      {/* Nothing else says why it can't be sent. */}
+      <span className={draft.isVoid ? 'min-w-0 py-1 wrap-anywhere' : 'truncate'}>{text}</span>
     </span>
   );
 }

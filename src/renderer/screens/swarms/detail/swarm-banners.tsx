@@ -65,7 +65,10 @@ export function SwarmBanner(props: Props) {
 function PlaceBanner({ snapshot: { swarm, canEdit }, onChoosePlace }: Props) {
   return (
     <Banner tone="warning" icon={MonitorOff} action={canEdit && <ChoosePlace onClick={onChoosePlace} />}>
-      {swarm.obstacle} All that it has found is kept, and it can go on elsewhere.
+      {swarm.obstacle}{' '}
+      {swarm.status === 'draft'
+        ? 'It can start elsewhere.'
+        : 'All that it has found is kept, and it can go on elsewhere.'}
       {!canEdit && ' Its creator, or an owner or admin of the workspace, can choose where.'}
     </Banner>
   );
