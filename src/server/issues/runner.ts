@@ -85,7 +85,7 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       break;
     }
     case 'delayed':
-      addIssueEvent(db, id, 'delivery_delayed', event.text);
+      addIssueEvent(db, id, job.step === 'preparing' ? 'waiting' : 'delivery_delayed', event.text);
       break;
     case 'pushed':
       addIssueEvent(db, id, 'branch_pushed', job.branch!);
@@ -140,7 +140,8 @@ function endAttempt(
     notifyPeople(ctx, issue, job, { kind: 'review', title: `In review: ${title}`, body: writeup });
   } else {
     const sentence = error
-      ? `${error}${canDeliver ? ` ${startAgain(ctx, issue)}` : ''}`
+      ? // Above git's own words, where there are any.
+        error.replace(/(?=\n|$)/, canDeliver ? ` ${startAgain(ctx, issue)}` : '')
       : 'The agent changed nothing, so there is no pull request.';
     // What people were asked before still waits for them.
     end({ status: issue.returns_to ?? 'failed', error: sentence }, sentence, 'failed');

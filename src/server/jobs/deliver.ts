@@ -1,80 +1,51 @@
 import { once } from 'node:events';
-import { setTimeout as delay } from 'node:timers/promises';
 import { type Delivered, pushCheckout, readCheckout } from '../agent-workspace/push-checkout';
 import type { ServerContext } from '../core/app';
-import type { Failure } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { isAway } from '../machines/away';
 import { MachineAway, machineLink } from '../machines/link';
-import { lostTime } from '../machines/lost-time';
 import { type MachineRow, machineById } from '../machines/machine';
 import { runIdsOf } from '../runs/run';
 import { bytesOf, mimeOf } from '../uploads/artifact-file';
 import { listPublished } from '../uploads/artifacts';
 import { deliveryAbsence } from './absence';
-import { explainGitFailure, isGithubAway } from './git-failure';
+import { explainGitFailure } from './git-failure';
 import { jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
+import { outlastOutages } from './outage';
 import { emitJobEvent, type JobEnd, JobFailure, ownerOf } from './owner';
 import { type PlaceRow, placeOf, updatePlace } from './place-row';
 import { reachMachine, type Step } from './step';
 import { endJob, replyOf } from './transitions';
-import { jobPatience, queueSignal } from './wake';
+import { queueSignal } from './wake';
 
 /** Among the reasons to wait that its owner has heard: a server that is restarted doesn't say it again. */
 const TOLD = 'undelivered ';
 
-const MAX_RETRY_MS = 30_000;
-const LOOK_MS = 60_000;
-
-const mayPass = (error: unknown): error is Failure => error instanceof MachineAway || isGithubAway(error);
-
 /** Does with the finished work what its owner wants, and ends the job. Can be repeated from any point. */
-export async function deliverJob(ctx: ServerContext, step: Step): Promise<void> {
-  const { job, wait } = step;
-  const { deliveryMs, retryMs } = jobPatience(ctx);
-  const lookAtLostTime = lostTime(ctx);
-  let until = Date.now() + deliveryMs;
-  // A computer that wakes up has no network for a moment.
-  const addLostTime = () => {
-    until += lookAtLostTime()(null);
-  };
-  // One try may take half an hour, which is no sleep.
-  const timer = setInterval(addLostTime, LOOK_MS).unref();
-  const tellDelay = (text: string) => transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text }));
-  try {
-    for (let tries = 0; ; tries++) {
-      try {
-        return endJob(ctx, job.id, { outcome: 'done', ...(await deliver(ctx, step)) });
-      } catch (error) {
-        addLostTime();
-        if (!mayPass(error)) throw error;
-        if (isAway(ctx, job.machine_id)) {
-          await untilBack(ctx, step, tellDelay);
-          until = Date.now() + deliveryMs;
-          continue;
-        }
-        if (Date.now() >= until) throw error;
-        await wait(delay(Math.min(MAX_RETRY_MS, retryMs * 2 ** tries), null, { ref: false }));
-        // Not at the first time: it may have been a moment.
-        if (tries === 1) tellDelay(`${withoutSecrets(ctx, job, error.message)} The server keeps trying.`);
-      }
-    }
-  } finally {
-    clearInterval(timer);
-  }
-}
+export const deliverJob = (ctx: ServerContext, step: Step): Promise<void> =>
+  outlastOutages(
+    ctx,
+    step,
+    async () => endJob(ctx, step.job.id, { outcome: 'done', ...(await deliver(ctx, step)) }),
+    async () => {
+      const isMachineAway = isAway(ctx, step.job.machine_id);
+      if (isMachineAway) await untilBack(ctx, step);
+      return isMachineAway;
+    },
+  );
 
 /** Waits for as long as the job's machine is away. The queue is woken when it is back or removed, or the job has ended. */
-async function untilBack(ctx: ServerContext, { job, wait }: Step, tellDelay: (text: string) => void): Promise<void> {
+async function untilBack(ctx: ServerContext, { job, wait }: Step): Promise<void> {
   const machineId = job.machine_id!;
   await wait(machineLink(ctx).comesBack(machineId));
   const heard = jobById(ctx.db, job.id)!.heard_reasons;
   if (isAway(ctx, machineId) && !heard.includes(TOLD)) {
     updateJob(ctx.db, job.id, { heard_reasons: heard + TOLD });
-    tellDelay(deliveryAbsence(ctx, machineId));
+    const text = deliveryAbsence(ctx, machineId);
+    transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text }));
   }
   while (isAway(ctx, machineId)) await wait(once(queueSignal(ctx), 'wake'));
 }

@@ -2,16 +2,19 @@ import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { GithubAway, GithubDenied } from '../github/client';
 import { workspaceRepository } from '../github/repository';
+import { RemoteAway } from '../machines/git-words';
 import { MachineAway } from '../machines/link';
 import type { JobRow } from './job';
 
 /** How git says that it didn't get through, as against a refusal. */
 const NO_CONNECTION =
-  /could not resolve host|failed to connect|(connection|operation) (refused|reset|timed out)|returned error: 5\d\d|hung up unexpectedly|early EOF|RPC failed/i;
+  /(connection|operation) (refused|reset|timed out)|returned error: 5\d\d|hung up unexpectedly|early EOF|RPC failed/i;
 
 /** GitHub can't be reached, which may pass. */
 export const isGithubAway = (error: unknown): error is Failure =>
-  error instanceof GithubAway || (error instanceof Failure && NO_CONNECTION.test(error.message));
+  error instanceof GithubAway ||
+  error instanceof RemoteAway ||
+  (error instanceof Failure && NO_CONNECTION.test(error.message));
 
 /** How git says that the connection may not push, which may read all the same. */
 const MAY_NOT_PUSH = /returned error: 403|authentication failed|could not read username|permission to \S+ denied/i;

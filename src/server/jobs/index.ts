@@ -4,8 +4,9 @@ import { machineLink } from '../machines/link';
 import { runBooks } from '../machines/machine';
 import { runOrigins } from '../runs/run';
 import { oldRows } from '../workspaces/old-rows';
-import { countPreparingOn, type JobOrigin, waitingJobIdsOf } from './job';
+import { activeJobs, type JobOrigin, waitingJobIdsOf } from './job';
 import { jobRuns } from './job-runs';
+import { heldUp } from './outage';
 import { removeLeavingPlaces, removePlacesIn } from './place';
 import { jobQueue } from './queue';
 import { notAMember } from './rights';
@@ -31,7 +32,12 @@ export const jobs: Feature = {
     const runs = jobRuns(ctx);
     for (const origin of ['issue', 'swarm', 'automation'] satisfies JobOrigin[]) runOrigins(ctx).set(origin, runs);
     // A job that prepares holds the slot of its run.
-    runBooks(ctx).push({ countOn: (machineId) => countPreparingOn(db, machineId) });
+    runBooks(ctx).push({
+      countOn: (machineId) =>
+        activeJobs(db).filter(
+          ({ id, step, machine_id }) => step === 'preparing' && machine_id === machineId && !heldUp(ctx).has(id),
+        ).length,
+    });
 
     const wake = () => wakeJobs(ctx);
     // What had to stay may go now, however long it was to wait.

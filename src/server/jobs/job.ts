@@ -116,14 +116,6 @@ export const nextJobTime = (db: Database, now: number) =>
     .pluck()
     .get(now) ?? null;
 
-export const countPreparingOn = (db: Database, machineId: string) =>
-  db
-    .prepare<[string], number>(
-      "SELECT count(*) FROM jobs WHERE ended_at IS NULL AND step = 'preparing' AND machine_id = ?",
-    )
-    .pluck()
-    .get(machineId)!;
-
 export const openJobsOf = (db: Database, ownerId: string) =>
   db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE owner_id = ? AND ended_at IS NULL').all(ownerId);
 

@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import { judgeUnattendedCall } from '../approvals/unattended';
-import { type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
+import { cutOffGithub, type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { playAgents } from '../testing/room';
+import { absenceOfJobs } from './absence';
 import { jobById, type NewJob } from './job';
 import { type JobEnd, type JobEvent, type JobOwner, jobOwners } from './owner';
 import { releasePlaces } from './place';
@@ -211,11 +212,32 @@ test('a clone or a push that fails says why in one sentence', async () => {
   expect((await job.end()).error).toMatch(/^Nothing was pushed: work has commits on GitHub .*\.$/);
 });
 
-test('a clone without a connection fails as what passes', async () => {
-  const error = "fatal: unable to access 'https://github.com/': Could not resolve host: github.com";
-  const answers = { 'worker:prepare-repo': () => ({ error }) };
-  await playAgents(world.owner, 'offline', { answers: answers as never });
-  expect(await add({ machineId: 'offline' }, world.repository()).end()).toMatchObject({ error, cause: 'capacity' });
+test('work whose machine can’t reach GitHub waits for as long as that lasts, in nobody’s way, and is paid for once', async () => {
+  const { home, owner, server } = world;
+  const patience = jobPatience(server.ctx);
+  const { deliveryMs } = patience;
+  patience.deliveryMs = 0;
+  const train = await playCheckouts(owner, 'train', join(home.path, 'train'), { maxConcurrent: 1 });
+  const told = (text: string) => expect.stringMatching(new RegExp(`^\\S.* can’t reach GitHub\\. .*${text}`));
+
+  let reconnect = cutOffGithub(train);
+  const job = add({ machineId: 'train' }, world.repository());
+  await vi.waitUntil(() => job.steps() === 'started delayed');
+  expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('The agent starts'));
+  const other = add({ machineId: 'train' });
+  await vi.waitUntil(() => other.steps().includes('started'));
+  cancelJob(server.ctx, other.jobId);
+  reconnect();
+  const agent = await world.agentOf(job, train);
+  agent.write('b.txt', 'b\n');
+  reconnect = cutOffGithub(train);
+  agent.end();
+  await vi.waitUntil(() => job.steps() === 'started delayed prepared delayed');
+  expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('finished there is delivered'));
+  reconnect();
+  expect(await job.end()).toMatchObject({ outcome: 'done', hasChanges: true });
+  expect(train.prompts.filter(({ roomId }) => roomId === job.id)).toHaveLength(1);
+  patience.deliveryMs = deliveryMs;
 });
 
 test('a delivery outlasts a GitHub that is away; after a refusal the next job brings the work in', async () => {

@@ -49,7 +49,7 @@ export type JobEvent =
   | { kind: 'prepared' }
   /** A line about what the agent is doing, and the item of its to-do list that this is for. */
   | { kind: 'activity'; text: string; task?: string }
-  /** The delivery didn't get through, and goes on later. */
+  /** The start or the delivery didn't get through, and goes on later. */
   | { kind: 'delayed'; text: string }
   | { kind: 'pushed' }
   /** What people should know was not pushed along. */
@@ -94,6 +94,8 @@ export interface JobOwner {
   groupLimit(groupId: string): number;
   /** Whether a job whose run was lost starts once more. */
   restartsLostRuns: boolean;
+  /** Whether it has another run do again what couldn't be delivered. */
+  repeatsFailures?: boolean;
   /** Whether the run goes on with the place's last conversation. Without it each begins a new one. */
   continuesConversation?(job: JobRow): boolean;
   /** Whether the agent merges what others have done, which takes the whole history. */

@@ -10,6 +10,7 @@ import { runEngine } from '../runs/engine';
 import { explainGitFailure } from './git-failure';
 import { type JobRow, updateJob } from './job';
 import { jobKeys } from './keys';
+import { outlastOutages } from './outage';
 import { emitJobEvent, JobFailure, ownerOf } from './owner';
 import { assignPlace } from './place';
 import { type PlaceRow, updatePlace } from './place-row';
@@ -17,7 +18,10 @@ import { requireJobRights } from './rights';
 import { reachMachine, type Step } from './step';
 
 /** Brings the job's place up to date and starts its run. Can be repeated from any point. */
-export async function prepareJob(ctx: ServerContext, step: Step): Promise<void> {
+export const prepareJob = (ctx: ServerContext, step: Step): Promise<void> =>
+  outlastOutages(ctx, step, () => prepare(ctx, step));
+
+async function prepare(ctx: ServerContext, step: Step): Promise<void> {
   const { job, wait } = step;
   if (!job.machine_id) {
     const obstacle = await wait(whyNotHosted(ctx, job.backend));

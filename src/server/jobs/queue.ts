@@ -11,6 +11,7 @@ import { machineById, runBooks } from '../machines/machine';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
+import { heldUp } from './outage';
 import { emitJobEvent, JobFailure, ownerOf, type WaitReason } from './owner';
 import { prepareJob } from './prepare';
 import { notAMember, requireJobRights } from './rights';
@@ -121,8 +122,10 @@ function timeIsUp({ time_limit_ms }: JobRow): JobFailure {
 function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number): void {
   const { db } = ctx;
   const active = activeJobs(db);
-  /** Finished work whose machine is away takes nobody's place, however long that lasts. */
-  const counted = active.filter((job) => job.step !== 'delivering' || !isAway(ctx, job.machine_id));
+  /** Finished work whose machine is away takes nobody's place, however long that lasts, nor does what is held up. */
+  const counted = active.filter(
+    (job) => !heldUp(ctx).has(job.id) && (job.step !== 'delivering' || !isAway(ctx, job.machine_id)),
+  );
   /** How many more jobs each group may start. */
   const free = new Map<string, number>();
   let writes = 0;

@@ -14,11 +14,12 @@ import {
 import { personByToken } from '../accounts/tokens';
 import type { ServerContext } from '../core/app';
 import { isStoreDown } from '../core/database';
-import { conflict, Failure } from '../core/failure';
+import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { orHangUp } from '../core/server';
-import { isOnline, machineRoom, saveMachine, saveReport, sendMachineSettings, workers } from './machine';
+import { failureOn } from './git-words';
+import { isOnline, machineName, machineRoom, saveMachine, saveReport, sendMachineSettings, workers } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
 import { parseFromWorker, workerReports, workerResults } from './worker-messages';
 
@@ -239,7 +240,7 @@ export const machineLink = perServer((ctx): MachineLink => {
     const question = head && questions.get(head.requestId);
     if (question?.machineId !== machineId || question.name !== name) return;
     const result = parseFromWorker<unknown>(workerResults[name], payload);
-    if (head!.error !== undefined) question.fail(conflict(head!.error, head!.code));
+    if (head!.error !== undefined) question.fail(failureOn(machineName(ctx, machineId), head!.error, head!.code));
     else if (result.success) question.succeed(result.data as never);
     else question.fail(new Failure(502, 'This server can’t read the machine’s answer. Update Nuvra there.'));
   }

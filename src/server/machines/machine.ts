@@ -56,6 +56,11 @@ export const runBooks = perServer<RunBook[]>(() => []);
 export const machineById = (db: Database, id: string) =>
   db.prepare<[string], MachineRow>('SELECT * FROM machines WHERE id = ?').get(id);
 
+export function machineName({ db }: Pick<ServerContext, 'db'>, id: string): string {
+  const machine = machineById(db, id);
+  return machine?.name ?? machine?.hostname ?? 'The machine';
+}
+
 type Access = Pick<MachineRow, 'person_id' | 'org_id' | 'visibility' | 'member_ids' | 'terminal_enabled'>;
 
 /** Changes its settings, and removes it. */

@@ -5,7 +5,8 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PullRequest } from '../../../test/stub-github/pulls';
 import type { IntegrationJob, RoomAgent } from '../../common/rooms';
 import type { AgentEvent, RunPromptPayload } from '../../common/worker';
-import { type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
+import { jobPatience } from '../jobs/wake';
+import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
 import { settleIntegrations } from './integrate';
 
@@ -231,6 +232,22 @@ test.each([
   }
   expect(await integrate(bolt)).toEqual({ error });
   expect([pulls(), world.github.headOf(repository, bolt.branch)]).toEqual([[], '']);
+});
+
+test('what the integrator has merged waits for a machine that can’t reach GitHub, and takes no other run', async () => {
+  jobPatience(world.server.ctx).retryMs = 10;
+  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const next = machine.nextPrompt();
+  await integrate(one);
+  const run = await next;
+  const before = machine.prompts.length;
+  const reconnect = cutOffGithub(machine);
+  merge(run);
+  const notes = () => window.messages.map(({ content }) => content);
+  await vi.waitFor(() => expect(notes()).toContainEqual(expect.stringMatching(/can’t reach GitHub\..* is pushed as/)));
+  reconnect();
+  await vi.waitFor(() => expect(pulls()).toMatchObject([{ title: 'Session' }]));
+  expect(machine.prompts).toHaveLength(before);
 });
 
 test('what the integrator has merged is pushed once its machine is back, also after a restart, without another run', async () => {

@@ -8,11 +8,14 @@ import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
+import { GithubAway } from '../github/client';
 import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
 import { deliveryAbsence } from '../jobs/absence';
+import { beforeRetry } from '../jobs/outage';
 import { isAway, untilThere } from '../machines/away';
+import { RemoteAway } from '../machines/git-words';
 import { MachineAway, machineLink } from '../machines/link';
 import { type AtWork, agentsAtWork } from '../rooms/at-work';
 import { baseOf } from '../rooms/base-of';
@@ -312,18 +315,42 @@ async function createIntegrator(ctx: ServerContext, person: Person, room: RoomRo
   return seatOf(db, room.id, id);
 }
 
-/** Pushes what the integrator has merged. While its machine is away that waits, since another merge would cost another run. */
-async function pushMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<PushedWork> {
-  for (let isTold = false; ; ) {
+/** Stops here when this server does: the next one goes on. */
+const untilNextServer = async (ctx: ServerContext) => isClosing(ctx).value && new Promise(() => {});
+
+/**
+ * Delivers what the integrator has merged. While its machine is away or GitHub out of reach that waits, since another
+ * merge would cost another run.
+ */
+async function outlastAbsence<T>(
+  ctx: ServerContext,
+  room: RoomRow,
+  seat: SeatRow,
+  deliver: () => Promise<T>,
+): Promise<T> {
+  const told = new Set<string>();
+  const tell = (text: string) => {
+    if (!told.has(text)) note(ctx, seat, text);
+    told.add(text);
+  };
+  for (let tries = 0; ; tries++) {
     try {
-      return await pushWork(ctx, room, seat, message);
+      return await deliver();
     } catch (error) {
-      if (!(error instanceof MachineAway) || !isAway(ctx, seat.machine_id)) throw error;
-      await machineLink(ctx).comesBack(seat.machine_id!);
-      if (!isAway(ctx, seat.machine_id)) continue;
-      if (!isTold) note(ctx, seat, deliveryAbsence(ctx, seat.machine_id!));
-      isTold = true;
-      await untilThere(ctx, seat.machine_id!);
+      if (error instanceof MachineAway && isAway(ctx, seat.machine_id)) {
+        await machineLink(ctx).comesBack(seat.machine_id!);
+        await untilNextServer(ctx);
+        if (!isAway(ctx, seat.machine_id)) continue;
+        tell(deliveryAbsence(ctx, seat.machine_id!));
+        await untilThere(ctx, seat.machine_id!);
+      } else if (error instanceof RemoteAway || error instanceof GithubAway) {
+        if (tries > 0) {
+          const reason = error instanceof RemoteAway ? error.sentence : 'GitHub can’t be reached right now.';
+          tell(`${reason} What the agent has merged is pushed as soon as that works.`);
+        }
+        await beforeRetry(ctx, tries);
+        await untilNextServer(ctx);
+      } else throw error;
       if (roomById(ctx.db, room.id)?.status !== 'active') throw conflict('The session was stopped meanwhile.');
     }
   }
@@ -340,14 +367,17 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
       leaveOut(error ?? `${seat.label} was stopped before it had merged it.`);
       return;
     }
-    const work = await pushMerge(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
-    const github = workspaceRepository(ctx, room.org_id, seat.repo_url!);
-    if (!(await github.contains(work.branch, job.sourceSha ?? ''))) {
+    const { work, prUrl } = await outlastAbsence(ctx, room, seat, async () => {
+      const work = await pushWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
+      const github = workspaceRepository(ctx, room.org_id, seat.repo_url!);
+      if (!(await github.contains(work.branch, job.sourceSha ?? ''))) return { work };
+      const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
+      return { work, prUrl: await openPullRequest(ctx, room, seat, work, text) };
+    });
+    if (!prUrl) {
       leaveOut(`${seat.label} ended without having merged it into ${work.branch}.`);
       return;
     }
-    const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
-    const prUrl = await openPullRequest(ctx, room, seat, work, text);
     updateRoom(ctx.db, room.id, { integration_branch: work.branch, integration_pr_url: prUrl });
     note(ctx, seat, `The work of ${job.sourceLabel} is in: ${prUrl}`);
   } catch (error) {

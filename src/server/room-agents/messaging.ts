@@ -11,6 +11,7 @@ import { badInput, conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { readableDoc } from '../docs/rights';
 import { machineLink } from '../machines/link';
+import { machineName } from '../machines/machine';
 import { broadcastAgents } from '../rooms/info';
 import { wakeRoom } from '../rooms/lifecycle';
 import { type RoomAccess, requireRoomRole, requireWritable, updateRoom } from '../rooms/room';
@@ -18,7 +19,7 @@ import { type SeatRow, seatFolder, seatOf, seatsOf, updateSeat } from '../rooms/
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, messagesBefore, type NewMessage, roomChannel, toChannel } from '../runs/messages';
-import { isExpected, machineName } from '../runs/start-run';
+import { isExpected } from '../runs/start-run';
 import { recordPost, requirePlace } from '../spaces/post';
 import { uploadIn, uploadRecord } from '../uploads/uploads';
 import { setStatus, statusDetail } from './agent-runs';

@@ -4,6 +4,7 @@ import { perServer } from '../core/per-server';
 import { afterCommit, transaction } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
+import { machineName } from '../machines/machine';
 import { unlearn } from '../memory/learning/learn';
 import { filesChangedBy } from '../memory/learning/run-changes';
 import { requireActive, requireRoomRole } from '../rooms/room';
@@ -11,7 +12,6 @@ import { seatOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { messageIn, roomChannel, saveMessage, toChannel } from '../runs/messages';
 import { runById } from '../runs/run';
-import { machineName } from '../runs/start-run';
 import { refreshDiff } from './diffs';
 
 const ANSWER_MS = 60_000;

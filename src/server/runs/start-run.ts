@@ -4,18 +4,13 @@ import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
-import { machineById, runBooks } from '../machines/machine';
+import { machineById, machineName, runBooks } from '../machines/machine';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { liveRunOf, type NewRun, type RunEnd, type RunRow, runById, runOrigins } from './run';
 import { endLostRun, endRun } from './save-run';
 
 /** A server that stops loses its machines; the next one begins anew with what isn't sent yet. */
 export const launchState = perServer(() => ({ isClosing: false }));
-
-export function machineName({ db }: ServerContext, id: string): string {
-  const machine = machineById(db, id);
-  return machine?.name ?? machine?.hostname ?? 'The machine';
-}
 
 /** How long after it went away people still expect a machine back. */
 const JUST_THERE_MS = 5 * 60_000;

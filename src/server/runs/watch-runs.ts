@@ -2,11 +2,11 @@ import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { awaySince } from '../machines/away';
 import { machineLink } from '../machines/link';
-import { machineById } from '../machines/machine';
+import { machineById, machineName } from '../machines/machine';
 import { type LiveRun, liveRunOn, liveRuns, liveRunsOn } from './live-run';
 import { latestRunOf, runById, runOrigins } from './run';
 import { endLostRun } from './save-run';
-import { launchRun, machineName } from './start-run';
+import { launchRun } from './start-run';
 
 /** How long things may take before a run counts as lost. */
 export const runPatience = perServer(() => ({

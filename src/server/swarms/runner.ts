@@ -18,6 +18,7 @@ import { taskHeldBy } from './task';
 export const swarmRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (swarmId) => swarmById(ctx.db, swarmId)?.max_running ?? 1,
   restartsLostRuns: true,
+  repeatsFailures: true,
   mergesBranches: (job) => delivers(agentById(ctx.db, job.agent_id)!),
   isScratch: (job) => !delivers(agentById(ctx.db, job.agent_id)!),
 
@@ -73,7 +74,13 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
       if (isOver) updateSwarm(db, swarmId, { wait_reason: null });
       touchSwarm(db, swarmId);
     } else if (event.kind === 'delayed') {
-      addSwarmEvent(db, swarmId, 'delivery_delayed', event.text, cycle.agent_id);
+      addSwarmEvent(
+        db,
+        swarmId,
+        job.step === 'preparing' ? 'capacity_backoff' : 'delivery_delayed',
+        event.text,
+        cycle.agent_id,
+      );
       touchSwarm(db, swarmId);
     } else if (event.kind === 'left_out') {
       addSwarmEvent(db, swarmId, event.kind, event.text, cycle.agent_id);

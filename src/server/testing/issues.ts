@@ -48,6 +48,21 @@ export async function playCheckouts(
   return machine;
 }
 
+/** The machine's git doesn't get through to GitHub until the answered function is called. */
+export function cutOffGithub({ socket }: PlayedMachine): () => void {
+  const names = ['worker:prepare-repo', 'worker:finalize-git'] as const;
+  const listeners = names.map((name) => socket.listeners(name)[0]!);
+  const error = "fatal: unable to access 'https://github.com/team/project/': Could not resolve host: github.com";
+  for (const name of names) {
+    socket.off(name).on(name, ({ requestId }: { requestId: string }) => {
+      socket.emit(WORKER_ANSWERS[name], { requestId, error });
+    });
+  }
+  return () => {
+    for (const [at, name] of names.entries()) socket.off(name).on(name, listeners[at]!);
+  };
+}
+
 /** What an agent can do in a run. */
 export function playedAgent(machine: PlayedMachine, run: RunPromptPayload) {
   return {

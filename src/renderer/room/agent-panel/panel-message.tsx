@@ -6,7 +6,7 @@ import { cn } from '../../lib/cn';
 export const PanelMessage = ({ tone = 'muted', children }: { tone?: 'muted' | 'danger'; children: ReactNode }) => (
   <div
     className={cn(
-      'flex size-full items-center justify-center p-5 text-center text-sm leading-relaxed',
+      'flex size-full items-center justify-center p-5 text-center text-sm leading-relaxed whitespace-pre-line',
       tone === 'danger' ? 'text-danger-text' : 'text-muted',
     )}
   >
