@@ -8,7 +8,9 @@ import { counted } from '../../lib/counted';
 import { useDrawnLater } from '../../lib/drawn-later';
 import { timeAgo } from '../../lib/time-ago';
 import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
-import { creatorLabel, SOURCE_LABEL } from './memory-labels';
+import { creatorLabel, SOURCE_LABEL, textBelow } from './memory-labels';
+
+const MAX_WHOLE_TITLE = 45;
 
 type OnMemory = (memory: MemoryItem) => void;
 
@@ -103,7 +105,10 @@ export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
     {children}
     <span className="block truncate font-medium text-ink">{memory.title}</span>
     <span className={cn('mt-0.5 text-ui break-words text-muted', lines === 2 ? 'line-clamp-2' : 'line-clamp-3')}>
-      {withoutMarkdownSigns(memory.preview)}
+      {withoutMarkdownSigns(
+        // A long title is cut there.
+        memory.title.length > MAX_WHOLE_TITLE ? memory.preview : textBelow(memory.title, memory.preview),
+      )}
     </span>
   </button>
 );

@@ -16,7 +16,7 @@ import { timeAgo } from '../../lib/time-ago';
 import { useOpening } from '../../lib/use-opening';
 import { Link } from '../../navigation/router';
 import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
-import { isWebAddress, placeLink, runKindLabel } from './memory-labels';
+import { isWebAddress, placeLink, runKindLabel, textBelow } from './memory-labels';
 
 const MAX_RECEIPTS = 12;
 const LINK = 'break-all text-left text-ui text-accent-text hover:underline';
@@ -70,7 +70,7 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id
           <>
             <Markdown
               byAgent={memory.isByAgent === true || memory.source !== 'human'}
-              content={memory.content || memory.preview}
+              content={textBelow(memory.title, memory.content || memory.preview)}
             />
             {memory.status === 'proposed' && <Similar {...{ orgId, memory, onOpen }} onAccept={onAccept && accept} />}
             <Origins memory={memory} onOpen={onOpen} />

@@ -45,3 +45,14 @@ export const AUTO_MEMORY_OPTIONS = [
   { value: 'auto', label: 'On' },
   { value: 'off', label: 'Off' },
 ] as const;
+
+/** A learned text begins with its day and people. */
+const LEARNED_ON = /^\d{1,2} \p{L}+ \d{4}(?:, [^:\n]{1,100})?: /u;
+
+/** What stands below a memory's title: a learned text often begins with the very sentence, which isn't said twice. */
+export function textBelow(title: string, text: string): string {
+  const [day] = LEARNED_ON.exec(text) ?? [];
+  if (!day || !/[.!?]$/.test(title) || !text.startsWith(title, day.length)) return text;
+  const rest = text.slice(day.length + title.length).trimStart();
+  return rest && day + rest;
+}
