@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { renderHook } from '@testing-library/react';
+import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { notificationHref } from '../../common/notices';
 import type { UserNotification } from '../../common/workspaces';
@@ -20,9 +20,8 @@ const apiJson = vi.hoisted(() => vi.fn());
 vi.mock('../api/request', () => ({ apiJson }));
 
 const { opensSomething } = await import('../api/tab-nav');
-const { markNotificationsRead, refreshNotifications, startNotifications, useNotifications } = await import(
-  './notifications'
-);
+const { markNotificationsRead, refreshNotifications, startNotifications, useNoticesSeen, useNotifications } =
+  await import('./notifications');
 
 const notice = (id: string, more: Partial<UserNotification> = {}): UserNotification => ({
   id,
@@ -129,6 +128,19 @@ test('the last stop closes the socket and empties the inbox, late answers includ
   late({ items: [notice('a')], unread: 1 });
   await loading;
   expect(inbox()).toEqual({ items: [], unread: 0 });
+});
+
+test('whoever looks at a page has read its notices of the kinds that it shows, and no others', async () => {
+  const kinds = ['review'];
+  const page = renderHook(() => useNoticesSeen('/issues/i1', kinds));
+  apiJson.mockResolvedValue({ items: [], unread: 0 });
+  const mine = { kind: 'review', href: '/issues/i1' };
+  act(() => push(notice('other', { ...mine, href: '/issues/i2' })));
+  act(() => push(notice('asked', { ...mine, kind: 'approval' })));
+  expect(apiJson).not.toHaveBeenCalled();
+  act(() => push(notice('seen', mine)));
+  await vi.waitFor(() => expect(JSON.stringify(apiJson.mock.calls)).toContain('["seen"]'));
+  page.unmount();
 });
 
 test('a notice leads to its link, else to its room', () => {

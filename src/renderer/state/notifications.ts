@@ -49,20 +49,21 @@ export function useRoomSeen(roomId: string | null): void {
   }, [isOnView, roomId]);
 }
 
-/** Whoever looks at a page has read how the work that it shows ended. */
-export function useNoticesSeen(href: string): void {
+const ENDS = ['run_finished', 'run_failed'];
+
+/** Whoever looks at a page has read how the work that it shows ended, or what else these kinds of notices say. */
+export function useNoticesSeen(href: string, kinds = ENDS): void {
   const isOnView = useOnView();
   const { items } = useNotifications();
   /** Once each: a server that refuses isn't asked again and again. */
   const marked = useRef(new Set<string>());
   useEffect(() => {
-    const isSeen = (item: UserNotification) =>
-      item.readAt === null && item.href === href && (item.kind === 'run_finished' || item.kind === 'run_failed');
+    const isSeen = (item: UserNotification) => item.readAt === null && item.href === href && kinds.includes(item.kind);
     const seen = isOnView ? items.filter(isSeen).map(({ id }) => id) : [];
     const fresh = seen.filter((id) => !marked.current.has(id));
     for (const id of fresh) marked.current.add(id);
     if (fresh.length > 0) void markNotificationsRead(fresh);
-  }, [isOnView, items, href]);
+  }, [isOnView, items, href, kinds]);
 }
 
 function receive(notice: UserNotification): void {

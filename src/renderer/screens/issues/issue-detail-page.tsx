@@ -12,6 +12,7 @@ import { SectionHeader } from '../../kit/section-header';
 import { usePoll } from '../../lib/on-view';
 import { useAction } from '../../lib/use-action';
 import { useDraft } from '../../state/drafts';
+import { useNoticesSeen } from '../../state/notifications';
 import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { IssueActions } from './detail/issue-actions';
 import { IssueActivity } from './detail/issue-activity';
@@ -25,6 +26,8 @@ import { issueKey } from './frame/issue-labels';
 import { useIssue } from './frame/use-issue';
 
 const POLL_MS = 3000;
+/** An issue comes into review, or asks its question, where it is looked at. */
+const SEEN_HERE = ['run_failed', 'review'];
 
 /** Calls `reload` whenever `value` changes from one that was known. */
 function useReloadOnChange(value: unknown, reload: () => unknown): void {
@@ -39,6 +42,7 @@ function useReloadOnChange(value: unknown, reload: () => unknown): void {
 export function IssueDetailPage() {
   const { id = '' } = useParams();
   const { data: issue, loading, error: loadError, reload, update } = useIssue(id);
+  useNoticesSeen(`/issues/${id}`, SEEN_HERE);
   const action = useAction(id, 'Action failed');
   const writeupMd = issue?.writeupMd ?? '';
   const draft = useDraft(
