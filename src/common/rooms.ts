@@ -87,6 +87,8 @@ export interface RoomAgent {
   machineId?: string;
   machineName?: string;
   createdBy: string;
+  /** For when the room's people aren't known, as without a connection. Older servers don't say. */
+  createdByName?: string;
   /** Servers of early versions don't say. */
   createdAt?: number;
   cliCommands?: CliCommandCatalog;

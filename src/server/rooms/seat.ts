@@ -1,5 +1,6 @@
 import type { AgentAuthMode, AgentRuntime, AgentStatus, RoomAgent } from '../../common/rooms';
 import type { AgentBackendKind } from '../../common/worker';
+import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { updateRow } from '../core/update-row';
@@ -167,6 +168,7 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
           .prepare<[string], { name: string }>('SELECT ifnull(name, hostname) AS name FROM machines WHERE id = ?')
           .get(seat.machine_id)
       : undefined;
+  const creator = personById(db, seat.created_by);
   return {
     id: seat.id,
     roomId: seat.room_id,
@@ -191,6 +193,7 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     ...(isLocal && seat.machine_id && { machineId: seat.machine_id }),
     ...(machine && { machineName: machine.name }),
     createdBy: seat.created_by,
+    ...(creator && { createdByName: creator.name }),
     createdAt: seat.created_at,
     ...(seat.cli_commands && { cliCommands: JSON.parse(seat.cli_commands) }),
     ...(seat.usage && { usage: JSON.parse(seat.usage) }),

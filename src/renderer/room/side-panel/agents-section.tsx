@@ -25,7 +25,7 @@ export function AgentsSection() {
   const { mine, teammates, archived } = groupAgents(agents, myUserId);
   const live = agents.filter(({ status }) => status !== 'stopped');
   const groups = teammates
-    .map((group) => ({ ...group, ...avatarFor(group.userId, 'Teammate') }))
+    .map((group) => ({ ...group, ...avatarFor(group.userId, group.agents[0]?.createdByName ?? 'Teammate') }))
     .sort((a, b) => a.name.localeCompare(b.name));
   const statusesOf = (some: RoomAgent[]) => some.map((agent) => shownAgentStatus(agent, room));
   const count = (wanted: ShownAgentStatus) => statusesOf(live).filter((status) => status === wanted).length;
