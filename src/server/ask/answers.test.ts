@@ -28,6 +28,7 @@ beforeAll(async () => {
   pricingId = await world.remember('Seat pricing', pricing, { kind: 'decision' });
   await world.remember('Database', 'We stay with SQLite.', { kind: 'decision' });
   await (await room.begin('Rotate the authentication cookies')).end('Sessions now rotate their cookies hourly.');
+  await (await room.begin('What is the fee for a refund?')).end('There is none.');
   await room.post('Which port does staging listen on?');
   await room.post('8443, as of Monday.');
   fileIssue('iss_csv', 'Export invoices', { status: 'done', finished_at: Date.now() - DAY_MS - 1000 });
@@ -217,7 +218,7 @@ test('the digest counts the last day, else the last week, and lists what waits f
   await vi.waitUntil(async () => (await digest()).needsYou.length === 2);
   expect(await digest()).toMatchObject({
     period: 'Last 24 hours',
-    summary: '3 agent runs finished. 2 things need you.',
+    summary: '4 agent runs finished. 2 things need you.',
     highlights: [
       { title: 'Tidy up', href: expect.stringContaining(`/room/${room.id}?message=msg_`) },
       { title: 'Rotate the authentication cookies' },

@@ -7,6 +7,7 @@ import type { Tag } from '../memory/tags';
 import { requestOf } from '../room-agents/request';
 import { runById } from '../runs/run';
 import { IN_ROOMS } from './found';
+import { onlyAsks } from './intent';
 import type { Reach } from './reach';
 import { type RecordKind, STATES, type State } from './states';
 import type { Span } from './time-span';
@@ -42,6 +43,8 @@ interface Kind {
   select: string;
   /** A better title, where there is one. */
   titleOf?(db: Database, id: string): string | undefined;
+  /** Whether it belongs among what the team has got done, by its title. */
+  isDeed?(db: Database, id: string, title: string): boolean;
 }
 
 const stateBy = (column: string, states: Record<string, State>) =>
@@ -93,6 +96,10 @@ const KINDS: Kind[] = [
       const run = runById(db, id);
       return run && requestOf(db, run)?.slice(0, MAX_READ);
     },
+    // To be asked something is no work, unless it came to changes.
+    isDeed: (db, id, title) =>
+      !onlyAsks(title) ||
+      db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND edit_lines IS NOT NULL').get(id) !== undefined,
     // One of which nothing was captured was off the record, or in a room that remembers nothing.
     select: `SELECT id, prompt AS title, '/room/' || room_id || ifnull('?message=' || (SELECT message_id FROM captured_messages
            WHERE run_id = r.id ORDER BY ts DESC LIMIT 1), '') AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
@@ -152,7 +159,7 @@ export async function recordsIn(
   const ofPeople = personIds ? 'AND personId IN (SELECT value FROM json_each(@personIds))' : '';
   const lists = kindsFor(reach)
     .filter(({ kind }) => kinds?.includes(kind) ?? (kind !== 'pull request' || !states))
-    .map(async ({ kind, label, end, select, titleOf }) => {
+    .map(async ({ kind, label, end, select, titleOf, isDeed }) => {
       const rows = await readAside<Omit<WorkRecord, 'label' | 'kind'>>(
         db,
         `SELECT f.id, substr(title, 1, ${MAX_READ}) AS title, substr(ifnull(text, ''), 1, ${MAX_READ}) AS text, state, href,
@@ -167,11 +174,13 @@ export async function recordsIn(
           limit,
         },
       );
-      return rows.map((row) => ({
+      const named = rows.map((row) => ({ ...row, title: titleOf?.(db, row.id) ?? row.title }));
+      const shown = states || kinds || !isDeed ? named : named.filter(({ id, title }) => isDeed(db, id, title));
+      return shown.map((row) => ({
         ...row,
         kind,
         label: labelOf(label, row.state, states === undefined),
-        title: notificationPreview(maskSecrets(titleOf?.(db, row.id) ?? row.title), MAX_TITLE) || label,
+        title: notificationPreview(maskSecrets(row.title), MAX_TITLE) || label,
         text: notificationPreview(maskSecrets(row.text), MAX_TEXT),
       }));
     });
