@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { licencesIn } from './licences.mjs';
 import { ensureBuild, ensurePackages, root, run, say, stop } from './setup.mjs';
 
 if (process.platform !== 'linux') stop('Packages are made on Linux, for Linux.');
@@ -22,6 +23,7 @@ for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'dist/cli', 'resou
 }
 // The built server holds a word list that may only be copied with its licence.
 cpSync(join(root, 'src/server/ask/related-words.license.txt'), join(app, 'licenses/related-words.txt'));
+writeFileSync(join(app, 'licenses/packages.txt'), licencesIn(root));
 
 /** The packages with compiled parts, which no bundle can hold, and what they need themselves. */
 function copyPackage(name) {
