@@ -199,6 +199,22 @@ export function voidDraftsFor(ctx: ServerContext, orgId: string, connectionId: s
   }
 }
 
+/** The same for what was drafted with a tool, or through an account, that its agent may not use any more. */
+export function voidWithdrawnDrafts(ctx: ServerContext, orgId: string, connectionId?: string): void {
+  const open = ctx.db
+    .prepare<unknown[], DraftRow>(
+      `SELECT * FROM action_drafts WHERE org_id = ? AND connection_id = ifnull(?, connection_id)
+       AND status IN ('draft', 'failed') AND refusal IS NULL`,
+    )
+    .all(orgId, connectionId ?? null);
+  for (const row of open) {
+    const refusal = toolHub(ctx).whyNot(callerBehind(ctx, row), heldCall(row));
+    if (!refusal) continue;
+    ctx.db.prepare('UPDATE action_drafts SET refusal = ? WHERE id = ?').run(refusal, row.id);
+    move(ctx, row, WAITING, { status: 'failed', error: refusal });
+  }
+}
+
 /** Nobody knows whether what was on its way when the server went down has arrived. */
 export function settleDrafts(ctx: ServerContext): void {
   const lost = ctx.db.prepare<[], DraftRow>("SELECT * FROM action_drafts WHERE status = 'sending'").all();

@@ -41,6 +41,8 @@ export interface ToolHub {
   call(caller: ToolCaller, name: string, args: ToolArguments, signal: AbortSignal): Promise<ToolResult>;
   /** With a `refusal` the attempt is only recorded, and fails with that sentence. */
   sendHeld(caller: ToolCaller, held: HeldCall, args: ToolArguments, refusal?: string): Promise<ToolResult>;
+  /** Why the held call can't be made any more; undefined while it can. */
+  whyNot(caller: ToolCaller, held: HeldCall): string | undefined;
   /** The held call won't be made, for this reason. */
   onDiscard(caller: ToolCaller, held: HeldCall, why: string): void;
 }
@@ -52,6 +54,7 @@ export const toolHub = perServer<ToolHub>(() => ({
   toolsFor: () => [],
   call: notConnected,
   sendHeld: notConnected,
+  whyNot: () => undefined,
   onDiscard() {},
 }));
 

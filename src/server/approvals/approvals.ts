@@ -331,6 +331,24 @@ export function expireRequestsFor(ctx: ServerContext, connectionId: string, reas
   for (const { id } of open) settle(ctx, id, 'expired', { reason });
 }
 
+/** Ends a workspace's open requests to use outside tools for which `whyNot` has a reason. */
+export function expireWithdrawn(
+  ctx: ServerContext,
+  orgId: string,
+  whyNot: (run: RunRow, toolName: string, connectionId: string) => string | undefined,
+): void {
+  const open = ctx.db
+    .prepare<[string], ApprovalRow>(
+      `SELECT a.* FROM approvals a JOIN runs r ON r.id = a.run_id
+       WHERE a.status = 'pending' AND a.outside IS NOT NULL AND r.org_id = ?`,
+    )
+    .all(orgId);
+  for (const row of open) {
+    const reason = whyNot(runById(ctx.db, row.run_id)!, row.tool_name, outsideOf(row)!.connectionId);
+    if (reason) settle(ctx, row.id, 'expired', { reason });
+  }
+}
+
 /** After a restart: the tools that can ask again will, the calls of all others were refused when the server went away. */
 export function resumeApprovals(ctx: ServerContext): void {
   const open = ctx.db

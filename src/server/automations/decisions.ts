@@ -142,19 +142,36 @@ async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: App
 
 /** The calls that wait for a yes to go through this connection never will. Their agents hear why, and go on. */
 export function goOnWithout(ctx: ServerContext, connectionId: string, why: string): void {
-  const { db } = ctx;
-  const waiting = db
+  const waiting = ctx.db
     .prepare<[string], ApprovalRow>('SELECT * FROM automation_approvals WHERE is_pending = 1 AND connection_id = ?')
     .all(connectionId);
-  for (const { run_id, provider, tool } of waiting) {
-    const run = automationRunById(db, run_id)!;
-    dropApproval(ctx, run, why);
-    showOutcome(ctx, run, why, true);
-    addActivity(db, run.automation_id, 'approval_expired', why, run.id);
-    const answer = `Your call of ${fullToolName(provider, tool)} waited for a person’s approval. ${why}\n\n${GO_ON}`;
-    updateRun(db, run.id, { step: 'waiting', status: 'running', answer });
+  for (const approval of waiting) answerUnmade(ctx, approval, why);
+}
+
+/** The same for those whose tool or account was taken from the automation. */
+export function goOnWithoutWithdrawn(ctx: ServerContext, orgId: string): void {
+  const waiting = ctx.db
+    .prepare<[string], ApprovalRow>(
+      `SELECT a.* FROM automation_approvals a JOIN automation_runs r ON r.id = a.run_id
+       WHERE a.is_pending = 1 AND r.org_id = ?`,
+    )
+    .all(orgId);
+  for (const approval of waiting) {
+    const caller = callerOfRun(ctx.db, automationRunById(ctx.db, approval.run_id)!);
+    const why = toolHub(ctx).whyNot(caller, heldCallOf(approval));
+    if (why) answerUnmade(ctx, approval, why);
   }
-  if (waiting.length > 0) wakeClock(ctx);
+}
+
+function answerUnmade(ctx: ServerContext, { run_id, provider, tool }: ApprovalRow, why: string): void {
+  const { db } = ctx;
+  const run = automationRunById(db, run_id)!;
+  dropApproval(ctx, run, why);
+  showOutcome(ctx, run, why, true);
+  addActivity(db, run.automation_id, 'approval_expired', why, run.id);
+  const answer = `Your call of ${fullToolName(provider, tool)} waited for a person’s approval. ${why}\n\n${GO_ON}`;
+  updateRun(db, run.id, { step: 'waiting', status: 'running', answer });
+  wakeClock(ctx);
 }
 
 function expire(ctx: ServerContext, runId: string): void {

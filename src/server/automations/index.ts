@@ -13,7 +13,7 @@ import { oldRows } from '../workspaces/old-rows';
 import { automationById } from './automation';
 import { automationClock } from './clock';
 import { countAutomationUsage } from './count-usage';
-import { goOnWithout, outsideRules } from './decisions';
+import { goOnWithout, goOnWithoutWithdrawn, outsideRules } from './decisions';
 import { lookSoon, switchOffTriggersOf } from './feeds';
 import { freshAgents } from './fresh-agent';
 import { endAutomationsIn } from './remove';
@@ -72,6 +72,7 @@ export const automations: Feature = {
     });
     events.on('connection-changed', (id) => lookSoon(ctx, id));
     events.on('held-calls-void', (id, why) => goOnWithout(ctx, id, why));
+    events.on('tools-withdrawn', (orgId) => goOnWithoutWithdrawn(ctx, orgId));
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
     events.on('workspace-ending', (orgId) => endAutomationsIn(ctx, orgId));

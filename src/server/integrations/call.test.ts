@@ -379,6 +379,49 @@ test('a draft that is on its way when its connection is removed can’t be tried
   expect((await sent).body.draft).toMatchObject({ status: 'failed', isVoid: true });
 });
 
+test.each(['loan is over', 'tool is blocked', 'connection is switched off in the session'])(
+  'what waits for a yes ends when its %s, says why, and isn’t sent once that is undone',
+  async (what) => {
+    const connectionId = await grant(what === 'loan is over' ? 'lease' : 'read_write');
+    const { hub, roomId, window, card, draft } = await startRun();
+    await hub.call(COMMENT, { body: 'Hello' });
+    const held = hub.call(WRITE);
+    const { id } = await card();
+    const switchTo = (enabled: boolean) =>
+      api(owner, 'PUT', `/rooms/${roomId}/team-connections/${connectionId}`, { enabled });
+    const [why, takeAway, giveBack] = {
+      'loan is over': [
+        /isn’t lent any more/,
+        async () => {
+          const { leases } = await api(lender, 'GET', '/leases');
+          await api(lender, 'POST', `/leases/${leases[0].id}/revoke`);
+        },
+        () => borrow(connectionId),
+      ] as const,
+      'tool is blocked': [
+        /is blocked in this workspace/,
+        () => setPolicy({ blockedTools: [WRITE, COMMENT] }),
+        () => setPolicy({ blockedTools: [] }),
+      ] as const,
+      'connection is switched off in the session': [
+        /is switched off in this room/,
+        () => switchTo(false),
+        () => switchTo(true),
+      ] as const,
+    }[what]!;
+    await takeAway();
+    expect(textOf(await held)).toMatch(why);
+    const shown = () => window.messages.find(({ approval }) => approval?.id === id)?.approval;
+    await vi.waitFor(() => expect(shown()).toMatchObject({ status: 'expired', reason: expect.stringMatching(why) }));
+    await giveBack();
+    const failed = { status: 'failed', isVoid: true, error: expect.stringMatching(why) };
+    expect(await draft()).toMatchObject(failed);
+    const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}/send`;
+    expect((await owner.call('POST', path, { args: {} })).body.draft).toMatchObject(failed);
+    expect(stub.calls).toEqual([]);
+  },
+);
+
 test('a held call goes through the team’s connection also after its person has connected an account', async () => {
   await grant('read_write');
   const { hub, roomId, card, decide, draft } = await startRun();

@@ -14,7 +14,7 @@ import type { RunRow } from '../runs/run';
 import { addAuditEntry, setAuditOutcome, whileWaiting } from './audit';
 import { personName, routeOf, setHealth, whyVoid } from './connection';
 import { withNote, withTextCut } from './cut-result';
-import { type GrantedTool, type Grantee, resolveTools } from './grants';
+import { type GrantedTool, type Grantee, resolveTools, whyWithdrawn } from './grants';
 import { OutsideError } from './outside/outside-error';
 import { ToolRefusal } from './outside/session';
 import { policyOf } from './policy';
@@ -152,7 +152,11 @@ export async function callOutsideTool(
 
   const entry = recordCall(ctx, caller, name, found, 'approval_requested');
   const decision = await whileWaiting(ctx.db, entry, () => ask(args, signal));
-  if (decision !== 'approved') refuse(whyVoid(ctx, connection) ?? whyHeld(decision));
+  if (decision !== 'approved') {
+    const isOver = decision === 'expired';
+    const withdrawn = isOver ? whyWithdrawn(ctx.db, caller, connection.id, name) : undefined;
+    refuse(whyVoid(ctx, connection) ?? withdrawn ?? whyHeld(decision));
+  }
   // Anything may have changed while it waited.
   return callOutsideTool(ctx, caller, name, args, { signal, approvedFor: connection.id });
 }

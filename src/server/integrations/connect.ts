@@ -195,14 +195,17 @@ export async function changeConnection(
     ctx.events.emit('connection-changed', row.id);
     return testConnection(ctx, connectionIn(ctx.db, row.org_id, row.id));
   }
-  broadcast(ctx, row.org_id, 'integration-status');
+  transaction(ctx, () => {
+    ctx.events.emit('tools-withdrawn', row.org_id, row.id);
+    broadcast(ctx, row.org_id, 'integration-status');
+  });
   return recordNow(ctx, row);
 }
 
 export function disconnect(ctx: ServerContext, row: ConnectionRow): void {
   transaction(ctx, () => {
-    revokeLeasesOf(ctx, row.id);
     endYesesFor(ctx, row, REMOVED);
+    revokeLeasesOf(ctx, row.id);
     keepListedTools(ctx, row, toolsOf(ctx.db, row.id), []);
     ctx.events.emit('connection-removed', row.id);
     deleteConnection(ctx.db, row.id);

@@ -1,7 +1,7 @@
 import { fullToolName, type IntegrationBundle } from '../../common/integrations';
 import type { Database } from '../core/database';
 import { roleIn } from '../workspaces/workspace-of';
-import { type ConnectionRow, connectionsFor } from './connection';
+import { type ConnectionRow, connectionById, connectionsFor } from './connection';
 import { hasTools, type ToolRow, toolsOf } from './connection-tool';
 import { leasedConnections } from './lease';
 import { policyOf, whyNotAllowed } from './policy';
@@ -100,6 +100,17 @@ export function resolveTools(db: Database, who: Grantee, only?: string): Granted
       return { ...grant, tool, name, refusal: grant.refusal ?? refusalOf(grant, tool, name) };
     });
   });
+}
+
+/** Why a call that was held for a connection can't go through it any more; undefined while it can. */
+export function whyWithdrawn(db: Database, who: Grantee, connectionId: string, name: string): string | undefined {
+  const [found] = resolveTools(db, { ...who, connectionId }, name);
+  if (found) return found.refusal;
+  const connection = connectionById(db, connectionId);
+  const isLent = connection?.scope === 'personal' && connection.person_id !== who.personId;
+  return isLent
+    ? 'The account that this was held for isn’t lent any more, so it wasn’t sent.'
+    : 'The connection that this was held for can’t be used any more, so it wasn’t sent.';
 }
 
 const SOURCES = { own: 'your connection', lease: 'a teammate’s connection on lease', team: 'the team connection' };

@@ -1,6 +1,8 @@
 import { fullToolName } from '../../common/integrations';
+import { voidWithdrawnDrafts } from '../agent-tools/drafts';
 import type { HeldCall, ToolHub } from '../agent-tools/hub';
-import type { ToolCaller } from '../agent-tools/tools';
+import { callerOf, type ToolCaller } from '../agent-tools/tools';
+import { expireWithdrawn } from '../approvals/approvals';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
@@ -10,35 +12,35 @@ import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
 import { callOutsideTool, type OutsideCaller, recordCall } from './call';
 import { inputSchemaOf } from './connection-tool';
-import { resolveTools } from './grants';
+import { resolveTools, whyWithdrawn } from './grants';
 
 export type OriginRules = Pick<OutsideCaller, 'place' | 'writes' | 'providers'>;
 
 /** What the features that start runs say about their use of outside tools. Asked at every call. */
 export const originRules = perServer(() => new Map<RunOriginName, (run: RunRow) => OriginRules>());
 
+const outsideCaller = (ctx: ServerContext, { orgId, personId, roomId, run }: ToolCaller): OutsideCaller => ({
+  orgId,
+  personId,
+  roomId: roomById(ctx.db, roomId)?.id,
+  run,
+  teamOnly: run && !hasOwnOrders(ctx.db, run),
+  ...(run && originRules(ctx).get(purposeOf(run))?.(run)),
+});
+
 /** The workspace's connections, as `plove_hub` offers them to runs. */
 export function connectionHub(ctx: ServerContext): ToolHub {
   const { db } = ctx;
 
-  const outsideCaller = ({ orgId, personId, roomId, run }: ToolCaller): OutsideCaller => ({
-    orgId,
-    personId,
-    roomId: roomById(db, roomId)?.id,
-    run,
-    teamOnly: run && !hasOwnOrders(db, run),
-    ...(run && originRules(ctx).get(purposeOf(run))?.(run)),
-  });
-
   function recordUnsent(from: ToolCaller, { provider, tool, connectionId }: HeldCall, error: string): void {
-    const [caller, name] = [outsideCaller(from), fullToolName(provider, tool)];
+    const [caller, name] = [outsideCaller(ctx, from), fullToolName(provider, tool)];
     const [found] = resolveTools(db, { ...caller, connectionId }, name);
     recordCall(ctx, caller, name, found, 'blocked', { error, wasHeld: true });
   }
 
   return {
     toolsFor: (caller) =>
-      resolveTools(db, outsideCaller(caller))
+      resolveTools(db, outsideCaller(ctx, caller))
         .filter(({ refusal }) => !refusal)
         .map(({ name, connection, tool }) => ({
           name,
@@ -47,7 +49,7 @@ export function connectionHub(ctx: ServerContext): ToolHub {
           description: tool.description,
           inputSchema: () => inputSchemaOf(db, connection.id, tool.name),
         })),
-    call: (caller, name, args, signal) => callOutsideTool(ctx, outsideCaller(caller), name, args, { signal }),
+    call: (caller, name, args, signal) => callOutsideTool(ctx, outsideCaller(ctx, caller), name, args, { signal }),
     async sendHeld(caller, held, args, refusal) {
       if (refusal) {
         recordUnsent(caller, held, refusal);
@@ -55,8 +57,16 @@ export function connectionHub(ctx: ServerContext): ToolHub {
       }
       const name = fullToolName(held.provider, held.tool);
       const { connectionId: approvedFor, isUnheard } = held;
-      return callOutsideTool(ctx, outsideCaller(caller), name, args, { approvedFor, isUnheard });
+      return callOutsideTool(ctx, outsideCaller(ctx, caller), name, args, { approvedFor, isUnheard });
     },
+    whyNot: (caller, { provider, tool, connectionId }) =>
+      whyWithdrawn(db, outsideCaller(ctx, caller), connectionId, fullToolName(provider, tool)),
     onDiscard: recordUnsent,
   };
+}
+
+/** Ends what waits for a yes in rooms and can't be carried out any more: borrowed again, or allowed again, it isn't sent. */
+export function endWithdrawn(ctx: ServerContext, orgId: string, connectionId?: string): void {
+  expireWithdrawn(ctx, orgId, (run, name, id) => whyWithdrawn(ctx.db, outsideCaller(ctx, callerOf(run)), id, name));
+  voidWithdrawnDrafts(ctx, orgId, connectionId);
 }

@@ -5,7 +5,7 @@ import { usageCounters } from '../keys/usage-counters';
 import { endLostWaits } from './audit';
 import { disconnect } from './connect';
 import { connectionIdsIn, connectionsFor, countConnections } from './connection';
-import { connectionHub } from './hub';
+import { connectionHub, endWithdrawn } from './hub';
 import { deleteLeasesOf, expireLeases, stopLeaseClock } from './lease';
 import { integrationRoutes } from './routes';
 import { integrationMigrations } from './schema';
@@ -25,6 +25,7 @@ export const integrations: Feature = {
     expireLeases(ctx);
     endLostWaits(db);
 
+    ctx.events.on('tools-withdrawn', (orgId, connectionId) => endWithdrawn(ctx, orgId, connectionId));
     ctx.events.on('member-gone', (orgId, personId) => {
       deleteLeasesOf(ctx, orgId, personId);
       for (const row of connectionsFor(db, orgId, personId)) if (row.scope === 'personal') disconnect(ctx, row);

@@ -22,6 +22,7 @@ const MAX_WAIT_MS = 60_000;
 interface LeaseRow {
   id: string;
   org_id: string;
+  connection_id: string;
   provider: string;
   owner_id: string;
   owner_name: string | null;
@@ -141,10 +142,16 @@ export function requestLease(
   return lease;
 }
 
-function setStatus(ctx: ServerContext, { id, org_id }: LeaseRow, status: LeaseState, expires_at?: number) {
+function setStatus(
+  ctx: ServerContext,
+  { id, org_id, connection_id }: LeaseRow,
+  status: LeaseState,
+  expires_at?: number,
+) {
   transaction(ctx, () => {
     updateRow(ctx.db, 'connection_leases', id, { status, expires_at });
     settleNotices(ctx, id);
+    if (status === 'revoked' || status === 'expired') ctx.events.emit('tools-withdrawn', org_id, connection_id);
     broadcast(ctx, org_id, 'lease-updated');
   });
   return leaseRecord(leaseIn(ctx.db, org_id, id));

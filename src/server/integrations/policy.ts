@@ -3,6 +3,7 @@ import type { IntegrationPolicy } from '../../common/integrations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
+import { transaction } from '../core/transaction';
 import { broadcast, type ConnectionRow } from './connection';
 
 export const NO_HOSTED_TOOLS = 'This server offers no hosted tools.';
@@ -33,10 +34,13 @@ export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<I
     throw conflict('This server has no Slack webhook. Ask whoever runs it to set one.');
   }
   const policy = { ...policyOf(ctx.db, orgId), ...patch };
-  ctx.db
-    .prepare('INSERT OR REPLACE INTO integration_policies (org_id, body) VALUES (?, ?)')
-    .run(orgId, JSON.stringify(policy));
-  broadcast(ctx, orgId, 'integration-status');
+  transaction(ctx, () => {
+    ctx.db
+      .prepare('INSERT OR REPLACE INTO integration_policies (org_id, body) VALUES (?, ?)')
+      .run(orgId, JSON.stringify(policy));
+    ctx.events.emit('tools-withdrawn', orgId);
+    broadcast(ctx, orgId, 'integration-status');
+  });
   return policy;
 }
 

@@ -3,6 +3,7 @@ import { mayInRoom } from '../../common/room-rights';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
+import { transaction } from '../core/transaction';
 import type { RoomAccess } from '../rooms/room';
 import { roleIn } from '../workspaces/workspace-of';
 import { broadcast, connectionsFor } from './connection';
@@ -45,13 +46,17 @@ export function switchInRoom(ctx: ServerContext, personId: string, access: RoomA
   const { team, canManage } = roomIntegrations(ctx.db, personId, access);
   if (!canManage) throw forbidden('Only members of the workspace can switch its connections.');
   if (!team.some((connection) => connection.id === id)) throw notFound('That connection doesn’t exist any more.');
-  ctx.db
-    .prepare(
-      enabled
-        ? 'DELETE FROM connections_off WHERE room_id = ? AND connection_id = ?'
-        : 'INSERT OR IGNORE INTO connections_off (room_id, connection_id) VALUES (?, ?)',
-    )
-    .run(access.room.id, id);
-  broadcast(ctx, access.room.org_id, 'integration-status');
+  const { org_id: orgId } = access.room;
+  transaction(ctx, () => {
+    ctx.db
+      .prepare(
+        enabled
+          ? 'DELETE FROM connections_off WHERE room_id = ? AND connection_id = ?'
+          : 'INSERT OR IGNORE INTO connections_off (room_id, connection_id) VALUES (?, ?)',
+      )
+      .run(access.room.id, id);
+    if (!enabled) ctx.events.emit('tools-withdrawn', orgId, id);
+    broadcast(ctx, orgId, 'integration-status');
+  });
   return roomIntegrations(ctx.db, personId, access);
 }

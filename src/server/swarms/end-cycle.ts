@@ -8,7 +8,7 @@ import type { Database } from '../core/database';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd } from '../jobs/owner';
 import { placeOf } from '../jobs/place-row';
-import { machineName } from '../runs/start-run';
+import { machineName } from '../machines/machine';
 import { type AgentRow, agentById, agentsOf, updateAgent } from './agent';
 import { postQuietly } from './board';
 import { delivers } from './branches';
