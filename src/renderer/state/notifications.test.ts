@@ -134,7 +134,7 @@ test('whoever looks at a page has read its notices of the kinds that it shows, a
   const kinds = ['review'];
   const page = renderHook(() => useNoticesSeen('/issues/i1', kinds));
   apiJson.mockResolvedValue({ items: [], unread: 0 });
-  const mine = { kind: 'review', href: '/issues/i1' };
+  const mine: Partial<UserNotification> = { kind: 'review', href: '/issues/i1' };
   act(() => push(notice('other', { ...mine, href: '/issues/i2' })));
   act(() => push(notice('asked', { ...mine, kind: 'approval' })));
   expect(apiJson).not.toHaveBeenCalled();
