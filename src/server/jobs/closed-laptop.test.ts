@@ -108,7 +108,9 @@ test('when whoever started it leaves meanwhile, somebody else has it delivered f
   isTeams(true);
   const { issue, repository, runs } = await cutOff(member);
   await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
-  expect((await world.until(issue, 'failed')).error).toMatch(/no longer a member.* delivered without another run\.$/);
+  expect((await world.until(issue, 'failed')).error).toMatch(
+    /no longer a member.* is still on .* in \/.* on the branch nuvra\/.* without another run\.$/,
+  );
   isTeams(false);
   await back();
   await world.act(issue, 'retry', { pickupDelayMs: 0 });

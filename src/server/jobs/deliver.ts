@@ -16,7 +16,7 @@ import { jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { outlastOutages } from './outage';
 import { emitJobEvent, type JobEnd, JobFailure, ownerOf } from './owner';
-import { type PlaceRow, placeOf, updatePlace } from './place-row';
+import { type PlaceRow, placeOf, updatePlace, whereIn } from './place-row';
 import { reachMachine, type Step } from './step';
 import { endJob, replyOf } from './transitions';
 import { queueSignal } from './wake';
@@ -86,7 +86,7 @@ async function deliver(ctx: ServerContext, step: Step): Promise<Pick<JobEnd, 'pr
 /** The machine with the finished work. If it was removed, people are told where to find that. */
 async function reachWork(ctx: ServerContext, step: Step, place: PlaceRow): Promise<MachineRow> {
   if (machineById(ctx.db, place.machine_id)) return reachMachine(ctx, step, place);
-  const where = `It is still there, in ${place.folder}${place.branch ? ` on the branch ${place.branch}` : ''}.`;
+  const where = `It is still there, ${whereIn(place)}.`;
   throw new JobFailure(
     'lost',
     `The agent has finished, but its machine was removed before the work was fetched. ${where}`,

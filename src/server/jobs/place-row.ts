@@ -24,6 +24,10 @@ export interface PlaceRow {
   removal_at: number;
 }
 
+/** As in "It is still there, in …". */
+export const whereIn = ({ folder, branch }: PlaceRow): string =>
+  `in ${folder}${branch ? ` on the branch ${branch}` : ''}`;
+
 export type PlaceName = Pick<JobRow, 'owner_id' | 'agent_id'>;
 
 export const placeById = (db: Database, id: string) =>

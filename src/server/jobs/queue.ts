@@ -1,6 +1,7 @@
 import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { AgentToolInfo } from '../../common/worker';
 import type { ServerContext } from '../core/app';
+import { type Failure, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { hasBackend, outdatedTool } from '../hosted/backends';
@@ -13,6 +14,7 @@ import { deliverJob } from './deliver';
 import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
 import { heldUp } from './outage';
 import { emitJobEvent, JobFailure, ownerOf, type WaitReason } from './owner';
+import { placeOf, whereIn } from './place-row';
 import { prepareJob } from './prepare';
 import { notAMember, requireJobRights } from './rights';
 import { failJob, hasHeard, holdJob } from './transitions';
@@ -54,7 +56,7 @@ export const jobQueue = perServer((ctx) => {
         const lost = job.step === 'running' ? lostOn(job.machine_id, job.deadline_at!) : 0;
         if (lost > 0) updateJob(db, job.id, { deadline_at: job.deadline_at! + lost });
         // It may be running on their own computer, and would be delivered in the workspace's name.
-        if (!roleIn(db, job.org_id, job.person_id)) failJob(ctx, job.id, notAMember());
+        if (!roleIn(db, job.org_id, job.person_id)) failJob(ctx, job.id, starterLeft(ctx, job));
         else if (job.step === 'running' && job.deadline_at! + lost <= now) failJob(ctx, job.id, timeIsUp(job));
       }
       startDueJobs(ctx, busy, now);
@@ -113,6 +115,14 @@ export const jobQueue = perServer((ctx) => {
     look,
   };
 });
+
+/** Finished work on a computer isn't lost, and only this names where it is. */
+function starterLeft(ctx: ServerContext, job: JobRow): Failure {
+  const place = job.step === 'delivering' ? placeOf(ctx.db, job) : undefined;
+  if (!place?.folder || place.is_hosted) return notAMember();
+  const where = `${machineName(ctx, place.machine_id)}, ${whereIn(place)}`;
+  return forbidden(`${notAMember().message} The agent had finished. Its work is still on ${where}.`);
+}
 
 function timeIsUp({ time_limit_ms }: JobRow): JobFailure {
   const minutes = Math.ceil(time_limit_ms / 60_000);
