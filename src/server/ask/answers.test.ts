@@ -229,7 +229,7 @@ test('the digest counts the last day, else the last week, and lists what waits f
   vi.setSystemTime(Date.now() + 2 * DAY_MS);
   expect(await digest()).toMatchObject({
     period: 'Last 7 days',
-    summary: '1 issue done and 3 agent runs finished. 2 things need you.',
+    summary: '1 issue done and 4 agent runs finished. 2 things need you.',
   });
 });
 

@@ -3,6 +3,7 @@ import { notificationPreview } from '../../common/notification-preview';
 import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
 import { maskSecrets } from '../masking/mask-secrets';
+import { filesChangedBy } from '../memory/learning/run-changes';
 import type { Tag } from '../memory/tags';
 import { requestOf } from '../room-agents/request';
 import { runById } from '../runs/run';
@@ -97,9 +98,10 @@ const KINDS: Kind[] = [
       return run && requestOf(db, run)?.slice(0, MAX_READ);
     },
     // To be asked something is no work, unless it came to changes.
-    isDeed: (db, id, title) =>
-      !onlyAsks(title) ||
-      db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND edit_lines IS NOT NULL').get(id) !== undefined,
+    isDeed(db, id, title) {
+      const run = onlyAsks(title) ? runById(db, id) : undefined;
+      return !run || filesChangedBy(db, run).length > 0;
+    },
     // One of which nothing was captured was off the record, or in a room that remembers nothing.
     select: `SELECT id, prompt AS title, '/room/' || room_id || ifnull('?message=' || (SELECT message_id FROM captured_messages
            WHERE run_id = r.id ORDER BY ts DESC LIMIT 1), '') AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
