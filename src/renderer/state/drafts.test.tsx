@@ -103,6 +103,21 @@ test.each([1, 5, 40, 200])(
   },
 );
 
+test('what each window brings back by itself, as from a space that is gone, is there once', async () => {
+  const windows = [await openWindow(), await openWindow()];
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  delayEvents(() => 5);
+  const start = { text: '' };
+  // The second window knows of the first one's in one place, and not yet in the other.
+  for (const { getDraft } of windows) getDraft('mia:room:shown', start);
+  for (const place of ['mia:room:shown', 'mia:room:other']) {
+    for (const { returnToDraft } of windows) returnToDraft(place, start, { text: 'Kept' }, 'mia:room:gone');
+    vi.advanceTimersByTime(5000);
+    for (const { getDraft } of windows) expect(getDraft(place, start), place).toEqual({ text: 'Kept' });
+  }
+});
+
 test('what two windows have done alike, as when both restore a text, isn’t there twice', async () => {
   const { changeDraft, getDraft } = await openWindow();
   const start = { text: '', files: [] as object[] };

@@ -295,10 +295,14 @@ function write<T extends object>(
   setEntry(key, isEmpty ? null : { fields, from, at: Date.now(), begun: entry?.begun ?? ++turns, ...origin });
 }
 
-/** Puts what comes back, such as a refused message, in front of what the person writes there, in whichever window. */
-export function returnToDraft<T extends object>(key: string, start: T, written: T): void {
+/**
+ * Puts what comes back, such as a refused message, in front of what the person writes there, in whichever window. What
+ * several windows bring back by themselves needs an `id` in which they agree, or it would be there once for each.
+ */
+export function returnToDraft<T extends object>(key: string, start: T, written: T, id?: string): void {
   const entry = entryOf(key);
-  const returned = { id: crypto.randomUUID(), at: Date.now(), written: written as Written };
+  if (id && isSame(entry?.returned?.find((known) => known.id === id)?.written, written)) return;
+  const returned = { id: id ?? crypto.randomUUID(), at: Date.now(), written: written as Written };
   const origin = { typedAt: entry?.typedAt ?? 0, returned: [returned, ...lately(entry)] };
   write(key, start, putInFront(written, getDraft(key, start)), origin);
   save();

@@ -46,6 +46,12 @@ export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 /** Puts a text with its attachments in front of what is being written there. */
 export const prependDraft = (key: string, written: Draft): void => returnToDraft(key, EMPTY, written);
 
+/** The same with all that was written at a place that is gone. Each window that shows the room does it. */
+export function rescueDraft(from: string, to: string): void {
+  returnToDraft(to, EMPTY, getDraft(from), from);
+  clearDraft(from);
+}
+
 /** What was written before an agent was there, or known, goes to the first one, behind what is written there already. */
 export function adoptDraft(from: string, to: string): void {
   const draft = getDraft(from);

@@ -5,7 +5,7 @@ import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { writtenBelow } from '../../state/drafts';
 import type { PloveInputHandle } from '../composer/plove-input';
-import { clearDraft, draftKey, getDraft, isEmpty, prependDraft, useDraft } from '../context/drafts';
+import { draftKey, isEmpty, rescueDraft, useDraft } from '../context/drafts';
 import type { Written } from '../context/handoff';
 import { agentMentionOption, type MentionOption } from '../context/mentions';
 import { refusalAt } from '../context/refusals';
@@ -136,8 +136,7 @@ function useRescuedDraft(
   const isStranded = !isEmpty(useDraft(from));
   useEffect(() => {
     if (!isStranded) return;
-    prependDraft(to, getDraft(from));
-    clearDraft(from);
+    rescueDraft(from, to);
     change({ removedId: undefined });
     const text = 'The space that you were writing in was removed, so your text is here.';
     refusalAt(to).set({ text, holds: () => true });
