@@ -27,7 +27,7 @@ export function Banner({ tone, icon, action, className, children }: Props) {
       className={cn('flex items-center gap-2 rounded-md border px-3 py-2 text-ui', TONES[tone].look, className)}
     >
       <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
-      <span className="min-w-0 flex-1 break-words whitespace-pre-line">{children}</span>
+      <span className="min-w-0 flex-1 break-words whitespace-pre-wrap">{children}</span>
       {action}
     </div>
   );

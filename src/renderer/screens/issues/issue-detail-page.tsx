@@ -97,11 +97,7 @@ export function IssueDetailPage() {
             {issue.absence}
           </Banner>
         )}
-        {issue?.error && (
-          <Banner tone="danger" className="whitespace-pre-wrap">
-            {issue.error}
-          </Banner>
-        )}
+        {issue?.error && <Banner tone="danger">{issue.error}</Banner>}
       </div>
       {!issue && <LeftBehind place={`issue:${id}:`} />}
       {issue && (

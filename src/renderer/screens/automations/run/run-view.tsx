@@ -55,7 +55,7 @@ export function RunView({ run, canManage, orgId, onDraftChanged, onMovedOn }: Pr
     <div className="flex flex-col gap-3 border-t border-line bg-page p-4">
       {error && <LoadError message={error} onRetry={reload} />}
       {run.error && (
-        <Banner tone="danger" icon={TriangleAlert} className="whitespace-pre-wrap">
+        <Banner tone="danger" icon={TriangleAlert}>
           {run.error}
         </Banner>
       )}

@@ -105,11 +105,7 @@ const TranscriptItem = memo(function TranscriptItem({ message }: { message: Swar
     );
   }
   if (role === 'error') {
-    return (
-      <Banner tone="danger" className="whitespace-pre-wrap">
-        {content}
-      </Banner>
-    );
+    return <Banner tone="danger">{content}</Banner>;
   }
   return <Markdown byAgent content={content} className={PANEL} />;
 });
