@@ -140,6 +140,8 @@ it('what two people write and begin is there in the end, once, whatever comes be
 
   // Both turn to the same agent, and its edit is committed without what its owner has begun.
   model.play([{ read: 'fees.ts' }, 'It is 2.']);
+  // Its last words come before its run has ended, and until then it takes nothing else.
+  await mine.getByRole('button', { name: 'Send prompt', disabled: false }).waitFor();
   await send(theirs, '@Bolt how high is the fee?');
   await post(theirs, 'It is 2.').waitFor();
   await openPanelTab(mine, 'Git');
