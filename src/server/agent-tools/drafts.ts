@@ -203,8 +203,9 @@ export function voidDraftsFor(ctx: ServerContext, orgId: string, connectionId: s
 export function voidWithdrawnDrafts(ctx: ServerContext, orgId: string, connectionId?: string): void {
   const open = ctx.db
     .prepare<unknown[], DraftRow>(
+      // The three states are those of the index.
       `SELECT * FROM action_drafts WHERE org_id = ? AND connection_id = ifnull(?, connection_id)
-       AND status IN ('draft', 'failed') AND refusal IS NULL`,
+       AND status IN ('draft', 'sending', 'failed') AND status <> 'sending' AND refusal IS NULL`,
     )
     .all(orgId, connectionId ?? null);
   for (const row of open) {

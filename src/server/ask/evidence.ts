@@ -131,11 +131,12 @@ function hasDoer({ concepts, read }: Asked, sentence: string): boolean {
     (deed) =>
       deed.isTold &&
       words.some((word, at) => {
+        if (holds(deed, read(word)) < ANSWERED) return false;
         const before = words[at - 1] ?? '';
-        const isSubject =
+        return (
           (wordsOf(before).length > 0 || /^(?:we|you|they|he|she)$/i.test(before)) &&
-          !concepts.some((concept) => holds(concept, read(before)) > 0);
-        return isSubject && holds(deed, read(word)) >= ANSWERED;
+          !concepts.some((concept) => holds(concept, read(before)) > 0)
+        );
       }),
   );
 }

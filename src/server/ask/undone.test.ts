@@ -79,6 +79,17 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
     },
   ],
   [
+    'its commit was reset, and another agent still has it',
+    false,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], 'Begin');
+      const other = await world.openRoom('Elsewhere');
+      await look(other, [], 'Begin');
+      await look(other, [], 'Crimson', 'Begin');
+    },
+  ],
+  [
     'its commit was moved to a branch of its own',
     true,
     async (room) => {

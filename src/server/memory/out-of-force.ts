@@ -50,7 +50,10 @@ const learnedAgain = (db: Database, { org_id, tag, title, updated_at }: MemoryRo
     )
     .get(org_id, title, tag, updated_at);
 
-/** What the run's conversation was given that doesn't hold any more, or not in those words. */
+/**
+ * What the run's conversation was given that doesn't hold any more, or not in those words. Of documents that Supermemory
+ * has from elsewhere nobody here knows that.
+ */
 export function changedSince(db: Database, run: RunRow): ChangedSince {
   const changed: ChangedSince = { gone: [], instead: [] };
   if (run.origin !== 'room' || automationOf(run)?.isApart) return changed;
@@ -60,7 +63,7 @@ export function changedSince(db: Database, run: RunRow): ChangedSince {
       `SELECT g.memory_id AS id, g.tag, g.title, max(r.created_at) AS givenAt,
          EXISTS (SELECT 1 FROM runs WHERE id = g.gone_told_by AND id <> @id AND state = 'done') AS isKnown
        FROM ${GIVEN_HERE} LEFT JOIN memories m ON m.id = g.memory_id
-       WHERE m.status IS NOT 'active' OR m.revised_at > r.created_at GROUP BY g.memory_id ORDER BY givenAt DESC`,
+       WHERE (m.status IS NOT 'active' OR m.revised_at > r.created_at) AND g.memory_id GLOB 'mem_*' GROUP BY g.memory_id ORDER BY givenAt DESC`,
     )
     .all(here);
   const isGivenSince = (memoryId: string, time: number | null) =>

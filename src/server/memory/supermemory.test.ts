@@ -107,7 +107,10 @@ test('its hits join ours as far as they count, and a search that hangs stops no 
   expect(prompt).toMatch(/Payouts are retried[\s\S]*Transfers get another try/);
   expect(prompt).not.toMatch(/No:|From a drive/);
   await team.set({ connectorsEnabled: true });
-  expect(await ask()).toContain('From a drive');
+  const given = await open.ask('Fix payout retries');
+  expect(given.prompt).toContain('From a drive');
+  await given.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
+  expect(await ask()).not.toContain('no longer holds');
 
   await closed.promptFor('Plan the merger');
   await open.promptFor('Plan the merger', team.owner, { space: { origin: 'space', offRecord: true } });

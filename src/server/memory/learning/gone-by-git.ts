@@ -2,7 +2,7 @@
 import type { WorkspaceGitSnapshot } from '../../../common/worker';
 import type { ServerContext } from '../../core/app';
 import { perServer } from '../../core/per-server';
-import { latestRunOf, type RunRow } from '../../runs/run';
+import { latestRunOf, type RunRow, runById } from '../../runs/run';
 import { markUndone, takenBackBy } from '../../runs/undone';
 import { unlearn } from './learn';
 import { filesChangedBy } from './run-changes';
@@ -49,17 +49,26 @@ function revertedBy({ commits }: WorkspaceGitSnapshot): string | undefined {
   return subject && commits.slice(1).find((commit) => commit.subject === subject)?.sha;
 }
 
+/** The agent's runs that a commit or a reset had taken back. In other folders the same commit says nothing of them. */
+const takenBackHere = ({ db }: ServerContext, { id, room_id }: Seat, by: string): string[] =>
+  takenBackBy(db, by).filter((runId) => {
+    const run = runById(db, runId);
+    return run?.room_id === room_id && run.agent_id === id;
+  });
+
 /** Names a reset in `undone_by`: what it dropped is there again once the branch has that commit again. */
 const resetOf = (sha: string) => `reset ${sha}`;
 
-function followReturn({ db }: ServerContext, { commits }: WorkspaceGitSnapshot): void {
-  for (const { sha } of commits) for (const id of takenBackBy(db, resetOf(sha))) markUndone(db, id, false);
+function followReturn(ctx: ServerContext, seat: Seat, { commits }: WorkspaceGitSnapshot): void {
+  for (const { sha } of commits) {
+    for (const id of takenBackHere(ctx, seat, resetOf(sha))) markUndone(ctx.db, id, false);
+  }
 }
 
 function followRevert(ctx: ServerContext, seat: Seat, { heads, at }: Seen, snapshot: WorkspaceGitSnapshot): void {
   const sha = revertedBy(snapshot);
   if (!sha) return;
-  const taken = takenBackBy(ctx.db, sha);
+  const taken = takenBackHere(ctx, seat, sha);
   for (const id of taken) markUndone(ctx.db, id, false);
   const index = heads.findIndex((head) => head.sha === sha);
   if (taken.length > 0 || index < 1) return;
@@ -90,7 +99,7 @@ export function followGit(ctx: ServerContext, seat: Seat, folder: string, snapsh
   const index = before.heads.findLastIndex(({ sha }) => sha === head);
   if (index < 0) {
     now.heads = [...before.heads, { sha: head, since: now.at, branchCount }].slice(-MAX_HEADS);
-    followReturn(ctx, snapshot);
+    followReturn(ctx, seat, snapshot);
     followRevert(ctx, seat, before, snapshot);
     return;
   }
