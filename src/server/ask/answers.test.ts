@@ -3,6 +3,8 @@ import type { AskMessage } from '../../common/ask';
 import { insertIssue, updateIssue } from '../issues/issue';
 import { dayOf } from '../search/words';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
+import { reachOf } from './reach';
+import { recordsIn } from './records';
 import { DAY_MS } from './time-span';
 
 let world: AskWorld;
@@ -231,6 +233,13 @@ test('the digest counts the last day, else the last week, and lists what waits f
     period: 'Last 7 days',
     summary: '1 issue done and 4 agent runs finished. 2 things need you.',
   });
+
+  // A question between them takes nobody's place in a short list.
+  const { db } = world.server.ctx;
+  const reach = reachOf(db, { orgId: world.orgId, personId: world.owner.id });
+  expect(await recordsIn(db, reach, { limit: 3 })).toContainEqual(
+    expect.objectContaining({ title: 'Rotate the authentication cookies' }),
+  );
 });
 
 test('messages from before the index are captured in the background, but no posts of spaces', async () => {

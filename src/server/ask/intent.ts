@@ -4,7 +4,7 @@ import { sentencesOf } from '../search/passages';
 import { wordsOf } from '../search/words';
 import { type AskedRecords, askedRecords } from './asked-records';
 import { isLightWord } from './light-words';
-import { type Named, type Names, namedIn, withoutNames } from './names';
+import { type Named, type Names, namedIn, withApostrophes, withoutNames } from './names';
 import { type Clock, clockIn, timeNamedIn, unknownTimeIn } from './time-span';
 
 export interface Intent {
@@ -217,9 +217,10 @@ export function intentOf(
   { pinned, last, ...asked }: { pinned?: string; last?: Intent } & Asked = {},
 ): Intent {
   // No word of a secret is looked up anywhere.
-  const question = inPlainWords(maskSecrets(typed))
+  const plain = inPlainWords(maskSecrets(typed))
     .replace(/\s+/g, ' ')
     .replace(WITHOUT_APOSTROPHE, (_, start, end) => `${start}'${end}`);
+  const question = asked.names ? withApostrophes(plain, asked.names) : plain;
   const read: Intent = { ...ownIntent(question, asked), question };
   // "And on the waiting list?" names what is asked about, and asks for nothing that waits.
   const isMere = last !== undefined && GOES_ON.test(question) && !ASKS.test(question);

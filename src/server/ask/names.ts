@@ -1,5 +1,6 @@
 /** Whom a question names. */
 import type { Database } from '../core/database';
+import { wordsOf } from '../search/words';
 
 export interface Named {
   ids: string[];
@@ -37,8 +38,17 @@ const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 /** A name as people write it: the first or the whole. */
 function patternOf(name: string): RegExp {
   const [first = name] = name.trim().split(/\s+/);
-  const source = `(?<![\\p{L}\\p{N}@])@?(?:${escaped(name.trim())}|${escaped(first)})(?:['’]?s|['’])?(?![\\p{L}\\p{N}])`;
+  const source = `(?<![\\p{L}\\p{N}@])@?(?:${escaped(name.trim())}|${escaped(first)})(?:['’]s?)?(?![\\p{L}\\p{N}])`;
   return new RegExp(source, ALSO_WORDS.test(first.toLowerCase()) ? 'u' : 'iu');
+}
+
+/** "Anns phone number" is Ann's, while "has" isn't Ha's, and "which lens do we use" speaks of no Len. */
+export function withApostrophes(question: string, { people }: Names): string {
+  const firsts = new Set(people.map(({ name }) => name.trim().toLowerCase().split(/\s+/)[0]!));
+  return question.replace(/(?<![\p{L}\p{N}])(\p{L}+)s(?= (\p{L}+))/giu, (typed, first: string, next: string) => {
+    const isName = firsts.has(first.toLowerCase()) && !ALSO_WORDS.test(first.toLowerCase());
+    return isName && [typed, next].every((word) => wordsOf(word).length > 0) ? `${first}'s` : typed;
+  });
 }
 
 export function namedIn(question: string, { asker, people, last = [] }: Names): Named | undefined {

@@ -139,7 +139,6 @@ function renewed(old: Quote, quotes: Quote[], asked: Asked): Quote {
   const names = concepts.filter(({ isName }) => isName);
   const newer = quotes.filter((each) => {
     const { passage, ofAny } = each.evidence;
-
     if (each.found.isByAgent || passage.isRequest || passage.onlyAsks) return false;
     if ((passage.at ?? 0) <= (old.evidence.passage.at ?? 0) || ofAny < (asksNow ? MIN_STATE : MIN_GUESS)) return false;
     const isOfThem = names.every(

@@ -9,7 +9,7 @@ import { requestOf } from '../room-agents/request';
 import { runById } from '../runs/run';
 import { IN_ROOMS } from './found';
 import { onlyAsks } from './intent';
-import type { Reach } from './reach';
+import { type Reach, reachOf } from './reach';
 import { type RecordKind, STATES, type State } from './states';
 import type { Span } from './time-span';
 
@@ -132,6 +132,8 @@ const KINDS: Kind[] = [
 
 const MAX_READ = 2000;
 const [MAX_TITLE, MAX_TEXT] = [120, 500];
+/** How many more are read where some aren't shown, such as an afternoon of questions. */
+const SPARE = 200;
 const FINISHED_IN_SPAN = 'state = @end AND at >= @from AND at < @to';
 
 const kindsFor = ({ isOnlyRoom }: Reach) => KINDS.filter(({ isOfRooms }) => isOfRooms || !isOnlyRoom);
@@ -162,6 +164,7 @@ export async function recordsIn(
   const lists = kindsFor(reach)
     .filter(({ kind }) => kinds?.includes(kind) ?? (kind !== 'pull request' || !states))
     .map(async ({ kind, label, end, select, titleOf, isDeed }) => {
+      const isShown = states || kinds ? undefined : isDeed;
       const rows = await readAside<Omit<WorkRecord, 'label' | 'kind'>>(
         db,
         `SELECT f.id, substr(title, 1, ${MAX_READ}) AS title, substr(ifnull(text, ''), 1, ${MAX_READ}) AS text, state, href,
@@ -173,11 +176,15 @@ export async function recordsIn(
           ...paramsOf(reach, span),
           states: JSON.stringify(states ?? [end]),
           personIds: JSON.stringify(personIds ?? []),
-          limit,
+          limit: isShown ? limit + SPARE : limit,
         },
       );
-      const named = rows.map((row) => ({ ...row, title: titleOf?.(db, row.id) ?? row.title }));
-      const shown = states || kinds || !isDeed ? named : named.filter(({ id, title }) => isDeed(db, id, title));
+      const shown: typeof rows = [];
+      for (const row of rows) {
+        if (shown.length === limit) break;
+        const title = titleOf?.(db, row.id) ?? row.title;
+        if (!isShown || isShown(db, row.id, title)) shown.push({ ...row, title });
+      }
       return shown.map((row) => ({
         ...row,
         kind,
@@ -186,7 +193,10 @@ export async function recordsIn(
         text: notificationPreview(maskSecrets(row.text), MAX_TEXT),
       }));
     });
-  return (await Promise.all(lists)).flat();
+  const found = (await Promise.all(lists)).flat();
+  // Reading takes its time, in which the asker may have lost a session.
+  const reachNow = reachOf(db, reach, reach.roomId);
+  return found.filter(({ place }) => reachNow.reads(place));
 }
 
 /** Among finished things only of an issue it isn't plain that it is. */
