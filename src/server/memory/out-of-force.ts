@@ -63,7 +63,8 @@ export function changedSince(db: Database, run: RunRow): ChangedSince {
       `SELECT g.memory_id AS id, g.tag, g.title, max(r.created_at) AS givenAt,
          EXISTS (SELECT 1 FROM runs WHERE id = g.gone_told_by AND id <> @id AND state = 'done') AS isKnown
        FROM ${GIVEN_HERE} LEFT JOIN memories m ON m.id = g.memory_id
-       WHERE (m.status IS NOT 'active' OR m.revised_at > r.created_at) AND g.memory_id GLOB 'mem_*' GROUP BY g.memory_id ORDER BY givenAt DESC`,
+       WHERE (m.status IS NOT 'active' OR m.revised_at > r.created_at) AND g.memory_id GLOB 'mem_*'
+       GROUP BY g.memory_id ORDER BY givenAt DESC`,
     )
     .all(here);
   const isGivenSince = (memoryId: string, time: number | null) =>

@@ -6,6 +6,7 @@ import type { PullRequest } from '../../../test/stub-github/pulls';
 import type { IntegrationJob, RoomAgent } from '../../common/rooms';
 import type { AgentEvent, RunPromptPayload } from '../../common/worker';
 import { jobPatience } from '../jobs/wake';
+import { runById } from '../runs/run';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
 import { settleIntegrations } from './integrate';
@@ -248,6 +249,30 @@ test('what the integrator has merged waits for a machine that can’t reach GitH
   reconnect();
   await vi.waitFor(() => expect(pulls()).toMatchObject([{ title: 'Session' }]));
   expect(machine.prompts).toHaveLength(before);
+});
+
+test('talking to the integrator while its merge waits neither delivers that twice nor passes anybody over', async () => {
+  const { ctx } = world.server;
+  jobPatience(ctx).retryMs = 10;
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const first = machine.nextPrompt();
+  const { integratorAgentId } = await integrate(one);
+  const run = await first;
+  await integrate(two);
+  const reconnect = cutOffGithub(machine);
+  merge(run);
+  const notes = () => window.messages.map(({ content }) => content);
+  await vi.waitFor(() => expect(notes()).toContainEqual(expect.stringMatching(/is pushed as soon as/)));
+  const talk = machine.nextPrompt();
+  window.socket.emit('plove-message', integratorAgentId, 'What did you decide?', null);
+  const { runId } = await talk;
+  machine.say(await talk, DONE);
+  await vi.waitUntil(() => runById(ctx.db, runId!)?.ended_at);
+  const second = machine.nextPrompt();
+  reconnect();
+  merge(await second);
+  await vi.waitFor(() => expect(notes()).toContainEqual(expect.stringMatching(/^The work of Sage is in/)));
+  expect(notes().filter((note) => note.includes('is in: '))).toHaveLength(2);
 });
 
 test('what the integrator has merged is pushed once its machine is back, also after a restart, without another run', async () => {

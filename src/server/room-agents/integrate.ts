@@ -356,11 +356,15 @@ async function outlastAbsence<T>(
   }
 }
 
+/** The rooms of which a merge is on its way out. */
+const delivering = perServer(() => new Set<string>());
+
 /** The integrator is done with a branch: what came of it is pushed and offered, and the next one follows. */
 async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { outcome, error }: RunEnd): Promise<void> {
   const job = jobOf(room);
-  // People may also talk to it.
-  if (!job.isMerging) return;
+  // People may also talk to it, and while that waits there is time for it.
+  if (!job.isMerging || delivering(ctx).has(room.id)) return;
+  delivering(ctx).add(room.id);
   const leaveOut = (why: string) => note(ctx, seat, `The work of ${job.sourceLabel} was left out. ${why}`);
   try {
     if (outcome !== 'done') {
@@ -384,6 +388,7 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
     if (!(error instanceof Failure)) throw error;
     if (roomById(ctx.db, room.id)) leaveOut(error.message);
   } finally {
+    delivering(ctx).delete(room.id);
     if (roomById(ctx.db, room.id)) await nextJob(ctx, room.id);
   }
 }
