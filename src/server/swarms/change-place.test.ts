@@ -68,9 +68,11 @@ test.each<[string, (leaver: TestPerson, machineId: string) => Promise<unknown>]>
   const others = await world.connect(member, 'members-own');
   expect((await move(swarm, { machineId: others.id })).status).toBe(403);
   const { body } = await move(swarm);
+  // A next cycle may have begun meanwhile, whose prompt costs less than a cent.
+  const spentUsd = expect.closeTo(5, 1);
   expect(body).toMatchObject({
     posts: before.posts,
-    swarm: { status: 'awaiting_approval', approvalNote: 'Build a cache?', spentUsd: 5, runnerName: 'Owner' },
+    swarm: { status: 'awaiting_approval', approvalNote: 'Build a cache?', spentUsd, runnerName: 'Owner' },
   });
   expect(body.swarm.obstacle).toBeUndefined();
   expect((await swarm.act('approve', {}, owner)).body.swarm.status).toBe('building');
