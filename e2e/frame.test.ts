@@ -82,7 +82,9 @@ it('takes a person through workspaces, windows, the palette and find in page', a
   await expect.poll(() => app.pages().length).toBe(2);
   const titles = () => Promise.all(app.pages().map((each) => each.locator('main h1:visible').first().textContent()));
   await expect.poll(async () => (await titles()).sort()).toEqual(['Skills', 'Swarms']);
-  await expect.poll(async () => (await app.page()).getByRole('complementary').textContent()).toContain('Research');
+  await expect
+    .poll(async () => (await app.page()).getByRole('complementary').first().textContent())
+    .toContain('Research');
 
   // Whoever signs in next begins on a page of their own, in every window.
   const first = await app.page();
