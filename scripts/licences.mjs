@@ -1,5 +1,5 @@
-// The licence texts of the npm packages that a build holds: most of them may only be passed on with theirs.
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+// The licence texts of what a package of Nuvra holds: most of it may only be passed on with them.
+import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 
 const TEXTS = /^(licen[cs]e|copying|notice|third.?party)/i;
@@ -29,7 +29,13 @@ function told(folder, { license, author, repository }) {
   return [[name, by, at].filter(Boolean).join(', '), section?.trim(), isNamedOnly && MIT].filter(Boolean).join('\n\n');
 }
 
-/** One text for all, by name. The same licence of several packages stands once, below their names. */
+/** The file with the licence of an installed Node: beside its folder `bin`, or where Linux distributions put it. */
+export const licenceOfNode = (program) =>
+  ['LICENSE', 'share/doc/nodejs/LICENSE', 'share/doc/nodejs/copyright']
+    .map((path) => join(realpathSync(program), '../..', path))
+    .find(existsSync);
+
+/** One text for all packages, by name. The same licence of several packages stands once, below their names. */
 export function licencesIn(root) {
   const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'));
   const owners = new Map();

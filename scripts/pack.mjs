@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { licencesIn } from './licences.mjs';
+import { licenceOfNode, licencesIn } from './licences.mjs';
 import { ensureBuild, ensurePackages, root, run, say, stop } from './setup.mjs';
 
 if (process.platform !== 'linux') stop('Packages are made on Linux, for Linux.');
@@ -19,7 +19,7 @@ const { name, version, type, description } = JSON.parse(readFileSync(join(root, 
 const updateUrl = process.env.NUVRA_UPDATE_URL?.trim();
 writeFileSync(join(app, 'package.json'), JSON.stringify({ name, version, type, description, updateUrl }, null, 2));
 for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'dist/cli', 'resources', 'scripts/launch.mjs']) {
-  cpSync(join(root, part), join(app, part), { recursive: true });
+  cpSync(join(root, part), join(app, part), { recursive: true, filter: (file) => !file.endsWith('.map') });
 }
 // The built server holds a word list that may only be copied with its licence.
 cpSync(join(root, 'src/server/ask/related-words.license.txt'), join(app, 'licenses/related-words.txt'));
@@ -32,13 +32,16 @@ function copyPackage(name) {
   const to = join(app, 'node_modules', name);
   if (existsSync(to)) return;
   const manifest = JSON.parse(readFileSync(join(from, 'package.json'), 'utf8'));
-  const sources = /\/(deps|src|build\/Release\/(obj|\.deps|test_extension.*)|.*\.(a|map|ts))$/;
+  const sources = /\/(deps|src|build\/Release\/(obj|\.deps|test_extension.*)|.*(\.(a|map|ts|mk|gypi?)|Makefile))$/;
   cpSync(from, to, { recursive: true, filter: (file) => !sources.test(file.slice(from.length)) });
   for (const needed of Object.keys({ ...manifest.dependencies, ...manifest.optionalDependencies })) copyPackage(needed);
 }
 for (const name of ['better-sqlite3', '@lydell/node-pty']) copyPackage(name);
 
 cpSync(process.execPath, join(app, 'bin', 'node'), { dereference: true });
+const nodeText = licenceOfNode(process.execPath);
+if (nodeText) cpSync(nodeText, join(app, 'licenses/node.txt'), { dereference: true });
+else say('This Node came without its licence. Make the package with one from nodejs.org before you pass it on.');
 writeFileSync(
   join(app, 'nuvra'),
   `#!/bin/sh
