@@ -234,8 +234,12 @@ test('the digest counts the last day, else the last week, and lists what waits f
     summary: '1 issue done and 4 agent runs finished. 2 things need you.',
   });
 
-  // A question between them takes nobody's place in a short list.
+  // A day of mere questions has nothing to show.
   const { db } = world.server.ctx;
+  db.prepare("UPDATE runs SET ended_at = ? WHERE prompt = 'What is the fee for a refund?'").run(Date.now());
+  expect(await digest()).toMatchObject({ period: 'Last 7 days', highlights: [{}, {}, {}] });
+
+  // A question between them takes nobody's place in a short list.
   const reach = reachOf(db, { orgId: world.orgId, personId: world.owner.id });
   expect(await recordsIn(db, reach, { limit: 3 })).toContainEqual(
     expect.objectContaining({ title: 'Rotate the authentication cookies' }),

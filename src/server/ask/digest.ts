@@ -5,7 +5,7 @@ import { readerOf } from '../memory/reader';
 import type { Asker } from './question-log';
 import { reachOf } from './reach';
 import { countsIn, recordsIn } from './records';
-import { DAY_MS, lastMs } from './time-span';
+import { DAY_MS, lastMs, type Span } from './time-span';
 import { shownTitle, waitingFor } from './waiting';
 
 const MAX_ITEMS = 12;
@@ -14,9 +14,11 @@ const MAX_ITEMS = 12;
 export async function digestFor(ctx: ServerContext, asker: Asker): Promise<AskDigest> {
   const { db } = ctx;
   const reach = reachOf(db, asker);
-  const ofDay = await countsIn(db, reach, lastMs(DAY_MS));
+  const recordsOf = (span: Span) => recordsIn(db, reach, { span, limit: MAX_ITEMS });
+  const ofDay = await recordsOf(lastMs(DAY_MS));
   const [period, span] = ofDay.length > 0 ? ['Last 24 hours', lastMs(DAY_MS)] : ['Last 7 days', lastMs(7 * DAY_MS)];
-  const counts = ofDay.length > 0 ? ofDay : await countsIn(db, reach, span);
+  const records = ofDay.length > 0 ? ofDay : await recordsOf(span);
+  const counts = await countsIn(db, reach, span);
   // Nobody else reads it and no model writes it, so what waits in a private room counts whatever the settings say.
   const waiting = waitingFor(ctx, readerOf(db, asker.orgId, asker.personId));
   const sentences = [
@@ -26,10 +28,7 @@ export async function digestFor(ctx: ServerContext, asker: Asker): Promise<AskDi
   return {
     summary: sentences.filter(Boolean).join(' '),
     period,
-    highlights: grouped(
-      await recordsIn(db, reach, { span, limit: MAX_ITEMS }),
-      ({ title, href }) => `${href.split('?message')[0]} ${title}`,
-    )
+    highlights: grouped(records, ({ title, href }) => `${href.split('?message')[0]} ${title}`)
       .map(([, same]) => same[0]!)
       .slice(0, MAX_ITEMS)
       .map(({ label, title, href }) => ({ label, title, href })),

@@ -1,4 +1,5 @@
 /** How well a text answers a question, by its words: for an answer that no model writes, and for saying when it is unsure. */
+import { MAX_QUESTION_CHARS } from '../../common/ask';
 import { sentencesOf } from '../search/passages';
 import { byStem } from '../search/stems';
 import { wordsOf } from '../search/words';
@@ -16,7 +17,7 @@ const GIVES: Record<Wanted, RegExp> = {
   presence:
     /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office)\b|\b(?:from|in|at|to) (?!(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec|Mon|Tue|Wed|Thu|Fri|Sat|Sun))\p{Lu}/u,
   time: new RegExp(
-    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|once (?:an?|per|every)|until (?:the|we|it|all|everybody) |only (?:after|when|if|on|in)|whenever|(?:when|once) an? |(?:older than|within) \\d+|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
+    `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|once (?:an?|per|every)|until (?:the|we|it|all|everybody) |only (?:after|when|if|on|in)|whenever|when an? |(?:older than|within) \\d+|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
     'iu',
   ),
   number: new RegExp(
@@ -28,7 +29,7 @@ const GIVES: Record<Wanted, RegExp> = {
   place:
     /\b(?:as an?|beside|between|upstairs|downstairs|online|in|at|on|under|behind|to|from|near|next to|inside|onto|into|over)\b|https?:|\//i,
   reason:
-    /\bwhy\b.{5,}?:|\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made|had (?:been |just |only )?\p{L}{3,})\b|, (?:so|as|there['’]s|there (?:is|was|are|were))\b/iu,
+    /\bwhy\b.{5,100}?:|\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made|had (?:been |just |only )?\p{L}{3,})\b|, (?:so|as|there['’]s|there (?:is|was|are|were))\b/iu,
 };
 
 /** What stands behind the figures of a text, such as "euros". */
@@ -37,8 +38,18 @@ const unitsIn = (text: string): Set<string> =>
     [...text.replaceAll('%', ' percent').matchAll(/\d[\d.,]* *(\p{L}+)/gu)].map(([, unit]) => unit!.toLowerCase()),
   );
 
-const MOVED =
-  /\b(?:moves? to|(?:stays|remains) until|slip(?:s|ped) to|push(?:es|ed) (?:back )?to|shift(?:s|ed) to|moved to|postponed|brought forward|takes place|cancell?ed|called off|instead of)\b/i;
+const OFF = '(?:cancell?ed|called off|put off|postponed)';
+/** "The party is cancelled" answers when it is, and where. */
+const IS_OFF = new RegExp(
+  `(?:\\b(?:is|are|was|were|be|been|got|we|had to)|['’](?:s|re|ve)) (?:\\p{L}+ )?${OFF}\\b`,
+  'iu',
+);
+
+const ANOTHER_TIME = `(?:stays|remains) until|slip(?:s|ped) to|brought forward|${OFF}`;
+const MOVED = new RegExp(
+  `\\b(?:moves? to|moved to|push(?:es|ed) (?:back )?to|shift(?:s|ed) to|takes place|instead of|${ANOTHER_TIME})\\b`,
+  'i',
+);
 
 /** Whether a later text says the same anew with other figures, or tells of a change in it. */
 export function takesUp(later: string, earlier: string): boolean {
@@ -86,7 +97,7 @@ export interface Evidence {
 
 /** What tells of a change holds from then on. */
 export const CHANGED = new RegExp(
-  `\\b(?:moves?|moved|slip(?:s|ped) to|push(?:es|ed) back|shift(?:s|ed)|(?:stays|remains) until|chang(?:es?|ed)|now|no longer|from (?:today|tomorrow|now on|next|(?:mon|tues|wednes|thurs|fri|satur|sun)day|${MONTH})|instead|any ?more|postponed|delayed|new|again|replac\\w+|switch\\w*|raised|lowered)\\b`,
+  `\\b(?:moves?|moved|push(?:es|ed) back|shift(?:s|ed)|${ANOTHER_TIME}|chang(?:es?|ed)|now|no longer|from (?:today|tomorrow|now on|next|(?:mon|tues|wednes|thurs|fri|satur|sun)day|${MONTH})|instead|any ?more|delayed|new|again|replac\\w+|switch\\w*|raised|lowered)\\b`,
   'i',
 );
 
@@ -130,6 +141,7 @@ function hasDoer({ concepts, read }: Asked, sentence: string): boolean {
   return concepts.some(
     (deed) =>
       deed.isTold &&
+      holds(deed, read(sentence)) >= ANSWERED &&
       words.some((word, at) => {
         if (holds(deed, read(word)) < ANSWERED) return false;
         const before = words[at - 1] ?? '';
@@ -146,8 +158,9 @@ function tells(asked: Asked, sentence: string): boolean {
   const { wanted, measure, concepts } = asked;
   if (!wanted) return true;
   if (wanted === 'person' && SEEKS.test(sentence)) return false;
-  const isNew = (word: string) =>
-    !concepts.some((concept) => concept.word === word.toLowerCase().replace(/['’]s$/, '') && !concept.personId);
+  if (IS_OFF.test(sentence) && (wanted === 'place' || (wanted === 'time' && !asked.isPast))) return true;
+  const asking = new Set(concepts.flatMap(({ word, personId }) => (personId ? [] : word)));
+  const isNew = (word: string) => !asking.has(word.toLowerCase().replace(/['’]s$/, ''));
   const rest =
     wanted === 'person' || wanted === 'number'
       ? sentence.replace(/[\p{L}\p{N}][\p{L}\p{N}'’]*/gu, (word) => (isNew(word) ? word : '…'))
@@ -173,14 +186,20 @@ const REFERS = /^\W*(?:it|they|that|this|these|those|we|each|both|he|she|i|one)\
 
 const OF_MONEY = /^(?:costs?|pric|charg|pa(?:y|id)|earn|fees?$|rent|salar|take|spen[dt]|money)/;
 
-/** "We use Mollie. Stripe wanted 20,000 euros" doesn't say what Mollie costs. */
-function isOnIt({ asksMoney, concepts, read }: Asked, sentence: string, title: string, whole: string): boolean {
-  if (!asksMoney || REFERS.test(sentence)) return true;
-  const things = concepts.filter(
-    (concept) => !concept.isLight && !OF_MONEY.test(concept.word) && holds(concept, read(whole)) >= 0.5,
-  );
-  return things.every((thing) => holds(thing, read(sentence)) >= 0.5 || holds(thing, read(title)) >= 0.5);
-}
+/**
+ * What a price must stand with to be the one that is asked for. "We use Mollie. Stripe wanted 20,000 euros" doesn't say
+ * what Mollie costs.
+ */
+const pricedIn = ({ asksMoney, concepts, read }: Asked, title: string, text: string): Concept[] =>
+  asksMoney
+    ? concepts.filter(
+        (concept) =>
+          !concept.isLight &&
+          !OF_MONEY.test(concept.word) &&
+          holds(concept, read(text)) >= 0.5 &&
+          holds(concept, read(title)) < 0.5,
+      )
+    : [];
 
 /** Whether a text has an answer of the kind that is wanted, in its sentences or in what stands beside them. */
 function answers(
@@ -189,15 +208,12 @@ function answers(
   sentences: string[],
   { coverage, isWhole, hasDeed }: Pick<Evidence, 'coverage' | 'isWhole'> & { hasDeed: boolean },
 ): boolean {
-  const { wanted, measure, isPast } = asked;
-  if (
-    !wanted ||
-    sentences.some(
-      (sentence) =>
-        !isQuestion(sentence) && tells(asked, sentence) && isOnIt(asked, sentence, title, sentences.join(' ')),
-    )
-  )
-    return true;
+  const { wanted, measure, isPast, read } = asked;
+  if (!wanted) return true;
+  const priced = pricedIn(asked, title, sentences.join(' '));
+  const isOnIt = (sentence: string) =>
+    REFERS.test(sentence) || priced.every((thing) => holds(thing, read(sentence)) >= 0.5);
+  if (sentences.some((sentence) => !isQuestion(sentence) && tells(asked, sentence) && isOnIt(sentence))) return true;
   if (kind !== 'room' && !measure && GIVES[wanted].test(title)) return true;
   // When it happened stands below what was written of it.
   if (wanted === 'time') return isPast && kind === 'room' && coverage > 0.95;
@@ -245,14 +261,15 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     const isOwn = FIRST_PERSON.test(passage.text);
     const inOne = (concept: Concept, text: Read) =>
       concept.personId && concept.personId === author ? (isOwn ? 1 : 0.4) : holds(concept, text);
+    const beside = found.passages.slice(0, index).map((other, at) => ({
+      text: all[at]!,
+      share: worthBefore(passage, other, index - at),
+    }));
     const worthOf = new Map(
       concepts.map((concept) => {
         if (isAskedOn && carried.includes(concept)) return [concept, 1] as const;
         const own = Math.max(inOne(concept, all[index]!), title ? holds(concept, title) : 0);
-        const beside = all
-          .slice(0, index)
-          .map((text, at) => worthBefore(passage, found.passages[at]!, index - at) * holds(concept, text));
-        return [concept, Math.max(own, ...beside)] as const;
+        return [concept, Math.max(own, ...beside.map(({ text, share }) => share * holds(concept, text)))] as const;
       }),
     );
     let held = 0;
@@ -295,7 +312,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       before !== undefined &&
       (before.onlyAsks || before.isRequest) === true &&
       wanted !== undefined &&
-      wantedBy(before.text) === wanted;
+      wantedBy(before.text.slice(0, MAX_QUESTION_CHARS)) === wanted;
     const isOfUnit =
       asked.unit !== undefined &&
       ((title !== undefined && holds(asked.unit, title) >= 0.5) ||

@@ -53,6 +53,7 @@ const stateBy = (column: string, states: Record<string, State>) =>
     .map(([theirs, state]) => `WHEN '${theirs}' THEN '${state}'`)
     .join(' ')} ELSE ${column} END`;
 
+/** What was reverted comes from its own index: in a row the column stands behind all the long texts. */
 const issues = (page: string, condition = '1') =>
   `SELECT id, title, iif(status = 'failed', ifnull(error, writeup_md), ifnull(writeup_md, description)) AS text,
      iif(id IN (SELECT id FROM issues WHERE pull_end = 'reverted'), 'undone',

@@ -34,7 +34,7 @@ const labelOf = (db: Database, agentId: string | null) =>
     .pluck()
     .get(agentId ?? '') ?? 'An agent';
 
-function foundOf(asking: Search, row: MemoryRow & { author_name?: string | null }): Found {
+function foundOf(asking: Search, row: MemoryRow): Found {
   const {
     ctx: { db },
     reach,
