@@ -152,7 +152,8 @@ export function goOnWithout(ctx: ServerContext, connectionId: string, why: strin
 export function goOnWithoutWithdrawn(ctx: ServerContext, orgId: string): void {
   const waiting = ctx.db
     .prepare<[string], ApprovalRow>(
-      `SELECT a.* FROM automation_approvals a JOIN automation_runs r ON r.id = a.run_id
+      // The few that wait come first, not all runs that the workspace ever had.
+      `SELECT a.* FROM automation_approvals a CROSS JOIN automation_runs r ON r.id = a.run_id
        WHERE a.is_pending = 1 AND r.org_id = ?`,
     )
     .all(orgId);
