@@ -166,7 +166,9 @@ it('what two people write and begin is there in the end, once, whatever comes be
   await mine.getByRole('link', { name: 'Review PR' }).click();
   await mine.getByText('export const pause = 60;').waitFor();
   await mergePullRequest(mine);
-  await theirs.locator('main header').getByText('Done').waitFor();
+  // An open issue is followed only while an agent works on it.
+  await theirs.reload();
+  await theirs.locator('main header').getByText('Done', { exact: true }).waitFor();
 
   model.play('All is quiet.');
   const triggers = [{ kind: 'manual', enabled: true }];

@@ -49,5 +49,5 @@ export async function mergePullRequest(page: Page): Promise<void> {
   await button('Merge', page).click();
   await button('Merge', page.getByRole('dialog')).click();
   await page.getByText('Merged with squash. The issue is now done.').waitFor();
-  await page.locator('main header').getByText('Done').waitFor();
+  await page.locator('main header').getByText('Done', { exact: true }).waitFor();
 }

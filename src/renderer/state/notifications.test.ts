@@ -130,9 +130,8 @@ test('the last stop closes the socket and empties the inbox, late answers includ
   expect(inbox()).toEqual({ items: [], unread: 0 });
 });
 
-test('whoever looks at a page has read its notices of the kinds that it shows, and no others', async () => {
-  const kinds = ['review'];
-  const page = renderHook(() => useNoticesSeen('/issues/i1', kinds));
+test('whoever looks at a page has read its notices, but for what waits for a decision', async () => {
+  const page = renderHook(() => useNoticesSeen('/issues/i1'));
   apiJson.mockResolvedValue({ items: [], unread: 0 });
   const mine: Partial<UserNotification> = { kind: 'review', href: '/issues/i1' };
   act(() => push(notice('other', { ...mine, href: '/issues/i2' })));

@@ -49,21 +49,23 @@ export function useRoomSeen(roomId: string | null): void {
   }, [isOnView, roomId]);
 }
 
-const ENDS = ['run_finished', 'run_failed'];
+/** They tell what the page of the work shows. An approval stays until somebody has decided. */
+const SEEN_ON_PAGE = ['run_finished', 'run_failed', 'review'];
 
-/** Whoever looks at a page has read how the work that it shows ended, or what else these kinds of notices say. */
-export function useNoticesSeen(href: string, kinds = ENDS): void {
+/** Whoever looks at a page has read how the work that it shows ended, or what it waits for. */
+export function useNoticesSeen(href: string): void {
   const isOnView = useOnView();
   const { items } = useNotifications();
   /** Once each: a server that refuses isn't asked again and again. */
   const marked = useRef(new Set<string>());
   useEffect(() => {
-    const isSeen = (item: UserNotification) => item.readAt === null && item.href === href && kinds.includes(item.kind);
+    const isSeen = (item: UserNotification) =>
+      item.readAt === null && item.href === href && SEEN_ON_PAGE.includes(item.kind);
     const seen = isOnView ? items.filter(isSeen).map(({ id }) => id) : [];
     const fresh = seen.filter((id) => !marked.current.has(id));
     for (const id of fresh) marked.current.add(id);
     if (fresh.length > 0) void markNotificationsRead(fresh);
-  }, [isOnView, items, href, kinds]);
+  }, [isOnView, items, href]);
 }
 
 function receive(notice: UserNotification): void {

@@ -26,8 +26,6 @@ import { issueKey } from './frame/issue-labels';
 import { useIssue } from './frame/use-issue';
 
 const POLL_MS = 3000;
-/** An issue comes into review, or asks its question, where it is looked at. */
-const SEEN_HERE = ['run_failed', 'review'];
 
 /** Calls `reload` whenever `value` changes from one that was known. */
 function useReloadOnChange(value: unknown, reload: () => unknown): void {
@@ -42,7 +40,7 @@ function useReloadOnChange(value: unknown, reload: () => unknown): void {
 export function IssueDetailPage() {
   const { id = '' } = useParams();
   const { data: issue, loading, error: loadError, reload, update } = useIssue(id);
-  useNoticesSeen(`/issues/${id}`, SEEN_HERE);
+  useNoticesSeen(`/issues/${id}`);
   const action = useAction(id, 'Action failed');
   const writeupMd = issue?.writeupMd ?? '';
   const draft = useDraft(
