@@ -14,15 +14,12 @@ import { deliveryAbsence } from './absence';
 import { explainGitFailure } from './git-failure';
 import { jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
-import { outlastOutages } from './outage';
+import { outlastOutages, tellDelay } from './outage';
 import { emitJobEvent, type JobEnd, JobFailure, ownerOf } from './owner';
 import { type PlaceRow, placeOf, updatePlace, whereIn } from './place-row';
 import { reachMachine, type Step } from './step';
 import { endJob, replyOf } from './transitions';
 import { queueSignal } from './wake';
-
-/** Among the reasons to wait that its owner has heard: a server that is restarted doesn't say it again. */
-const TOLD = 'undelivered ';
 
 /** Does with the finished work what its owner wants, and ends the job. Can be repeated from any point. */
 export const deliverJob = (ctx: ServerContext, step: Step): Promise<void> =>
@@ -41,12 +38,7 @@ export const deliverJob = (ctx: ServerContext, step: Step): Promise<void> =>
 async function untilBack(ctx: ServerContext, { job, wait }: Step): Promise<void> {
   const machineId = job.machine_id!;
   await wait(machineLink(ctx).comesBack(machineId));
-  const heard = jobById(ctx.db, job.id)!.heard_reasons;
-  if (isAway(ctx, machineId) && !heard.includes(TOLD)) {
-    updateJob(ctx.db, job.id, { heard_reasons: heard + TOLD });
-    const text = deliveryAbsence(ctx, machineId);
-    transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text }));
-  }
+  if (isAway(ctx, machineId)) tellDelay(ctx, job, 'away', deliveryAbsence(ctx, machineId));
   while (isAway(ctx, machineId)) await wait(once(queueSignal(ctx), 'wake'));
 }
 

@@ -219,20 +219,22 @@ test('work whose machine can’t reach GitHub waits for as long as that lasts, i
   patience.deliveryMs = 0;
   const train = await playCheckouts(owner, 'train', join(home.path, 'train'), { maxConcurrent: 1 });
   const told = (text: string) => expect.stringMatching(new RegExp(`^\\S.* can’t reach GitHub\\. .*${text}`));
+  vi.spyOn(OWNER, 'groupLimit').mockReturnValue(1);
 
   let reconnect = cutOffGithub(train);
-  const job = add({ machineId: 'train' }, world.repository());
+  const job = add({ machineId: 'train', groupId: 'trip' }, world.repository());
   await vi.waitUntil(() => job.steps() === 'started delayed');
   expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('The agent starts'));
-  const other = add({ machineId: 'train' });
-  await vi.waitUntil(() => other.steps().includes('started'));
-  cancelJob(server.ctx, other.jobId);
+  const other = add({ machineId: 'train', groupId: 'trip' });
+  const inBetween = await world.agentOf(other, train);
   reconnect();
+  await vi.waitUntil(() => job.steps() === 'started delayed group_full');
+  inBetween.end();
   const agent = await world.agentOf(job, train);
   agent.write('b.txt', 'b\n');
   reconnect = cutOffGithub(train);
   agent.end();
-  await vi.waitUntil(() => job.steps() === 'started delayed prepared delayed');
+  await vi.waitUntil(() => job.steps() === 'started delayed group_full started prepared delayed');
   expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('finished there is delivered'));
   reconnect();
   expect(await job.end()).toMatchObject({ outcome: 'done', hasChanges: true });

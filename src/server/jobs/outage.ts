@@ -7,6 +7,7 @@ import { RemoteAway } from '../machines/git-words';
 import { MachineAway } from '../machines/link';
 import { lostTime } from '../machines/lost-time';
 import { isGithubAway } from './git-failure';
+import { type JobRow, jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, ownerOf } from './owner';
 import type { Step } from './step';
@@ -15,8 +16,19 @@ import { jobPatience, wakeJobs } from './wake';
 const MAX_RETRY_MS = 30_000;
 const LOOK_MS = 60_000;
 
-/** By job, what pages say of one whose machine can't reach its repository. It takes nobody's place meanwhile. */
+/** By job, what pages say of one whose machine can't reach its repository. It takes nobody's slot meanwhile. */
 export const heldUp = perServer(() => new Map<string, string>());
+
+/** Its owner hears once in each step why a job doesn't get on, also when the server is restarted meanwhile. */
+export function tellDelay(ctx: ServerContext, { id }: JobRow, cause: 'away' | 'outage', text: string): void {
+  const job = jobById(ctx.db, id)!;
+  const heard = `${job.step}_${cause} `;
+  if (job.heard_reasons.includes(heard)) return;
+  transaction(ctx, () => {
+    updateJob(ctx.db, id, { heard_reasons: job.heard_reasons + heard });
+    emitJobEvent(ctx, job, { kind: 'delayed', text: withoutSecrets(ctx, job, text) });
+  });
+}
 
 /** Longer after each try. */
 export const beforeRetry = (ctx: ServerContext, tries: number): Promise<unknown> =>
@@ -43,7 +55,6 @@ export async function outlastOutages(
   };
   // One try may take half an hour, which is no sleep.
   const timer = setInterval(addLostTime, LOOK_MS).unref();
-  let isTold = false;
   try {
     for (let tries = 0; ; tries++) {
       try {
@@ -70,13 +81,11 @@ export async function outlastOutages(
         const text = isUnreached
           ? `${error.sentence} ${follows}`
           : `${error.message.split('\n', 1)[0]} The server keeps trying.`;
+        // Others may have its slot.
+        if (isUnreached && !heldUp(ctx).has(job.id)) wakeJobs(ctx);
         if (isUnreached) heldUp(ctx).set(job.id, text);
         else heldUp(ctx).delete(job.id);
-        if (isTold) continue;
-        isTold = true;
-        transaction(ctx, () => emitJobEvent(ctx, job, { kind: 'delayed', text: withoutSecrets(ctx, job, text) }));
-        // Others may have its place.
-        wakeJobs(ctx);
+        tellDelay(ctx, job, 'outage', text);
       }
     }
   } finally {

@@ -10,12 +10,14 @@ import { runEngine } from '../runs/engine';
 import { explainGitFailure } from './git-failure';
 import { type JobRow, updateJob } from './job';
 import { jobKeys } from './keys';
-import { outlastOutages } from './outage';
+import { heldUp, outlastOutages } from './outage';
 import { emitJobEvent, JobFailure, ownerOf } from './owner';
 import { assignPlace } from './place';
 import { type PlaceRow, updatePlace } from './place-row';
 import { requireJobRights } from './rights';
+import { freeSlots, GROUP_FULL } from './slots';
 import { reachMachine, type Step } from './step';
+import { holdJob } from './transitions';
 
 /** Brings the job's place up to date and starts its run. Can be repeated from any point. */
 export const prepareJob = (ctx: ServerContext, step: Step): Promise<void> =>
@@ -39,6 +41,8 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
 
   // Cloning takes long enough for somebody to lose a right.
   requireJobRights(ctx.db, job.person_id, job.org_id, job.machine_id);
+  // Others may have taken its slot while it was held up.
+  if (heldUp(ctx).has(job.id) && freeSlots(ctx, job) <= 0) return holdJob(ctx, job, ...GROUP_FULL);
   transaction(ctx, () => {
     updatePlace(ctx.db, place.id, { folder });
     const run = startRun(ctx, job, place, folder);

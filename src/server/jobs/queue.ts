@@ -5,20 +5,20 @@ import { type Failure, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { hasBackend, outdatedTool } from '../hosted/backends';
-import { isAway } from '../machines/away';
 import { MachineAway, machineLink } from '../machines/link';
 import { lostTime } from '../machines/lost-time';
-import { machineById, runBooks } from '../machines/machine';
+import { machineById, machineName, runBooks } from '../machines/machine';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
-import { heldUp } from './outage';
-import { emitJobEvent, JobFailure, ownerOf, type WaitReason } from './owner';
-import { placeOf, whereIn } from './place-row';
+import { emitJobEvent, JobFailure } from './owner';
+import { placeOf } from './place-row';
 import { prepareJob } from './prepare';
 import { notAMember, requireJobRights } from './rights';
+import { freeSlots, GROUP_FULL, type Obstacle } from './slots';
 import { failJob, hasHeard, holdJob } from './transitions';
 import { queueSignal, wakeJobs } from './wake';
+import { whereWorkIs } from './where-work-is';
 
 const MAX_HOSTED_JOBS = 8;
 /** Of one look. After a long stop thousands may be due, and the server has other things to do in between. */
@@ -120,8 +120,7 @@ export const jobQueue = perServer((ctx) => {
 function starterLeft(ctx: ServerContext, job: JobRow): Failure {
   const place = job.step === 'delivering' ? placeOf(ctx.db, job) : undefined;
   if (!place?.folder || place.is_hosted) return notAMember();
-  const where = `${machineName(ctx, place.machine_id)}, ${whereIn(place)}`;
-  return forbidden(`${notAMember().message} The agent had finished. Its work is still on ${where}.`);
+  return forbidden(`${notAMember().message} The agent had finished. Its work is still ${whereWorkIs(ctx, place)}.`);
 }
 
 function timeIsUp({ time_limit_ms }: JobRow): JobFailure {
@@ -132,10 +131,6 @@ function timeIsUp({ time_limit_ms }: JobRow): JobFailure {
 function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number): void {
   const { db } = ctx;
   const active = activeJobs(db);
-  /** Finished work whose machine is away takes nobody's place, however long that lasts, nor does what is held up. */
-  const counted = active.filter(
-    (job) => !heldUp(ctx).has(job.id) && (job.step !== 'delivering' || !isAway(ctx, job.machine_id)),
-  );
   /** How many more jobs each group may start. */
   const free = new Map<string, number>();
   let writes = 0;
@@ -145,9 +140,7 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
       return;
     }
     const group = groupKey(due);
-    const slots =
-      free.get(group) ??
-      ownerOf(ctx, due).groupLimit(due.group_id) - counted.filter((job) => groupKey(job) === group).length;
+    const slots = free.get(group) ?? freeSlots(ctx, due, active);
     free.set(group, slots);
     if (slots <= 0 && hasHeard(due, 'group_full')) continue;
 
@@ -178,15 +171,6 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
     active.push(job);
     free.set(group, slots - 1);
   }
-}
-
-type Obstacle = [reason: WaitReason, text: string];
-
-const GROUP_FULL: Obstacle = ['group_full', 'Waiting for other work to finish: as much runs at once as is allowed.'];
-
-function machineName({ db }: ServerContext, machineId: string): string {
-  const machine = machineById(db, machineId);
-  return machine?.name ?? machine?.hostname ?? 'the machine';
 }
 
 const offline = (ctx: ServerContext, machineId: string): Obstacle => [

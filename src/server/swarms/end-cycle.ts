@@ -8,7 +8,7 @@ import type { Database } from '../core/database';
 import type { JobRow } from '../jobs/job';
 import type { JobEnd } from '../jobs/owner';
 import { placeOf } from '../jobs/place-row';
-import { machineName } from '../machines/machine';
+import { whereWorkIs } from '../jobs/where-work-is';
 import { type AgentRow, agentById, agentsOf, updateAgent } from './agent';
 import { postQuietly } from './board';
 import { delivers } from './branches';
@@ -119,8 +119,7 @@ function tellWhereWorkIs(ctx: ServerContext, { swarm_id, agent_id }: CycleRow, j
   const place = placeOf(ctx.db, job);
   // This server pushes by itself what is left in its own folders.
   if (!delivers(agent) || !place?.folder || place.is_hosted) return;
-  const where = `${machineName(ctx, place.machine_id)}, in ${place.folder} on the branch ${job.branch}`;
-  const text = `@${agent.label} had finished, but its work wasn’t pushed. It is still on ${where}.`;
+  const text = `@${agent.label} had finished, but its work wasn’t pushed. It is still ${whereWorkIs(ctx, place)}.`;
   addSwarmEvent(ctx.db, swarm_id, 'finished_work_stays', text, agent_id);
 }
 

@@ -53,9 +53,11 @@ export function cutOffGithub({ socket }: PlayedMachine): () => void {
   const names = ['worker:prepare-repo', 'worker:finalize-git'] as const;
   const listeners = names.map((name) => socket.listeners(name)[0]!);
   const error = "fatal: unable to access 'https://github.com/team/project/': Could not resolve host: github.com";
-  for (const name of names) {
-    socket.off(name).on(name, ({ requestId }: { requestId: string }) => {
-      socket.emit(WORKER_ANSWERS[name], { requestId, error });
+  for (const [at, name] of names.entries()) {
+    socket.off(name).on(name, (request: { requestId: string; repoUrl?: string }) => {
+      // A folder without a repository is made all the same.
+      if (name === 'worker:prepare-repo' && !request.repoUrl) listeners[at]!(request);
+      else socket.emit(WORKER_ANSWERS[name], { requestId: request.requestId, error });
     });
   }
   return () => {
