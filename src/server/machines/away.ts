@@ -18,17 +18,3 @@ export const awaySince = perServer((ctx) => {
   events.on('gone', (machineId) => void left.set(machineId, Date.now()));
   return (machineId: string): number => left.get(machineId) ?? startedAt;
 });
-
-/** Waits until a machine is back, however long that takes, or was removed. */
-export const untilThere = (ctx: ServerContext, machineId: string): Promise<void> =>
-  new Promise((done) => {
-    const { events } = machineLink(ctx);
-    const look = (changedId: string) => {
-      if (changedId !== machineId) return;
-      events.off('ready', look);
-      ctx.events.off('machine-removed', look);
-      done();
-    };
-    events.on('ready', look);
-    ctx.events.on('machine-removed', look);
-  });

@@ -6,6 +6,7 @@ import type { PullRequest } from '../../../test/stub-github/pulls';
 import type { IntegrationJob, RoomAgent } from '../../common/rooms';
 import type { AgentEvent, RunPromptPayload } from '../../common/worker';
 import { jobPatience } from '../jobs/wake';
+import { returnPatience } from '../machines/link';
 import { runById } from '../runs/run';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
@@ -292,4 +293,21 @@ test('what the integrator has merged is pushed once its machine is back, also af
   await vi.waitFor(async () => {
     expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toEqual({ status: 'idle', queue: [] });
   });
+});
+
+test('an integrator that is stopped while its machine is away holds up nobody', async () => {
+  returnPatience(world.server.ctx).ms = 20;
+  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const next = machine.nextPrompt();
+  const { integratorAgentId } = await integrate(one);
+  const run = await next;
+  const release = holdPushes();
+  merge(run);
+  await vi.waitUntil(() => release.held > 0);
+  machine.socket.disconnect();
+  const notes = () => window.messages.map(({ content }) => content);
+  await vi.waitFor(() => expect(notes()).toContainEqual(expect.stringContaining('is offline')));
+  await owner.call('POST', `/rooms/${roomId}/agents/${integratorAgentId}/stop`);
+  await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
+  expect(notes()).toContainEqual(expect.stringMatching(/Bolt was left out\. Integrator was stopped/));
 });

@@ -14,7 +14,7 @@ import { workspaceRepository } from '../github/repository';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
 import { deliveryAbsence } from '../jobs/absence';
 import { beforeRetry } from '../jobs/outage';
-import { isAway, untilThere } from '../machines/away';
+import { isAway } from '../machines/away';
 import { RemoteAway } from '../machines/git-words';
 import { MachineAway, machineLink } from '../machines/link';
 import { type AtWork, agentsAtWork } from '../rooms/at-work';
@@ -340,9 +340,7 @@ async function outlastAbsence<T>(
       if (error instanceof MachineAway && isAway(ctx, seat.machine_id)) {
         await machineLink(ctx).comesBack(seat.machine_id!);
         await untilNextServer(ctx);
-        if (!isAway(ctx, seat.machine_id)) continue;
-        tell(deliveryAbsence(ctx, seat.machine_id!));
-        await untilThere(ctx, seat.machine_id!);
+        if (isAway(ctx, seat.machine_id)) tell(deliveryAbsence(ctx, seat.machine_id!));
       } else if (error instanceof RemoteAway || error instanceof GithubAway) {
         if (tries > 0) {
           const reason = error instanceof RemoteAway ? error.sentence : 'GitHub can’t be reached right now.';
@@ -352,6 +350,10 @@ async function outlastAbsence<T>(
         await untilNextServer(ctx);
       } else throw error;
       if (roomById(ctx.db, room.id)?.status !== 'active') throw conflict('The session was stopped meanwhile.');
+      // Others wait behind it, and may go on with another integrator.
+      if (seatOf(ctx.db, room.id, seat.id).status === 'stopped') {
+        throw conflict(`${seat.label} was stopped before that was pushed.`);
+      }
     }
   }
 }
