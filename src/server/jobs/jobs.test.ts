@@ -225,6 +225,9 @@ test('work whose machine can’t reach GitHub waits for as long as that lasts, i
   const job = add({ machineId: 'train', groupId: 'trip' }, world.repository());
   await vi.waitUntil(() => job.steps() === 'started delayed');
   expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('The agent starts'));
+  const third = add({ machineId: 'train' }, world.repository());
+  await vi.waitUntil(() => third.steps() === 'machine_offline');
+  cancelJob(server.ctx, third.jobId);
   const other = add({ machineId: 'train', groupId: 'trip' });
   const inBetween = await world.agentOf(other, train);
   reconnect();

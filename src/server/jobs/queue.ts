@@ -11,6 +11,7 @@ import { machineById, machineName, runBooks } from '../machines/machine';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
+import { heldUp } from './outage';
 import { emitJobEvent, JobFailure } from './owner';
 import { placeOf } from './place-row';
 import { prepareJob } from './prepare';
@@ -193,6 +194,11 @@ function obstacleOn(ctx: ServerContext, { machine_id, backend, repo_url }: JobRo
   // An empty list is that of a worker which hasn't looked yet.
   if (tools.length > 0 && !hasBackend(tools, backend)) {
     return ['tool_missing', `Waiting for ${AGENT_TOOLS[backend].name} to be installed on ${name}.`];
+  }
+  // Those that are held up try again and again. More of them would only use up what GitHub allows.
+  const held = active.filter((job) => job.machine_id === machine_id && heldUp(ctx).has(job.id));
+  if (repo_url && held.length >= machine.max_concurrent) {
+    return ['machine_offline', `Waiting for ${name} to reach GitHub again.`];
   }
   const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine_id), 0);
   return running >= machine.max_concurrent ? ['machine_full', `Waiting for a free slot on ${name}.`] : null;
