@@ -31,9 +31,11 @@ const STORY = `
 05-04 11:00 +feedback Dan: First call with new practices: Those who had a call in their first week cancel half as often.
 05-05 09:00 +note/user Ann: Raise for Cid: Cid gets 62000 from July.
 05-05 10:00 #Private-Hiring Ann: The candidate Finn wants 70000 a year.
-05-05 15:00 #General Eva: The yoga class is on Friday at 8.
+05-05 15:00 #General Eva: The yoga class is on Friday at 8 and costs 12 euros.
+05-05 15:10 #General Eva: The crane for the new sign arrives on 14 May.
 05-06 16:00 #General Dan: The demo for the Charité moves to 20 May at 14:00. They want to see reminders by SMS.
 05-07 09:00 #General Eva: The yoga class is cancelled.
+05-07 09:10 #General Eva: The crane comes a week later, on 21 May.
 05-07 10:00 !needs_input/05-07 Dan: Reminders by SMS: A text message one day before the appointment.
 05-07 15:00 @Web Eva: Replace the stock photos on the home page => All six photos on the home page are our own now.
 05-10 09:00 #General Cid: I have the on-call phone from today.
@@ -74,6 +76,8 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'Until when is support open?', ['until 19'], ['9 to 17']],
   ['Ann', 'When is the Charité demo?', ['20 May']],
   ['Ben', 'When is the yoga class?', ['cancelled'], ['Friday']],
+  ['Ben', 'When does the crane arrive?', ['21 May'], ['14 May']],
+  ['Ben', 'How much does the crane cost?', [NOTHING]],
   ['Ben', "What's the wifi password?", [NOTHING], ['Safari']],
   ['Ben', "What's the problem with Safari?", ['password field']],
   ['Ann', 'Why did we leave RabbitMQ?', ['went down twice']],

@@ -45,7 +45,7 @@ const IS_OFF = new RegExp(
   'iu',
 );
 
-const ANOTHER_TIME = `(?:stays|remains) until|slip(?:s|ped) to|brought forward|${OFF}`;
+const ANOTHER_TIME = `(?:hours?|days?|weeks?|months?) (?:later|earlier)|(?:stays|remains) until|slip(?:s|ped) to|brought forward|${OFF}`;
 const MOVED = new RegExp(
   `\\b(?:moves? to|moved to|push(?:es|ed) (?:back )?to|shift(?:s|ed) to|takes place|instead of|${ANOTHER_TIME})\\b`,
   'i',
@@ -352,6 +352,11 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       concepts.length > 1 &&
       concepts.every((concept) => concept.personId || worthOf.get(concept)! < 0.5);
     const lacksThing = [...worthOf].some(([concept, worth]) => !concept.isLight && !concept.isTold && worth < 0.5);
+    // That something costs 390 euros doesn't say what the crane costs.
+    const things = concepts.filter(
+      ({ isLight, isTold, word }) => !isLight && !isTold && !(asked.asksMoney && OF_MONEY.test(word)),
+    );
+    const isOfNone = wanted !== undefined && things.length > 0 && things.every((thing) => worthOf.get(thing)! < LEAST);
     // Much is sold, and little of it is meant.
     const isAnyDeed =
       !wanted &&
@@ -375,6 +380,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     const hasExact = isOfTime || [...worthOf].some(([concept, worth]) => !concept.isLight && worth >= ANSWERED * 0.85);
     const isLikely =
       hasExact &&
+      !isOfNone &&
       !lacksDeed &&
       !isAnyOfTheirs &&
       !isLater &&

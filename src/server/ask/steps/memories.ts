@@ -2,7 +2,7 @@ import { AUTO_SOURCES, type MemorySource } from '../../../common/memory';
 import type { Database } from '../../core/database';
 import { readAside } from '../../core/read-aside';
 import { searchMemories, tellsOfUndone } from '../../memory/find';
-import { type MemoryRow, memoryIndex, SEARCHED } from '../../memory/memory';
+import { type MemoryRow, memoryById, memoryIndex, SEARCHED } from '../../memory/memory';
 import { readableTags } from '../../memory/reader';
 import { optionsOf } from '../../memory/settings';
 import { IN_TAGS, type Tag } from '../../memory/tags';
@@ -81,7 +81,10 @@ export async function writtenDownIn(asking: Search, limit: number): Promise<Foun
       limit,
     },
   );
-  return rows.map((row) => ({ ...foundOf(asking, row), isAsked: true }));
+  // Reading takes its time, in which one may have been deleted.
+  return rows
+    .filter(({ id }) => memoryById(ctx.db, id)?.status === 'active')
+    .map((row) => ({ ...foundOf(asking, row), isAsked: true }));
 }
 
 export async function memoryStep(asking: Search): Promise<StepResult> {
