@@ -26,8 +26,11 @@ export function Banner({ tone, icon, action, className, children }: Props) {
       role={tone === 'danger' ? 'alert' : 'status'}
       className={cn('flex items-center gap-2 rounded-md border px-3 py-2 text-ui', TONES[tone].look, className)}
     >
-      <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
-      <span className="min-w-0 flex-1 break-words whitespace-pre-wrap">{children}</span>
+      {/* Beside the first of several lines. */}
+      <span className="flex min-w-0 flex-1 gap-2">
+        <Icon size={14} strokeWidth={1.75} aria-hidden className="mt-0.5 shrink-0" />
+        <span className="min-w-0 flex-1 break-words whitespace-pre-wrap">{children}</span>
+      </span>
       {action}
     </div>
   );

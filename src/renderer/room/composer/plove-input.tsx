@@ -317,7 +317,7 @@ export const PloveInput = memo(function PloveInput({
           onClose={closePanel}
         />
       )}
-      <DraftNote key={key} draft={draft} what="Unsent text" className="px-1 pb-1" />
+      <DraftNote key={key} draft={draft} what="Unsent text" className="px-3 pb-1" />
       {dictation.listening && (
         <VoiceRecordingBar
           compact={compact}

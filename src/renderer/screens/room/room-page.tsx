@@ -96,8 +96,10 @@ function NoRoom({ roomId, error, onRetry }: { roomId: string; error: string; onR
           ← All teams
         </ButtonLink>
       </DeadEnd>
-      <LeftBehind place={roomPlace(roomId)} isMarkdown={isInSpace} />
-      <LeftInTeams />
+      <div className="px-6">
+        <LeftBehind place={roomPlace(roomId)} isMarkdown={isInSpace} />
+        <LeftInTeams />
+      </div>
     </>
   );
 }

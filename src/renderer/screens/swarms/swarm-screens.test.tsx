@@ -146,6 +146,7 @@ describe('the page of a swarm', () => {
     [{ status: 'paused' }, {}, 'Resume, Stop', 'Paused.', 4],
     [{ status: 'paused', stopReason: 'needs_key' }, {}, 'Resume, Stop, Choose another place', "isn't set up", 4],
     [{ status: 'awaiting_approval', obstacle: 'Gone.' }, {}, 'Pause, Stop, Choose another place', 'Gone.', 4],
+    [{ status: 'paused', obstacle: 'Gone.' }, {}, 'Stop, Choose another place', 'Gone.', 4],
     [{ isMachineAway: true, machineName: 'studio' }, {}, 'Pause, Stop, Choose another place', 'studio is offline', 15],
     [{ status: 'draft', obstacle: 'Gone.' }, { canEdit: false }, '', 'or an owner or admin', 4],
     [{ status: 'stopped', stopReason: 'deadline' }, RUNNING, '', 'Stopped at the deadline.', 15],

@@ -110,7 +110,7 @@ export function ActionDraftCard({
   );
 }
 
-function noteOf({ status, decidedByName, error }: ActionDraft, waiting: string) {
+function noteOf({ status, decidedByName, error, isVoid }: ActionDraft, waiting: string) {
   const by = decidedByName ? ` by ${decidedByName}` : '';
   switch (status) {
     case 'sending':
@@ -120,7 +120,12 @@ function noteOf({ status, decidedByName, error }: ActionDraft, waiting: string) 
     case 'discarded':
       return { text: `Discarded${by}`, look: 'text-secondary' };
     case 'failed':
-      return { icon: TriangleAlert, text: `Failed: ${error || 'unknown error'}`, look: 'text-danger-text' };
+      // Nobody has tried to send one that can't be sent any more.
+      return {
+        icon: TriangleAlert,
+        text: isVoid && error ? error : `Failed: ${error || 'unknown error'}`,
+        look: 'text-danger-text',
+      };
     default:
       return { text: waiting, look: 'text-warning-text' };
   }

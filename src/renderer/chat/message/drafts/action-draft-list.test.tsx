@@ -119,7 +119,7 @@ test('what can never be sent is still there to be read, copied and discarded', a
   const actions = recordedActions();
   const gone = draft({ id: '8', args: { to: 'a' }, status: 'failed', error: 'It is gone.', isVoid: true });
   render(<ActionDraftList drafts={[gone, draft({ id: '9', kind: 'x' })]} canSend actions={actions} />);
-  screen.getByText('Failed: It is gone.');
+  screen.getByText('It is gone.');
   expect([screen.queryByText('Retry'), field('To').readOnly, field('To').value]).toEqual([null, true, 'a']);
   expect(screen.queryByText(/^Send all/)).toBeNull();
   await userEvent.click(screen.getAllByText('Discard')[0]!);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { automationActivityMessage, runPreview } from './run-texts';
+import { automationActivityMessage, runPreview, waitOf } from './run-texts';
 
 test('a preview is one plain line, of the error first', () => {
   expect(runPreview({ summary: '## Done\n```\ncode\n```\n**Two** [issues](https://example.com)' })).toBe(
@@ -18,4 +18,23 @@ test.each([
   ['run_queued', '# Report', 'Run completed'],
 ])('%s with %j reads %j', (kind, message, sentence) => {
   expect(automationActivityMessage({ kind, message })).toBe(sentence);
+});
+
+test('a run says what it waits for only until it begins', () => {
+  const event = (kind: string, runId: string) => ({
+    id: kind,
+    kind,
+    runId,
+    message: 'The laptop is offline.',
+    createdAt: 1,
+  });
+  const events = [
+    event('run_started', 'b'),
+    event('run_waiting', 'a'),
+    event('run_queued', 'a'),
+    event('run_waiting', 'b'),
+  ];
+  expect(waitOf({ id: 'a', status: 'queued' }, events)).toBe('The laptop is offline.');
+  expect(waitOf({ id: 'a', status: 'running' }, events)).toBeUndefined();
+  expect(waitOf({ id: 'b', status: 'queued' }, events)).toBeUndefined();
 });

@@ -10,6 +10,12 @@ export const runPreview = ({ error, summary }: Pick<AutomationRun, 'error' | 'su
     .replace(/\s+/g, ' ')
     .trim();
 
+/** What a run that hasn't begun waits for, as its newest event says. */
+export const waitOf = ({ id, status }: Pick<AutomationRun, 'id' | 'status'>, events: readonly AutomationEvent[]) => {
+  const newest = status === 'queued' ? events.find(({ runId }) => runId === id) : undefined;
+  return newest?.kind === 'run_waiting' ? newest.message : undefined;
+};
+
 const looksLikeRunReport = (message: string) =>
   /^#{1,6}\s|## |\|\s*-{3}/.test(message) || (message.length > 180 && /\*\*|\|/.test(message));
 

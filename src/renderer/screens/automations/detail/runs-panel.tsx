@@ -13,7 +13,7 @@ import { useTick } from '../../../lib/use-tick';
 import { RunStatusPill } from '../../../widgets/automations/automation-badges';
 import { formatDateTime, formatDuration } from '../../../widgets/automations/automation-labels';
 import { RunView } from '../run/run-view';
-import { runPreview } from './run-texts';
+import { runPreview, waitOf } from './run-texts';
 import { type PanelProps, POLL_MS } from './use-automation';
 
 interface Props extends PanelProps {
@@ -45,10 +45,11 @@ export function RunsPanel({ snapshot, controls, orgId, expandedRunId, onExpand }
         {runs.map((run) => {
           const isOpen = run.id === expandedRunId;
           const isCancelling = controls.isBusy(`run:${run.id}`);
+          const wait = waitOf(run, snapshot.events);
           return (
             <div key={run.id}>
               <div className="flex items-center transition-colors duration-(--time-hover) hover:bg-control/50">
-                <RunRow run={run} isOpen={isOpen} onClick={() => onExpand(run.id)} />
+                <RunRow run={run} wait={wait} isOpen={isOpen} onClick={() => onExpand(run.id)} />
                 {canManage && isLiveRun(run.status) && (
                   <Button size="sm" className="mr-3" disabled={isCancelling} onClick={() => cancel(run.id)}>
                     {isCancelling ? 'Cancelling…' : 'Cancel'}
@@ -58,6 +59,7 @@ export function RunsPanel({ snapshot, controls, orgId, expandedRunId, onExpand }
               {isOpen && (
                 <RunView
                   run={run}
+                  wait={wait}
                   canManage={canManage}
                   orgId={orgId}
                   onDraftChanged={controls.showDraft}
@@ -72,7 +74,14 @@ export function RunsPanel({ snapshot, controls, orgId, expandedRunId, onExpand }
   );
 }
 
-function RunRow({ run, isOpen, onClick }: { run: AutomationRun; isOpen: boolean; onClick: () => void }) {
+interface RowProps {
+  run: AutomationRun;
+  wait?: string;
+  isOpen: boolean;
+  onClick: () => void;
+}
+
+function RunRow({ run, wait, isOpen, onClick }: RowProps) {
   const { status, source, openDrafts, createdAt, startedAt, finishedAt } = run;
   const isLive = isLiveRun(status);
   useTick(isLive && startedAt ? 1000 : 0);
@@ -84,7 +93,9 @@ function RunRow({ run, isOpen, onClick }: { run: AutomationRun; isOpen: boolean;
       className="flex h-15 min-w-0 flex-1 items-center gap-3 px-4 text-left -outline-offset-2"
     >
       <span className="min-w-0 flex-1">
-        <span className="block truncate text-ink">{runPreview(run) || (isLive ? 'Working…' : 'No result')}</span>
+        <span className="block truncate text-ink">
+          {runPreview(run) || wait || (isLive ? 'Working…' : 'No result')}
+        </span>
         <span className="mt-0.5 flex h-5 items-center gap-1.5 text-sm whitespace-nowrap text-muted">
           <RunStatusPill status={status} />
           {openDrafts > 0 && (

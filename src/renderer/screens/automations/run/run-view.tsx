@@ -1,4 +1,4 @@
-import { LoaderCircle, TriangleAlert } from 'lucide-react';
+import { Clock, LoaderCircle, TriangleAlert } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { type AutomationRun, isLiveRun } from '../../../../common/automations';
 import type { ActionDraft } from '../../../../common/chat';
@@ -33,6 +33,8 @@ function useRunDetail({ id, status, openDrafts }: AutomationRun) {
 interface Props {
   /** As the snapshot lists it. */
   run: AutomationRun;
+  /** What it waits for, where it can't begin yet. */
+  wait?: string;
   canManage: boolean;
   orgId?: string;
   onDraftChanged: (draft: ActionDraft) => void;
@@ -41,7 +43,7 @@ interface Props {
 }
 
 /** What came of a run, and how. */
-export function RunView({ run, canManage, orgId, onDraftChanged, onMovedOn }: Props) {
+export function RunView({ run, wait, canManage, orgId, onDraftChanged, onMovedOn }: Props) {
   const { data: detail, error, loading, reload, update } = useRunDetail(run);
   const compare = useEffectEvent((status: AutomationRun['status']) => status === run.status || onMovedOn());
   const newStatus = detail?.status;
@@ -62,8 +64,12 @@ export function RunView({ run, canManage, orgId, onDraftChanged, onMovedOn }: Pr
       {output && <RunOutput text={output} />}
       {!output && isLive && (
         <p className="flex items-center gap-2 text-muted">
-          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-work" />
-          Working…
+          {wait ? (
+            <Clock size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          ) : (
+            <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-work" />
+          )}
+          {wait ?? 'Working…'}
         </p>
       )}
       {!output && !isLive && !run.error && detail && <p className="text-muted">No result</p>}

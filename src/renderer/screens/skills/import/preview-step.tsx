@@ -92,9 +92,7 @@ export function PreviewStep({ choice, catalog, onChange }: Props) {
         </ul>
       </section>
       {preview.warnings.length > 0 && (
-        <Banner tone="warning" className="items-start [&>svg]:mt-0.5">
-          {preview.warnings.map(({ message }) => message).join('\n')}
-        </Banner>
+        <Banner tone="warning">{preview.warnings.map(({ message }) => message).join('\n')}</Banner>
       )}
     </>
   );

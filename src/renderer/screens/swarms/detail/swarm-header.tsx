@@ -77,7 +77,7 @@ export function SwarmHeader({ snapshot, controls, onLayoutChange, isSettingsOpen
 }
 
 function Facts({ swarm }: { swarm: Swarm }) {
-  const { orgId, repoUrl, deadlineAt, creatorName, runnerName } = swarm;
+  const { orgId, repoUrl, deadlineAt, creatorName, runnerName, isMachineAway } = swarm;
   const workspace = useOrgs().find(({ id, isPersonal }) => (orgId ? id === orgId : isPersonal));
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm text-muted">
@@ -100,7 +100,7 @@ function Facts({ swarm }: { swarm: Swarm }) {
       {!!deadlineAt && !isTerminalSwarmStatus(swarm.status) && (
         <span>
           deadline <RelativeTime time={deadlineAt} />
-          {!isActiveSwarmStatus(swarm.status) && ', standing still'}
+          {(isMachineAway || !isActiveSwarmStatus(swarm.status)) && ', standing still'}
         </span>
       )}
       {creatorName && <span>by {creatorName}</span>}
@@ -109,17 +109,17 @@ function Facts({ swarm }: { swarm: Swarm }) {
   );
 }
 
-function LifecycleButtons({ swarm: { status }, controls }: { swarm: Swarm; controls: SwarmControls }) {
+function LifecycleButtons({ swarm: { status, obstacle }, controls }: { swarm: Swarm; controls: SwarmControls }) {
   const { busy, act, stop } = controls;
   const state = (action: SwarmAction) => ({ busy: busy.includes(action), disabled: busy.length > 0 });
   return (
     <>
-      {canStartSwarm(status) && (
+      {!obstacle && canStartSwarm(status) && (
         <Button variant="primary" icon={Play} {...state('start')} onClick={() => act('start')}>
           Start
         </Button>
       )}
-      {canResumeSwarm(status) && (
+      {!obstacle && canResumeSwarm(status) && (
         <Button variant="primary" icon={Play} {...state('resume')} onClick={() => act('resume')}>
           Resume
         </Button>
