@@ -81,10 +81,12 @@ export const jobById = (db: Database, id: string) =>
 export const jobOfRun = (db: Database, runId: string) =>
   db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE run_id = ?').get(runId);
 
-/** The latest job of a place. */
-export const lastJobOf = (db: Database, ownerId: string, agentId: string) =>
+/** The latest job of a place whose agent has begun. */
+export const lastBegunJobOf = (db: Database, ownerId: string, agentId: string) =>
   db
-    .prepare<string[], JobRow>('SELECT * FROM jobs WHERE owner_id = ? AND agent_id = ? ORDER BY rowid DESC LIMIT 1')
+    .prepare<string[], JobRow>(
+      'SELECT * FROM jobs WHERE owner_id = ? AND agent_id = ? AND run_id IS NOT NULL ORDER BY rowid DESC LIMIT 1',
+    )
     .get(ownerId, agentId);
 
 /** Those that have begun and not ended. */

@@ -10,7 +10,16 @@ import { deleteMessagesIn, lastReply } from '../runs/messages';
 import { runById } from '../runs/run';
 import { roleIn } from '../workspaces/workspace-of';
 import { isGithubAway } from './git-failure';
-import { deleteJobRows, insertJob, type JobRow, jobById, lastJobOf, type NewJob, openJobsOf, updateJob } from './job';
+import {
+  deleteJobRows,
+  insertJob,
+  type JobRow,
+  jobById,
+  lastBegunJobOf,
+  type NewJob,
+  openJobsOf,
+  updateJob,
+} from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, type FailureCause, type JobEnd, JobFailure, type WaitReason } from './owner';
 import { releasePlaces, settlePlace } from './place';
@@ -32,7 +41,7 @@ export function addJob(ctx: ServerContext, wanted: NewJob): string {
  */
 export function resumeDelivery(ctx: ServerContext, wanted: NewJob): string | null {
   const { db } = ctx;
-  const job = lastJobOf(db, wanted.ownerId, wanted.agentId);
+  const job = lastBegunJobOf(db, wanted.ownerId, wanted.agentId);
   if (!job?.can_deliver || !placeOf(db, job)?.folder) return null;
   const isSame =
     job.machine_id === wanted.machineId &&

@@ -5,7 +5,7 @@ import { openJobsOf } from '../jobs/job';
 import { returnPatience } from '../machines/link';
 import type { PlayedMachine } from '../testing/room';
 import type { TestPerson } from '../testing/server';
-import { type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
+import { NO_TOKENS, type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
 import { changeSwarm } from './engine';
 import { awaitApproval } from './status';
 import { swarmById } from './swarm';
@@ -134,10 +134,9 @@ test('a build isn’t approved on a repository that is gone, and the swarm goes 
   expect(await lead.refused('request_phase_change', { summaryMd: 'Build.' })).toContain('no repository');
 });
 
-test('finished work that waits for its machine when the swarm goes elsewhere can be found', async () => {
-  returnPatience(world.server.ctx).ms = 0;
-  const { person, machine } = await colleague('workshop');
-  const repoUrl = world.github.createRepository('team/left', { a: 'a' });
+/** A swarm that builds, whose engineer has done its task and only has to end. */
+async function builtBy(person: TestPerson, machine: PlayedMachine, repository: string) {
+  const repoUrl = world.github.createRepository(repository, { a: 'a' });
   const swarm = await world.swarm({ repoUrl }, person, machine);
   await (await swarm.next()).end();
   askForApproval(swarm);
@@ -148,6 +147,13 @@ test('finished work that waits for its machine when the swarm goes elsewhere can
   await lead.end();
   const smith = await swarm.next('smith');
   await smith.call('task_complete', { taskId: smith.taskId, resultMd: 'Built.' });
+  return { swarm, smith };
+}
+
+test('finished work that waits for its machine when the swarm goes elsewhere can be found', async () => {
+  returnPatience(world.server.ctx).ms = 0;
+  const { person, machine } = await colleague('workshop');
+  const { swarm, smith } = await builtBy(person, machine, 'team/left');
   const isDelivering = () => openJobsOf(world.server.ctx.db, swarm.id).some(({ step }) => step === 'delivering');
   machine.socket.off('worker:workspace-git');
   machine.say(smith.run, { kind: 'done', result: 'Done.' });
@@ -157,4 +163,71 @@ test('finished work that waits for its machine when the swarm goes elsewhere can
   const [told] = await swarm.events('finished_work_stays');
   expect(told?.message).toMatch(/^@smith had finished.* on \S.*, in \/folders\/\S+ on the branch nuvra\/\S+-smith\.$/);
   expect((await nextOnLaptop(swarm, 'smith')).taskId).toBe(smith.taskId);
+});
+
+type Way = (swarm: TestSwarm, person: TestPerson, machine: PlayedMachine) => Promise<unknown>;
+
+test.each<[string, { happens: Way; standing: string; back: Way }]>([
+  [
+    'GitHub refuses it',
+    { happens: async () => {}, standing: 'paused: needs_input', back: (swarm) => swarm.act('resume') },
+  ],
+  [
+    'its machine was removed and is back',
+    {
+      happens: (_, person, { id }) => person.call('DELETE', `/machines/${id}`),
+      standing: 'paused: needs_place',
+      back: (swarm) => swarm.act('resume'),
+    },
+  ],
+  [
+    'the swarm was to go on elsewhere, and never began there',
+    {
+      happens: async (swarm, person) => {
+        const { id, socket } = await world.connect(person, 'closed');
+        socket.disconnect();
+        await move(swarm, { machineId: id }, person);
+      },
+      standing: 'building',
+      back: (swarm, person, { id }) => move(swarm, { machineId: id }, person),
+    },
+  ],
+])('finished work is delivered later, and paid for once, when %s', async (what, { happens, standing, back }) => {
+  returnPatience(world.server.ctx).ms = 0;
+  const { person, machine: first } = await colleague(`finisher-${what.length}`);
+  const repository = `team/finished-${what.length}`;
+  const isRefused = what.startsWith('GitHub');
+  let isOpen = false;
+  let pushes = 0;
+  const answerPushes = ({ socket }: PlayedMachine) =>
+    socket.off('worker:finalize-git').on('worker:finalize-git', async ({ requestId, branch }) => {
+      pushes++;
+      if (isRefused && !isOpen) {
+        socket.emit('worker:git-finalized', { requestId, error: 'The requested URL returned error: 403' });
+        return;
+      }
+      await vi.waitUntil(() => isOpen);
+      if (!socket.connected) return;
+      world.github.commitFiles(repository, branch, { b: 'b' });
+      const sha = world.github.git(repository, 'rev-parse', branch).trim();
+      socket.emit('worker:git-finalized', { requestId, pushed: true, branch, sha });
+    });
+  answerPushes(first);
+  const { swarm, smith } = await builtBy(person, first, repository);
+  first.say(smith.run, { kind: 'done', result: 'Done.', usage: { ...NO_TOKENS, costUsd: 3 } });
+  await vi.waitUntil(() => pushes === 1);
+  await happens(swarm, person, first);
+  await expect.poll(swarm.standing).toBe(standing);
+  expect((await swarm.read()).tasks[0]!.status).toBe('claimed');
+
+  const machine = first.socket.connected ? first : await world.connect(person, first.id);
+  answerPushes(machine);
+  isOpen = true;
+  await back(swarm, person, machine);
+  await expect.poll(async () => (await swarm.read()).tasks[0]!.status).toBe('done');
+  expect(await swarm.events('delivery_resumed')).toHaveLength(1);
+  const prompts = [...new Set([first, machine])].flatMap((each) => each.prompts);
+  expect(prompts.filter(({ prompt }) => prompt.startsWith('You are @smith,'))).toHaveLength(1);
+  const { agents } = await swarm.read();
+  expect(agents.find(({ label }) => label === 'smith')).toMatchObject({ cycles: 1, spentUsd: 3, status: 'idle' });
 });

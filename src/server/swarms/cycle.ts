@@ -3,7 +3,7 @@ import { updateRow } from '../core/update-row';
 
 type NewCycle = Pick<CycleRow, 'id' | 'swarm_id' | 'agent_id' | 'number' | 'task_id' | 'head'>;
 
-/** One job of one agent. */
+/** One job of one agent. It is open again while finished work is delivered that couldn't be before. */
 export interface CycleRow {
   id: string;
   swarm_id: string;

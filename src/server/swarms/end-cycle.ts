@@ -57,7 +57,8 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
   const { db } = ctx;
   const { swarm_id: swarmId, agent_id: agentId } = cycle;
   updateCycle(db, cycle.id, { ended_at: Date.now() });
-  if (isCounted(db, cycle, job, end)) {
+  // One whose delivery was resumed is counted already.
+  if (agentById(db, agentId)!.cycles < cycle.number && isCounted(db, cycle, job, end)) {
     chargeRun(db, cycle, job.run_id, end.usage);
     updateSwarm(db, swarmId, { cycles_done: swarmById(db, swarmId)!.cycles_done + 1 });
     updateAgent(db, agentId, { cycles: cycle.number, last_cycle_at: Date.now() });
@@ -71,7 +72,9 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
   // No agent's fault: the swarm pauses until it has another place.
   if (end.outcome === 'failed' && obstacleOf(db, swarm)) return;
   const error = shorten(end.error ?? SILENT, MAX_ERROR);
-  if (end.outcome === 'done' && cycle.has_called) {
+  if (end.canDeliver && end.cause !== 'capacity') {
+    askToDeliver(ctx, swarm, agent, error);
+  } else if (end.outcome === 'done' && cycle.has_called) {
     endWell(ctx, agent, cycle);
   } else if (end.outcome === 'done') {
     addSwarmEvent(db, swarmId, 'no_board_contact', SILENT, agentId);
@@ -174,6 +177,15 @@ function askForHelp(ctx: ServerContext, swarm: SwarmRow, bodyMd: string): void {
   postQuietly(ctx.db, swarm.id, null, { channel: 'questions', kind: 'question', bodyMd });
   addSwarmEvent(ctx.db, swarm.id, 'needs_input', bodyMd);
   pauseSwarm(ctx, swarm, 'needs_input', bodyMd);
+}
+
+/** Nothing is wrong with the work, and only people can mend what keeps it from being delivered. */
+function askToDeliver(ctx: ServerContext, swarm: SwarmRow, { id, label }: AgentRow, error: string): void {
+  updateAgent(ctx.db, id, { last_error: error });
+  const text = `@${label} has finished, but its work couldn’t be delivered: ${error}`;
+  const advice = 'Resume the swarm once that is mended: it delivers the work without another run.';
+  if (isActiveSwarmStatus(swarm.status)) askForHelp(ctx, swarm, `${text}\n\n${advice}`);
+  else addSwarmEvent(ctx.db, swarm.id, 'delivery_failed', text, id);
 }
 
 export function pauseForSetup(ctx: ServerContext, swarm: SwarmRow, agentId: string, error: string): void {

@@ -3,12 +3,12 @@ import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { afterCommit, transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
-import { addJob } from '../jobs/transitions';
+import { addJob, resumeDelivery } from '../jobs/transitions';
 import { agentById, updateAgent } from './agent';
 import { branchOf, delivers, reviewsBuild } from './branches';
 import { swarmClock } from './clock';
 import { dollars } from './cost';
-import { insertCycle } from './cycle';
+import { insertCycle, updateCycle } from './cycle';
 import { addSwarmEvent } from './event';
 import { MAX_CYCLES, type NextStep, nextStep, type Turn } from './schedule';
 import { loadState } from './state';
@@ -151,9 +151,8 @@ function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Tu
   if (swarm.status === 'planning' && agent.role !== 'orchestrator') updateSwarm(db, id, { status: 'researching' });
   // What its earlier checks left in the folder would keep that from being brought up to date.
   if (reviewsBuild(swarm, agent) && agent.head !== head) releasePlaces(ctx, id, agentId);
-  updateAgent(db, agentId, { head });
-  const jobId = addJob(ctx, {
-    origin: 'swarm',
+  const wanted = {
+    origin: 'swarm' as const,
     orgId: swarm.org_id,
     personId: swarm.runner_id!,
     ownerId: id,
@@ -166,7 +165,17 @@ function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Tu
     priority: JOB_PRIORITY,
     groupId: id,
     timeLimitMs: cycleMinutes(agent) * MINUTE,
-  });
+  };
+  // For a new task its folder still has the work, which is pushed with that of the next run.
+  const resumed = taskId ? null : resumeDelivery(ctx, wanted);
+  if (resumed) {
+    updateCycle(db, resumed, { started_at: Date.now(), ended_at: null });
+    const text = `@${agent.label} had finished, so its work is delivered without another run.`;
+    addSwarmEvent(db, id, 'delivery_resumed', text, agentId);
+    return;
+  }
+  updateAgent(db, agentId, { head });
+  const jobId = addJob(ctx, wanted);
   const task_id = taskHeldBy(db, agent)?.id ?? null;
   insertCycle(db, { id: jobId, swarm_id: id, agent_id: agentId, number: agent.cycles + 1, task_id, head });
 }
