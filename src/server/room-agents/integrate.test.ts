@@ -311,3 +311,22 @@ test('an integrator that is stopped while its machine is away holds up nobody', 
   await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
   expect(notes()).toContainEqual(expect.stringMatching(/Bolt was left out\. Integrator was stopped/));
 });
+
+test('what the integrator has merged is pushed also when Nuvra crashes on its machine meanwhile', async () => {
+  const start = async () => {
+    const more = { maxConcurrent: 16, unanswered: [] };
+    machine = await playCheckouts(owner, 'studio', join(world.home.path, 'studio'), more);
+  };
+  await start();
+  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const next = machine.nextPrompt();
+  await integrate(one);
+  const run = await next;
+  const release = holdPushes();
+  merge(run);
+  await vi.waitUntil(() => release.held > 0);
+  await start();
+  await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
+  expect(pulls()).toMatchObject([{ title: 'Session' }]);
+  expect(machine.prompts).toEqual([]);
+});

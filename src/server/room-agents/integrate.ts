@@ -337,7 +337,8 @@ async function outlastAbsence<T>(
     try {
       return await deliver();
     } catch (error) {
-      if (error instanceof MachineAway && isAway(ctx, seat.machine_id)) {
+      // It may be back already. One that is there and takes too long is no outage.
+      if (error instanceof MachineAway && (isAway(ctx, seat.machine_id) || error.status !== 504)) {
         await machineLink(ctx).comesBack(seat.machine_id!);
         await untilNextServer(ctx);
         if (isAway(ctx, seat.machine_id)) tell(deliveryAbsence(ctx, seat.machine_id!));

@@ -122,7 +122,10 @@ const ANSWERS: { [K in WorkerRequestName]?: (request: never) => object } = {
 export async function playAgents(
   person: TestPerson,
   id: string,
-  { answers, ...more }: { answers?: typeof ANSWERS; maxConcurrent?: number; activeRuns?: ActiveRun[] } = {},
+  {
+    answers,
+    ...more
+  }: { answers?: typeof ANSWERS; maxConcurrent?: number; activeRuns?: ActiveRun[]; unanswered?: string[] } = {},
 ): Promise<PlayedMachine> {
   const machine: PlayedMachine = {
     id,
