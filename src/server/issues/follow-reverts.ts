@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import type { GithubRepository } from '../github/repository';
-import type { IssueRow } from './issue';
+import { type IssueRow, issueById } from './issue';
 import { followPullEnd } from './issue-lessons';
 import { lookAtRepositories, lookEvery } from './look-now-and-then';
 import { numberOf } from './pull-request';
@@ -27,7 +27,10 @@ async function lookAtRepository(ctx: ServerContext, repository: GithubRepository
   const revertsOf = (number: number) => pulls.filter((pull) => pull.reverts === number && pull.number > number);
   // A revert may have been reverted itself.
   const isInForce = (number: number): boolean => !revertsOf(number).some((revert) => isInForce(revert.number));
-  for (const issue of issues) {
+  for (const { id } of issues) {
+    // It may have been deleted while GitHub took its time.
+    const issue = issueById(ctx.db, id);
+    if (!issue) continue;
     const reverts = revertsOf(numberOf(issue));
     const by = reverts.find(({ number }) => isInForce(number));
     if (by) followPullEnd(ctx, issue, 'reverted', `By pull request #${by.number}`);
