@@ -42,7 +42,7 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
   // Cloning takes long enough for somebody to lose a right.
   requireJobRights(ctx.db, job.person_id, job.org_id, job.machine_id);
   // Others may have taken its slot while it was held up.
-  if (heldUp(ctx).has(job.id) && freeSlots(ctx, job) <= 0) return holdJob(ctx, job, ...GROUP_FULL);
+  if (heldUp(ctx).delete(job.id) && freeSlots(ctx, job) < 0) return holdJob(ctx, job, ...GROUP_FULL);
   transaction(ctx, () => {
     updatePlace(ctx.db, place.id, { folder });
     const run = startRun(ctx, job, place, folder);
