@@ -97,19 +97,13 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
 /** Writes the new state of a message without telling anybody. */
 export function saveMessage(ctx: ServerContext, message: ChatMessage, path?: string): void {
   countChange(ctx, message.roomId);
-  const { db } = ctx;
-  const isCall = message.toolName !== undefined && !isStreaming(message);
-  const file =
-    path ??
-    (isCall && db.prepare<[string], string | null>('SELECT path FROM messages WHERE id = ?').pluck().get(message.id)) ??
-    null;
-  db.prepare('UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ?').run(
-    JSON.stringify(message),
-    isStreaming(message),
-    path ?? null,
-    message.id,
-  );
-  keepEditLines(db, message, file || null);
+  const file = ctx.db
+    .prepare<unknown[], string | null>(
+      'UPDATE messages SET body = ?, streaming = ?, path = ifnull(?, path) WHERE id = ? RETURNING path',
+    )
+    .pluck()
+    .get(JSON.stringify(message), isStreaming(message), path ?? null, message.id);
+  keepEditLines(ctx.db, message, file ?? null);
   if (!isStreaming(message)) ctx.events.emit('message-settled', message);
 }
 
