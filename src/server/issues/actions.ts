@@ -85,6 +85,10 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
     ...(resumed && { error: null, finished_at: null }),
     ...(isMixed && { mixed_job_id: job_id }),
   });
+  if (resumed) {
+    const message = `By ${person.name}: the work was finished and needs no other run`;
+    addIssueEvent(ctx.db, issue.id, 'delivery_resumed', message);
+  }
   // The issue has its new job already, so it doesn't take this end for its own.
   if (issue.job_id) cancelJob(ctx, issue.job_id);
   return resumed !== null;
@@ -94,10 +98,8 @@ function enqueue(ctx: ServerContext, person: Person, issue: IssueRow, delayMs?: 
   const delay = delayMs ?? issue.pickup_delay_ms ?? pickupSettings(ctx.db, issue.org_id).defaultPickupDelayMs;
   transaction(ctx, () => {
     const isResumed = schedule(ctx, person, issue, Date.now() + delay);
-    const [kind, how] = isResumed
-      ? ['delivery_resumed', ': the work was finished and needs no other run']
-      : ['queued', delay === 0 ? ', to start at once' : ''];
-    addIssueEvent(ctx.db, issue.id, kind, `By ${person.name}${how}`);
+    const when = delay === 0 ? ', to start at once' : '';
+    if (!isResumed) addIssueEvent(ctx.db, issue.id, 'queued', `By ${person.name}${when}`);
     settleNotices(ctx, issue.id);
   });
 }

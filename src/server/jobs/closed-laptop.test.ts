@@ -87,6 +87,21 @@ test.each([
   expect([runs(), attempt]).toEqual([1, 1]);
 });
 
+test('choosing another agent for a while costs no run of work that only has to be delivered', async () => {
+  const { issue, repository, runs } = await cutOff();
+  await world.act(issue, 'cancel');
+  await back();
+  const choose = (backend: string) => world.owner.call('PATCH', `/issues/${issue.id}`, { backend });
+  await choose('codex');
+  await world.act(issue, 'retry', { pickupDelayMs: 3_600_000 });
+  expect((await world.read(issue)).status).toBe('queued');
+  await choose('claude-code');
+  const { branch, events } = await world.until(issue, 'in_review');
+  expect(events!.filter(({ kind }) => kind === 'delivery_resumed')).toHaveLength(1);
+  expect(world.filesOn(repository, branch!)).toHaveProperty('x', 'x\n');
+  expect(runs()).toBe(1);
+});
+
 test('when people have written more meanwhile, the next run is told, and goes on from the finished work', async () => {
   const { issue, repository, runs } = await cutOff();
   await world.owner.call('PATCH', `/issues/${issue.id}`, { writeupMd: 'Add y, too.' });
