@@ -167,8 +167,9 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
     .all(Date.now() - GRACE_MS);
   for (const run of waiting) {
     if (!isAway(goneSince(ctx, run))) continue;
-    const { machine_id } = automationById(db, run.automation_id)!;
-    if (machine_id && isOnline(ctx, machine_id)) {
+    const { machine_id, room_id } = automationById(db, run.automation_id)!;
+    // That of a session's agent is the agent's own.
+    if (!room_id && machine_id && isOnline(ctx, machine_id)) {
       // Its owner has heard of that already.
       endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine can’t start the agent, so the run was left out.' });
       continue;
