@@ -166,6 +166,9 @@ export type RunTranscriptEntry =
 export type RunArtifact = ChatAttachment;
 export type RunDraft = ActionDraft & { runId: string };
 export const isOpenDraft = ({ status }: Pick<ActionDraft, 'status'>) => status === 'draft' || status === 'failed';
+/** Whether it waits for people: one that can't be sent any more doesn't. */
+export const isSendableDraft = (draft: Pick<ActionDraft, 'status'> & { isVoid?: boolean | number }) =>
+  isOpenDraft(draft) && !draft.isVoid;
 
 export interface AutomationRunDetail extends AutomationRun {
   transcript: RunTranscriptEntry[];

@@ -47,11 +47,11 @@ const THEIRS = [
      AND (w.targets IS NULL OR instr(w.targets, json_quote(@personId)))`,
   `SELECT w.id, 'Draft' AS label, 'A draft for ' || w.provider || ' waits in ' || r.name AS title, m.ts AS at, ${IN_ROOM}
    FROM action_drafts w ${OF_LIVE_ROOM} JOIN messages m ON m.id = w.message_id
-   WHERE w.person_id = @personId AND w.status IN ('draft', 'failed')
+   WHERE w.person_id = @personId AND w.status IN ('draft', 'failed') AND w.refusal IS NULL
      AND NOT EXISTS (SELECT 1 FROM automation_turns WHERE id = w.run_id)`,
   `SELECT w.id, 'Draft' AS label, a.name || ' left a draft for ' || w.provider AS title, r.created_at AS at, ${ofRun('drafts')}
    FROM action_drafts w JOIN automation_turns t ON t.id = w.run_id JOIN automation_runs r ON r.id = t.run_id ${OF_AUTOMATION}
-   WHERE @personId IN (a.owner_id, w.person_id) AND w.status IN ('draft', 'failed')`,
+   WHERE @personId IN (a.owner_id, w.person_id) AND w.status IN ('draft', 'failed') AND w.refusal IS NULL`,
   `SELECT id, CASE status WHEN 'needs_input' THEN 'Needs input' WHEN 'in_review' THEN 'In review' ELSE 'Failed' END AS label,
      title, ifnull(finished_at, updated_at) AS at, '/issues/' || id AS href, 'shared' AS place
    FROM issues WHERE org_id = @orgId AND creator_id = @personId AND status IN ('needs_input', 'in_review', 'failed')`,

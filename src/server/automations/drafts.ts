@@ -6,6 +6,7 @@ import type { Database } from '../core/database';
 export interface DraftHead {
   id: string;
   status: ActionDraft['status'];
+  isVoid: number;
   message_id: string;
   /** Whose transcript holds it. */
   transcript_id: string;
@@ -14,7 +15,8 @@ export interface DraftHead {
   room_id: string | null;
 }
 
-const HEAD = 'd.id, d.status, d.message_id, d.room_id AS transcript_id, r.id AS run_id, r.automation_id, r.room_id';
+const HEAD =
+  'd.id, d.status, d.refusal IS NOT NULL AS isVoid, d.message_id, d.room_id AS transcript_id, r.id AS run_id, r.automation_id, r.room_id';
 
 /** Oldest first. */
 export const draftsOfRuns = (db: Database, runIds: string[]) =>

@@ -1,5 +1,5 @@
 import { automationEndpoints } from '../../common/api/automations';
-import { isOpenDraft } from '../../common/automations';
+import { isOpenDraft, isSendableDraft } from '../../common/automations';
 import { discardDraft, sendDraft } from '../agent-tools/drafts';
 import type { App, Person, ServerContext } from '../core/app';
 import { requireUnchanged } from '../core/edited-from';
@@ -67,7 +67,7 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     const draft = draftsOfRuns(db, [runId]).find(({ id }) => id === draftId);
     if (!draft) throw notFound('That draft doesn’t exist any more.');
     if (isOpenDraft(draft)) await deal(draft);
-    if (!draftsOfRuns(db, [runId]).some(isOpenDraft)) settleNotices(ctx, runId);
+    if (!draftsOfRuns(db, [runId]).some(isSendableDraft)) settleNotices(ctx, runId);
     return { draft: draftRecords(db, [draft])[0]! };
   }
 

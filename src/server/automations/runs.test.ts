@@ -358,6 +358,20 @@ test('a call whose connection is removed while it waits asks nobody any more, an
   expect((await audit()).map(({ outcome }) => outcome)).toEqual(['approval_requested', 'blocked']);
 });
 
+test('a draft that can’t be sent any more waits for nobody, and is still there to be discarded', async () => {
+  const { automation, runId, agent } = await start({ mode: 'approval' });
+  await agent.use('create_comment', { body: 'First' });
+  agent.end();
+  expect((await world.until(runId, 'completed')).openDrafts).toBe(1);
+  await world.owner.call('DELETE', `/integrations/${world.orgId}/connections/${world.connection.id}`);
+  const list = await world.owner.call('GET', `/automations?orgId=${world.orgId}`);
+  expect(list.body.automations).toMatchObject([{ openDrafts: 0, runs: [{ id: runId, openDrafts: 0 }] }]);
+  const [draft] = (await world.read(automation)).drafts;
+  expect(draft).toMatchObject({ status: 'failed', isVoid: true });
+  await post(`runs/${runId}/drafts/${draft!.id}/discard`);
+  expect((await world.read(automation)).drafts).toMatchObject([{ status: 'discarded' }]);
+});
+
 test('an approved call that a restart cut off is not made again, nor is a lost run started again', async () => {
   world.tracker.tools[2]!.call = () => new Promise(() => {});
   const { automation, runId, agent } = await start({ mode: 'approval' });

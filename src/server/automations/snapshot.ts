@@ -5,7 +5,7 @@ import {
   type AutomationRun,
   type AutomationSnapshot,
   type EventNotificationRule,
-  isOpenDraft,
+  isSendableDraft,
   type RunTargetRoom,
 } from '../../common/automations';
 import { fullToolName } from '../../common/integrations';
@@ -88,7 +88,7 @@ export const runRecord = (run: RunHead, isSeen: boolean, drafts: DraftHead[]): A
   finishedAt: run.finished_at,
   summary: (isSeen && run.summary) || undefined,
   error: (isSeen && run.error) || undefined,
-  openDrafts: drafts.filter(isOpenDraft).length,
+  openDrafts: drafts.filter(isSendableDraft).length,
   executorBackend: run.backend,
 });
 
@@ -135,7 +135,7 @@ function itemsIn(db: Database, person: Person, orgId: string, areRules: boolean)
         triggers: triggers(row.id).map(triggerRecord),
         runs: runs.map((run) => runRecord(run, sees(run), ofRun(run.id))),
         approvals: approvalsOf(db, runs.filter(sees)),
-        openDrafts: drafts.filter(isOpenDraft).length,
+        openDrafts: drafts.filter(isSendableDraft).length,
       };
     });
 }

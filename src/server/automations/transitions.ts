@@ -1,4 +1,4 @@
-import { isOpenDraft } from '../../common/automations';
+import { isSendableDraft } from '../../common/automations';
 import { notificationPreview } from '../../common/notification-preview';
 import { beginning } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
@@ -184,7 +184,7 @@ export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void 
       const body = notificationPreview(error);
       notifyOwners(ctx, run, (name) => ({ kind: 'run_failed', title: `${name} failed`, body, href: runPath(run) }));
     }
-    const drafts = draftsOfRuns(db, [id]).filter(isOpenDraft).length;
+    const drafts = draftsOfRuns(db, [id]).filter(isSendableDraft).length;
     if (drafts === 0) return;
     notifyOwners(ctx, run, (name) => ({
       kind: 'approval',

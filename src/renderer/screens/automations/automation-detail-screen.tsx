@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type AutomationSnapshot, isLiveRun, isOpenDraft } from '../../../common/automations';
+import { type AutomationSnapshot, isLiveRun, isSendableDraft } from '../../../common/automations';
 import { useParams } from '../../api/tab-nav';
 import { type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
 import { Banner } from '../../kit/banner';
@@ -76,7 +76,7 @@ function Details({ snapshot, controls }: DetailsProps) {
   const personalId = useOrgs().find(({ isPersonal }) => isPersonal)?.id;
   const panel = { snapshot, controls };
   const orgId = automation.orgId ?? personalId;
-  const openDrafts = drafts.filter(isOpenDraft).length;
+  const openDrafts = drafts.filter(isSendableDraft).length;
   return (
     <>
       <Breadcrumb crumbs={[{ label: 'Automations', href: '/automations' }, { label: automation.name }]} />
