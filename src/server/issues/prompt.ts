@@ -3,6 +3,7 @@ import { framed } from '../agent-tools/material';
 import type { ServerContext } from '../core/app';
 import { readCache } from '../github/read-cache';
 import { readDiscussion } from '../github/read-pull-request';
+import { forgetDeliveries } from '../jobs/job';
 import type { Brief } from '../jobs/owner';
 import { attachmentFor } from '../uploads/run-attachment';
 import { type IssueRow, isFiledByAgent, issueById, lastFailure, unfinishedBranches, updateIssue } from './issue';
@@ -90,6 +91,8 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
     : isFiledByAgent(ctx.db, id) && 'an agent, which wrote it for a person of the team';
   const attachments = await Promise.all(filesOf(ctx.db, id, 'attachments').map((file) => attachmentFor(ctx, id, file)));
   const { news: feedback, conflict } = prUrl ? await readFeedback(ctx, issue) : { news: [] };
+  // What an earlier attempt has finished elsewhere lacks this.
+  if (issue.people_wrote === 'unread' || feedback.length > 0) forgetDeliveries(ctx.db, id);
   const failure = lastFailure(ctx.db, id);
   const unfinished = unfinishedBranches(ctx.db, id);
   const task = `# ${title}\n\n${description}`.trim();

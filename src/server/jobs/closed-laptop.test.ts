@@ -102,6 +102,25 @@ test('choosing another agent for a while costs no run of work that only has to b
   expect(runs()).toBe(1);
 });
 
+test('an issue that has begun elsewhere, and is back, takes no other run for what it had finished', async () => {
+  const { issue, repository, runs } = await cutOff();
+  await world.act(issue, 'cancel');
+  const goTo = async (machineId: string) => {
+    await world.owner.call('PATCH', `/issues/${issue.id}`, { machineId });
+    await world.act(issue, 'retry', { pickupDelayMs: 0 });
+  };
+  world.play('sleep 600');
+  await goTo('');
+  const begun = async () => (await world.read(issue)).events!.filter(({ kind }) => kind === 'repository_ready').length;
+  await expect.poll(begun).toBe(2);
+  await world.act(issue, 'cancel');
+  await back();
+  await goTo(laptop.id);
+  const { branch } = await world.until(issue, 'in_review');
+  expect(world.filesOn(repository, branch!)).toHaveProperty('x', 'x\n');
+  expect([runs(), await begun()]).toEqual([1, 2]);
+});
+
 test('when people have written more meanwhile, the next run is told, and goes on from the finished work', async () => {
   const { issue, repository, runs } = await cutOff();
   await world.owner.call('PATCH', `/issues/${issue.id}`, { writeupMd: 'Add y, too.' });

@@ -12,7 +12,7 @@ import { bytesOf, mimeOf } from '../uploads/artifact-file';
 import { listPublished } from '../uploads/artifacts';
 import { deliveryAbsence } from './absence';
 import { explainGitFailure } from './git-failure';
-import { jobById, updateJob } from './job';
+import { forgetDeliveries, jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { outlastOutages, tellDelay } from './outage';
 import { emitJobEvent, type JobEnd, JobFailure, ownerOf } from './owner';
@@ -114,6 +114,8 @@ async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: st
     const isNews = pushed.isNew || (wasHere && pushed.sha !== before);
     if (isKnown || !pushed.hasWork || !isNews) return;
     updateJob(db, job.id, { has_changes: 1 });
+    // What waits at other places doesn't know of this.
+    forgetDeliveries(db, job.owner_id, job.agent_id);
     emitJobEvent(ctx, job, { kind: 'pushed' });
   });
   return pushed;

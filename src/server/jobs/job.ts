@@ -35,6 +35,7 @@ export interface JobRow {
   /** What its branch on GitHub ended with before the delivery; empty for no branch, null before that was asked. */
   head_before: string | null;
   can_deliver: number;
+  left_place: string | null;
   usage: string | null;
   started_at: number | null;
   ended_at: number | null;
@@ -81,13 +82,22 @@ export const jobById = (db: Database, id: string) =>
 export const jobOfRun = (db: Database, runId: string) =>
   db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE run_id = ?').get(runId);
 
-/** The latest job of a place whose agent has begun. */
-export const lastBegunJobOf = (db: Database, ownerId: string, agentId: string) =>
+/** The jobs of one agent whose finished work only has to be delivered, the newest first. */
+export const undeliveredJobsOf = (db: Database, { owner_id, agent_id }: Pick<JobRow, 'owner_id' | 'agent_id'>) =>
   db
     .prepare<string[], JobRow>(
-      'SELECT * FROM jobs WHERE owner_id = ? AND agent_id = ? AND run_id IS NOT NULL ORDER BY rowid DESC LIMIT 1',
+      'SELECT * FROM jobs WHERE owner_id = ? AND agent_id = ? AND can_deliver = 1 ORDER BY rowid DESC',
     )
-    .get(ownerId, agentId);
+    .all(owner_id, agent_id);
+
+/** For finished work that something newer has overtaken: that of one agent, or of all. */
+export const forgetDeliveries = (db: Database, ownerId: string, agentId?: string) =>
+  db
+    .prepare(
+      `UPDATE jobs SET can_deliver = 0, left_place = NULL
+       WHERE owner_id = ? AND agent_id = ifnull(?, agent_id) AND can_deliver = 1`,
+    )
+    .run(ownerId, agentId ?? null);
 
 /** Those that have begun and not ended. */
 export const activeJobs = (db: Database) =>

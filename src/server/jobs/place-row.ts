@@ -30,6 +30,12 @@ export const whereIn = ({ folder, branch }: PlaceRow): string =>
 
 export type PlaceName = Pick<JobRow, 'owner_id' | 'agent_id'>;
 
+/** Whether it is where the job wants to run. */
+export const isPlaceFor = (place: PlaceRow, job: Pick<JobRow, 'machine_id' | 'repo_url' | 'branch'>): boolean =>
+  (place.is_hosted ? null : place.machine_id) === job.machine_id &&
+  place.repo_url === job.repo_url &&
+  place.branch === job.branch;
+
 export const placeById = (db: Database, id: string) =>
   db.prepare<[string], PlaceRow>('SELECT * FROM job_places WHERE id = ?').get(id);
 

@@ -8,12 +8,13 @@ import { createHostedMachine, removeHosted, restHosted } from '../hosted/hosted'
 import { machineById } from '../machines/machine';
 import { notify } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
-import { branchHasWork, type JobRow, openJobsOf } from './job';
+import { branchHasWork, forgetDeliveries, type JobRow, openJobsOf, undeliveredJobsOf, updateJob } from './job';
 import { saveLeftovers } from './leftovers';
 import { jobOwners, type Leftovers, ownerOf } from './owner';
 import {
   deletePlaceRow,
   insertPlace,
+  isPlaceFor,
   leavingPlaceIds,
   type PlaceName,
   type PlaceRow,
@@ -27,10 +28,9 @@ import { jobPatience } from './wake';
 export async function assignPlace(ctx: ServerContext, job: JobRow): Promise<PlaceRow> {
   const { db } = ctx;
   const known = placeOf(db, job);
-  const hasSameBranch = known?.repo_url === job.repo_url && known.branch === job.branch;
-  if (hasSameBranch && (known.is_hosted ? null : known.machine_id) === job.machine_id) return known;
+  if (known && isPlaceFor(known, job)) return known;
   const place = transaction(ctx, () => {
-    if (known) removePlace(ctx, known);
+    if (known) leavePlace(ctx, known);
     const id = newId('plc_');
     insertPlace(db, {
       ...job,
@@ -45,6 +45,23 @@ export async function assignPlace(ctx: ServerContext, job: JobRow): Promise<Plac
   // The next agent is told where the work of the one before it is.
   if (known) await removal(ctx, known.id);
   return place;
+}
+
+/** Its agent goes on elsewhere. What it has finished on a machine can still be delivered if it comes back there. */
+function leavePlace(ctx: ServerContext, place: PlaceRow): void {
+  for (const { id, left_place } of place.is_hosted ? [] : undeliveredJobsOf(ctx.db, place)) {
+    if (!left_place) updateJob(ctx.db, id, { left_place: JSON.stringify(place) });
+  }
+  removePlace(ctx, place);
+}
+
+/** Gives an agent the place again in which it has finished work, in exchange for its present one. */
+export function returnToPlace(ctx: ServerContext, left: PlaceRow): void {
+  const { folder, session_id, session_backend } = left;
+  const present = placeOf(ctx.db, left);
+  if (present) leavePlace(ctx, present);
+  insertPlace(ctx.db, left);
+  updatePlace(ctx.db, left.id, { folder, session_id, session_backend });
 }
 
 /**
@@ -180,6 +197,7 @@ export function releasePlaces(ctx: ServerContext, ownerId: string, agentId?: str
          RETURNING *`,
       )
       .all(ownerId, agentId ?? null);
+    forgetDeliveries(ctx.db, ownerId, agentId);
     for (const place of places) settlePlace(ctx, place);
   });
 }

@@ -8,7 +8,7 @@ import { MachineAway, machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
 import { runEngine } from '../runs/engine';
 import { explainGitFailure } from './git-failure';
-import { type JobRow, updateJob } from './job';
+import { type JobRow, undeliveredJobsOf, updateJob } from './job';
 import { jobKeys } from './keys';
 import { heldUp, outlastOutages } from './outage';
 import { emitJobEvent, JobFailure, ownerOf } from './owner';
@@ -45,6 +45,10 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
   if (heldUp(ctx).delete(job.id) && freeSlots(ctx, job) < 0) return holdJob(ctx, job, ...GROUP_FULL);
   transaction(ctx, () => {
     updatePlace(ctx.db, place.id, { folder });
+    // What was finished there is for this run to go on from.
+    for (const { id, left_place } of undeliveredJobsOf(ctx.db, job)) {
+      if (!left_place) updateJob(ctx.db, id, { can_deliver: 0 });
+    }
     const run = startRun(ctx, job, place, folder);
     updateJob(ctx.db, job.id, {
       step: 'running',

@@ -70,4 +70,12 @@ export const jobMigrations = [
    ALTER TABLE job_places ADD COLUMN removal_at INTEGER NOT NULL DEFAULT 0;`,
   `-- Of a job that has ended: its run was done and its work only couldn't be delivered, which may still be made up for.
    ALTER TABLE jobs ADD COLUMN can_deliver INTEGER NOT NULL DEFAULT 0;`,
+  `-- Where finished work lies that can still be delivered, as JSON, once its agent has another place.
+   ALTER TABLE jobs ADD COLUMN left_place TEXT;
+   UPDATE jobs SET can_deliver = 0 WHERE can_deliver = 1 AND EXISTS (
+     SELECT 1 FROM jobs later WHERE later.owner_id = jobs.owner_id AND later.agent_id = jobs.agent_id
+       AND later.run_id IS NOT NULL AND later.rowid > jobs.rowid);
+   -- An automation's run doesn't wait for its machine any more, once it hears again that this is away.
+   UPDATE jobs SET heard_reasons = replace(heard_reasons, 'delivering_away ', '')
+   WHERE ended_at IS NULL AND origin = 'automation';`,
 ];

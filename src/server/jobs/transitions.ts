@@ -15,15 +15,15 @@ import {
   insertJob,
   type JobRow,
   jobById,
-  lastBegunJobOf,
   type NewJob,
   openJobsOf,
+  undeliveredJobsOf,
   updateJob,
 } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, type FailureCause, type JobEnd, JobFailure, type WaitReason } from './owner';
-import { releasePlaces, settlePlace } from './place';
-import { placeOf } from './place-row';
+import { releasePlaces, returnToPlace, settlePlace } from './place';
+import { isPlaceFor, type PlaceRow, placeOf } from './place-row';
 import { requireJobRights } from './rights';
 import { wakeJobs } from './wake';
 
@@ -36,26 +36,35 @@ export function addJob(ctx: ServerContext, wanted: NewJob): string {
 }
 
 /**
- * Instead of another run: goes on with the delivery of finished work that was called off or couldn't get through. Answers
- * the job, or null where the wanted place has no such work.
+ * Instead of another run: goes on with the delivery of finished work that was called off or couldn't get through, also if
+ * its agent has begun elsewhere since. Answers the job, or null where the wanted place has no such work. Only that of the
+ * same tool and model is taken, unless `isWanted` says otherwise.
  */
-export function resumeDelivery(ctx: ServerContext, wanted: NewJob): string | null {
+export function resumeDelivery(
+  ctx: ServerContext,
+  wanted: NewJob,
+  isWanted = (job: JobRow) => job.backend === wanted.backend && job.model_id === wanted.modelId,
+): string | null {
   const { db } = ctx;
-  const job = lastBegunJobOf(db, wanted.ownerId, wanted.agentId);
-  if (!job?.can_deliver || !placeOf(db, job)?.folder) return null;
-  const isSame =
-    job.machine_id === wanted.machineId &&
-    job.backend === wanted.backend &&
-    job.model_id === wanted.modelId &&
-    job.repo_url === (wanted.repository?.url ?? null) &&
-    job.branch === (wanted.repository?.branch ?? null);
-  if (!isSame) return null;
-  requireJobRights(db, wanted.personId, wanted.orgId, wanted.machineId);
-  updateJob(db, job.id, {
-    ...{ step: 'delivering', ended_at: null, can_deliver: 0 },
-    ...{ person_id: wanted.personId, group_id: wanted.groupId, heard_reasons: '' },
+  const { url: repo_url = null, branch = null } = wanted.repository ?? {};
+  const place = { machine_id: wanted.machineId, repo_url, branch };
+  const name = { owner_id: wanted.ownerId, agent_id: wanted.agentId };
+  const placeIn = (job: JobRow): PlaceRow | undefined =>
+    job.left_place ? JSON.parse(job.left_place) : placeOf(db, name);
+  const job = undeliveredJobsOf(db, name).find((each) => {
+    const its = placeIn(each);
+    return its?.folder && isPlaceFor(its, place) && isPlaceFor(its, each) && isWanted(each);
   });
-  wakeJobs(ctx);
+  if (!job) return null;
+  requireJobRights(db, wanted.personId, wanted.orgId, wanted.machineId);
+  transaction(ctx, () => {
+    if (job.left_place) returnToPlace(ctx, JSON.parse(job.left_place));
+    updateJob(db, job.id, {
+      ...{ step: 'delivering', ended_at: null, can_deliver: 0, left_place: null },
+      ...{ person_id: wanted.personId, group_id: wanted.groupId, heard_reasons: '' },
+    });
+    wakeJobs(ctx);
+  });
   return job.id;
 }
 

@@ -134,16 +134,27 @@ test('a build isn’t approved on a repository that is gone, and the swarm goes 
   expect(await lead.refused('request_phase_change', { summaryMd: 'Build.' })).toContain('no repository');
 });
 
-/** A swarm that builds, whose engineer has done its task and only has to end. */
-async function builtBy(person: TestPerson, machine: PlayedMachine, repository: string) {
+test('nobody who has left the workspace is named as running a swarm', async () => {
+  const { owner, orgId } = world;
+  const { person, machine } = await colleague('leaving');
+  await owner.call('PATCH', `/orgs/${orgId}/members/${person.id}`, { role: 'admin' });
+  const swarm = await world.swarm({ autoStart: false });
+  expect((await move(swarm, { machineId: machine.id }, person)).body.swarm.runnerName).toBe('Owner of leaving');
+  await owner.call('DELETE', `/orgs/${orgId}/members/${person.id}`);
+  const { runnerName, obstacle } = (await swarm.read()).swarm;
+  expect([runnerName, obstacle]).toEqual([undefined, expect.stringContaining('no longer in the workspace')]);
+});
+
+/** A swarm that builds, whose engineer, or integrator, has done its task and only has to end. */
+async function builtBy(person: TestPerson, machine: PlayedMachine, repository: string, role = 'engineer') {
   const repoUrl = world.github.createRepository(repository, { a: 'a' });
   const swarm = await world.swarm({ repoUrl }, person, machine);
   await (await swarm.next()).end();
   askForApproval(swarm);
   await swarm.act('approve');
   const lead = await swarm.next();
-  await lead.spawn('engineer', 'smith');
-  await lead.task('Build it', { roleHint: 'engineer' });
+  await lead.spawn(role, 'smith');
+  await lead.task('Build it', { roleHint: role });
   await lead.end();
   const smith = await swarm.next('smith');
   await smith.call('task_complete', { taskId: smith.taskId, resultMd: 'Built.' });
@@ -161,13 +172,38 @@ test('finished work that waits for its machine when the swarm goes elsewhere can
   machine.socket.disconnect();
   await move(swarm);
   const [told] = await swarm.events('finished_work_stays');
-  expect(told?.message).toMatch(/^@smith had finished.* on \S.*, in \/folders\/\S+ on the branch nuvra\/\S+-smith\.$/);
+  expect(told?.message).toMatch(
+    /^@smith had finished.* on \S.*, in \/folders\/\S+ on the branch nuvra\/\S+-smith\. .*without another run\.$/,
+  );
   expect((await nextOnLaptop(swarm, 'smith')).taskId).toBe(smith.taskId);
+});
+
+test('a branch whose pull request was refused at first counts as changed once', async () => {
+  const { github } = world;
+  const repository = 'team/refused';
+  const { person, machine } = await colleague('merger');
+  machine.socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
+    const isNew = !github.git(repository, 'branch', '--list', branch).trim();
+    if (isNew) github.commitFiles(repository, branch, { b: 'b' });
+    const sha = github.git(repository, 'rev-parse', branch).trim();
+    machine.socket.emit('worker:git-finalized', { requestId, pushed: isNew, branch, sha });
+  });
+  const { swarm, smith } = await builtBy(person, machine, repository, 'integrator');
+  const allow = github.route('POST /repos/team/refused/pulls', () => new Reply(403, { message: 'Forbidden' }));
+  onTestFinished(allow);
+  machine.say(smith.run, { kind: 'done', result: 'Done.' });
+  await expect.poll(swarm.standing).toBe('paused: needs_input');
+  const head = () => swarmById(world.server.ctx.db, swarm.id)!.head;
+  expect(head()).toBe(1);
+  allow();
+  await swarm.act('resume');
+  await expect.poll(async () => (await swarm.read()).swarm.prUrl).toContain(repository);
+  expect(head()).toBe(1);
 });
 
 type Way = (swarm: TestSwarm, person: TestPerson, machine: PlayedMachine) => Promise<unknown>;
 
-test.each<[string, { happens: Way; standing: string; back: Way }]>([
+test.each<[string, { happens: Way; standing: string; back: Way; cycles?: number }]>([
   [
     'GitHub refuses it',
     { happens: async () => {}, standing: 'paused: needs_input', back: (swarm) => swarm.act('resume') },
@@ -192,7 +228,21 @@ test.each<[string, { happens: Way; standing: string; back: Way }]>([
       back: (swarm, person, { id }) => move(swarm, { machineId: id }, person),
     },
   ],
-])('finished work is delivered later, and paid for once, when %s', async (what, { happens, standing, back }) => {
+  [
+    'the swarm has begun elsewhere, and is back with another tool',
+    {
+      happens: async (swarm, _, { socket }) => {
+        socket.disconnect();
+        await move(swarm);
+        await nextOnLaptop(swarm, 'smith');
+      },
+      standing: 'building',
+      back: (swarm, person, { id }) => move(swarm, { machineId: id, backend: 'codex' }, person),
+      cycles: 2,
+    },
+  ],
+])('finished work is delivered later, and paid for once, when %s', async (what, way) => {
+  const { happens, standing, back, cycles = 1 } = way;
   returnPatience(world.server.ctx).ms = 0;
   const { person, machine: first } = await colleague(`finisher-${what.length}`);
   const repository = `team/finished-${what.length}`;
@@ -229,5 +279,9 @@ test.each<[string, { happens: Way; standing: string; back: Way }]>([
   const prompts = [...new Set([first, machine])].flatMap((each) => each.prompts);
   expect(prompts.filter(({ prompt }) => prompt.startsWith('You are @smith,'))).toHaveLength(1);
   const { agents } = await swarm.read();
-  expect(agents.find(({ label }) => label === 'smith')).toMatchObject({ cycles: 1, spentUsd: 3, status: 'idle' });
+  expect(agents.find(({ label }) => label === 'smith')).toMatchObject({
+    ...{ cycles, status: 'idle' },
+    // The prompt of what was called off elsewhere costs less than a cent.
+    spentUsd: expect.closeTo(3, 1),
+  });
 });

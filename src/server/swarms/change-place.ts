@@ -19,6 +19,7 @@ export function changePlace(ctx: ServerContext, person: Person, swarm: SwarmRow,
   const { id } = swarm;
   const { backend, machineId: machine_id } = place;
   requireJobRights(db, person.id, swarm.org_id, machine_id);
+  if (place.dropsRepository && swarm.repo_url) dropRepository(ctx, person, swarm);
   // Their reasons stay, so they begin again at the new place.
   cancelCycles(ctx, id);
   const tool = { backend, model_id: place.modelId || 'auto' };
@@ -31,7 +32,6 @@ export function changePlace(ctx: ServerContext, person: Person, swarm: SwarmRow,
   const machine = machine_id && machineById(db, machine_id);
   const where = machine ? `on ${machine.name ?? machine.hostname}` : 'in the cloud';
   addSwarmEvent(db, id, 'place_changed', `${AGENT_TOOLS[backend].name} ${where}, chosen by ${person.name}`);
-  if (place.dropsRepository && swarm.repo_url) dropRepository(ctx, person, swarm);
 }
 
 /** Without it nothing can be built, so the swarm is back at its research. */

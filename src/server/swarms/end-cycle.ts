@@ -64,7 +64,7 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
     updateAgent(db, agentId, { cycles: cycle.number, last_cycle_at: Date.now() });
   }
   recordDelivery(db, cycle, job, end);
-  if (job.step === 'delivering' && end.outcome !== 'done' && !end.hasChanges) tellWhereWorkIs(ctx, cycle, job);
+  if (job.step === 'delivering' && end.outcome !== 'done' && !end.hasChanges) tellWhereWorkIs(ctx, cycle, job, end);
 
   const swarm = swarmById(db, swarmId)!;
   const agent = agentById(db, agentId)!;
@@ -98,10 +98,7 @@ function recordDelivery(db: Database, cycle: CycleRow, { branch }: JobRow, end: 
   const swarm = swarmById(db, cycle.swarm_id)!;
   const agent = agentById(db, cycle.agent_id)!;
   // However the job ended: the push may have got through.
-  if (end.hasChanges) {
-    updateAgent(db, agent.id, { has_pushed: 1 });
-    if (agent.role === 'integrator') updateSwarm(db, swarm.id, { head: swarm.head + 1 });
-  }
+  if (end.hasChanges) updateAgent(db, agent.id, { has_pushed: 1 });
   if (end.outcome === 'done' && (end.hasChanges || (agent.has_pushed && cycle.completion))) {
     const channel = cycle.task_id ? threadOf(cycle.task_id) : 'findings';
     const bodyMd = `The work of ${agent.label} is pushed to the branch \`${branch}\`.`;
@@ -117,13 +114,18 @@ function recordDelivery(db: Database, cycle: CycleRow, { branch }: JobRow, end: 
 }
 
 /** It was finished and nobody fetches it any more, such as when the swarm goes on elsewhere. Nothing else names its folder. */
-function tellWhereWorkIs(ctx: ServerContext, { swarm_id, agent_id }: CycleRow, job: JobRow): void {
-  const agent = agentById(ctx.db, agent_id)!;
-  const place = placeOf(ctx.db, job);
+function tellWhereWorkIs(ctx: ServerContext, { swarm_id, agent_id }: CycleRow, job: JobRow, end: JobEnd): void {
+  const { db } = ctx;
+  const agent = agentById(db, agent_id)!;
+  const place = placeOf(db, job);
   // This server pushes by itself what is left in its own folders.
   if (!delivers(agent) || !place?.folder || place.is_hosted) return;
-  const text = `@${agent.label} had finished, but its work wasn’t pushed. It is still ${whereWorkIs(ctx, place)}.`;
-  addSwarmEvent(ctx.db, swarm_id, 'finished_work_stays', text, agent_id);
+  const isOver = agent.state === 'retired' || isTerminalSwarmStatus(swarmById(db, swarm_id)!.status);
+  const text = [
+    `@${agent.label} had finished, but its work wasn’t pushed. It is still ${whereWorkIs(ctx, place)}.`,
+    end.canDeliver && !isOver && 'If the swarm goes on there again, it is delivered without another run.',
+  ];
+  addSwarmEvent(db, swarm_id, 'finished_work_stays', text.filter(Boolean).join(' '), agent_id);
 }
 
 function endWell(ctx: ServerContext, agent: AgentRow, cycle: CycleRow): void {

@@ -8,7 +8,7 @@ import { agentById, updateAgent } from './agent';
 import { branchOf, delivers, reviewsBuild } from './branches';
 import { swarmClock } from './clock';
 import { dollars } from './cost';
-import { insertCycle, updateCycle } from './cycle';
+import { cycleById, insertCycle, updateCycle } from './cycle';
 import { addSwarmEvent } from './event';
 import { MAX_CYCLES, type NextStep, nextStep, type Turn } from './schedule';
 import { loadState } from './state';
@@ -166,8 +166,9 @@ function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Tu
     groupId: id,
     timeLimitMs: cycleMinutes(agent) * MINUTE,
   };
-  // For a new task its folder still has the work, which is pushed with that of the next run.
-  const resumed = taskId ? null : resumeDelivery(ctx, wanted);
+  const task_id = taskHeldBy(db, agent)?.id ?? null;
+  // Whichever tool did it. For a new task its folder still has the work, which is pushed with that of the next run.
+  const resumed = taskId ? null : resumeDelivery(ctx, wanted, ({ id }) => cycleById(db, id)?.task_id === task_id);
   if (resumed) {
     updateCycle(db, resumed, { started_at: Date.now(), ended_at: null });
     const text = `@${agent.label} had finished, so its work is delivered without another run.`;
@@ -176,7 +177,6 @@ function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Tu
   }
   updateAgent(db, agentId, { head });
   const jobId = addJob(ctx, wanted);
-  const task_id = taskHeldBy(db, agent)?.id ?? null;
   insertCycle(db, { id: jobId, swarm_id: id, agent_id: agentId, number: agent.cycles + 1, task_id, head });
 }
 

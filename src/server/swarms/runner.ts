@@ -82,6 +82,11 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
         cycle.agent_id,
       );
       touchSwarm(db, swarmId);
+    } else if (event.kind === 'pushed') {
+      // Comes once, however often the delivery is tried.
+      const swarm = swarmById(db, swarmId)!;
+      if (agentById(db, cycle.agent_id)!.role === 'integrator') updateSwarm(db, swarmId, { head: swarm.head + 1 });
+      touchSwarm(db, swarmId);
     } else if (event.kind === 'left_out') {
       addSwarmEvent(db, swarmId, event.kind, event.text, cycle.agent_id);
       touchSwarm(db, swarmId);

@@ -99,7 +99,9 @@ interface NamedRow extends SwarmRow {
 
 const NAMED = `SELECT s.*,
     (SELECT name FROM people WHERE id = s.creator_id) AS creator_name,
-    (SELECT name FROM people WHERE id = s.runner_id AND id IS NOT s.creator_id) AS runner_name,
+    -- Nobody who has left runs anything.
+    (SELECT name FROM people WHERE id = s.runner_id AND id IS NOT s.creator_id AND (s.ended_at IS NOT NULL
+       OR EXISTS (SELECT 1 FROM members WHERE org_id = s.org_id AND person_id = s.runner_id))) AS runner_name,
     (SELECT ifnull(name, hostname) FROM machines WHERE id = s.machine_id) AS machine_name,
     (SELECT count(started_at) FROM swarm_cycles WHERE swarm_id = s.id AND ended_at IS NULL) AS running,
     (SELECT count(*) FROM swarm_agents WHERE swarm_id = s.id AND state <> 'retired') AS total
