@@ -144,6 +144,8 @@ export interface AutomationRun {
   outputText?: string;
   summary?: string;
   error?: string;
+  /** What it, or only its files, waits for while its machine is away. Not in lists. */
+  absence?: string;
   openDrafts: number;
   executorBackend: AgentBackendKind;
 }

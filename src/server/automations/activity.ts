@@ -8,7 +8,7 @@ export type ActivityKind =
   | 'paused'
   | 'resumed'
   | `trigger_${'added' | 'updated' | 'removed' | 'fired' | 'failed' | 'missed'}`
-  | `run_${'queued' | 'started' | 'waiting' | 'completed' | 'failed' | 'cancelled' | 'skipped'}`
+  | `run_${'queued' | 'started' | 'waiting' | 'completed' | 'failed' | 'cancelled' | 'skipped' | 'files_added'}`
   | `approval_${'requested' | 'approved' | 'denied' | 'expired'}`;
 
 export interface ActivityRow {

@@ -3,7 +3,6 @@ import { isStoreDown } from '../core/database';
 import { Failure, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
-import { isAway } from '../machines/away';
 import { lostTime } from '../machines/lost-time';
 import { runById } from '../runs/run';
 import { activityOf, addActivity } from './activity';
@@ -65,21 +64,7 @@ function startRun(ctx: ServerContext, waiting: AutomationRunRow): void {
   else startFreshAgent(ctx, run);
 }
 
-/** Those whose agent has finished, and whose files lie on a machine that is away. */
-function runsToFetch(ctx: ServerContext): string[] {
-  const delivering = ctx.db
-    .prepare<[], { id: string; machine_id: string | null }>(
-      `SELECT r.id, j.machine_id FROM ${LIVE} JOIN jobs j ON j.id = r.job_id
-       WHERE r.step IS NOT NULL AND r.step = 'agent' AND j.step = 'delivering'`,
-    )
-    .all();
-  return delivering.filter(({ machine_id }) => isAway(ctx, machine_id)).map(({ id }) => id);
-}
-
-/**
- * Starts the oldest waiting run of each automation that has none at work. One that asks a person holds up no other, nor
- * does one that only waits for its machine to hand out what it has made.
- */
+/** Starts the oldest waiting run of each automation that has none at work. One that asks a person holds up no other. */
 export async function startWaitingRuns(ctx: ServerContext): Promise<void> {
   const { db } = ctx;
   const pace = pacer();
@@ -92,14 +77,14 @@ export async function startWaitingRuns(ctx: ServerContext): Promise<void> {
       .all(),
   );
   const next = db
-    .prepare<[string], { id: string; machine_id: string | null; room_id: string | null; started_at: number | null }>(
+    .prepare<[], { id: string; machine_id: string | null; room_id: string | null; started_at: number | null }>(
       `SELECT run.id, run.started_at, a.machine_id, a.room_id FROM (
          SELECT min(seq) FILTER (WHERE step = 'waiting') AS seq FROM ${LIVE} WHERE step IS NOT NULL
          GROUP BY automation_id
-         HAVING total(step IN ('agent', 'calling') AND id NOT IN (SELECT value FROM json_each(?))) = 0
+         HAVING total(step IN ('agent', 'calling')) = 0
        ) first JOIN automation_runs run USING (seq) JOIN automations a ON a.id = run.automation_id ORDER BY seq`,
     )
-    .all(JSON.stringify(runsToFetch(ctx)));
+    .all();
   for (const { id, machine_id, room_id, started_at } of next) {
     if (!room_id && started_at === null) {
       const open = openJobs.get(machine_id) ?? 0;

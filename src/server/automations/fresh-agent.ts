@@ -1,18 +1,19 @@
 import type { ServerContext } from '../core/app';
-import { jobById } from '../jobs/job';
+import { type JobRow, jobById } from '../jobs/job';
 import type { JobEnd, JobOwner } from '../jobs/owner';
-import { addJob } from '../jobs/transitions';
+import { addJob, replyOf } from '../jobs/transitions';
 import { machineById } from '../machines/machine';
 import { automationOf } from '../runs/automation-terms';
 import { runById } from '../runs/run';
 import { automationFiles } from '../uploads/run-attachment';
+import { absenceOfRun } from './absence';
 import { activityOf, addActivity } from './activity';
-import { runFileLinker, saveArtifacts } from './artifacts';
+import { artifactsOfRun, runFileLinker, saveArtifacts } from './artifacts';
 import { DAY_MS } from './automation';
 import { runPath } from './letters';
 import { promptFor, termsFor } from './prompt';
 import { type AutomationRunRow, addAgentRun, automationRunById, savePrompt, settingsOfRun, updateRun } from './run';
-import { endRun, markStarted, notifyOwners, type RunEnding } from './transitions';
+import { endRun, markStarted, notifyOwners, type RunEnding, resultOf } from './transitions';
 
 /** Hands the run to the jobs. After an approval the next job finds the place and the conversation of the last. */
 export function startFreshAgent(ctx: ServerContext, run: AutomationRunRow): void {
@@ -60,6 +61,26 @@ export function freshAgents(ctx: ServerContext): JobOwner {
     return { status: 'failed', error: `${error}${advice}` };
   }
 
+  /** Its words are here, and needn't wait for the machine that has the files. */
+  function endWithWords(run: AutomationRunRow, job: JobRow): void {
+    const output = runFileLinker(db, run.id)(replyOf(ctx, job));
+    endRun(ctx, run.id, { status: 'completed', output, job_id: job.id });
+    addActivity(db, run.automation_id, 'run_waiting', absenceOfRun(ctx, automationRunById(db, run.id)!), run.id);
+  }
+
+  /** For a run that has ended with its words: its files are here, or never will be. */
+  function addFiles(run: AutomationRunRow, { outcome, reply, error }: JobEnd): void {
+    const isMissing = outcome !== 'done' && !lostFiles(run);
+    const note = isMissing
+      ? `\n\nFiles that the agent left on its machine are missing here.${error ? ` ${error}` : ''}`
+      : lostFiles(run);
+    updateRun(db, run.id, { ...resultOf(runFileLinker(db, run.id)(reply) + note), job_id: null });
+    const files = artifactsOfRun(db, run.id).length;
+    if (files === 0) return;
+    const text = `Its machine is back, so the run has its ${files === 1 ? 'file' : `${files} files`} now.`;
+    addActivity(db, run.automation_id, 'run_files_added', text, run.id);
+  }
+
   return {
     groupLimit: () => 1,
     restartsLostRuns: false,
@@ -100,9 +121,12 @@ export function freshAgents(ctx: ServerContext): JobOwner {
             href,
           }));
         }
-      } else if (event.kind === 'delayed') addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
-      else if (event.kind === 'started') markStarted(db, run);
-      else if (event.kind === 'end') endRun(ctx, run.id, endingOf(run, event));
+      } else if (event.kind === 'delayed') {
+        if (job.step !== 'delivering') addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
+        else if (run.step) endWithWords(run, job);
+      } else if (event.kind === 'started') markStarted(db, run);
+      else if (event.kind === 'end' && run.step) endRun(ctx, run.id, endingOf(run, event));
+      else if (event.kind === 'end') addFiles(run, event);
       else if (event.kind === 'prepared')
         addAgentRun(db, run, { id: jobById(db, job.id)!.run_id!, prompt: promptFor(db, run) });
     },

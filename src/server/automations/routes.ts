@@ -46,7 +46,7 @@ function tagged<T>(answer: T): TaggedJson<T> {
 
 export function automationRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
-  const snapshot = (person: Person, id: string) => snapshotOf(db, person, visibleAutomation(db, person, id));
+  const snapshot = (person: Person, id: string) => snapshotOf(ctx, person, visibleAutomation(db, person, id));
 
   function runFor(person: Person, runId: string | undefined, require = visibleAutomation) {
     const run = runId ? automationRunById(db, runId) : undefined;
@@ -78,7 +78,7 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
       await loadRecurrence();
       const { id } = workspaceOf(db, person, body.orgId);
       for (const trigger of body.triggers) await requireEvents(ctx, person, id, trigger);
-      return snapshotOf(db, person, createAutomation(ctx, person, body));
+      return snapshotOf(ctx, person, createAutomation(ctx, person, body));
     },
     'GET /automations/run-targets': ({ person, query }) => ({
       rooms: runTargets(db, person, workspaceOf(db, person, query.orgId).id),

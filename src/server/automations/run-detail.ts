@@ -7,6 +7,7 @@ import { TaggedJson } from '../core/tagged-json';
 import { jobOfRun } from '../jobs/job';
 import { withoutSecrets } from '../jobs/keys';
 import type { MessageRow } from '../runs/messages';
+import { absenceOfRun } from './absence';
 import { HELD } from './approval';
 import { artifactsOfRun, runFileLinker } from './artifacts';
 import { draftRecords, draftsOfRuns } from './drafts';
@@ -72,6 +73,7 @@ export function runDetail(
   const drafts = draftsOfRuns(db, [run.id]);
   const known = {
     ...runRecord(run, true, drafts),
+    absence: absenceOfRun(ctx, run),
     outputText: run.output ?? undefined,
     drafts: draftRecords(db, drafts),
     artifacts: artifactsOfRun(db, run.id),

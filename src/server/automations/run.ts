@@ -20,20 +20,21 @@ export interface RunHead {
   finished_at: number | null;
   summary: string | null;
   error: string | null;
+  step: 'waiting' | 'agent' | 'asking' | 'calling' | null;
+  /** That of a run which has ended is still to hand out its files. */
+  job_id: string | null;
+  /** Its newest agent run. */
+  turn_id: string | null;
 }
 
 export const RUN_HEAD =
-  'r.seq, r.id, r.automation_id, r.source, r.status, r.backend, r.room_id, r.created_at, r.started_at, r.finished_at, r.summary, r.error';
+  'r.seq, r.id, r.automation_id, r.source, r.status, r.backend, r.room_id, r.created_at, r.started_at, r.finished_at, r.summary, r.error, r.step, r.job_id, r.turn_id';
 
 export interface AutomationRunRow extends RunHead {
   org_id: string;
   trigger_id: string | null;
   scheduled_for: number | null;
   concurrency_key: string | null;
-  step: 'waiting' | 'agent' | 'asking' | 'calling' | null;
-  job_id: string | null;
-  /** Its newest agent run. */
-  turn_id: string | null;
   time_left_ms: number | null;
   deadline_at: number | null;
   settings: string | null;

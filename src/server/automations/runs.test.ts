@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startStubLinear } from '../../../test/stub-linear';
 import { returnPatience } from '../machines/link';
 import { workEnded } from '../room-agents/agent-runs';
+import { runPatience } from '../runs/watch-runs';
 import { type AutomationWorld, FOLDER, startAutomationWorld } from '../testing/automations';
 import { connectApp, hubOf, TOKEN } from '../testing/integrations';
 import { playedAgent } from '../testing/issues';
@@ -168,31 +169,66 @@ describe.each(['a fresh agent', 'a room’s agent that is set to plan'])('on %s'
   });
 });
 
-test('a finished run whose machine is away says so, and holds up none on another machine', async () => {
+test('a finished run tells its words while its machine is away, says what is missing, and gets its files later', async () => {
   const { server, owner } = world;
   returnPatience(server.ctx).ms = 0;
-  const { automation, runId, agent } = await start();
+  const { roomId } = await world.seat();
+  const actions = [
+    { type: 'notify', recipients: 'owner', channels: ['in_app'] },
+    { type: 'space_post', roomId },
+  ];
+  const { automation, runId, agent } = await start({ actions });
   const asked = once(world.machine.socket.off('worker:workspace-dir') as never, 'worker:workspace-dir');
-  agent.end('All tidy.');
+  agent.end('All tidy. See [the log](artifacts/log.md).');
   await asked;
   await world.unplug();
-  const sentence = /is offline\. What the agent has finished there is delivered when it is back\.$/;
+  const { outputText, absence, summary } = await world.until(runId, 'completed');
+  expect(outputText).toBe('All tidy. See [the log](artifacts/log.md).');
+  expect(absence).toMatch(/^\S.* is offline\. Files .* are added here when it is back\.$/);
+  const told = () => world.notices(owner);
   await vi.waitFor(async () =>
-    expect((await world.read(automation)).events).toContainEqual(
-      expect.objectContaining({ kind: 'run_waiting', message: expect.stringMatching(sentence) }),
-    ),
+    expect(await told()).toMatchObject([{ kind: 'automation_finished', body: expect.stringContaining('All tidy') }]),
   );
+  const posts = async () => (await enter(owner, roomId)).messages.filter(({ senderName }) => senderName === 'Ardix');
+  expect(await posts()).toMatchObject([{ content: expect.stringContaining(summary!) }]);
 
-  const desk = await playAgents(owner, 'desk', {
-    answers: { 'worker:prepare-repo': () => ({ path: FOLDER }) } as never,
-  });
+  // It holds up no other run, also across a restart.
+  await server.restart();
+  const answers = { 'worker:prepare-repo': () => ({ path: FOLDER }) };
+  const desk = await playAgents(owner, 'desk', { answers });
   await owner.call('PATCH', `/automations/${automation.id}`, { machineId: 'desk' });
   const second = await world.run(automation);
   playedAgent(desk, await vi.waitUntil(() => desk.prompts[0])).end('Still tidy.');
   await world.until(second, 'completed');
-  expect((await world.detail(runId)).status).toBe('running');
-  await world.pass(MINUTE_MS);
-  expect((await world.until(runId, 'completed')).outputText).toBe('All tidy.');
+
+  const entry = (path: string) =>
+    path
+      ? { name: 'log.md', path: 'artifacts/log.md', type: 'file' }
+      : { name: 'artifacts', path: 'artifacts', type: 'dir' };
+  const file = { path: 'artifacts/log.md', binary: false, content: 'Tidy.', sizeBytes: 5, truncated: false };
+  world.machine = await playAgents(owner, 'laptop', {
+    answers: {
+      ...answers,
+      'worker:workspace-dir': ({ path }: { path: string }) => ({ entries: [entry(path)] }),
+      'worker:workspace-file': () => ({ file }),
+    },
+  });
+  await vi.waitFor(async () => expect(await world.detail(runId)).not.toHaveProperty('absence'));
+  const { artifacts, outputText: linked } = await world.detail(runId);
+  expect(linked).toBe(`All tidy. See [the log](${artifacts[0]!.url}).`);
+  expect((await told()).filter(({ href }) => href.includes(runId))).toHaveLength(1);
+  expect((await posts()).filter(({ content }) => content.includes('All tidy'))).toHaveLength(1);
+});
+
+test('a run whose agent works on a machine that is away says so', async () => {
+  runPatience(world.server.ctx).quietMs = 0;
+  const { automation, runId } = await start();
+  world.machine.socket.io.engine.close();
+  await vi.waitFor(async () =>
+    expect((await world.read(automation)).runs).toMatchObject([
+      { id: runId, status: 'running', absence: expect.stringContaining('is offline') },
+    ]),
+  );
 });
 
 test('only a plain read in its own folder passes where it only suggests', async () => {

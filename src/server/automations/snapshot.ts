@@ -10,13 +10,14 @@ import {
 } from '../../common/automations';
 import { fullToolName } from '../../common/integrations';
 import { mayInRoom } from '../../common/room-rights';
-import type { Person } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { docAccess } from '../docs/rights';
 import { routeOfConnection } from '../integrations/connection';
 import { liveRooms, roomAccess } from '../rooms/room';
 import { liveSeatsIn, seatsOf } from '../rooms/seat';
 import { skillsOfOthers } from '../skills/agent-skills';
+import { absenceOfRun } from './absence';
 import { activityOf } from './activity';
 import { pendingApprovalOf } from './approval';
 import { type AutomationRow, automationsIn } from './automation';
@@ -168,7 +169,8 @@ function trackingDocFor(db: Database, person: Person, { id, actor_id }: Automati
 }
 
 /** It is polled, so it reads no more of a long history than it shows. */
-export function snapshotOf(db: Database, person: Person, automation: AutomationRow): AutomationSnapshot {
+export function snapshotOf(ctx: ServerContext, person: Person, automation: AutomationRow): AutomationSnapshot {
+  const { db } = ctx;
   const { id } = automation;
   const sees = sightOf(db, person);
   const heads = (rest: string) =>
@@ -202,6 +204,7 @@ export function snapshotOf(db: Database, person: Person, automation: AutomationR
     triggers: triggersOf(db, id).map(triggerRecord),
     runs: runs.map((run) => ({
       ...runRecord(run, sees(run), ofRun(run.id)),
+      ...(sees(run) && { absence: absenceOfRun(ctx, run) }),
       ...(run === withResult && { outputText: automationRunById(db, run.id)!.output! }),
     })),
     approvals: approvalsOf(db, asking.filter(sees)),

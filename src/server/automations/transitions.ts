@@ -128,10 +128,10 @@ export function markStarted(db: Database, run: AutomationRunRow): void {
   addActivity(db, run.automation_id, 'run_started', 'The run has begun.', run.id);
 }
 
-/** Moves the run to another step and ends whatever its agent does, whose end is then no news. */
+/** Moves the run to another step. Unless `next` keeps its job, whatever its agent does ends, which is then no news. */
 export function leaveAgent(ctx: ServerContext, run: AutomationRunRow, next: Partial<AutomationRunRow>): void {
-  updateRun(ctx.db, run.id, { ...next, job_id: null, deadline_at: null });
-  if (run.job_id) cancelJob(ctx, run.job_id);
+  updateRun(ctx.db, run.id, { job_id: null, ...next, deadline_at: null });
+  if (run.job_id && !next.job_id) cancelJob(ctx, run.job_id);
   const agentRun = run.turn_id ? runById(ctx.db, run.turn_id) : undefined;
   if (agentRun?.ended_at === null) runEngine(ctx).abort(agentRun.room_id, agentRun.agent_id);
   wakeClock(ctx);
@@ -154,7 +154,18 @@ export function notifyOwners(
 }
 
 export type RunEnding =
-  { status: 'completed'; output: string } | { status: 'failed'; error: string } | { status: 'cancelled'; why?: string };
+  /** With a `job_id` that job is still to hand out the files. */
+  | { status: 'completed'; output: string; job_id?: string }
+  | { status: 'failed'; error: string }
+  | { status: 'cancelled'; why?: string };
+
+/** What a run has to say, in whole and in short. */
+export function resultOf(text: string): Pick<AutomationRunRow, 'output' | 'summary'> {
+  const output = text.trim() || null;
+  // A link that is cut in two keeps its words.
+  const summary = output && beginning(output, SUMMARY_LENGTH).replace(/!?\[([^\]]*)(?:\]\([^)]*)?$/, '$1');
+  return { output, summary };
+}
 
 /** Ends a run in whatever step it is; one that has ended stays as it is. */
 export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void {
@@ -162,18 +173,15 @@ export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void 
   transaction(ctx, () => {
     const run = automationRunById(db, id);
     if (!run?.step) return;
-    const output = (ending.status === 'completed' && ending.output.trim()) || null;
     const error = ending.status === 'failed' ? ending.error : null;
     const why = ending.status === 'cancelled' ? ending.why : (error ?? undefined);
     dropApproval(ctx, run, why ?? 'The run has ended.');
-    // A link that is cut in two keeps its words.
-    const summary = output && beginning(output, SUMMARY_LENGTH).replace(/!?\[([^\]]*)(?:\]\([^)]*)?$/, '$1');
     leaveAgent(ctx, run, {
       status: ending.status,
       step: null,
       finished_at: Date.now(),
-      output,
-      summary,
+      ...resultOf(ending.status === 'completed' ? ending.output : ''),
+      ...(ending.status === 'completed' && ending.job_id && { job_id: ending.job_id }),
       error,
       answer: null,
     });

@@ -282,6 +282,20 @@ describe('an automation’s page', () => {
     expect([screen.getAllByText('All answered.').length, last.mock.calls.length]).toEqual([1, 0]);
   });
 
+  test('a finished run says what its files wait for, and shows them once they are there', async () => {
+    const told = run({ summary: 'All tidy.', absence: 'The laptop is offline.' });
+    const detail = { ...told, outputText: 'All tidy.', transcript: [], drafts: [] };
+    serve('GET /automations/runs/r1', { ...detail, artifacts: [] });
+    await openPage(snapshot({}, { runs: [told] }), '?tab=runs');
+    await settle();
+    expect([shows('All tidy.'), shows('The laptop is offline.'), shows('Working…')]).toEqual([true, true, false]);
+    const file = { id: 'f1', name: 'log.md', mime: 'text/markdown', size: 5, url: '/f1' };
+    serve('GET /automations/runs/r1', { ...detail, artifacts: [file] });
+    serve(GET, snapshot({}, { runs: [run({ summary: 'All tidy.' })] }));
+    await settle(5000);
+    expect([shows('log.md'), shows('The laptop is offline.')]).toEqual([true, false]);
+  });
+
   test('a link opens a run that is no longer among the newest', async () => {
     serve('GET /automations/runs/r1', { ...run(), outputText: 'Long ago.', transcript: [], drafts: [], artifacts: [] });
     await openPage(snapshot({}, { runs: [run({ id: 'r2' })] }), '?tab=runs&run=r1');

@@ -12,6 +12,7 @@ import { useOpenDoc } from '../../../navigation/open-doc';
 import { Link } from '../../../navigation/router';
 import { formatDateTime } from '../../../widgets/automations/automation-labels';
 import { TimeAgo } from '../../../widgets/automations/time-ago';
+import { RunAbsence } from '../run/run-absence';
 import { RunOutput } from '../run/run-output';
 import type { PanelProps } from './use-automation';
 
@@ -133,8 +134,9 @@ export function LatestResult({ runs, onOpenRun }: { runs: AutomationRun[]; onOpe
     <section>
       <SectionHeader title={result ? 'Latest result' : 'Drafts'} actions={actions} />
       {result && (
-        <Panel className="p-4">
+        <Panel className="flex flex-col gap-3 p-4">
           <RunOutput text={result.outputText!.trim()} />
+          {result.absence && <RunAbsence>{result.absence}</RunAbsence>}
         </Panel>
       )}
     </section>

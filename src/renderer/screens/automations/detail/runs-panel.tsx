@@ -45,7 +45,7 @@ export function RunsPanel({ snapshot, controls, orgId, expandedRunId, onExpand }
         {runs.map((run) => {
           const isOpen = run.id === expandedRunId;
           const isCancelling = controls.isBusy(`run:${run.id}`);
-          const wait = waitOf(run, snapshot.events);
+          const wait = run.absence ?? waitOf(run, snapshot.events);
           return (
             <div key={run.id}>
               <div className="flex items-center transition-colors duration-(--time-hover) hover:bg-control/50">

@@ -1,4 +1,4 @@
-import { Clock, LoaderCircle, TriangleAlert } from 'lucide-react';
+import { LoaderCircle, TriangleAlert } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { type AutomationRun, isLiveRun } from '../../../../common/automations';
 import type { ActionDraft } from '../../../../common/chat';
@@ -9,6 +9,7 @@ import { LoadError } from '../../../kit/load-error';
 import { Skeleton } from '../../../kit/skeleton';
 import { useResource } from '../../../lib/resource';
 import { RoomLink } from '../room-link';
+import { RunAbsence } from './run-absence';
 import { RunArtifacts } from './run-artifacts';
 import { runDraftActions, withDraft } from './run-drafts';
 import { RunOutput } from './run-output';
@@ -17,10 +18,10 @@ import { RunSteps } from './run-steps';
 const POLL_MS = 2500;
 
 /** Polled while the run is live, and loaded again when the snapshot tells of a change to it. */
-function useRunDetail({ id, status, openDrafts }: AutomationRun) {
+function useRunDetail({ id, status, openDrafts, absence }: AutomationRun) {
   const detail = useResource(id, fetchAutomationRun, { every: isLiveRun(status) ? POLL_MS : 0 });
   const { reload } = detail;
-  const state = `${status} ${openDrafts}`;
+  const state = `${status} ${openDrafts} ${absence}`;
   const loadedFor = useRef(state);
   useEffect(() => {
     if (loadedFor.current === state) return;
@@ -33,7 +34,7 @@ function useRunDetail({ id, status, openDrafts }: AutomationRun) {
 interface Props {
   /** As the snapshot lists it. */
   run: AutomationRun;
-  /** What it waits for, where it can't begin yet. */
+  /** What it, or only its files, waits for. */
   wait?: string;
   canManage: boolean;
   orgId?: string;
@@ -62,17 +63,14 @@ export function RunView({ run, wait, canManage, orgId, onDraftChanged, onMovedOn
         </Banner>
       )}
       {output && <RunOutput text={output} />}
-      {!output && isLive && (
+      {wait && <RunAbsence>{wait}</RunAbsence>}
+      {!output && !wait && isLive && (
         <p className="flex items-center gap-2 text-muted">
-          {wait ? (
-            <Clock size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
-          ) : (
-            <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-work" />
-          )}
-          {wait ?? 'Working…'}
+          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-work" />
+          Working…
         </p>
       )}
-      {!output && !isLive && !run.error && detail && <p className="text-muted">No result</p>}
+      {!output && !wait && !isLive && !run.error && detail && <p className="text-muted">No result</p>}
       {loading && <Skeleton className="h-7 w-44" />}
       {detail && (
         <>

@@ -1,0 +1,24 @@
+import type { ServerContext } from '../core/app';
+import { jobById } from '../jobs/job';
+import { isAway } from '../machines/away';
+import { machineName } from '../machines/machine';
+import { runById } from '../runs/run';
+import { absenceOf, isMissed } from '../runs/watch-runs';
+import type { RunHead } from './run';
+
+/** What a run, or its files, waits for while its machine is away; undefined while all goes on. */
+export function absenceOfRun(ctx: ServerContext, { step, job_id, turn_id }: RunHead): string | undefined {
+  const { db } = ctx;
+  const job = job_id ? jobById(db, job_id) : undefined;
+  const machineId = job ? job.machine_id : step && turn_id && runById(db, turn_id)?.machine_id;
+  if (!machineId) return undefined;
+  const name = machineName(ctx, machineId);
+  if (step === null) {
+    return isAway(ctx, machineId)
+      ? `${name} is offline. Files that the agent left there are added here when it is back.`
+      : `Files that the agent left on ${name} are still being fetched.`;
+  }
+  if (step !== 'agent' || !isAway(ctx, machineId) || !isMissed(ctx, machineId)) return undefined;
+  const hasBegun = job?.step !== 'waiting' && job?.step !== 'preparing';
+  return hasBegun ? absenceOf(ctx, machineId) : `Waiting for ${name}, which is offline.`;
+}
