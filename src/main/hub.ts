@@ -21,7 +21,7 @@ interface Org {
 
 interface OrgSessions {
   list: SessionSummary[];
-  etag?: string | null;
+  etag?: string;
 }
 
 /** What the host reads of a notice. */
@@ -126,7 +126,7 @@ export function createHub(options: {
     if (!response.ok) throw new Error(`/rooms ${response.status}`);
     const answer = await response.json();
     const list = response.status === 226 && held ? changedSummaries(held.list, answer) : summaries(answer);
-    return { list, etag: response.headers.get('etag') };
+    return { list, etag: response.etag };
   }
 
   /** The person's workspaces, asked for at most every five minutes. */

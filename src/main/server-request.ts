@@ -1,12 +1,29 @@
+import { buffer } from 'node:stream/consumers';
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
+import { httpRequest, type RequestParts } from '../platform/http-request';
+
+const unpack = promisify(gunzip);
+
 /**
  * One request to the workspace server. Whatever keeps an answer from coming is told in a sentence that can be shown
  * as it is; an answer that says no is an answer.
  */
-export async function serverRequest(url: string, timeoutMs: number, init: RequestInit = {}): Promise<Response> {
+export async function serverRequest(url: string, timeoutMs: number, { headers, ...parts }: RequestParts = {}) {
+  const signal = AbortSignal.timeout(timeoutMs);
   try {
-    return await fetch(url, { ...init, signal: AbortSignal.timeout(timeoutMs) });
-  } catch (error) {
-    const late = error instanceof Error && error.name === 'TimeoutError';
-    throw new Error(late ? "The server didn't answer in time." : "The server can't be reached.", { cause: error });
+    const accepting = { ...headers, 'Accept-Encoding': 'gzip' };
+    const answer = await httpRequest(new URL(url), { ...parts, headers: accepting }, signal);
+    const { statusCode: status = 0, headers: told } = answer;
+    const sent = await buffer(answer);
+    const body = told['content-encoding'] === 'gzip' ? await unpack(sent) : sent;
+    return {
+      status,
+      ok: status >= 200 && status < 300,
+      etag: told.etag,
+      json: async () => JSON.parse(body.toString()),
+    };
+  } catch (cause) {
+    throw new Error(signal.aborted ? "The server didn't answer in time." : "The server can't be reached.", { cause });
   }
 }

@@ -17,6 +17,8 @@ let feedUrl: string;
 /** What the feed's folder holds. */
 let files: Record<string, Buffer | string>;
 let requests: string[];
+/** Where all requests are sent on to. */
+let moved: string;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'nuvra-update-'));
@@ -25,10 +27,12 @@ beforeEach(async () => {
   writeFileSync(join(app, 'version'), '1.0.0');
   files = {};
   requests = [];
+  moved = '';
   server = createServer((request, response) => {
     const name = request.url!.replace('/feed/', '');
     requests.push(name);
     const body = files[name.startsWith('latest') ? 'feed' : name];
+    if (moved && request.url !== moved) return response.writeHead(302, { Location: moved }).end();
     response.writeHead(body === undefined ? 404 : 200).end(body);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -80,6 +84,14 @@ test.each([
 ])('%s fails with a sentence', async (_name, prepare, sentence) => {
   prepare();
   await expect(facility().check()).rejects.toThrow(sentence);
+});
+
+test('a feed that has moved is followed, but not to an unencrypted place', async () => {
+  publish('2.0.0');
+  moved = '/feed/latest-of-today';
+  expect(await facility().check()).toEqual({ version: '2.0.0' });
+  moved = 'http://updates.example.com/latest';
+  await expect(facility().check()).rejects.toThrow('encrypted connection');
 });
 
 test('an unencrypted feed elsewhere is refused', async () => {

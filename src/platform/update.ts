@@ -2,16 +2,19 @@ import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { access, constants, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
-import { Readable, Transform } from 'node:stream';
+import { Transform } from 'node:stream';
+import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import type { ReadableStream } from 'node:stream/web';
+import { httpRequest } from './http-request';
 import { runCommand } from './run-command';
 import { SWAP_FOLDERS } from './swap-folders';
 import type { CreateUpdateFacility } from './update-facility';
 
 const FEED_MS = 30_000;
 const UNPACK_MS = 10 * 60_000;
+const MAX_REDIRECTS = 10;
 
 interface Release {
   version: string;
@@ -31,19 +34,21 @@ function isTrustworthy({ protocol, hostname }: URL): boolean {
   return protocol === 'https:' || (protocol === 'http:' && ['127.0.0.1', '[::1]', 'localhost'].includes(hostname));
 }
 
-async function get(url: URL, signal?: AbortSignal): Promise<Response> {
+async function get(url: URL, signal?: AbortSignal, redirects = MAX_REDIRECTS): Promise<IncomingMessage> {
   if (!isTrustworthy(url)) throw new Error('Updates are only taken over an encrypted connection.');
-  const response = await fetch(url, { cache: 'no-store', signal }).catch(() => null);
+  const response = await httpRequest(url, { headers: { 'Cache-Control': 'no-cache' } }, signal).catch(() => null);
   if (!response) throw new Error(`${url.host} can't be reached.`);
-  if (!isTrustworthy(new URL(response.url))) throw new Error('Updates are only taken over an encrypted connection.');
-  if (!response.ok) throw new Error(`${url.host} answered with error ${response.status}.`);
-  return response;
+  const { statusCode, headers } = response;
+  if (statusCode === 200) return response;
+  response.destroy();
+  if (!headers.location || redirects === 0) throw new Error(`${url.host} answered with error ${statusCode}.`);
+  return get(new URL(headers.location, url), signal, redirects - 1);
 }
 
 async function readFeed(feedUrl: string): Promise<Release | null> {
   const response = await get(new URL(`${feedUrl}/${feedName()}`), AbortSignal.timeout(FEED_MS));
   const { parse } = await import('yaml');
-  const { version, path, sha512 } = (parse(await response.text()) ?? {}) as Partial<Record<string, unknown>>;
+  const { version, path, sha512 } = (parse(await text(response)) ?? {}) as Partial<Record<string, unknown>>;
   if (version === undefined) return null;
   if (typeof path !== 'string' || typeof sha512 !== 'string') throw new Error('The update feed is incomplete.');
   return { version: String(version), path, sha512 };
@@ -59,7 +64,7 @@ async function fetchPackage(url: URL, file: string): Promise<string> {
       done(null, chunk);
     },
   });
-  await pipeline(Readable.fromWeb(response.body as ReadableStream), hashing, createWriteStream(file));
+  await pipeline(response, hashing, createWriteStream(file));
   return hash.digest('base64');
 }
 
