@@ -86,6 +86,7 @@ export function ploveDesktop(connection: Connection, platform: string, launch: L
       upsertMessages: (roomId, messages, patch) => request('offline:upsert-messages', roomId, messages, patch),
       commitTranscript: (roomId, messages, opts) => request('offline:commit-transcript', roomId, messages, opts),
       listBackfillRoomIds: (limit) => request('offline:list-backfill', limit),
+      copyRoom: (roomId) => request('offline:copy-room', roomId),
     },
   };
 }

@@ -134,8 +134,6 @@ export interface OfflineUpsertPatch {
 
 export interface TranscriptCommitOptions {
   complete: boolean;
-  /** The server still has what the last copy holds, so nothing comes along. Answers false where there is no such copy. */
-  isUnchanged?: boolean;
   room?: RoomInfo | null;
   agents?: RoomAgent[];
 }
@@ -166,6 +164,8 @@ export interface HostRequests {
   'offline:upsert-messages': (roomId: string, messages: ChatMessage[], patch?: OfflineUpsertPatch) => boolean;
   'offline:commit-transcript': (roomId: string, messages: ChatMessage[], opts: TranscriptCommitOptions) => boolean;
   'offline:list-backfill': (limit: number) => string[];
+  /** Copies the newest of a room's transcript from the server, past the page. */
+  'offline:copy-room': (roomId: string) => void;
 }
 
 /** One-way messages from a page to the host. */
@@ -276,5 +276,6 @@ export interface PloveDesktop {
       opts: TranscriptCommitOptions,
     ): Answer<'offline:commit-transcript'>;
     listBackfillRoomIds(limit: number): Answer<'offline:list-backfill'>;
+    copyRoom(roomId: string): Answer<'offline:copy-room'>;
   };
 }

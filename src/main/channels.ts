@@ -6,6 +6,7 @@ import { OWN_SERVER } from './last-server';
 import type { LocalWorker } from './local-worker';
 import type { SelectMenu } from './menu';
 import type { OfflineCache } from './offline/cache';
+import type { CopyRoom } from './offline/copy-room';
 import { offlineHandlers } from './offline/handlers';
 import type { Settings } from './settings';
 import type { SignIn } from './sign-in';
@@ -24,6 +25,7 @@ export interface Services {
   hub: Hub;
   updates: Updates;
   offline: OfflineCache;
+  copyRoom: CopyRoom;
   selectMenu: SelectMenu;
   changeServer(serverUrl: string): void;
 }
@@ -34,6 +36,7 @@ export function registerIpc(services: Services): void {
 
   const requests: RequestHandlers = {
     ...offlineHandlers(services.offline, auth),
+    'offline:copy-room': (_, roomId) => services.copyRoom(roomId),
     'app:bootstrap': (from) => {
       signIn.pageReady(from);
       windows.rememberAtStake(from, '');

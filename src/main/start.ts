@@ -10,6 +10,7 @@ import { createHub } from './hub';
 import { createLocalWorker } from './local-worker';
 import { hostMenu } from './menu';
 import { offlineCache } from './offline/cache';
+import { createCopyRoom } from './offline/copy-room';
 import { offlineDatabase } from './offline/database';
 import { createRestarts } from './restarts';
 import { createSettings } from './settings';
@@ -38,6 +39,7 @@ export function start(options: {
   const auth = createAuth({ files, serverUrl, isOwnServer: config.isOwnServer, broadcast });
   const database = offlineDatabase(files.settingsPath('offline.db'));
   const offline = offlineCache(database);
+  const copyRoom = createCopyRoom({ serverUrl, auth, cache: offline });
   const signIn = createSignIn({ config, auth, shell, wipeOfflineUser: offline.wipeOfflineUser });
   const windows = createWindows({
     config,
@@ -140,7 +142,10 @@ export function start(options: {
   shell.on('before-quit', stop);
 
   const { changeServer } = restarts;
-  registerIpc({ shell, settings, auth, signIn, windows, localWorker, hub, updates, offline, selectMenu, changeServer });
+  registerIpc({
+    ...{ shell, settings, auth, signIn, windows, localWorker, hub, updates },
+    ...{ offline, copyRoom, selectMenu, changeServer },
+  });
   settings.onSettingsChange((changed) => {
     localWorker.syncLocalWorker();
     tray.applyBackgroundSettings();

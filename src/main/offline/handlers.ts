@@ -4,7 +4,10 @@ import type { RequestHandlers } from '../../platform/shell';
 import type { Auth } from '../auth';
 import type { OfflineCache } from './cache';
 
-type OfflineRequests = Pick<RequestHandlers, Extract<keyof RequestHandlers, `offline:${string}`>>;
+type OfflineRequests = Omit<
+  Pick<RequestHandlers, Extract<keyof RequestHandlers, `offline:${string}`>>,
+  'offline:copy-room'
+>;
 
 /**
  * The pages' way to the offline cache. It never fails towards them: signed out, or after an error, they get the
@@ -43,15 +46,13 @@ export function offlineHandlers(cache: OfflineCache, auth: Pick<Auth, 'currentUs
         cache.upsertOfflineMessages(userId, roomId, messages, isRecord(patch) ? (patch as OfflineUpsertPatch) : {}),
       ),
     'offline:commit-transcript': (_, roomId, messages, opts) =>
-      guard(false, (userId) => {
-        const { complete, isUnchanged, room, agents }: Partial<TranscriptCommitOptions> = isRecord(opts) ? opts : {};
-        if (isUnchanged) return cache.confirmOfflineTranscript(userId, roomId);
+      stored((userId) => {
+        const { complete, room, agents }: Partial<TranscriptCommitOptions> = isRecord(opts) ? opts : {};
         cache.commitOfflineTranscript(userId, roomId, messages, {
           complete: Boolean(complete),
           room: isRecord(room) ? room : null,
           agents: Array.isArray(agents) ? agents : undefined,
         });
-        return true;
       }),
     'offline:list-backfill': (_, limit) => guard([], (userId) => cache.claimOfflineBackfill(userId, Number(limit))),
   };

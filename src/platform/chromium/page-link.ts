@@ -114,10 +114,12 @@ export function linkPage(options: PageLinkOptions): PageLink {
     send('Runtime.runIfWaitingForDebugger'),
   ]);
 
+  /** Always the same text, so that the page doesn't compile and keep a script for each message. */
+  const functionDeclaration = `(message) => globalThis[${JSON.stringify(setup.connection)}](message)`;
   function deliver(message: ToPage): void {
     if (world === null) return;
-    const expression = `globalThis[${JSON.stringify(setup.connection)}](${JSON.stringify(JSON.stringify(message))})`;
-    send('Runtime.evaluate', { expression, contextId: world, silent: true });
+    const values = [{ value: JSON.stringify(message) }];
+    send('Runtime.callFunctionOn', { functionDeclaration, arguments: values, executionContextId: world, silent: true });
   }
 
   return {

@@ -1,23 +1,17 @@
 import { useEffect } from 'react';
 import type { HubConnectionState } from '../../common/desktop';
-import { rememberOfflineTranscript } from './offline-replica';
+import { flushOfflineReplica } from './offline-replica';
 import { desktop } from './platform';
-import { exportIfChanged } from './room-files';
-
-/** An export holds no more messages than this, so one that is as long may lack older ones. */
-const EXPORT_CAP = 2000;
 
 const FIRST_TICK_MS = 1500;
 const NEXT_ROOM_MS = 2500;
 const IDLE_MS = 8000;
 const AFTER_FAILURE_MS = 20_000;
 
-/** Copies the transcripts of recently opened rooms into the offline cache, one after the other, while enabled. */
+/** Has the host copy the transcripts of recently opened rooms, one after the other, while enabled. */
 export function useOfflineLibrarySync(enabled: boolean): void {
   useEffect(() => {
     if (!enabled) return;
-    /** What the server called each room's transcript when it was last copied. */
-    const copies = new Map<string, string>();
     let stopped = false;
     let online = true;
     let timer = setTimeout(tick, FIRST_TICK_MS);
@@ -40,17 +34,9 @@ export function useOfflineLibrarySync(enabled: boolean): void {
       try {
         const [roomId] = await desktop.offline.listBackfillRoomIds(1);
         if (!roomId) return IDLE_MS;
-        const copied = await exportIfChanged(roomId, copies.get(roomId));
-        if (stopped) return IDLE_MS;
-        if (copied) {
-          const { messages, room, tag } = copied;
-          const options = { complete: messages.length < EXPORT_CAP, room, agents: room.agents };
-          const isStored = await rememberOfflineTranscript(roomId, messages, options);
-          if (isStored && tag) copies.set(roomId, tag);
-          // The host may have lost the copy meanwhile, and then the whole one comes next time.
-        } else if (!(await rememberOfflineTranscript(roomId, [], { complete: false, isUnchanged: true }))) {
-          copies.delete(roomId);
-        }
+        // What was noted before goes first: the copy is newer.
+        await flushOfflineReplica();
+        await desktop.offline.copyRoom(roomId);
         return NEXT_ROOM_MS;
       } catch (error) {
         console.warn('[offline] backfill failed', error);

@@ -40,7 +40,7 @@ export function rememberOfflineUpsert(
 }
 
 /** Sends all that was noted; ends when the host has answered. */
-async function flushOfflineReplica(): Promise<void> {
+export async function flushOfflineReplica(): Promise<void> {
   if (flushTimer) clearTimeout(flushTimer);
   flushTimer = null;
   const taken = buckets;
