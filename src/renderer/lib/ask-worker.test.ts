@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { workerQuestions } from './ask-worker';
 
-test('a question that takes too long fails alone, and the next ones are answered by another worker', async () => {
+test('a question that takes too long fails alone, and a worker ends where nothing more is asked', async () => {
   vi.useFakeTimers();
   const workers: { terminate: () => void }[] = [];
   const ask = workerQuestions<string, string>(() => {
@@ -16,7 +16,7 @@ test('a question that takes too long fails alone, and the next ones are answered
   }, 1000);
 
   const answers = Promise.allSettled(['one', 'endless', 'two', 'three'].map(ask));
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(2000);
   expect((await answers).map((answer) => (answer.status === 'fulfilled' ? answer.value : 'failed'))).toEqual([
     'one!',
     'failed',
@@ -25,5 +25,13 @@ test('a question that takes too long fails alone, and the next ones are answered
   ]);
   expect(workers).toHaveLength(2);
   expect(workers[0]!.terminate).toHaveBeenCalled();
+
+  expect(workers[1]!.terminate).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(workers[1]!.terminate).toHaveBeenCalled();
+  const later = ask('later');
+  await vi.advanceTimersByTimeAsync(10);
+  expect(await later).toBe('later!');
+  expect(workers).toHaveLength(3);
   vi.useRealTimers();
 });

@@ -6,9 +6,12 @@ interface Asked<Question, Reply> {
   reject: (error: Error) => void;
 }
 
+/** A worker takes as much memory as a small page, and the next one is there at once. */
+const IDLE_MS = 3000;
+
 /**
- * Heavy work beside the page: a worker that starts with the first question, answers one after the other and stays for
- * the next ones. Its script answers through `answerQuestions`. Some texts are written to keep a parser busy for hours:
+ * Heavy work beside the page: a worker that starts with the first question, answers one after the other and ends soon
+ * after the last. Its script answers through `answerQuestions`. Some texts are written to keep a parser busy for hours:
  * what isn't answered within `longestMs` fails.
  */
 export function workerQuestions<Question, Reply>(
@@ -22,7 +25,11 @@ export function workerQuestions<Question, Reply>(
 
   const askNext = () => {
     const [next] = waiting;
-    if (!next) return;
+    clearTimeout(timer);
+    if (!next) {
+      timer = setTimeout(end, IDLE_MS);
+      return;
+    }
     try {
       worker ??= open();
       worker.postMessage(next.question);
@@ -32,16 +39,18 @@ export function workerQuestions<Question, Reply>(
     }
   };
   const settle = (answer: Answer) => {
-    clearTimeout(timer);
     const asked = waiting.shift();
     if ('error' in answer) asked?.reject(new Error(answer.error));
     else asked?.resolve(answer.answer as Reply);
     askNext();
   };
-  /** It takes too long, ran out of memory, or didn't start: the next question starts another worker. */
-  const giveUp = () => {
+  const end = () => {
     worker?.terminate();
     worker = undefined;
+  };
+  /** It takes too long, ran out of memory, or didn't start: the next question starts another worker. */
+  const giveUp = () => {
+    end();
     settle({ error: 'This file could not be read' });
   };
   const open = () => {
