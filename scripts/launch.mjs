@@ -17,6 +17,9 @@ const PAUSE_MS = 1000;
  */
 const YOUNG_SPACE = 2;
 
+/** What has been freed goes back to the system, where its library would keep it. The server takes these out again. */
+const GIVE_BACK = { MALLOC_ARENA_MAX: '2', MALLOC_TRIM_THRESHOLD_: '131072' };
+
 /** A promise that is settled from outside, and may fail before anybody waits for it. */
 function promised() {
   const parts = {};
@@ -42,6 +45,7 @@ function startServer() {
   function run() {
     if (stopping) return;
     server = spawn(process.execPath, [`--max-semi-space-size=${YOUNG_SPACE}`, join(root, 'dist/node/server.js')], {
+      env: { ...process.env, ...GIVE_BACK },
       detached: true,
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'inherit', 'ipc'],

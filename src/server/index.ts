@@ -17,6 +17,10 @@ process.on('uncaughtException', (error) => console.error('[server]', error));
 
 // Started by the app's launcher, it goes when that is gone.
 const hasLauncher = process.connected;
+if (hasLauncher) {
+  // Meant for this process alone, not for the programs that it starts.
+  for (const name of ['MALLOC_ARENA_MAX', 'MALLOC_TRIM_THRESHOLD_']) delete process.env[name];
+}
 const notifyLauncher = (news: { address: string } | { failure: string }) => process.connected && process.send?.(news);
 
 try {

@@ -1,5 +1,6 @@
 import { hasApprovals, mustAsk } from '../../common/approval-modes';
 import { READING_TOOL } from '../../common/gated-tools';
+import type { GateFolders } from '../../common/worker';
 import { diffFromToolArgs, isEditTool } from '../../main/worker/events/edit-diffs';
 import { asRecord } from '../../main/worker/events/json';
 import type { ServerContext } from '../core/app';
@@ -11,10 +12,13 @@ import { isAllowedForSession } from './approvals';
 import { isDangerous, type LocalCall, readCall } from './danger';
 import { staysInOwnFolders, touchesPrivate } from './folders';
 import type { GateRequest } from './gate-request';
-import { FOREIGN_SERVER, isOurServerTool, isServerTool, ONLY_SUGGESTS, onlyReadsOwn, TOO_DANGEROUS } from './modes';
+import { FOREIGN_SERVER, isOurServerTool, isServerTool, ONLY_SUGGESTS, TOO_DANGEROUS } from './modes';
 
 const MAX_SHOWN = 200_000;
 const TOO_LONG = 'This command is too long to show for approval. Split it into several shorter ones.';
+
+const LITERAL = /'[^']*'|"[^"$`\\!]*"/g;
+const SHELL_SIGN = /[;&|<>$`\\*?~(){}[\]!#'"\r\n]/;
 
 type Verdict =
   | { allow: true }
@@ -41,6 +45,15 @@ function describeFileCall(tool: string, input: unknown, { patch }: LocalCall): s
   const text =
     patch || (isEditTool(tool) && diffFromToolArgs(tool, asRecord(input))) || JSON.stringify(input ?? {}, null, 2);
   return text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}\n…` : text;
+}
+
+/** Whether a call only reads in the agent's own folders. Codex reads files by command, so a plain one counts. */
+function onlyReadsOwn(tool: string, call: LocalCall, folders: GateFolders, realPaths: string[] = []): boolean {
+  if (READING_TOOL.test(tool)) return staysInOwnFolders(call, folders);
+  const command = call.command.trim();
+  const isPlain = /^(cat|head|ls)( |$)/.test(command) && !SHELL_SIGN.test(command.replace(LITERAL, 'x'));
+  if (!isPlain || call.commands?.length !== 1) return false;
+  return staysInOwnFolders({ ...call, paths: ['.', ...call.commands[0]!.args, ...realPaths] }, folders);
 }
 
 /** Whether a call of a run's tool goes on, is refused, or waits for a person. `host` is the name it reached us by. */
