@@ -15,6 +15,11 @@ export class GithubAway extends Failure {
   constructor(sentence = 'GitHub can’t be reached right now. Try again later.') {
     super(502, sentence);
   }
+
+  /** Without advice, for whoever goes on trying. */
+  get sentence(): string {
+    return this.message.replace(/ Try again later\.$/, '');
+  }
 }
 
 /** The connection is missing, or may not do that. Only people can change it, and then the same may go well. */

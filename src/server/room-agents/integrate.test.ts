@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Reply } from '../../../test/stub-github';
 import type { PullRequest } from '../../../test/stub-github/pulls';
 import type { IntegrationJob, RoomAgent } from '../../common/rooms';
 import type { AgentEvent, RunPromptPayload } from '../../common/worker';
@@ -249,6 +250,27 @@ test('what the integrator has merged waits for a machine that can’t reach GitH
   await vi.waitFor(() => expect(notes()).toContainEqual(expect.stringMatching(/can’t reach GitHub\..* is pushed as/)));
   reconnect();
   await vi.waitFor(() => expect(pulls()).toMatchObject([{ title: 'Session' }]));
+  expect(machine.prompts).toHaveLength(before);
+});
+
+test('what the integrator has merged and GitHub refused is offered by the next “Integrate”, and takes no other run', async () => {
+  const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const undo = world.github.route('POST /repos/:owner/:repo/pulls', () => new Reply(403, { message: 'Forbidden' }));
+  const next = machine.nextPrompt();
+  await integrate(one);
+  merge(await next);
+  await vi.waitFor(() => expect(window.last('integration-updated')).toMatchObject({ job: { status: 'idle' } }));
+  const before = machine.prompts.length;
+  const notes = () => window.messages.map(({ content }) => content);
+  const refused =
+    /^The work of Bolt was left out\. .*may not open pull requests.* “Integrate” tries that again, without/;
+  await vi.waitFor(() => expect(notes()).toContainEqual(expect.stringMatching(refused)));
+  expect((await integrate(one)).error).toContain('may not open pull requests');
+  undo();
+  const prUrl = `https://github.com/${repository}/pull/1`;
+  expect(await integrate(one)).toMatchObject({ prUrl, job: { status: 'idle' } });
+  await vi.waitFor(() => expect(notes()).toContain(`The work of Bolt is in: ${prUrl}`));
+  expect(filesOn(pulls()[0]!.head)).toContain('Bolt.txt');
   expect(machine.prompts).toHaveLength(before);
 });
 

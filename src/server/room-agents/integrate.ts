@@ -109,14 +109,23 @@ export async function afterWork(ctx: ServerContext, seat: SeatRow, end: RunEnd):
 
 async function openOwedPullRequest(ctx: ServerContext, room: RoomRow, seat: SeatRow, isLate = false): Promise<void> {
   const { db } = ctx;
+  let isNews = isLate || !seat.pr_url;
   try {
-    const work = await pushWork(ctx, room, seat, openFocusOf(db, seat) || ownWork(room, seat).title);
-    const isNews = work.isNew || isLate || !seat.pr_url;
-    if (work.hasWork && isNews) await offerOwnWork(ctx, room, seatOf(db, room.id, seat.id), work, false);
+    const isDone = await outlastAbsence(ctx, room, seat, async () => {
+      // While GitHub was away the agent may have gone on, and ends with a delivery of its own.
+      if (!seatOf(db, room.id, seat.id).owes_pr || atWorkIn(ctx, seat).length > 0) return false;
+      const work = await pushWork(ctx, room, seat, openFocusOf(db, seat) || ownWork(room, seat).title);
+      // A try that was cut off may have pushed.
+      isNews ||= work.isNew;
+      if (work.hasWork && isNews) await offerOwnWork(ctx, room, seatOf(db, room.id, seat.id), work, false);
+      return true;
+    });
+    if (!isDone) return;
   } catch (error) {
     // The next server goes on with it.
     if (isClosing(ctx).value) return;
     if (!(error instanceof Failure)) throw error;
+    if (!roomById(db, room.id)) return;
     note(ctx, seat, `The pull request couldn’t be opened. ${error.message}`);
   }
   // Another run may have ended meanwhile; it has a delivery of its own.
@@ -235,6 +244,7 @@ async function merge(ctx: ServerContext, person: Person, access: RoomAccess, sou
   runEngine(ctx).requireMachine(integrator.machine_id);
   requireFree(integrator);
   const branch = await readyToMerge(ctx, room, integrator);
+  if (await offerEarlierMerge(ctx, room, integrator, source, work.sha)) return nextJob(ctx, room.id);
   // The machines may have taken their time.
   requireActive(requireRoomRole(db, person, room.id, 'manage'));
   requireFree(seatOf(db, room.id, integrator.id));
@@ -315,12 +325,62 @@ async function createIntegrator(ctx: ServerContext, person: Person, room: RoomRo
   return seatOf(db, room.id, id);
 }
 
+/** How a refusal begins that only another run of the agent can mend, such as a conflict that it left. */
+const NEEDS_RUN = /^Nothing was pushed:/;
+
+/** Pushes what the integrator has merged. Its pull request is answered too if the source's commit is in it. */
+async function offerMerge(
+  ctx: ServerContext,
+  room: RoomRow,
+  integrator: SeatRow,
+  { sourceLabel, sourceSha }: Pick<StoredJob, 'sourceLabel' | 'sourceSha'>,
+): Promise<{ branch: string; prUrl?: string }> {
+  const work = await pushWork(ctx, room, integrator, `Merge the work of ${sourceLabel}`);
+  const github = workspaceRepository(ctx, room.org_id, integrator.repo_url!);
+  if (!(await github.contains(work.branch, sourceSha ?? ''))) return { branch: work.branch };
+  const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
+  return { branch: work.branch, prUrl: await openPullRequest(ctx, room, integrator, work, text) };
+}
+
+function noteMerge(
+  ctx: ServerContext,
+  integrator: SeatRow,
+  sourceLabel: string | undefined,
+  { branch, prUrl }: { branch: string; prUrl: string },
+): void {
+  updateRoom(ctx.db, integrator.room_id, { integration_branch: branch, integration_pr_url: prUrl });
+  note(ctx, integrator, `The work of ${sourceLabel} is in: ${prUrl}`);
+}
+
+/**
+ * Whether the integrator had merged this work already, and only its push or the pull request was refused. Then that is
+ * made up for, since another run would be paid for again. A refusal that still stands is thrown: no run changes it.
+ */
+async function offerEarlierMerge(
+  ctx: ServerContext,
+  room: RoomRow,
+  integrator: SeatRow,
+  source: SeatRow,
+  sourceSha: string,
+): Promise<boolean> {
+  // What a run left that was cut off is for the next one to look at.
+  if (latestRunOf(ctx.db, room.id, integrator.id)?.state !== 'done') return false;
+  try {
+    const { branch, prUrl } = await offerMerge(ctx, room, integrator, { sourceLabel: source.label, sourceSha });
+    if (prUrl) noteMerge(ctx, integrator, source.label, { branch, prUrl });
+    return prUrl !== undefined;
+  } catch (error) {
+    if (error instanceof Failure && NEEDS_RUN.test(error.message)) return false;
+    throw error;
+  }
+}
+
 /** Stops here when this server does: the next one goes on. */
 const untilNextServer = async (ctx: ServerContext) => isClosing(ctx).value && new Promise(() => {});
 
 /**
- * Delivers what the integrator has merged. While its machine is away or GitHub out of reach that waits, since another
- * merge would cost another run.
+ * Delivers what an agent has finished. While its machine is away or GitHub out of reach that waits, since doing it again
+ * would cost another run.
  */
 async function outlastAbsence<T>(
   ctx: ServerContext,
@@ -344,8 +404,7 @@ async function outlastAbsence<T>(
         if (isAway(ctx, seat.machine_id)) tell(deliveryAbsence(ctx, seat.machine_id!));
       } else if (error instanceof RemoteAway || error instanceof GithubAway) {
         if (tries > 0) {
-          const reason = error instanceof RemoteAway ? error.sentence : 'GitHub can’t be reached right now.';
-          tell(`${reason} What the agent has merged is pushed as soon as that works.`);
+          tell(`${error.sentence} What the agent has finished is pushed as soon as that works.`);
         }
         await beforeRetry(ctx, tries);
         await untilNextServer(ctx);
@@ -374,22 +433,17 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
       leaveOut(error ?? `${seat.label} was stopped before it had merged it.`);
       return;
     }
-    const { work, prUrl } = await outlastAbsence(ctx, room, seat, async () => {
-      const work = await pushWork(ctx, room, seat, `Merge the work of ${job.sourceLabel}`);
-      const github = workspaceRepository(ctx, room.org_id, seat.repo_url!);
-      if (!(await github.contains(work.branch, job.sourceSha ?? ''))) return { work };
-      const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
-      return { work, prUrl: await openPullRequest(ctx, room, seat, work, text) };
-    });
-    if (!prUrl) {
-      leaveOut(`${seat.label} ended without having merged it into ${work.branch}.`);
-      return;
-    }
-    updateRoom(ctx.db, room.id, { integration_branch: work.branch, integration_pr_url: prUrl });
-    note(ctx, seat, `The work of ${job.sourceLabel} is in: ${prUrl}`);
+    const { branch, prUrl } = await outlastAbsence(ctx, room, seat, () => offerMerge(ctx, room, seat, job));
+    if (prUrl) noteMerge(ctx, seat, job.sourceLabel, { branch, prUrl });
+    else leaveOut(`${seat.label} ended without having merged it into ${branch}.`);
   } catch (error) {
     if (!(error instanceof Failure)) throw error;
-    if (roomById(ctx.db, room.id)) leaveOut(error.message);
+    const now = roomById(ctx.db, room.id);
+    if (!now) return;
+    const isKept = now.status === 'active' && seatOf(ctx.db, room.id, seat.id).status !== 'stopped';
+    const hint = isKept && !NEEDS_RUN.test(error.message) ? ' “Integrate” tries that again, without another run.' : '';
+    // Above git's own words, where there are any.
+    leaveOut(error.message.replace(/(?=\n|$)/, hint));
   } finally {
     delivering(ctx).delete(room.id);
     if (roomById(ctx.db, room.id)) await nextJob(ctx, room.id);

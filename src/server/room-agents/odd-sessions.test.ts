@@ -1,6 +1,8 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Reply } from '../../../test/stub-github';
+import { jobPatience } from '../jobs/wake';
 import { type DeliveryWorld, startDeliveryWorld } from '../testing/deliveries';
 
 let world: DeliveryWorld;
@@ -29,6 +31,19 @@ test('a cloud agent that works on main has its work on a branch of its own, also
   await vi.waitFor(() => expect(world.filesOn(repository, bolt.branch!)).toEqual({ ...START, x: 'x\n', y: 'y\n' }));
   expect(pullsOf(repository)).toHaveLength(1);
   expect(world.filesOn(repository, 'main')).toEqual(START);
+});
+
+test('a cloud agent’s pull request waits for GitHub to be back', async () => {
+  jobPatience(world.server.ctx).retryMs = 10;
+  const undo = world.github.route('POST /repos/:owner/:repo/pulls', () => new Reply(503, ''));
+  const repository = world.repository();
+  const session = await world.session();
+  const bolt = await session.add(repository, 'Bolt', { autoCreatePR: true });
+  await session.work(bolt, 'echo x > x');
+  await session.said(/can’t be reached right now\. What the agent has finished is pushed as soon as that works/);
+  undo();
+  await session.said(/^\* The work of Bolt is in its pull request/);
+  expect(pullsOf(repository)).toMatchObject([{ head: bolt.branch, base: 'main' }]);
 });
 
 test('a cloud agent’s commits say what it was asked, but no secret and nothing that is off the record', async () => {
