@@ -26,6 +26,13 @@ import { issueKey } from './frame/issue-labels';
 import { useIssue } from './frame/use-issue';
 
 const POLL_MS = 3000;
+/** While people review it, one of them may merge it or mark it done. */
+const REVIEW_POLL_MS = 10_000;
+
+const pollTime = (issue: Issue | null): number => {
+  if (issue?.status === 'in_review') return REVIEW_POLL_MS;
+  return !issue || issueStatusIsActive(issue.status) ? POLL_MS : 0;
+};
 
 /** Calls `reload` whenever `value` changes from one that was known. */
 function useReloadOnChange(value: unknown, reload: () => unknown): void {
@@ -50,9 +57,13 @@ export function IssueDetailPage() {
   const [isEditing, setEditing] = useState<boolean>();
   // Whoever left in the middle of an edit comes back to it.
   const isWriteupOpen = isEditing ?? (draft.isUnsent && !draft.value.isClosed);
-  usePoll(reload, !issue || issueStatusIsActive(issue.status) ? POLL_MS : 0, id, { later: true });
+  usePoll(reload, pollTime(issue), id, { later: true });
   useReloadOnChange(issue?.status, reload);
   useReloadOnChange(isWriteupOpen, reload);
+  // Somebody else may have acted meanwhile, or saved a text that is shown beside this one.
+  useEffect(() => {
+    if (action.error) void reload();
+  }, [action.error, reload]);
   if (loading) return <PageLoading>Loading issue…</PageLoading>;
 
   const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
@@ -62,13 +73,7 @@ export function IssueDetailPage() {
   };
   const saveWriteup = async () => {
     const { writeupMd } = draft.value;
-    try {
-      show(await updateIssue(id, { writeupMd, editedFrom: fingerprintsOf(issue!, ['writeupMd']) }));
-    } catch (failure) {
-      // Somebody else may have saved: their text is shown beside this one.
-      void reload();
-      throw failure;
-    }
+    show(await updateIssue(id, { writeupMd, editedFrom: fingerprintsOf(issue!, ['writeupMd']) }));
     // What was typed while it was being saved keeps the editor open.
     if (draft.saved({ writeupMd })) setEditing(false);
   };

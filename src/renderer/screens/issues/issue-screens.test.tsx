@@ -262,6 +262,20 @@ describe('the page of an issue', () => {
     expect(load).toHaveBeenCalledOnce();
   });
 
+  test('what others have done meanwhile shows in review by itself, and else with the refusal', async () => {
+    serve('GET /issues/i1', issue({ status: 'in_review' }));
+    await open(IssueDetailPage, '/issues/i1');
+    serve('GET /issues/i1', issue({ status: 'failed', updatedAt: 2 }));
+    await settle(10_000);
+    expect(screen.queryByRole('button', { name: 'Mark done' })).toBeNull();
+    serve('GET /issues/i1', issue({ status: 'running', updatedAt: 3 }));
+    serve('POST /issues/i1/retry', new Error('This issue is “Running” now.'));
+    await press('Retry');
+    await settle();
+    screen.getByText('This issue is “Running” now.');
+    expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
+  });
+
   test('says that the machine is away until it is back, though nothing else has changed', async () => {
     const absence = 'Laptop is offline. What the agent does there shows when it is back.';
     serve('GET /issues/i1', issue({ status: 'running' }));
