@@ -36,7 +36,7 @@ import { followPullEnd, forgetAttempts, learnFromFinish, markAttempts } from './
 import { pickupSettings } from './settings';
 
 /** Whether people have asked for more than the last attempt was told. */
-const wantsMore = ({ db }: ServerContext, { id, people_wrote }: IssueRow): boolean =>
+export const wantsMore = ({ db }: ServerContext, { id, people_wrote }: IssueRow): boolean =>
   people_wrote === 'unread' || wasReviewedSinceStart(db, id);
 
 /** What people can do where finished work wasn't delivered. */

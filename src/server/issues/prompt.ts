@@ -9,7 +9,7 @@ import { attachmentFor } from '../uploads/run-attachment';
 import { type IssueRow, isFiledByAgent, issueById, lastFailure, unfinishedBranches, updateIssue } from './issue';
 import { filesOf } from './issue-file';
 import { loadPullRequest } from './pull-request';
-import { withOwnReviews } from './review';
+import { saidByTeam } from './review';
 
 const RULES = `How to work:
 - Nobody is watching, and nobody reads what you say on the way.
@@ -31,8 +31,6 @@ ${framed(text)}`;
 
 const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}…` : text);
 
-const REVIEW_WORDS: Record<string, string> = { APPROVED: 'approved', CHANGES_REQUESTED: 'requested changes' };
-
 /** GitHub decides only when it is asked whether a pull request can be merged, some moments later. */
 async function readDecided(ctx: ServerContext, issue: IssueRow) {
   for (let tries = 0; ; tries++) {
@@ -49,17 +47,7 @@ async function readFeedback(ctx: ServerContext, issue: IssueRow): Promise<{ news
   readCache(ctx).expire();
   const { repository, pull } = await readDecided(ctx, issue);
   const discussion = await readDiscussion(repository, pull);
-  const { reviews, comments } = withOwnReviews(ctx.db, issue.id, discussion);
-  const said = [
-    ...reviews
-      .filter(({ state, body }) => state !== 'PENDING' && state !== 'DISMISSED' && (body || state !== 'COMMENTED'))
-      .map((review) => ({ ...review, at: review.submittedAt ?? 0, what: REVIEW_WORDS[review.state] ?? 'reviewed' })),
-    ...comments.map(({ path, line, ...comment }) => ({
-      ...comment,
-      at: comment.createdAt,
-      what: path ? `commented on ${path}${line ? `:${line}` : ''}` : 'commented',
-    })),
-  ].filter(({ isInsider }) => isInsider);
+  const said = saidByTeam(ctx.db, issue.id, discussion);
   // By id, since GitHub's clock isn't ours and a failed attempt has handled nothing.
   updateIssue(ctx.db, issue.id, { feedback_in_prompt: JSON.stringify(said.map(({ id }) => id)) });
   const handled = new Set<string>(JSON.parse(issue.feedback_handled));

@@ -17,7 +17,7 @@ export const PRODUCT = 'nuvra';
 
 export const numberOf = ({ pr_url }: Pick<IssueRow, 'pr_url'>) => Number(/\/pull\/(\d+)/.exec(pr_url ?? '')?.[1]);
 
-function locate(ctx: ServerContext, issue: IssueRow) {
+export function locate(ctx: ServerContext, issue: IssueRow) {
   const number = numberOf(issue);
   if (!number) throw conflict('This issue has no pull request yet.');
   return { repository: workspaceRepository(ctx, issue.org_id, issue.repo_url), number };

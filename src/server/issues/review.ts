@@ -77,6 +77,23 @@ export function withOwnReviews(
   return { reviews, comments };
 }
 
+const REVIEW_WORDS: Record<string, string> = { APPROVED: 'approved', CHANGES_REQUESTED: 'requested changes' };
+
+/** What the team has said on the pull request, here or on GitHub's own site. */
+export function saidByTeam(db: Database, issueId: string, found: Parameters<typeof withOwnReviews>[2]) {
+  const { reviews, comments } = withOwnReviews(db, issueId, found);
+  return [
+    ...reviews
+      .filter(({ state, body }) => state !== 'PENDING' && state !== 'DISMISSED' && (body || state !== 'COMMENTED'))
+      .map((review) => ({ ...review, at: review.submittedAt ?? 0, what: REVIEW_WORDS[review.state] ?? 'reviewed' })),
+    ...comments.map(({ path, line, ...comment }) => ({
+      ...comment,
+      at: comment.createdAt,
+      what: path ? `commented on ${path}${line ? `:${line}` : ''}` : 'commented',
+    })),
+  ].filter(({ isInsider }) => isInsider);
+}
+
 /** By each reviewer's latest verdict. GitHub lists reviews oldest first. */
 export function reviewDecision(reviews: KnownReview[], awaitsReview: boolean): PullRequestDetail['reviewDecision'] {
   const verdicts = reviews.filter(({ state }) => state !== 'COMMENTED' && state !== 'PENDING');

@@ -15,6 +15,7 @@ import { importTickets, searchLinear } from './import-linear';
 import { type IssueRow, issueFor, issueRecord } from './issue';
 import { FILE_KINDS, fileOf } from './issue-file';
 import { issueList } from './issue-list';
+import { noticeOutsideReview } from './outside-review';
 import { postReview } from './post-review';
 import { mergeIssue, readBundle } from './pull-request';
 import { pickupSettings, savePickupSettings } from './settings';
@@ -38,6 +39,11 @@ export function issueRoutes(api: App, ctx: ServerContext): void {
     return answer(id);
   }
 
+  async function start(person: Person, id: string, action: Parameters<typeof act>[2]) {
+    await noticeOutsideReview(ctx, issueFor(db, person, id));
+    return act(person, id, action);
+  }
+
   serve(api, issueEndpoints, {
     'GET /issues': ({ person, query }) => issueList(ctx, workspaceOf(db, person, query.orgId).id),
     'POST /issues': async ({ person, body }) => answer(await createIssue(ctx, person, body)),
@@ -48,11 +54,11 @@ export function issueRoutes(api: App, ctx: ServerContext): void {
         changeIssue(ctx, person, issue, body);
       }),
     'DELETE /issues/:id': ({ person, params }) => deleteIssue(ctx, person, issueFor(db, person, params.id)),
-    'POST /issues/:id/queue': ({ person, params }) => act(person, params.id, queueIssue),
-    'POST /issues/:id/run-now': ({ person, params }) => act(person, params.id, runIssueNow),
+    'POST /issues/:id/queue': ({ person, params }) => start(person, params.id, queueIssue),
+    'POST /issues/:id/run-now': ({ person, params }) => start(person, params.id, runIssueNow),
     'POST /issues/:id/cancel': ({ person, params }) => act(person, params.id, cancelIssue),
     'POST /issues/:id/retry': ({ person, params, body }) =>
-      act(person, params.id, (...call) => retryIssue(...call, body.pickupDelayMs)),
+      start(person, params.id, (...call) => retryIssue(...call, body.pickupDelayMs)),
 
     'GET /issues/settings': ({ person, query }) => pickupSettings(db, workspaceOf(db, person, query.orgId).id),
     'PUT /issues/settings': ({ person, body: { orgId, ...settings } }) =>

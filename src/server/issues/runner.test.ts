@@ -3,7 +3,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
-import { type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
+import { jobPatience } from '../jobs/wake';
+import { cutOffGithub, type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT } from '../testing/room';
 import { issueById } from './issue';
 import { collectWriteup } from './writeup';
@@ -309,6 +310,27 @@ test('what the GitHub connection may not take is delivered once it may, without 
   await world.act(filed, 'retry', { pickupDelayMs: 0 });
   expect(await world.until(filed, 'in_review')).toMatchObject({ attempt: 1, prUrl: expect.any(String) });
   expect(machine.prompts).toHaveLength(runs);
+});
+
+test('a review on GitHub’s own site has the next run go on from work that else would only be delivered', async () => {
+  const { github, machine, server } = world;
+  jobPatience(server.ctx).retryMs = 10;
+  const { issue, pull } = await world.inReview();
+  await world.act(issue, 'run-now');
+  const first = await world.agentOf(issue);
+  const reconnect = cutOffGithub(machine);
+  first.write('b.txt', 'b\n');
+  first.end();
+  await vi.waitFor(async () => expect(kinds(await world.read(issue))).toContain('delivery_delayed'));
+  await world.act(issue, 'cancel');
+  reconnect();
+  github.addReview(pull, { login: 'colleague', state: 'CHANGES_REQUESTED', body: 'Spell it out' });
+  await world.act(issue, 'run-now');
+  const second = await world.agentOf(issue);
+  expect(second.run.prompt).toContain('colleague requested changes:\nSpell it out');
+  second.end();
+  await world.until(issue, 'in_review');
+  expect(github.git(pull.repository, 'show', `${issue.branch}:b.txt`)).toBe('b\n');
 });
 
 test('the files of a writeup don’t stay on the disk when its issue was deleted while they came', async () => {
