@@ -78,7 +78,7 @@ export interface Issue {
   attachments: IssueAttachment[];
   /** Newest first. */
   events?: IssueEvent[];
-  /** What to say while the machine is away on which its agent works. */
+  /** What to say while its agent can't start, go on or deliver, as with a machine that is away. */
   absence?: string;
 }
 

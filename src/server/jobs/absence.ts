@@ -2,11 +2,25 @@ import type { ServerContext } from '../core/app';
 import { isAway } from '../machines/away';
 import { machineName } from '../machines/machine';
 import { absenceOf, isMissed } from '../runs/watch-runs';
-import { openJobsOf } from './job';
+import { activeJobs, type JobRow, openJobsOf } from './job';
+import { obstacleOn } from './obstacle';
 import { heldUp } from './outage';
+import type { WaitReason } from './owner';
 
 export const deliveryAbsence = (ctx: ServerContext, machineId: string): string =>
   `${machineName(ctx, machineId)} is offline. What the agent has finished there is delivered when it is back.`;
+
+/** Other waits end by themselves. */
+const NEEDS_PEOPLE: WaitReason[] = ['machine_offline', 'tool_missing'];
+
+/** Why a job that is due can't start before somebody does something about its machine. */
+function whyWaiting(ctx: ServerContext, job: JobRow): string | undefined {
+  if (job.step !== 'waiting' || job.not_before > Date.now()) return;
+  const [reason, text] = obstacleOn(ctx, job, activeJobs(ctx.db)) ?? [];
+  // The machine may be back in a moment.
+  const isBrief = isAway(ctx, job.machine_id) && !isMissed(ctx, job.machine_id!);
+  return reason && NEEDS_PEOPLE.includes(reason) && !isBrief ? text : undefined;
+}
 
 /** What a page says of an owner whose agents' machine is away or can't reach GitHub; undefined while all goes on. */
 export function absenceOfJobs(ctx: ServerContext, ownerId: string): string | undefined {
@@ -16,6 +30,6 @@ export function absenceOfJobs(ctx: ServerContext, ownerId: string): string | und
       (step === 'running' || step === 'delivering') && isAway(ctx, machine_id) && isMissed(ctx, machine_id!),
   );
   const [job] = away.toSorted((a, b) => Number(b.step === 'running') - Number(a.step === 'running'));
-  if (!job) return jobs.map(({ id }) => heldUp(ctx).get(id)).find(Boolean);
+  if (!job) return jobs.map((each) => heldUp(ctx).get(each.id) ?? whyWaiting(ctx, each)).find(Boolean);
   return (job.step === 'running' ? absenceOf : deliveryAbsence)(ctx, job.machine_id!);
 }

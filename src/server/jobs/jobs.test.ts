@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import { judgeUnattendedCall } from '../approvals/unattended';
+import { runPatience } from '../runs/watch-runs';
 import { cutOffGithub, type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { playAgents } from '../testing/room';
 import { absenceOfJobs } from './absence';
@@ -148,8 +149,12 @@ test('a job waits for its machine and its tool, says each reason once, and is lo
 
   const job = add({ machineId: 'spare' });
   await vi.waitUntil(() => job.steps() === 'machine_offline');
+  expect(absenceOfJobs(server.ctx, job.id)).toBeUndefined();
+  runPatience(server.ctx).quietMs = -1;
+  expect(absenceOfJobs(server.ctx, job.id)).toMatch(/^Waiting for \S+, which is offline\.$/);
   const back = await playCheckouts(owner, 'spare', join(home.path, 'spare'));
   await vi.waitUntil(() => job.steps() === 'machine_offline tool_missing');
+  expect(absenceOfJobs(server.ctx, job.id)).toMatch(/^Waiting for Claude Code to be installed/);
   back.socket.emit('worker:info', tools(false));
   back.socket.emit('worker:info', tools(true));
   await world.agentOf(job, back);
@@ -238,24 +243,33 @@ test('work whose machine can’t reach GitHub waits for as long as that lasts, i
   reconnect = cutOffGithub(train);
   agent.end();
   await vi.waitUntil(() => job.steps() === 'started delayed group_full started prepared delayed');
-  expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('finished there is delivered'));
+  expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('has finished is delivered'));
   reconnect();
   expect(await job.end()).toMatchObject({ outcome: 'done', hasChanges: true });
   expect(train.prompts.filter(({ roomId }) => roomId === job.id)).toHaveLength(1);
   patience.deliveryMs = deliveryMs;
 });
 
-test('a delivery outlasts a GitHub that is away; after a refusal the next job brings the work in', async () => {
-  const { github } = world;
+test('a delivery outlasts a GitHub that is away, however long; after a refusal the next job brings the work in', async () => {
+  const { github, server } = world;
+  const patience = jobPatience(server.ctx);
+  const { deliveryMs } = patience;
+  patience.deliveryMs = 0;
   const repository = world.repository();
-  const answers = [new Reply(503, ''), new Reply(429, {}), new Reply(403, { message: 'Forbidden' })];
-  const undo = github.route('POST /repos/:owner/:repo/pulls', () => answers.shift());
+  const answers = [new Reply(429, {}), new Reply(403, { message: 'Forbidden' })];
+  let isAway = true;
+  const undo = github.route('POST /repos/:owner/:repo/pulls', () => (isAway ? new Reply(503, '') : answers.shift()));
   const job = add({}, repository);
   const agent = await world.agentOf(job);
   expect(agent.run.gate).toBeDefined();
   agent.write('b.txt', 'b\n');
   agent.end();
+  await vi.waitUntil(() => job.steps().endsWith('delayed'));
+  const sentence = 'GitHub can’t be reached right now. What the agent has finished is delivered as soon as that works.';
+  expect(absenceOfJobs(server.ctx, job.id)).toBe(sentence);
+  isAway = false;
   expect((await job.end()).error).toContain('may not open pull requests');
+  patience.deliveryMs = deliveryMs;
   expect(job.steps()).toBe('started prepared pushed delayed end');
   undo();
 
@@ -268,20 +282,23 @@ test('a delivery outlasts a GitHub that is away; after a refusal the next job br
   });
 });
 
-test('a delivery whose tries take long is given up in time', async () => {
+test('a push that breaks off again and again, though GitHub is there, is given up in time', async () => {
   const job = add({}, world.repository());
   const agent = await world.agentOf(job);
+  const { socket } = world.machine;
+  const push = socket.listeners('worker:finalize-git')[0]!;
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
-  const undo = world.github.route('POST /repos/:owner/:repo/pulls', () => {
+  socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId }) => {
+    socket.emit('worker:git-finalized', { requestId, error: 'fatal: early EOF' });
+    // Only now, since a socket that finds itself late hangs up.
     vi.advanceTimersByTime(11 * 60_000);
-    return new Reply(503, '');
   });
   agent.write('b.txt', 'b\n');
   agent.end();
   expect(await job.end()).toMatchObject({ outcome: 'failed', cause: 'capacity' });
-  expect(job.steps()).toBe('started prepared pushed end');
+  expect(job.steps()).toBe('started prepared end');
   vi.useRealTimers();
-  undo();
+  socket.off('worker:finalize-git').on('worker:finalize-git', push);
 });
 
 test.each([

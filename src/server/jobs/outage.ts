@@ -9,14 +9,14 @@ import { lostTime } from '../machines/lost-time';
 import { isGithubAway } from './git-failure';
 import { type JobRow, jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
-import { emitJobEvent, ownerOf } from './owner';
+import { emitJobEvent } from './owner';
 import type { Step } from './step';
 import { jobPatience, wakeJobs } from './wake';
 
 const MAX_RETRY_MS = 30_000;
 const LOOK_MS = 60_000;
 
-/** By job, what pages say of one whose machine can't reach its repository. It takes nobody's slot meanwhile. */
+/** By job, what pages say of one that can't reach its repository. It takes nobody's slot meanwhile. */
 export const heldUp = perServer(() => new Map<string, string>());
 
 /** Its owner hears once in each step why a job doesn't get on, also when the server is restarted meanwhile. */
@@ -35,9 +35,10 @@ export const beforeRetry = (ctx: ServerContext, tries: number): Promise<unknown>
   delay(Math.min(MAX_RETRY_MS, jobPatience(ctx).retryMs * 2 ** tries), null, { ref: false });
 
 /**
- * Tries a step again while GitHub is out of reach. That of a machine without a connection is waited for however long it
- * takes, as a machine that is away is; any other trouble until the step's time is over. `untilBack` waits for the
- * machine itself, and says whether it was away; without it the step ends then.
+ * Tries a step again while GitHub is out of reach, its API or its git. That is waited for however long it takes, as a
+ * machine that is away is: whoever began anew would pay for the same work again. Any other trouble may be the
+ * repository's own, and is borne until the step's time is over. `untilBack` waits for the machine itself, and says
+ * whether it was away; without it the step ends then.
  */
 export async function outlastOutages(
   ctx: ServerContext,
@@ -67,16 +68,14 @@ export async function outlastOutages(
           continue;
         }
         if (error instanceof MachineAway && !untilBack) throw error;
-        const isUnreached = error instanceof RemoteAway;
-        // Whoever repeats what has failed would pay for the same work again.
-        const isLasting =
-          isUnreached || (isFinished && error instanceof GithubAway && ownerOf(ctx, job).repeatsFailures);
-        if (!isLasting && Date.now() >= until) throw error;
+        const isUnreached = error instanceof RemoteAway || error instanceof GithubAway;
+        if (isUnreached) until = Date.now() + deliveryMs;
+        else if (Date.now() >= until) throw error;
         await wait(beforeRetry(ctx, tries));
         // Not at the first time: it may have been a moment.
         if (tries === 0) continue;
         const follows = isFinished
-          ? 'What the agent has finished there is delivered as soon as that works.'
+          ? 'What the agent has finished is delivered as soon as that works.'
           : 'The agent starts as soon as that works.';
         const text = isUnreached
           ? `${error.sentence} ${follows}`

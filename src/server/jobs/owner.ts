@@ -94,8 +94,6 @@ export interface JobOwner {
   groupLimit(groupId: string): number;
   /** Whether a job whose run was lost starts once more. */
   restartsLostRuns: boolean;
-  /** Whether it has another run do again what couldn't be delivered. */
-  repeatsFailures?: boolean;
   /** Whether the run goes on with the place's last conversation. Without it each begins a new one. */
   continuesConversation?(job: JobRow): boolean;
   /** Whether the agent merges what others have done, which takes the whole history. */

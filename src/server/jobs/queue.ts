@@ -1,27 +1,22 @@
-import { AGENT_TOOLS } from '../../common/agent-tools';
-import type { AgentToolInfo } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { type Failure, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
-import { hasBackend, outdatedTool } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
 import { lostTime } from '../machines/lost-time';
-import { machineById, machineName, runBooks } from '../machines/machine';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
-import { heldUp } from './outage';
+import { obstacleOn, offline } from './obstacle';
 import { emitJobEvent, JobFailure } from './owner';
 import { placeOf } from './place-row';
 import { prepareJob } from './prepare';
 import { notAMember, requireJobRights } from './rights';
-import { freeSlots, GROUP_FULL, type Obstacle } from './slots';
+import { freeSlots, GROUP_FULL } from './slots';
 import { failJob, hasHeard, holdJob } from './transitions';
 import { queueSignal, wakeJobs } from './wake';
 import { whereWorkIs } from './where-work-is';
 
-const MAX_HOSTED_JOBS = 8;
 /** Of one look. After a long stop thousands may be due, and the server has other things to do in between. */
 const MAX_WRITES = 50;
 /** Computers sleep, which a timer doesn't notice. */
@@ -172,34 +167,4 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
     active.push(job);
     free.set(group, slots - 1);
   }
-}
-
-const offline = (ctx: ServerContext, machineId: string): Obstacle => [
-  'machine_offline',
-  `Waiting for ${machineName(ctx, machineId)}, which is offline.`,
-];
-
-/** What keeps the job from its machine right now. */
-function obstacleOn(ctx: ServerContext, { machine_id, backend, repo_url }: JobRow, active: JobRow[]): Obstacle | null {
-  if (!machine_id) {
-    const isFull = active.filter((job) => !job.machine_id).length >= MAX_HOSTED_JOBS;
-    return isFull ? ['machine_full', 'Waiting for a free slot on the server.'] : null;
-  }
-  if (!machineLink(ctx).online(machine_id)) return offline(ctx, machine_id);
-  const machine = machineById(ctx.db, machine_id)!;
-  const name = machineName(ctx, machine_id);
-  const tools: AgentToolInfo[] = JSON.parse(machine.agents);
-  const outdated = outdatedTool(tools, backend, Boolean(repo_url));
-  if (outdated) return ['tool_missing', outdated];
-  // An empty list is that of a worker which hasn't looked yet.
-  if (tools.length > 0 && !hasBackend(tools, backend)) {
-    return ['tool_missing', `Waiting for ${AGENT_TOOLS[backend].name} to be installed on ${name}.`];
-  }
-  // Those that are held up try again and again. More of them would only use up what GitHub allows.
-  const held = active.filter((job) => job.machine_id === machine_id && heldUp(ctx).has(job.id));
-  if (repo_url && held.length >= machine.max_concurrent) {
-    return ['machine_offline', `Waiting for ${name} to reach GitHub again.`];
-  }
-  const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine_id), 0);
-  return running >= machine.max_concurrent ? ['machine_full', `Waiting for a free slot on ${name}.`] : null;
 }

@@ -16,7 +16,7 @@ export const wakeJobs = (ctx: ServerContext) => afterCommit(ctx, () => queueSign
 export const jobPatience = perServer(() => ({
   /** A machine refused the run for want of a slot that this server took for free. */
   refusedMs: 5000,
-  /** A delivery is tried for this long, first after `retryMs`. */
+  /** What breaks off again and again, though GitHub is there, is tried for this long, first after `retryMs`. */
   deliveryMs: 10 * 60_000,
   retryMs: 1000,
   /** What a folder that is to go still holds is tried to be pushed as often as this. */

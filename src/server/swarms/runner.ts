@@ -18,7 +18,6 @@ import { taskHeldBy } from './task';
 export const swarmRunner = (ctx: ServerContext): JobOwner => ({
   groupLimit: (swarmId) => swarmById(ctx.db, swarmId)?.max_running ?? 1,
   restartsLostRuns: true,
-  repeatsFailures: true,
   mergesBranches: (job) => delivers(agentById(ctx.db, job.agent_id)!),
   isScratch: (job) => !delivers(agentById(ctx.db, job.agent_id)!),
 

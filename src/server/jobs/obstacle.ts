@@ -1,0 +1,45 @@
+import { AGENT_TOOLS } from '../../common/agent-tools';
+import type { AgentToolInfo } from '../../common/worker';
+import type { ServerContext } from '../core/app';
+import { hasBackend, outdatedTool } from '../hosted/backends';
+import { machineLink } from '../machines/link';
+import { machineById, machineName, runBooks } from '../machines/machine';
+import type { JobRow } from './job';
+import { heldUp } from './outage';
+import type { Obstacle } from './slots';
+
+const MAX_HOSTED_JOBS = 8;
+
+export const offline = (ctx: ServerContext, machineId: string): Obstacle => [
+  'machine_offline',
+  `Waiting for ${machineName(ctx, machineId)}, which is offline.`,
+];
+
+/** What keeps the job from its machine right now. */
+export function obstacleOn(
+  ctx: ServerContext,
+  { machine_id, backend, repo_url }: JobRow,
+  active: JobRow[],
+): Obstacle | null {
+  if (!machine_id) {
+    const isFull = active.filter((job) => !job.machine_id).length >= MAX_HOSTED_JOBS;
+    return isFull ? ['machine_full', 'Waiting for a free slot on the server.'] : null;
+  }
+  if (!machineLink(ctx).online(machine_id)) return offline(ctx, machine_id);
+  const machine = machineById(ctx.db, machine_id)!;
+  const name = machineName(ctx, machine_id);
+  const tools: AgentToolInfo[] = JSON.parse(machine.agents);
+  const outdated = outdatedTool(tools, backend, Boolean(repo_url));
+  if (outdated) return ['tool_missing', outdated];
+  // An empty list is that of a worker which hasn't looked yet.
+  if (tools.length > 0 && !hasBackend(tools, backend)) {
+    return ['tool_missing', `Waiting for ${AGENT_TOOLS[backend].name} to be installed on ${name}.`];
+  }
+  // Those that are held up try again and again. More of them would only use up what GitHub allows.
+  const held = active.filter((job) => job.machine_id === machine_id && heldUp(ctx).has(job.id));
+  if (repo_url && held.length >= machine.max_concurrent) {
+    return ['machine_offline', `Waiting for ${name} to reach GitHub again.`];
+  }
+  const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine_id), 0);
+  return running >= machine.max_concurrent ? ['machine_full', `Waiting for a free slot on ${name}.`] : null;
+}
