@@ -59,15 +59,16 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
     draft.change((now) => ({ runner: { ...now.runner, ...patch } })),
   );
   const create = useAction(null, 'Failed to create automation');
-  const error = runner.isOutdated(create.error) ? '' : create.error;
+  const { error } = create;
   const promptField = useRef<PromptFieldHandle>(null);
   // The editor loads late, and must not take the focus from a field that is in use by then.
   const [isTouched, setTouched] = useState(false);
   const edit: (patch: Partial<Entries>) => void = draft.change;
   const { name, prompt, mode, trigger, actions, maxRunsPerDay, maxRunMinutes, tools } = entries;
 
-  const submit = () =>
-    create.run(async () => {
+  const submit = async () => {
+    if (prompt.trim() && !runner.isKnown) return;
+    await create.run(async () => {
       if (!prompt.trim()) {
         promptField.current?.focus();
         throw new Error('Describe what the automation should do.');
@@ -87,6 +88,7 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
       draft.discard();
       return created;
     }, onCreated);
+  };
   // Before the editor, which would make a line break of it; not from the editor's link dialog.
   const submitByKey = (event: KeyboardEvent) => {
     if (!isSubmitKey(event) || !event.currentTarget.contains(event.target as Node)) return;
@@ -147,11 +149,15 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
       </div>
       <footer className="sticky bottom-0 z-10 -mx-1 flex items-center justify-end gap-2 border-t border-line bg-page px-1 py-3">
         <StatusLine error={error} className="flex-1" />
-        {!error && <span className="flex-1 text-xs text-faint @max-2xl:hidden">⌘↵ to create</span>}
+        {!error && (
+          <span className="flex-1 text-xs text-faint @max-2xl:hidden">
+            {runner.isKnown ? '⌘↵ to create' : 'Looking for agents…'}
+          </span>
+        )}
         <Button disabled={create.pending} onClick={onCancel}>
           Cancel
         </Button>
-        <Button variant="primary" busy={create.pending} disabled={!prompt.trim()} onClick={submit}>
+        <Button variant="primary" busy={create.pending} disabled={!prompt.trim() || !runner.isKnown} onClick={submit}>
           {create.pending ? 'Creating…' : 'Create automation'}
         </Button>
       </footer>

@@ -17,8 +17,6 @@ export interface RunnerPicks extends Partial<FreshAgent> {
 
 export type Runner = ReturnType<typeof useRunner>;
 
-const NO_AGENT = 'Choose an agent for this automation.';
-
 /** Who does the work of a new automation. */
 export function useRunner(
   orgId: string | undefined,
@@ -43,7 +41,7 @@ export function useRunner(
   const problem = (): string => {
     if (picks.kind === 'room') return seat ? '' : 'Choose the room and the agent that should run it.';
     const option = options?.find(({ backend }) => backend === fresh.backend);
-    if (!option) return NO_AGENT;
+    if (!option) return 'Choose an agent for this automation.';
     if (!fresh.machineId) return option.ready ? '' : option.reason || 'That agent is not set up yet.';
     if (!machines) return '';
     const machine = machines.find(({ id }) => id === fresh.machineId);
@@ -64,8 +62,8 @@ export function useRunner(
     fresh,
     room,
     seat,
-    /** Whether that was said of a form whose agents have come since. */
-    isOutdated: (sentence: string) => sentence === NO_AGENT && problem() !== NO_AGENT,
+    /** False until the agents that could do it are known. */
+    isKnown: (picks.kind === 'room' ? rooms.data : options) !== null,
     /** Throws a sentence when that runner can't do the work. */
     input(): Pick<AutomationInput, 'backend' | 'modelId' | 'machineId' | 'roomId' | 'roomAgentId'> {
       const sentence = problem();
