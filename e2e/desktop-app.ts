@@ -37,6 +37,8 @@ export interface DesktopApp {
   startAgain(...args: string[]): Promise<void>;
   /** Ends the app as a person would (the server goes on) and starts it again. */
   restart(): Promise<void>;
+  /** Kills the browser alone, and waits until the app has its window again. */
+  killBrowser(): Promise<void>;
   /** Kills the app with its browser, as a power cut would, and starts it again. */
   crash(): Promise<void>;
   /** `settings` are added to its environment for this start. */
@@ -133,15 +135,24 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
 
   async function startHost() {
     rmSync(debugPortFile(env.NUVRA_USER_DATA), { force: true });
-    const child = program('scripts/launch.mjs', [], { PLOVE_SERVER_URL: serverUrl });
-    host = child;
-    child.stdout?.resume();
+    host = program('scripts/launch.mjs', [], { PLOVE_SERVER_URL: serverUrl });
+    host.stdout?.resume();
+    await findWindows();
+  }
+
+  async function findWindows() {
     const port = await until('the browser', () => {
-      if (child.exitCode !== null) throw new Error(`The app ended with ${child.exitCode}.`);
+      if (host && host.exitCode !== null) throw new Error(`The app ended with ${host.exitCode}.`);
       return debugPortOf(env.NUVRA_USER_DATA);
     });
     browser = await connectToBrowser(port);
     await until('the first window', () => ourPages().length > 0);
+  }
+
+  /** It leads a process group of its own. */
+  function killBrowser() {
+    const lock = readlinkSync(join(dirname(debugPortFile(env.NUVRA_USER_DATA)), 'SingletonLock'));
+    process.kill(-Number(lock.split('-').at(-1)), 'SIGKILL');
   }
 
   async function stopHost() {
@@ -182,11 +193,16 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
       await stopHost();
       await startHost();
     },
+    async killBrowser() {
+      const killed = browser;
+      rmSync(debugPortFile(env.NUVRA_USER_DATA), { force: true });
+      killBrowser();
+      await killed?.close().catch(() => {});
+      await findWindows();
+    },
     async crash() {
-      // The browser leads a process group of its own.
-      const lock = readlinkSync(join(dirname(debugPortFile(env.NUVRA_USER_DATA)), 'SingletonLock'));
       host?.kill('SIGKILL');
-      process.kill(-Number(lock.split('-').at(-1)), 'SIGKILL');
+      killBrowser();
       await stopHost();
       await startHost();
     },

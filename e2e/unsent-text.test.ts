@@ -126,6 +126,27 @@ it('what was typed is there again after a look at another page, and after a cras
   expect(found).toEqual(Object.fromEntries(fields.map(([name]) => [name, expect.stringContaining(textOf(name))])));
 }, 1_500_000);
 
+it('no letter is lost when the browser is killed right after it, nor when the whole app is', async () => {
+  const { app } = workspace!;
+  const { agent } = fieldsOf(workspace!);
+  let field = await show(await app.page(), agent!);
+  await field.fill('');
+  for (const [kill, words] of [
+    [app.killBrowser, 'Half a sentence'],
+    [app.crash, ' and the rest'],
+  ] as const) {
+    const before = await textIn(field);
+    await field.press('Control+End');
+    await field.pressSequentially(words);
+    // The browser takes longer to store it.
+    await expect.poll(() => readFileSync(join(app.home, 'app', 'unsent.json'), 'utf8')).toContain(words);
+    await kill();
+    field = await show(await app.page(), agent!);
+    await expect.poll(() => textIn(field)).toBe(before + words);
+  }
+  await field.fill('');
+});
+
 it('a dialog that is closed in any way keeps its text, and asks for what it can’t keep', async () => {
   const page = await workspace!.app.page();
   const places = fieldsOf(workspace!);

@@ -48,6 +48,7 @@ export function ploveDesktop(connection: Connection, platform: string, launch: L
     reportActivePath: (path) => send('window:active-path', path),
     reportTabs: (tabs) => send('window:tabs', tabs),
     reportAtStake: (lost) => send('window:at-stake', lost),
+    keepUnsent: (place, text) => send('unsent:keep', place, text),
     find: {
       start: (text, options) => send('find:start', { ...options, text }),
       stop: () => send('find:stop'),

@@ -93,12 +93,19 @@ export interface FindResult {
   matches: number;
 }
 
+/** A place where somebody writes, and what the page has to know of it, as JSON. */
+export type UnsentText = [place: string, text: string];
+
 export interface DesktopBootstrap {
   auth: AuthState | null;
   settings: DesktopSettings;
   worker: WorkerStatus;
   sessions: SessionSummary[];
   connection: HubConnectionState;
+  /** What was written last, which the browser may not have stored before it ended. */
+  unsent: UnsentText[];
+  /** The application's own server makes itself ready, and answers nobody yet. */
+  isServerStarting: boolean;
 }
 
 /** A detected agent tool; the Cursor entry also says whether it is signed in. */
@@ -174,6 +181,7 @@ export interface HostMessages {
   'window:tabs': (tabs: PersistedTabs) => void;
   /** What closing the window would lose, as a sentence; "" for nothing. */
   'window:at-stake': (lost: string) => void;
+  'unsent:keep': (...unsent: UnsentText) => void;
   'window:close': () => void;
   'window:theme': (dark: boolean) => void;
   'find:start': (search: Partial<FindOptions> & { text: string }) => void;
@@ -228,6 +236,8 @@ export interface PloveDesktop {
   reportActivePath(path: string | null): void;
   reportTabs(tabs: PersistedTabs): void;
   reportAtStake(lost: string): void;
+  /** Keeps what is being written until the browser has stored it. */
+  keepUnsent(...unsent: UnsentText): void;
   find: {
     start(text: string, options?: Partial<FindOptions>): void;
     stop(): void;

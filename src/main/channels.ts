@@ -10,6 +10,7 @@ import type { CopyRoom } from './offline/copy-room';
 import { offlineHandlers } from './offline/handlers';
 import type { Settings } from './settings';
 import type { SignIn } from './sign-in';
+import type { UnsentTexts } from './unsent-texts';
 import type { Updates } from './updates';
 import type { Windows } from './windows';
 
@@ -26,13 +27,15 @@ export interface Services {
   updates: Updates;
   offline: OfflineCache;
   copyRoom: CopyRoom;
+  unsent: UnsentTexts;
+  isServerStarting(): boolean;
   selectMenu: SelectMenu;
   changeServer(serverUrl: string): void;
 }
 
 /** Answers everything that pages ask of the host. */
 export function registerIpc(services: Services): void {
-  const { shell, settings, auth, signIn, windows, localWorker, hub, updates } = services;
+  const { shell, settings, auth, signIn, windows, localWorker, hub, updates, unsent } = services;
 
   const requests: RequestHandlers = {
     ...offlineHandlers(services.offline, auth),
@@ -46,6 +49,8 @@ export function registerIpc(services: Services): void {
         worker: localWorker.getWorkerStatus(),
         sessions: hub.getSessionSummaries(),
         connection: hub.getConnectionState(),
+        unsent: unsent.leftIn(from.id),
+        isServerStarting: services.isServerStarting(),
       };
     },
     'auth:sign-in': signIn.beginSignIn,
@@ -76,6 +81,7 @@ export function registerIpc(services: Services): void {
     'window:active-path': (from, path) => hub.setActivePath(from, typeof path === 'string' ? path : null),
     'window:tabs': windows.rememberWindowTabs,
     'window:at-stake': windows.rememberAtStake,
+    'unsent:keep': (from, place, text) => unsent.keep(from.id, place, text),
     'window:close': (from) => from.close(),
     'window:theme': (from, dark) => windows.setWindowTheme(from, Boolean(dark)),
     'find:start': (from, search) => {

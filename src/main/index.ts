@@ -89,6 +89,7 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
       shell,
       updateFacility: createUpdateFacility({ feedUrl: updateUrl, appFolder, relaunch }),
       argv: process.argv,
+      serverReady: localServer?.ready,
     });
     await shell.start();
     reportFailure = async (detail) => {

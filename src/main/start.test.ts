@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { oldAnswers, writeOldData } from '../../test/old-data';
 import { removeFolder } from '../../test/remove-folder';
 import type { ChatMessage } from '../common/chat';
+import type { DesktopBootstrap } from '../common/desktop';
 import type { HostConfig } from './host-config';
 import { start } from './start';
 import { FakeShell } from './testing/fake-shell';
@@ -81,8 +82,30 @@ test('the application starts with every one of its files broken', async () => {
     worker: { state: 'off', activeRuns: [] },
     sessions: [],
     connection: 'online',
+    unsent: [],
+    isServerStarting: false,
   });
   await quit(shell);
+});
+
+test('what was being written comes back to the window that lost its page, also when the application was killed', async () => {
+  const asked = async (shell: FakeShell, window = shell.opened[0]!) =>
+    ((await shell.request(window, 'app:bootstrap')) as DesktopBootstrap).unsent;
+  const first = await startApp();
+  const [page] = first.opened;
+  const other = first.openWindow(page!.options);
+  first.send(page!, 'unsent:keep', 'u1:doc', '{"half":1}');
+  first.send(page!, 'unsent:keep', 'u1:doc', '{"whole":1}');
+  first.send(page!, 'unsent:keep', 'odd', { no: 'text' } as never);
+  expect([await asked(first), await asked(first, other)]).toEqual([[['u1:doc', '{"whole":1}']], []]);
+  // Nothing is told to it any more.
+  await vi.waitFor(() => expect(readFileSync(join(folder, 'unsent.json'), 'utf8')).toContain('whole'));
+  expect(statSync(join(folder, 'unsent.json')).mode & 0o777).toBe(0o600);
+
+  const second = await startApp();
+  expect(await asked(second)).toEqual([['u1:doc', '{"whole":1}']]);
+  expect(await asked(second, second.openWindow(page!.options))).toEqual([]);
+  await Promise.all([first, second].map(quit));
 });
 
 test('a second start is told to the running one: its link is handled and the window comes to the front', async () => {

@@ -16,6 +16,7 @@ import { createRestarts } from './restarts';
 import { createSettings } from './settings';
 import { createSignIn } from './sign-in';
 import { createTray } from './tray';
+import { createUnsentTexts } from './unsent-texts';
 import { createUpdates } from './updates';
 import { userFiles } from './user-files';
 import { createWindows, deepLinkFrom } from './windows';
@@ -30,12 +31,15 @@ export function start(options: {
   shell: DesktopShell;
   updateFacility: UpdateFacility;
   argv: string[];
+  /** Of the application's own server, which may have a lot to do before it answers. */
+  serverReady?: Promise<void>;
 }): void {
-  const { config, shell, updateFacility, argv } = options;
+  const { config, shell, updateFacility, argv, serverReady } = options;
   const { serverUrl } = config;
   const broadcast = broadcastTo(shell);
   const files = userFiles(config.userData);
   const settings = createSettings(files);
+  const unsent = createUnsentTexts(files);
   const auth = createAuth({ files, serverUrl, isOwnServer: config.isOwnServer, broadcast });
   const database = offlineDatabase(files.settingsPath('offline.db'));
   const offline = offlineCache(database);
@@ -73,6 +77,12 @@ export function start(options: {
     windows,
     checkForUpdates: updates.checkForUpdatesInteractive,
   });
+
+  let isServerStarting = serverReady !== undefined;
+  const noteReady = () => {
+    isServerStarting = false;
+  };
+  serverReady?.then(noteReady, noteReady);
 
   let quitting = false;
   let backgroundExplained = false;
@@ -112,6 +122,7 @@ export function start(options: {
       hub.stopNotificationHub,
       localWorker.stopLocalWorker,
       closePages,
+      unsent.store,
       database.closeOfflineDb,
       updates.installAtQuit,
     ];
@@ -144,7 +155,8 @@ export function start(options: {
   const { changeServer } = restarts;
   registerIpc({
     ...{ shell, settings, auth, signIn, windows, localWorker, hub, updates },
-    ...{ offline, copyRoom, selectMenu, changeServer },
+    ...{ offline, copyRoom, unsent, selectMenu, changeServer },
+    isServerStarting: () => isServerStarting,
   });
   settings.onSettingsChange((changed) => {
     localWorker.syncLocalWorker();

@@ -6,7 +6,7 @@ import { cn } from './lib/cn';
 import { hasGraphicsCard } from './lib/graphics-card';
 import { stepEndlessAnimations } from './lib/slow-clock';
 import { takesInput } from './lib/takes-input';
-import { Bootstrap } from './shell/bootstrap';
+import { askHost, Bootstrap } from './shell/bootstrap';
 import { showNewBuildsOnReload } from './shell/new-build';
 import { applyStoredTheme } from './state/theme';
 
@@ -14,7 +14,7 @@ import { applyStoredTheme } from './state/theme';
 const ANSWER_MS = 100;
 
 async function openPage(): Promise<void> {
-  const asked = desktop.bootstrap();
+  const asked = askHost();
   // While the host answers, an empty frame brings up what draws, and what the first screen needs anyway is made.
   const frame = new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
   const ready = Promise.all([asked, frame]).then(

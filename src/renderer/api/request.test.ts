@@ -7,6 +7,7 @@ const { apiJson, PLAN_LIMIT_EVENT } = await import('./request');
 const { setTokenGetter } = await import('./token');
 const { fetchMachineDirs, fetchMachineRuns } = await import('./machines');
 const { deleteOrg } = await import('./orgs');
+const { noteServer } = await import('../lib/no-answer');
 
 const answers = vi.fn<typeof fetch>();
 vi.stubGlobal('fetch', answers);
@@ -20,10 +21,27 @@ beforeEach(() => {
 });
 
 describe('a server that hangs', () => {
+  const hangs = (_: unknown, init?: RequestInit) =>
+    new Promise<Response>((_, fail) => init?.signal?.addEventListener('abort', () => fail(init.signal!.reason)));
+
+  it('is starting until it has answered once', async () => {
+    vi.useFakeTimers();
+    answers.mockImplementation(hangs as typeof fetch);
+    const told = async () => {
+      const asked = fetchMachineRuns('m1').catch((error: Error) => error.message);
+      await vi.advanceTimersByTimeAsync(20_000);
+      return asked;
+    };
+    noteServer(true);
+    expect(await told()).toMatch(/^The server is still starting/);
+    answers.mockResolvedValueOnce(new Response('{"runs":[]}'));
+    await fetchMachineRuns('m1');
+    expect(await told()).toBe('The server doesn’t answer.');
+    vi.useRealTimers();
+  });
+
   it('is given up where only its records are read, and nowhere else', async () => {
     vi.useFakeTimers();
-    const hangs = (_: unknown, init?: RequestInit) =>
-      new Promise<Response>((_, fail) => init?.signal?.addEventListener('abort', () => fail(init.signal!.reason)));
     answers.mockImplementation(hangs as typeof fetch);
     const outcomes: Record<string, string> = {};
     const ask = (name: string, asked: Promise<unknown>) =>

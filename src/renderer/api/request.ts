@@ -1,6 +1,6 @@
 import { applyChanges, LIST_CHANGES, type ListChanges } from '../../common/list-changes';
 import type { ApiErrorBody } from '../../common/workspaces';
-import { NoAnswer } from '../lib/no-answer';
+import { NoAnswer, noteServer } from '../lib/no-answer';
 import { apiUrl } from './platform';
 import { authHeaders } from './token';
 
@@ -111,6 +111,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
     ...(signal && { signal }),
   });
   onAnswer();
+  noteServer(false);
   if (answer.ok) return answer;
   if (answer.status === 401) window.dispatchEvent(new Event(UNAUTHORIZED_EVENT));
   if (failure === 'fixed') throw new Refusal(fallback, answer.status);

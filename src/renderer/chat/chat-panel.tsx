@@ -21,7 +21,7 @@ import {
   TranscriptPlaceContext,
 } from './list/transcript-row';
 import { transcriptRows } from './list/transcript-rows';
-import type { MessageActions, SenderAvatar } from './message/message-bubble';
+import { type MessageActions, MessageBubble, type SenderAvatar } from './message/message-bubble';
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
 import { placeRequests, unplacedRequests } from './timeline/approvals';
@@ -30,6 +30,8 @@ import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './tim
 interface Props extends MessageActions {
   /** The room's whole list. */
   messages: ChatMessage[];
+  /** What the person has sent there and the list doesn't hold yet. */
+  sending?: ChatMessage[];
   agentStatus: AgentStatus;
   agentStatusDetail?: string;
   agents?: RoomAgent[];
@@ -74,7 +76,7 @@ export function ChatPanel(props: Props) {
   const shown = useMemo(() => shownMessages(messages, filterAgentId, since), [messages, filterAgentId, since]);
   // A person can ask as well, for what they do in the agent's folder before it has said a word.
   const asks = props.pendingApprovals?.some(({ agentId }) => !filterAgentId || agentId === filterAgentId);
-  const empty = !asks && shown.every(isRoomNote);
+  const empty = !asks && !props.sending?.length && shown.every(isRoomNote);
 
   useEffect(() => {
     if (empty && hasMoreHistory && !loadingOlderHistory) loadOlderHistory?.();
@@ -213,6 +215,15 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
       >
         {unplaced.map((request) => (
           <ApprovalRow key={request.id} request={request} />
+        ))}
+        {props.sending?.map((message) => (
+          <div key={message.id} title="On its way" className="dimmed">
+            <MessageBubble
+              message={message}
+              roomId={props.roomId}
+              senderAvatar={props.avatarFor?.(message.senderUserId, message.senderName || 'User')}
+            />
+          </div>
         ))}
         {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
       </RowScroller>

@@ -1,9 +1,18 @@
 import { isFailure } from '../../common/failure-codes';
 
+/** After an update, the application's own server may have to bring the data of years up to date. */
+let isServerStarting = false;
+
+export function noteServer(isStarting: boolean): void {
+  isServerStarting = isStarting;
+}
+
 /** The server took a request and said nothing. */
 export class NoAnswer extends Error {
   constructor() {
-    super('The server doesn’t answer.');
+    super(
+      isServerStarting ? 'The server is still starting. This can take some minutes.' : 'The server doesn’t answer.',
+    );
   }
 }
 

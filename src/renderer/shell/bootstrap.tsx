@@ -4,9 +4,19 @@ import { desktop } from '../api/platform';
 import { NuvraLoading } from '../kit/brand/nuvra-loading';
 import { Button } from '../kit/button';
 import { hasGraphicsCard } from '../lib/graphics-card';
+import { noteServer } from '../lib/no-answer';
 import { failureText } from '../lib/resource';
 import { takesInput } from '../lib/takes-input';
+import { recoverDrafts } from '../state/drafts';
 import { App } from './app';
+
+/** Asks the host for the start data. */
+export async function askHost(): Promise<DesktopBootstrap> {
+  const answer = await desktop.bootstrap();
+  recoverDrafts(answer.unsent);
+  noteServer(answer.isServerStarting);
+  return answer;
+}
 
 interface Props {
   /** The start data, which the page asked for before it drew anything. */
@@ -28,7 +38,7 @@ export function Bootstrap({ asked, answer }: Props) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt makes one call
   useEffect(() => {
     let superseded = false;
-    (attempt === 0 ? asked : desktop.bootstrap()).then(
+    (attempt === 0 ? asked : askHost()).then(
       (data) => superseded || setBoot(data),
       (failure) => superseded || setError(failureText(failure, 'Could not start Nuvra')),
     );

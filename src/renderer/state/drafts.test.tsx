@@ -4,7 +4,10 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fingerprint } from '../../common/fingerprint';
 
 const auth = { onChange: vi.fn(), signOut: vi.fn() };
-vi.mock('../api/platform', () => ({ desktop: { auth }, platformConfig: { apiBase: '' } }));
+/** What the host has. */
+const kept = new Map<string, string>();
+const keepUnsent = (place: string, text: string) => void kept.set(place, text);
+vi.mock('../api/platform', () => ({ desktop: { auth, keepUnsent }, platformConfig: { apiBase: '' } }));
 vi.mock('./auth', () => ({ useAuth: () => ({ user: { id: person } }) }));
 let person = 'mia';
 
@@ -32,6 +35,7 @@ afterEach(() => {
   cleanup();
   vi.restoreAllMocks();
   localStorage.clear();
+  kept.clear();
   person = 'mia';
 });
 
@@ -116,6 +120,57 @@ test('what each window brings back by itself, as from a space that is gone, is t
     vi.advanceTimersByTime(5000);
     for (const { getDraft } of windows) expect(getDraft(place, start), place).toEqual({ text: 'Kept' });
   }
+});
+
+test('what was written before an agent was known is there once and whole, whatever its writer does in another window', async () => {
+  const [first, second] = [await openWindow(), await openWindow()];
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  delayEvents(() => 5);
+  const start = { text: '' };
+  for (const { getDraft } of [first, second])
+    for (const place of ['mia:r:', 'mia:r:a', 'mia:s:', 'mia:s:a']) getDraft(place, start);
+  const found = (place: string) => {
+    vi.advanceTimersByTime(5000);
+    return [first, second].map(({ getDraft }) => getDraft(place, start).text);
+  };
+
+  first.changeDraft('mia:r:', start, { text: 'Hel' });
+  vi.advanceTimersByTime(1000);
+  first.changeDraft('mia:r:', start, { text: 'Hello' });
+  vi.advanceTimersByTime(50);
+  // The other one hasn't heard of the last letters.
+  second.appendDraft('mia:r:', 'mia:r:a', start);
+  first.appendDraft('mia:r:', 'mia:r:a', start);
+  expect(found('mia:r:a')).toEqual(['Hello', 'Hello']);
+
+  first.changeDraft('mia:s:', start, { text: 'Hello' });
+  vi.advanceTimersByTime(50);
+  first.appendDraft('mia:s:', 'mia:s:a', start);
+  second.changeDraft('mia:s:a', start, { text: 'You there' });
+  expect(found('mia:s:a')).toEqual(['You there\n\nHello', 'You there\n\nHello']);
+});
+
+test('a browser that is killed loses no letter, brings back nothing that was sent, and returns what was on its way', async () => {
+  const start = { text: '' };
+  const first = await openWindow();
+  const write = (place: string, text: string) => first.changeDraft(place, start, { text });
+  for (const place of ['mia:typed', 'mia:sent', 'mia:refused']) write(place, 'Half a');
+  leave();
+  const onDisk = { ...localStorage };
+  write('mia:typed', 'Half a sentence');
+  write(':signed-out', 'Nobody’s');
+  write('mia:refused', '');
+  first.holdSent('mia:refused', { text: 'Half a' });
+  write('mia:sent', '');
+
+  localStorage.clear();
+  Object.assign(localStorage, onDisk);
+  const { getDraft, recoverDrafts } = await openWindow();
+  recoverDrafts([...kept]);
+  const found = ['mia:typed', 'mia:sent', 'mia:refused', ':signed-out'].map((place) => getDraft(place, start).text);
+  expect(found).toEqual(['Half a sentence', '', 'Half a', '']);
+  expect(localStorage['nuvra:draft:mia:typed']).toContain('Half a sentence');
 });
 
 test('what two windows have done alike, as when both restore a text, isn’t there twice', async () => {

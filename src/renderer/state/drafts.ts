@@ -1,5 +1,7 @@
 import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
+import type { UnsentText } from '../../common/desktop';
 import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/fingerprint';
+import { desktop } from '../api/platform';
 import { holdPage } from '../lib/leaving';
 import { parseRecord, readStoredRecord, removeStored, storedKeys, tryWriteStored } from '../lib/page-storage';
 import { typedSince } from '../lib/typed-since';
@@ -23,17 +25,24 @@ interface Entry {
   returned?: Returned[];
 }
 
-/** What the app has put in front of a text. The person may be writing on in another window, which hasn't heard of it. */
+/** What the app has put beside a text. The person may be writing on in another window, which hasn't heard of it. */
 interface Returned {
   id: string;
   at: number;
   written: Written;
+  /** It was written later than what stood there, so it goes behind that. */
+  isLater?: boolean;
 }
 
 const PREFIX = 'nuvra:draft:';
 /** In a pause of typing, as a long text takes time to store; but nobody loses more than the last second. */
 const PAUSE_MS = 300;
 const LONGEST_MS = 1000;
+/**
+ * The host has each letter at once, since the browser takes another second until it is on the disk, and may be killed
+ * before. A text of more characters than this it gets when that is stored.
+ */
+const LONG_TEXT = 20_000;
 /** Where storage is full, older ones make room. */
 const OLD_MS = 30 * 24 * 60 * 60_000;
 /** By then each window has heard of what has come back in another. */
@@ -47,6 +56,13 @@ const unsaved = new Map<string, number>();
 const unstorable = new Map<string, () => void>();
 let saving: ReturnType<typeof setTimeout> | undefined;
 let turns = 0;
+
+/** Changes that the host doesn't know yet. */
+const untold = new Set<string>();
+/** How long each place's text was when the host last got it. */
+const lengths = new Map<string, number>();
+/** What was sent from a place and may still come back there. */
+const onTheirWay = new Map<string, Written[]>();
 
 /** When this window last wrote a place to the storage, until the person turns to another window. */
 const wroteAt = new Map<string, number>();
@@ -90,11 +106,66 @@ const SECRET = /passw|secret|token|credential|authorization|(api|access|private|
 const withoutSecrets = (name: string, value: unknown) =>
   SECRET.test(name) && typeof value === 'string' ? undefined : value;
 
+/** Whoever isn't signed in could be anybody in the next window. */
+const isNobodys = (key: string) => key.startsWith(':');
+
+function recordOf(entry: Entry): string {
+  const { fields, from, at, typedAt } = entry;
+  const returned = lately(entry);
+  return JSON.stringify({ fields, from, at, typedAt, ...(returned.length > 0 && { returned }) }, withoutSecrets);
+}
+
+function tellHost(key: string): void {
+  untold.delete(key);
+  if (isNobodys(key)) return;
+  const entry = entryOf(key);
+  const sent = onTheirWay.get(key);
+  const at = Date.now();
+  const all = sent && {
+    ...(entry ?? { from: {}, begun: 0, typedAt: 0 }),
+    fields: sent.reduceRight<Written>((fields, written) => putInFront(written, fields), entry?.fields ?? {}),
+    at,
+  };
+  const record = (all && recordOf(all)) ?? (entry ? recordOf(entry) : JSON.stringify({ at }));
+  lengths.set(key, record.length);
+  desktop.keepUnsent(key, record);
+}
+
+/** Takes back what the browser hadn't stored yet when it ended. */
+export function recoverDrafts(unsent: readonly UnsentText[] = []): void {
+  for (const [key, record] of unsent) {
+    const kept = parseRecord(record);
+    const stored = readStoredRecord(PREFIX + key);
+    const entry = readEntry(kept);
+    if (!(entry || stored) || Number(kept?.at) < (Number(stored?.at) || 0) || isSame(kept, stored)) continue;
+    entries.set(key, entry);
+    unsaved.set(key, Date.now());
+    untold.add(key);
+  }
+  save();
+}
+
+/**
+ * Call it when something was sent that may still be refused, and the answer once that is known: if the window is gone by
+ * then, its writer finds it where it was written.
+ */
+export function holdSent<T extends object>(key: string, written: T): () => void {
+  const sent = written as Written;
+  onTheirWay.set(key, [...(onTheirWay.get(key) ?? []), sent]);
+  tellHost(key);
+  return () => {
+    const left = (onTheirWay.get(key) ?? []).filter((other) => other !== sent);
+    if (left.length > 0) onTheirWay.set(key, left);
+    else onTheirWay.delete(key);
+    tellHost(key);
+  };
+}
+
 function save(): void {
   clearTimeout(saving);
   for (const key of unsaved.keys()) {
-    // Whoever isn't signed in could be anybody in the next window.
-    if (key.startsWith(':')) continue;
+    if (isNobodys(key)) continue;
+    if (untold.has(key)) tellHost(key);
     const entry = entryOf(key);
     wroteAt.set(key, Date.now());
     unstorable.get(key)?.();
@@ -103,10 +174,7 @@ function save(): void {
       removeStored(PREFIX + key);
       continue;
     }
-    const { fields, from, at, typedAt } = entry;
-    const returned = lately(entry);
-    const record = { fields, from, at, typedAt, ...(returned.length > 0 && { returned }) };
-    const text = JSON.stringify(record, withoutSecrets);
+    const text = recordOf(entry);
     if (tryWriteStored(PREFIX + key, text) || writeInPlaceOfOld(PREFIX + key, text)) continue;
     unstorable.set(
       key,
@@ -140,11 +208,13 @@ function setEntry(key: string, entry: Entry | null): void {
   const now = Date.now();
   const since = unsaved.get(key) ?? now;
   unsaved.set(key, since);
+  untold.add(key);
   // What was sent must not come back, whatever happens next.
   if (!entry || isEnding) save();
   else {
     clearTimeout(saving);
     saving = setTimeout(save, Math.min(PAUSE_MS, Math.max(0, since + LONGEST_MS - now)));
+    if ((lengths.get(key) ?? 0) < LONG_TEXT) tellHost(key);
   }
   notify();
 }
@@ -204,9 +274,12 @@ export function putInFront<T extends object>(before: T, now: T): T {
 const lately = (entry: Entry | null): Returned[] =>
   (entry?.returned ?? []).filter(({ at }) => at > Date.now() - HEARD_MS);
 
-const putAllInFront = (returned: Returned[], entry: Entry): Entry => ({
+const putBeside = ({ written, isLater }: Returned, fields: Written): Written =>
+  isLater ? putInFront(fields, written) : putInFront(written, fields);
+
+const putAllBeside = (returned: Returned[], entry: Entry): Entry => ({
   ...entry,
-  fields: returned.reduceRight<Written>((fields, { written }) => putInFront(written, fields), entry.fields),
+  fields: returned.reduceRight((fields, each) => putBeside(each, fields), entry.fields),
   returned: [...returned, ...lately(entry)],
 });
 
@@ -223,9 +296,9 @@ function withReturned(key: string, theirs: Entry | null): Entry | null {
   const missingIn = (other: Entry | null, entry: Entry | null) =>
     lately(entry).filter(({ id }) => !over.has(id) && !other?.returned?.some((known) => known.id === id));
   const [here, there] = [missingIn(theirs, mine), missingIn(mine, theirs)];
-  if (theirs && here.length > 0 && !isNewer) return putAllInFront(here, theirs);
+  if (theirs && here.length > 0 && !isNewer) return putAllBeside(here, theirs);
   if (!isWriting || (there.length === 0 && !isNewer)) return null;
-  return putAllInFront(there, mine ?? { fields: {}, from: {}, at: Date.now(), begun: ++turns, typedAt: 0 });
+  return putAllBeside(there, mine ?? { fields: {}, from: {}, at: Date.now(), begun: ++turns, typedAt: 0 });
 }
 
 /** An earlier version of the app may have stored another kind of value there. */
@@ -295,17 +368,36 @@ function write<T extends object>(
   setEntry(key, isEmpty ? null : { fields, from, at: Date.now(), begun: entry?.begun ?? ++turns, ...origin });
 }
 
+function putBack<T extends object>(key: string, start: T, returned: Returned, typedAt = 0): void {
+  const entry = entryOf(key);
+  over.delete(returned.id);
+  write(key, start, putBeside(returned, getDraft(key, start) as Written) as T, {
+    typedAt: Math.max(typedAt, entry?.typedAt ?? 0),
+    returned: [returned, ...lately(entry)],
+  });
+  save();
+}
+
 /**
  * Puts what comes back, such as a refused message, in front of what the person writes there, in whichever window. What
  * several windows bring back by themselves needs an `id` in which they agree, or it would be there once for each.
  */
 export function returnToDraft<T extends object>(key: string, start: T, written: T, id?: string): void {
-  const entry = entryOf(key);
-  if (id && isSame(entry?.returned?.find((known) => known.id === id)?.written, written)) return;
-  const returned = { id: id ?? crypto.randomUUID(), at: Date.now(), written: written as Written };
-  const origin = { typedAt: entry?.typedAt ?? 0, returned: [returned, ...lately(entry)] };
-  write(key, start, putInFront(written, getDraft(key, start)), origin);
-  save();
+  if (id && isSame(entryOf(key)?.returned?.find((known) => known.id === id)?.written, written)) return;
+  putBack(key, start, { id: id ?? crypto.randomUUID(), at: Date.now(), written: written as Written });
+}
+
+/**
+ * Hands on what was written at a place that only stood in for another, behind what stands there. Each window does it by
+ * itself, and may not know the last letters that were typed in another.
+ */
+export function appendDraft<T extends object>(from: string, to: string, start: T): void {
+  const { typedAt = 0 } = entryOf(from) ?? {};
+  const there = entryOf(to);
+  const isThere = lately(there).some(({ id }) => id === from) && typedAt <= there!.typedAt;
+  const written = getDraft(from, start) as Written;
+  if (!isThere) putBack(to, start, { id: from, at: Date.now(), written, isLater: true }, typedAt);
+  setEntry(from, null);
 }
 
 type Rest = (now: unknown, sent: unknown) => unknown;
@@ -393,8 +485,10 @@ export function useLeftBehind(key: string): {
     if (typeof value === 'string') return hasWords(value, field) ? [value] : [];
     return Object.entries(value ?? {}).flatMap(([name, inner]) => words(inner, name));
   };
+  // The app's own sentences about it.
+  const { notes: _, ...written } = entry?.fields ?? {};
   return {
-    text: words(entry?.fields).join('\n\n'),
+    text: words(written).join('\n\n'),
     draft: {
       isUnsent: entry !== null,
       foundFrom: entry?.at ?? null,

@@ -1,6 +1,7 @@
-import type { ChatMessage } from '../../../common/chat';
+import type { ChatAttachment, ChatMessage } from '../../../common/chat';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import type { RoomServerEvents } from '../../../common/room-events';
+import { createStore, type Store } from '../../lib/store';
 import type { LiveRoom } from '../live/live-room';
 import { refusedFor } from '../live/room-actions';
 import type { RoomSocket } from '../live/room-socket';
@@ -17,6 +18,30 @@ interface Delivery {
   /** The server's reason, when it has refused one of them. */
   refusal?: Error;
   giveBack: (undelivered: Outgoing[], refusal?: Error) => void;
+  onEnd: () => void;
+}
+
+/** A message that the room doesn't show yet. */
+export interface Sending {
+  message: Outgoing;
+  attachments: ChatAttachment[];
+  at: number;
+}
+
+/** Most are there sooner. The server may wait for the agent's machine, for some seconds. */
+export const SHOWN_AFTER_MS = 400;
+
+/** Nobody can tell whether it was taken. */
+export const CLOSED_ON_THE_WAY =
+  'The window closed while this was on its way. Look whether it has arrived before you send it again.';
+
+const sending = new WeakMap<RoomSocket, Store<readonly Sending[]>>();
+
+/** What takes its time on that connection, the oldest first. */
+export function sendingOver(socket: RoomSocket): Store<readonly Sending[]> {
+  const store = sending.get(socket) ?? createStore<readonly Sending[]>([]);
+  sending.set(socket, store);
+  return store;
 }
 
 const eventOf = (message: Outgoing) => (isSpaceMessage(message) ? 'space-message' : 'plove-message');
@@ -41,25 +66,28 @@ export const awaitsAgents = (socket: RoomSocket): boolean => overLine.get(socket
 function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOpen: LiveRoom['keepOpen']) {
   let deliveries: Delivery[] = [];
   let release = () => {};
+  const onItsWay = sendingOver(socket);
 
   function begin(): void {
     for (const [event, handler] of EVENTS) socket.on(event, handler);
-    window.addEventListener('pagehide', giveAllBack);
-    release = keepOpen(giveAllBack);
+    window.addEventListener('pagehide', leave);
+    release = keepOpen(() => giveAllBack());
   }
 
   function end(): void {
     for (const [event, handler] of EVENTS) socket.off(event, handler);
-    window.removeEventListener('pagehide', giveAllBack);
+    window.removeEventListener('pagehide', leave);
     release();
   }
 
   function settle(delivery: Delivery, message: Outgoing, isShown: boolean): void {
     delivery.waiting = delivery.waiting.filter((other) => other !== message);
+    onItsWay.set(onItsWay.get().filter((each) => each.message !== message));
     if (!isShown) delivery.undelivered.push(message);
     if (delivery.waiting.length > 0) return;
     deliveries = deliveries.filter((other) => other !== delivery);
     if (deliveries.length === 0) end();
+    delivery.onEnd();
     if (delivery.undelivered.length > 0) delivery.giveBack(delivery.undelivered, delivery.refusal);
   }
 
@@ -103,12 +131,17 @@ function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOp
   const EVENTS = Object.entries(handlers) as [keyof typeof handlers, never][];
 
   /** A window that closes learns no more whether they arrived, nor does one that has left the room for good. */
-  function giveAllBack(): void {
+  function giveAllBack(reason?: Error): void {
     const lost = deliveries;
     deliveries = [];
     end();
-    for (const { waiting, undelivered, giveBack } of lost) giveBack([...undelivered, ...waiting]);
+    onItsWay.set([]);
+    for (const { waiting, undelivered, giveBack, onEnd } of lost) {
+      onEnd();
+      giveBack([...undelivered, ...waiting], reason);
+    }
   }
+  const leave = () => giveAllBack(new Error(CLOSED_ON_THE_WAY));
 
   return {
     /** Takes the server's reason against one of them. False when the room has shown it already. */
@@ -120,11 +153,22 @@ function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOp
       return true;
     },
     awaitsAgents: () => deliveries.some(({ waiting }) => eventOf(waiting[0]!) === 'plove-message'),
-    /** Call it before the messages go out. */
-    follow(messages: Outgoing[], after: number, giveBack: Delivery['giveBack']): void {
+    /** Call it before the messages go out. `onEnd` is called once nothing of them is on its way any more. */
+    follow(
+      messages: Outgoing[],
+      after: number,
+      giveBack: Delivery['giveBack'],
+      { attachments = [], onEnd = () => {} }: { attachments?: ChatAttachment[]; onEnd?: () => void } = {},
+    ): void {
       if (deliveries.length === 0) begin();
       const socketId = socket.connected ? socket.id : undefined;
-      deliveries = [...deliveries, { waiting: messages, undelivered: [], socketId, after, giveBack }];
+      const delivery: Delivery = { waiting: messages, undelivered: [], socketId, after, giveBack, onEnd };
+      deliveries = [...deliveries, delivery];
+      const at = Date.now();
+      setTimeout(() => {
+        if (!deliveries.includes(delivery)) return;
+        onItsWay.set([...onItsWay.get(), ...delivery.waiting.map((message) => ({ message, attachments, at }))]);
+      }, SHOWN_AFTER_MS);
     },
   };
 }

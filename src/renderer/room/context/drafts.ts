@@ -1,15 +1,16 @@
 import type { ChatAttachment } from '../../../common/chat';
 import type { Doc } from '../../../common/docs';
 import {
+  appendDraft,
   changeDraft as change,
   getDraft as get,
-  putInFront,
   returnToDraft,
   useDraftAt,
   type Draft as Written,
 } from '../../state/drafts';
 import type { Written as Outgoing } from './handoff';
 import type { Meant } from './mentions';
+import type { ReturnNote } from './refusals';
 
 export type DraftDoc = Pick<Doc, 'id' | 'title'>;
 
@@ -19,9 +20,11 @@ export interface Draft {
   attachments: ChatAttachment[];
   docs: DraftDoc[];
   meant: Meant[];
+  /** Why some of it has come back, the newest first. */
+  notes: ReturnNote[];
 }
 
-const EMPTY: Draft = { text: '', attachments: [], docs: [], meant: [] };
+const EMPTY: Draft = { text: '', attachments: [], docs: [], meant: [], notes: [] };
 
 export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
 
@@ -38,13 +41,17 @@ export const draftKey = (userId: string, roomId: string, chat: string) => `${use
 
 export const getDraft = (key: string): Draft => get(key, EMPTY);
 
-export const changeDraft = (key: string, changed: (draft: Draft) => Partial<Draft>): void =>
-  change(key, EMPTY, changed(getDraft(key)));
+export function changeDraft(key: string, changed: (draft: Draft) => Partial<Draft>): void {
+  const draft = getDraft(key);
+  const next = changed(draft);
+  change(key, EMPTY, isEmpty({ ...draft, ...next }) ? EMPTY : next);
+}
 
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 
 /** Puts a text with its attachments in front of what is being written there. */
-export const prependDraft = (key: string, written: Draft): void => returnToDraft(key, EMPTY, written);
+export const prependDraft = (key: string, written: Partial<Draft>): void =>
+  returnToDraft(key, EMPTY, { ...EMPTY, ...written });
 
 /** The same with all that was written at a place that is gone. Each window that shows the room does it. */
 export function rescueDraft(from: string, to: string): void {
@@ -54,10 +61,7 @@ export function rescueDraft(from: string, to: string): void {
 
 /** What was written before an agent was there, or known, goes to the first one, behind what is written there already. */
 export function adoptDraft(from: string, to: string): void {
-  const draft = getDraft(from);
-  if (isEmpty(draft)) return;
-  changeDraft(to, (earlier) => putInFront(earlier, draft));
-  clearDraft(from);
+  if (!isEmpty(getDraft(from))) appendDraft(from, to, EMPTY);
 }
 
 /** The same draft for every composer of that chat, with what stands beside it when the person finds it again. */

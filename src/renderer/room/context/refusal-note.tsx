@@ -7,7 +7,7 @@ import { cn } from '../../lib/cn';
 import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
-import { draftKey, isEmpty, useDraft } from './drafts';
+import { changeDraft, draftKey, isEmpty, useDraft } from './drafts';
 import { besideDraft, refusalAt } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
 
@@ -28,7 +28,15 @@ export function ErrorNote({ text, onClose, className }: { text: string; onClose?
 }
 
 /** Why what was done there wasn't carried out: until that isn't so any more, or the person closes it. */
-export function RefusalNote({ owner, className }: { owner: string; className?: string }) {
+export function RefusalNote({
+  owner,
+  onClose,
+  className,
+}: {
+  owner: string;
+  onClose?: () => void;
+  className?: string;
+}) {
   const store = refusalAt(owner);
   const refusal = useStore(store, (held) => held);
   const holds = useRoomValue((view) => refusal?.holds(view) ?? false);
@@ -36,9 +44,13 @@ export function RefusalNote({ owner, className }: { owner: string; className?: s
     if (refusal && !holds && store.get() === refusal) store.set(null);
   }, [refusal, holds, store]);
   if (!refusal || !holds) return null;
+  const close = () => {
+    store.set(null);
+    onClose?.();
+  };
   return (
     <>
-      <ErrorNote text={refusal.text} onClose={() => store.set(null)} className={className} />
+      <ErrorNote text={refusal.text} onClose={close} className={className} />
       {refusal.awaits && <UntilOnline agentIds={refusal.awaits} onOnline={() => store.set(null)} />}
     </>
   );
@@ -67,7 +79,12 @@ function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOn
 
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
 export function ComposerRefusals({ chat }: { chat: string }) {
-  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const {
+    roomId,
+    userId = '',
+    isLive,
+    tellOfReturned,
+  } = useRoomContext('roomId', 'userId', 'isLive', 'tellOfReturned');
   const key = draftKey(userId, roomId, chat);
   // Drawn with each change of the text, which may have mended what was wrong with it.
   const draft = useDraft(key);
@@ -78,10 +95,17 @@ export function ComposerRefusals({ chat }: { chat: string }) {
     wasBlank.current = isBlank;
     if (isGone) refusalAt(key).set(null);
   }, [isBlank, isGone, key]);
+  const [note] = draft.notes;
+  useEffect(() => {
+    const { noteId } = refusalAt(key).get() ?? {};
+    // Read, or answered, in another window.
+    if (noteId && noteId !== note?.id) refusalAt(key).set(null);
+    if (note && isLive) tellOfReturned(chat, note);
+  }, [chat, key, note, isLive, tellOfReturned]);
   return (
     <>
       <RefusalNote owner={besideDraft(key)} />
-      <RefusalNote owner={key} />
+      <RefusalNote owner={key} onClose={() => changeDraft(key, () => ({ notes: [] }))} />
     </>
   );
 }

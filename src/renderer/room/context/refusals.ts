@@ -1,8 +1,9 @@
 /** Why something wasn't done that a person asked for. It stands where they asked for it, and is nobody's failure. */
-import { isFailure } from '../../../common/failure-codes';
+import { type FailureCode, isFailure } from '../../../common/failure-codes';
 import { createKeptState } from '../../lib/kept-state';
 import { failureText } from '../../lib/resource';
 import { resolveAgentRunStatus } from '../live/agent-status';
+import { refusedFor } from '../live/room-actions';
 import { lockReason, type RoomView } from './room-view';
 
 export interface Refusal {
@@ -11,6 +12,18 @@ export interface Refusal {
   holds: (view: RoomView) => boolean;
   /** It is so until the machines of these agents are back. */
   awaits?: readonly string[];
+  /** The note beside the text that it is about. */
+  noteId?: string;
+}
+
+/** A refusal as it lies beside the text that has come back, for the person's other windows. */
+export interface ReturnNote {
+  id: string;
+  sentence: string;
+  code?: FailureCode;
+  agentIds: readonly string[];
+  /** The room can tell when it is no longer so. */
+  passes: boolean;
 }
 
 const always = () => true;
@@ -60,4 +73,24 @@ export function refusalFrom(
   if (isFailure(failure, 'agent_busy')) return refusalWhile(view, text, isBusy);
   const isLocked: Refusal['holds'] = (now) => agentIds.every((id) => lockReason(now, id) !== null);
   return refusalWhile(view, text, isLocked(view) ? isLocked : holds);
+}
+
+/** The notes that this window has told of. */
+const told = new Set<string>();
+
+/** Why a text comes back, for the window that has sent it and for the others. */
+export function refusalOfText(view: RoomView, failure: Error, agentIds: readonly string[]): [Refusal, ReturnNote] {
+  const id = crypto.randomUUID();
+  told.add(id);
+  const refusal = { ...refusalFrom(view, failure, agentIds), noteId: id };
+  const { code } = failure as { code?: FailureCode };
+  return [refusal, { id, sentence: refusal.text, code, agentIds, passes: refusal.holds !== always }];
+}
+
+/** The same in a window that finds the note; null when it has told of it already, or that is no longer so. */
+export function refusalFromNote(view: RoomView, { id, sentence, code, agentIds, passes }: ReturnNote): Refusal | null {
+  if (told.has(id)) return null;
+  told.add(id);
+  const refusal = refusalFrom(view, refusedFor(sentence, code), agentIds);
+  return passes && refusal.holds === always ? null : { ...refusal, noteId: id };
 }

@@ -19,14 +19,25 @@ import type { Question } from '../../kit/use-confirm';
 import { trackRoomAction } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
+import { holdSent } from '../../state/drafts';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
 import type { OnRefused } from '../live/room-actions';
 import { drivesAgent } from '../live/room-state';
-import { awaitsAgents, deliveriesOver } from './deliveries';
+import { awaitsAgents, CLOSED_ON_THE_WAY, deliveriesOver } from './deliveries';
 import { type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
-import { besideDraft, broadcastOf, type Refusal, refusalAt, refusalFrom, refusalWhile } from './refusals';
+import {
+  besideDraft,
+  broadcastOf,
+  type Refusal,
+  type ReturnNote,
+  refusalAt,
+  refusalFrom,
+  refusalFromNote,
+  refusalOfText,
+  refusalWhile,
+} from './refusals';
 import { reportSent } from './report-sent';
 import { canPloveWithRole, ploveDeniedReason } from './room-roles';
 import type { RoomStore } from './room-store';
@@ -223,13 +234,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     messages: Outgoing[],
     onUndelivered: (undelivered: Outgoing[], refusal: Error) => void,
     onLate: OnRefused,
+    more?: Parameters<ReturnType<typeof deliveriesOver>['follow']>[3],
   ): boolean {
     const { socket, userId = '', messages: shown } = getView();
     if (!socket) return false;
     const deliveries = deliveriesOver(socket, userId, room.keepOpen);
-    deliveries.follow(messages, shown.at(-1)?.ts ?? 0, (undelivered, refusal) =>
-      onUndelivered(undelivered, refusal ?? new Error(CONNECTION_LOST)),
-    );
+    const giveBack = (undelivered: Outgoing[], refusal = new Error(CONNECTION_LOST)) =>
+      onUndelivered(undelivered, refusal);
+    deliveries.follow(messages, shown.at(-1)?.ts ?? 0, giveBack, more);
     if (messages.some(isCommand)) onLateRefusal = onLate;
     for (const message of messages) {
       const { text, agentId, extras } = message;
@@ -260,13 +272,20 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     }
     const sent = getDraft(key);
     const missed = (undelivered: Outgoing[], reason: Error) => {
-      giveBack(key, sent, messages, undelivered);
       const agentIds = undelivered.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
-      tell(key, chat, refusalFrom(getView(), reason, agentIds));
+      const [refusal, note] = refusalOfText(getView(), reason, agentIds);
+      giveBack(key, { ...sent, notes: [note] }, messages, undelivered);
+      tell(key, chat, refusal);
       onReturned?.(undelivered.length === messages.length);
     };
-    const isSent = deliver(messages, missed, (reason) => refuseBeside(chat, reason));
+    let release = () => {};
+    const isSent = deliver(messages, missed, (reason) => refuseBeside(chat, reason), {
+      attachments: sent.attachments,
+      onEnd: () => release(),
+    });
     if (!isSent) return false;
+    const note = { id: crypto.randomUUID(), sentence: CLOSED_ON_THE_WAY, agentIds: [], passes: false };
+    release = holdSent(key, { ...sent, notes: [note] });
     refusal.set(null);
     // Whoever writes on there has read it, and may ask for the same again.
     refusalAt(besideDraft(key)).set(null);
@@ -289,6 +308,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       return true;
     },
     sendFromDraft,
+    /** Says in this window why a text is back that was sent from another, or before this page was loaded again. */
+    tellOfReturned(chat: string, note: ReturnNote): void {
+      const refusal = refusalFromNote(getView(), note);
+      if (refusal) refusalAt(keyOf(chat)).set(refusal);
+    },
     /** Call it with what the server refuses, before the message that it may be about is given back. */
     takeLateRefusal(reason: Error): void {
       const { socket } = getView();
@@ -356,8 +380,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         refusal.set({ ...refusalFrom(getView(), reason, ids), text });
         if (undelivered.length === messages.length) onReturned?.();
       };
-      const isSent = deliver(messages, missed, (reason) => refusal.set(refusalFrom(getView(), reason)));
-      if (!isSent) missed(messages, new Error(CONNECTION_LOST));
+      const release = holdSent(keyOf('broadcast'), { text });
+      const onLate: OnRefused = (reason) => refusal.set(refusalFrom(getView(), reason));
+      if (deliver(messages, missed, onLate, { onEnd: release })) return;
+      release();
+      missed(messages, new Error(CONNECTION_LOST));
     },
     /** Answers an agent's questions, given as question and answer, in a message of their own, which may be missed. */
     handleAnswerQuestions(messageId: string, answers: Record<string, string>, onMissed?: () => void): void {

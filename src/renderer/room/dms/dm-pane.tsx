@@ -14,7 +14,9 @@ import { Spinner } from '../../kit/spinner';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
 import { moveCaretToEnd } from '../../lib/replace-as-typed';
+import { holdSent } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
+import { SHOWN_AFTER_MS } from '../context/deliveries';
 import { clearDraft, draftKey, prependDraft, useRoomDraft } from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
@@ -43,6 +45,7 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
   const me = useSpace().avatarFor(userId, userName);
   const rows = useMemo(() => buildRows(dm.messages), [dm.messages]);
   const scroller = useRef<RowScrollerHandle>(null);
+  const [sending, setSending] = useState<readonly string[]>([]);
   const renderRow = (row: DmRow) => {
     if (!row.message) {
       return (
@@ -78,12 +81,16 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
         onLoadOlder={dm.hasMore && !dm.loadingOlder ? dm.loadOlder : undefined}
         isLoadingOlder={dm.hasMore && dm.loadingOlder}
         renderHead={(loadOlder) => <Beginning peer={peer} dm={dm} onLoadOlder={loadOlder} />}
-      />
+      >
+        <SendingMessages texts={sending} name={me.name} avatarUrl={me.avatarUrl} />
+      </RowScroller>
       <DmComposer
         // The conversation is the same in every room of the workspace.
         draft={draftKey(userId, dmOrgId ?? '', `dm:${peer.userId}`)}
         peerName={peer.name}
         error={dm.error}
+        isSending={sending.length > 0}
+        onSending={setSending}
         onSend={(text) => {
           scroller.current?.toEnd();
           return dm.send(text);
@@ -150,21 +157,50 @@ const MessageRow = memo(function MessageRow({
   );
 });
 
+/** What the server takes its time with. */
+function SendingMessages({ texts, ...me }: { texts: readonly string[]; name: string; avatarUrl?: string | null }) {
+  const { userId = '' } = useRoomContext('userId');
+  const [late, setLate] = useState<{ texts: readonly string[]; at: number }>({ texts: [], at: 0 });
+  useEffect(() => {
+    if (texts.length === 0) return;
+    const timer = setTimeout(() => setLate({ texts, at: Date.now() }), SHOWN_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [texts]);
+  return texts.map((content, index) => {
+    if (!late.texts.includes(content)) return null;
+    const message = {
+      id: `sending-${index}`,
+      orgId: '',
+      senderId: userId,
+      recipientId: '',
+      content,
+      createdAt: late.at,
+    };
+    return (
+      <div key={message.id} title="On its way" className="dimmed">
+        <MessageRow message={message} head={index === 0} {...me} />
+      </div>
+    );
+  });
+}
+
 interface ComposerProps {
   /** Each conversation has its own, which outlasts a look at something else. */
   draft: string;
   peerName: string;
   error: string;
+  isSending: boolean;
+  /** Gets what is on its way. */
+  onSending: (texts: readonly string[]) => void;
   onSend: (text: string) => Promise<boolean>;
 }
 
 /** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
-function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
+function DmComposer({ draft, peerName, error, isSending, onSending, onSend }: ComposerProps) {
   const written = useRoomDraft(draft);
   const { text } = written.value;
   /** They go out one after the other, so that they arrive in their order. */
-  const waiting = useRef<string[]>([]);
-  const [isSending, setSending] = useState(false);
+  const waiting = useRef<{ text: string; release: () => void }[]>([]);
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     const element = field.current!;
@@ -172,27 +208,31 @@ function DmComposer({ draft, peerName, error, onSend }: ComposerProps) {
     moveCaretToEnd(element);
   }, []);
 
+  const tell = () => onSending(waiting.current.map(({ text }) => text));
   /** In front of what was typed on. */
-  const returnWaiting = () =>
-    prependDraft(draft, { text: waiting.current.splice(0).join('\n\n'), attachments: [], docs: [], meant: [] });
+  const returnWaiting = () => {
+    const lost = waiting.current.splice(0);
+    for (const { release } of lost) release();
+    prependDraft(draft, { text: lost.map(({ text }) => text).join('\n\n') });
+  };
 
   const send = async () => {
     field.current?.focus();
     const message = trimPrompt(text);
     if (!message) return;
     clearDraft(draft);
-    waiting.current.push(message);
+    waiting.current.push({ text: message, release: holdSent(draft, { text: message }) });
+    tell();
     if (waiting.current.length > 1) return;
-    setSending(true);
     // A window that closes learns no more whether they arrived, also when another conversation is open by then.
     window.addEventListener('pagehide', returnWaiting);
-    while (waiting.current[0] !== undefined) {
-      if (await onSend(waiting.current[0])) waiting.current.shift();
+    while (waiting.current[0]) {
+      if (await onSend(waiting.current[0].text)) waiting.current.shift()?.release();
       // None of them may overtake it.
       else returnWaiting();
+      tell();
     }
     window.removeEventListener('pagehide', returnWaiting);
-    setSending(false);
   };
   return (
     <form

@@ -101,7 +101,8 @@ export class LiveRoom {
     socket.on('connect', () => this.change({ connected: true, mySocketId: socket.id ?? null }));
     socket.on('disconnect', () => {
       // Who waits for control of an agent by then, the server says again.
-      this.change({ connected: false, pendingOutgoingDrive: null, pendingRequest: null, spaceTypists: [] });
+      const over = { pendingOutgoingDrive: null, pendingRequest: null, spaceTypists: [], typingByAgent: {} };
+      this.change({ connected: false, ...over });
       transcript.disconnected();
     });
     for (const [event, reduce] of Object.entries(ROOM_REDUCERS)) {

@@ -5,6 +5,7 @@ import { dynamic } from '../../kit/dynamic';
 import { cn } from '../../lib/cn';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
+import { useSending } from '../context/use-sending';
 import { AgentChips } from './agent-chips';
 import { AgentTranscript } from './agent-transcript';
 import { ChatSkeleton } from './chat-skeleton';
@@ -38,7 +39,9 @@ function chatContent({ selectedAgent, messages, isLive, ...room }: RoomView): 'u
 /** The selected agent's chat. While there is nothing to read its composer, always the same one, stands in the middle. */
 export function AgentChat() {
   const { selectedAgent } = useRoomContext('selectedAgent');
-  const content = useRoomValue(chatContent);
+  const isSending = useSending().some(({ agentId }) => agentId === selectedAgent?.id);
+  const known = useRoomValue(chatContent);
+  const content = isSending ? 'messages' : known;
   const isTile = useIsTile();
   const isEmpty = content === 'empty' && !isTile;
   return (

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useRef } from 'react';
+import { type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { ChatPanel } from '../../chat/chat-panel';
 import { lightUp } from '../../chat/list/light-up';
@@ -6,6 +6,7 @@ import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { useLinkedMessage } from '../context/linked-message';
 import { RefusalNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { useSending } from '../context/use-sending';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useRoomReceipts } from '../memory/room-receipts';
 import { useSpace } from '../spaces/space-context';
@@ -62,6 +63,11 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
   const hasMore = useRoomValue(({ hasMoreByAgent, hasMoreHistory }) =>
     agentId ? (hasMoreByAgent[agentId] ?? false) : hasMoreHistory,
   );
+  const allSending = useSending();
+  const sending = useMemo(
+    () => allSending.filter((message) => (message.agentId ?? null) === agentId),
+    [allSending, agentId],
+  );
   const { avatarFor } = useSpace();
   const memoryReceipts = useRoomReceipts();
   const mayDirect = useLockReason(agentId ?? undefined) === null;
@@ -83,6 +89,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
     <ChatPanel
       scroller={scroller}
       messages={room.messages}
+      sending={sending}
       agents={room.agents}
       filterAgentId={agentId}
       roomId={room.roomId}

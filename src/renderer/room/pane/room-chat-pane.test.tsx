@@ -324,6 +324,61 @@ test('what was written before the agents were known is for an agent, and hides n
   await waitFor(() => expect(text()).toBe('Half a thought\n\nAnd then'));
 });
 
+test.each([
+  ['once there is a connection', '', ['Hello']],
+  ['not at all when it was changed meanwhile', 'Hello, or rather', []],
+  ['not at all when that was done in another window too', 'Hello', []],
+])('what is sent off without a connection goes out %s', async (_, left, sent) => {
+  await enterBoltsChat();
+  server.received.length = 0;
+  server.refuses = () => true;
+  server.drop();
+  await screen.findByText('Reconnecting…');
+  const composer = screen.getByLabelText<HTMLTextAreaElement>('Message the agent');
+  fireEvent.change(composer, { target: { value: 'Hello' } });
+  fireEvent.keyDown(composer, { key: 'Enter' });
+  screen.getByText(/^Not connected yet/);
+  if (left === 'Hello') {
+    const pressed = { key: 'nuvra:early-send', newValue: `${draftKey('me', roomId, 'Bolt')} 1` };
+    window.dispatchEvent(new StorageEvent('storage', pressed));
+  } else if (left) fireEvent.change(composer, { target: { value: left } });
+  if (left) await waitFor(() => expect(screen.queryByText(/^Not connected yet/)).toBeNull());
+  server.refuses = () => false;
+  await waitFor(() => expect(screen.queryByText('Reconnecting…')).toBeNull());
+  await waitFor(() => expect(composer.value).toBe(left));
+  // What went out before this has arrived.
+  fireEvent.change(composer, { target: { value: 'Typing' } });
+  await vi.waitFor(() => expect(server.received.map(([event]) => event)).toContain('typing'));
+  const messages = server.received.filter(([event]) => event === 'plove-message');
+  expect(messages.map(([, , text]) => text)).toEqual(sent);
+});
+
+test('a text that waits for its agent’s machine stands in the chat meanwhile', async () => {
+  await enterBoltsChat();
+  const composer = screen.getByLabelText<HTMLTextAreaElement>('Message the agent');
+  fireEvent.change(composer, { target: { value: 'Go on' } });
+  fireEvent.keyDown(composer, { key: 'Enter' });
+  expect((await screen.findByTitle('On its way')).textContent).toContain('Go on');
+  server.io.emit('error', 'Bolt’s machine is away.', 'plove-message');
+  await waitFor(() => expect(composer.value).toBe('Go on'));
+  expect(screen.queryByTitle('On its way')).toBeNull();
+});
+
+test('why a text is back is said in the person’s other windows too, for as long as it is so', async () => {
+  const note = {
+    id: 'n',
+    sentence: 'Bolt is still working.',
+    code: 'agent_busy',
+    agentIds: ['Bolt'],
+    passes: true,
+  } as const;
+  changeDraft(draftKey('me', roomId, 'Bolt'), () => ({ text: 'Go on', notes: [note] }));
+  await enterBoltsChat({ status: 'running' });
+  await screen.findByText('Bolt is still working.');
+  server.io.emit('agent-status', 'Bolt', 'idle');
+  await waitFor(() => expect(screen.queryByText('Bolt is still working.')).toBeNull());
+});
+
 test('whoever speaks to an agent while it is stopped keeps the words, and says no more to it', async () => {
   await enterBoltsChat();
   fireEvent.click(screen.getByRole('button', { name: 'Voice typing' }));

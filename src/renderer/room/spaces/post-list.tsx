@@ -1,7 +1,8 @@
-import { memo, type ReactNode, type Ref } from 'react';
+import { memo, type ReactNode, type Ref, useMemo } from 'react';
 import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
 import { cn } from '../../lib/cn';
 import { useRoomContext } from '../context/room-context';
+import { useSending } from '../context/use-sending';
 import { shownAgentStatus } from '../live/agent-status';
 import { AgentAvatar } from './agent-marks';
 import { SpaceAgentPost } from './agent-post';
@@ -10,6 +11,7 @@ import { SpaceHumanPost } from './human-post';
 import { type PostRow, postHeight, postText } from './post-rows';
 import { DayDivider, NewMessagesDivider, ROW_CLASS } from './post-shell';
 import { useSpace } from './space-context';
+import { buildSpaceTimeline } from './timeline';
 import { SpaceTypingRow, TypingDots } from './typing';
 import { useShownSpace } from './use-space-controller';
 
@@ -53,9 +55,30 @@ export function SpacePostList({ threadId, ...scroller }: Props) {
       nearEnd={STICK_DISTANCE}
       fromBottom={!threadId}
     >
+      <SendingPosts threadId={threadId} />
       <WorkingAgents threadId={threadId} />
       <SpaceTypingRow threadId={threadId} />
     </RowScroller>
+  );
+}
+
+const NOBODY: ReadonlySet<string> = new Set();
+
+/** What the person has sent there and the room doesn't show yet. */
+function SendingPosts({ threadId }: { threadId?: string }) {
+  const { spaceId } = useShownSpace();
+  const sending = useSending();
+  const posts = useMemo(() => {
+    const { main, threads } = buildSpaceTimeline(sending, NOBODY);
+    return threadId ? (threads.get(threadId) ?? []) : main.filter((post) => post.spaceId === spaceId);
+  }, [sending, threadId, spaceId]);
+  return posts.map(
+    (entry) =>
+      entry.kind === 'human' && (
+        <div key={entry.key} title="On its way" className={cn(ROW_CLASS, 'dimmed')}>
+          <SpaceHumanPost entry={entry} inThread continued={false} />
+        </div>
+      ),
   );
 }
 

@@ -29,7 +29,7 @@ export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
         orgId={threadId ? undefined : roomInfo?.orgId}
         agentId={SPACE_CHANNEL_ID}
         connected={connected}
-        canPlove={connected && !isArchived}
+        canPlove={!isArchived}
         isClosed={isArchived}
         ploveLockReason={isArchived ? ARCHIVED : undefined}
         placeholder={isArchived ? ARCHIVED : placeholder}

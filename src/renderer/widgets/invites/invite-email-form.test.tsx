@@ -3,7 +3,10 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { InviteEmailForm } from './invite-email-form';
 
-vi.mock('../../api/platform', () => ({ desktop: { auth: { onChange: vi.fn() } }, platformConfig: {} }));
+vi.mock('../../api/platform', () => ({
+  desktop: { auth: { onChange: vi.fn() }, keepUnsent: vi.fn() },
+  platformConfig: {},
+}));
 
 afterEach(cleanup);
 
