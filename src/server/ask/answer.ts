@@ -12,7 +12,7 @@ import { checkCitations } from './citations';
 import type { Found, Search } from './found';
 import type { Intent } from './intent';
 import { conversationFor, type Said } from './prompt';
-import { quotedAnswer, UNSURE } from './quotes';
+import { quotedAnswer } from './quotes';
 import { type Reach, reachOf } from './reach';
 import { type Retrieved, retrieve, sourcesOf } from './retrieve';
 import { NOTHING_WAITS } from './steps/needs-you';
@@ -107,7 +107,7 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
   }
   const { outcome, text, by } = found.some(({ score }) => score >= leastScore)
     ? ((await writtenByModel(asking, retrieved, sources)) ??
-      atOnce(quoted === undefined ? 'empty' : 'fallback', quoted ?? nothingFound(retrieved, intent)))
+      atOnce(quoted ? 'fallback' : 'empty', quoted?.text ?? nothingFound(retrieved, intent)))
     : atOnce('empty', nothingFound(retrieved, intent));
 
   const { content, citations } = checkCitations(text, sources.length);
@@ -122,7 +122,7 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
     inputTokens: by?.inputTokens ?? 0,
     outputTokens: by?.outputTokens ?? 0,
     latencyMs,
-    isSure: by !== undefined || !text.includes(UNSURE),
+    isSure: by !== undefined || quoted?.isSure !== false,
     found,
   };
 }

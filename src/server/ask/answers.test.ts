@@ -220,7 +220,7 @@ test('the digest counts the last day, else the last week, and lists what waits f
   await vi.waitUntil(async () => (await digest()).needsYou.length === 2);
   expect(await digest()).toMatchObject({
     period: 'Last 24 hours',
-    summary: '4 agent runs finished. 2 things need you.',
+    summary: '3 agent runs finished. 2 things need you.',
     highlights: [
       { title: 'Tidy up', href: expect.stringContaining(`/room/${room.id}?message=msg_`) },
       { title: 'Rotate the authentication cookies' },
@@ -231,7 +231,7 @@ test('the digest counts the last day, else the last week, and lists what waits f
   vi.setSystemTime(Date.now() + 2 * DAY_MS);
   expect(await digest()).toMatchObject({
     period: 'Last 7 days',
-    summary: '1 issue done and 4 agent runs finished. 2 things need you.',
+    summary: '1 issue done and 3 agent runs finished. 2 things need you.',
   });
 
   // A day of mere questions has nothing to show.

@@ -41,6 +41,8 @@ export interface Asked {
   concepts: Concept[];
   /** Of the question before, on which this one goes on. */
   carried: Concept[];
+  /** Whether it names itself what it is about, as "Until when?" doesn't. */
+  hasSubject: boolean;
   conceptOf(word: string): Concept;
   wanted?: Wanted;
   /** The time of which it asks how things were. */

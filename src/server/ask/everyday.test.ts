@@ -34,7 +34,9 @@ const STORY = `
 05-05 15:00 #General Eva: The yoga class is on Friday at 8 and costs 12 euros.
 05-05 15:10 #General Eva: The crane for the new sign arrives on 14 May.
 05-06 16:00 #General Dan: The demo for the Charité moves to 20 May at 14:00. They want to see reminders by SMS.
+05-05 15:20 #General Dan: The workshop about fluoride is on 25 May.
 05-07 09:00 #General Eva: The yoga class is cancelled.
+05-07 09:05 #General Dan: The workshop is put off until autumn.
 05-07 09:10 #General Eva: The crane comes a week later, on 21 May.
 05-07 10:00 !needs_input/05-07 Dan: Reminders by SMS: A text message one day before the appointment.
 05-07 15:00 @Web Eva: Replace the stock photos on the home page => All six photos on the home page are our own now.
@@ -120,6 +122,8 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Dan', 'what do receptionists earn', [NOTHING]],
   ['Eva', 'who broke the printer', [NOTHING]],
   ['Ben', 'What happened on 27 April?', ['password field']],
+  ['Ann', 'What was cancelled?', ['yoga class']],
+  ['Ann', 'What did Bolt do on Monday?', ['Bolt’s work', 'reminder mails'], ['stock photos']],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
   for (const fact of holds) {
@@ -139,6 +143,17 @@ test.each<[first: string, next: string, fact: string]>([
   const { content } = await company.ask(ben, next, { threadId });
   expect(content).toContain(fact);
   expect(content).not.toMatch(/^I'm not sure/);
+});
+
+test.each([
+  // The first text is about the thing, and only speaks of money.
+  ['How much does the search for free slots cost?', ['900 ms']],
+  // Another workshop may be meant, or not.
+  ['When is the workshop about fluoride?', ['until autumn', '25 May']],
+])('“%s” is answered with what may be meant, and Ardix says that it isn’t sure', async (question, facts) => {
+  const { content } = await company.ask(company.people.get('Ben')!, question);
+  expect(content).toMatch(/^(?:I'm not sure|.*I may be wrong)/);
+  for (const fact of facts) expect(content).toContain(fact);
 });
 
 test('yesterday is that of the asker, whose app sends its time zone', async () => {

@@ -89,6 +89,8 @@ export interface Evidence {
   common: number;
   /** A thing that the question speaks of isn't there. */
   lacksThing: boolean;
+  /** Of the question's words, those that aren't there, or only in other words. */
+  unsaid: Concept[];
   /** Whether it has a number of what is to be counted. */
   counts?: boolean;
   /** A name isn't there, or it is about another thing of the kind. */
@@ -101,10 +103,14 @@ export const CHANGED = new RegExp(
   'i',
 );
 
-const FIRST_PERSON = /(?<![\p{L}])(?:I|I['’](?:m|ll|ve|d)|[Mm](?:e|y|ine))(?![\p{L}])/u;
+/** Also as in "Working from home today". */
+const FIRST_PERSON =
+  /(?<![\p{L}])(?:I|I['’](?:m|ll|ve|d)|[Mm](?:e|y|ine))(?![\p{L}])|^\W*(?:[Ww]orking|[Rr]unning|[Ll]eaving|[Tt]aking|[Oo]ff|[Oo]ut|[Aa]way|[Bb]ack|[Hh]ome|[Ss]ick|[Ii]ll) (?:from|on|in|at|late|early|till?|until|for|a|the|today|tomorrow|next|this|with|again)\b/u;
 
 /** What a message answers counts nearly like its own words, and what merely stands before it little. */
 const [ANSWERED, BEFORE] = [0.85, 0.3];
+/** From here on a text holds the very word, or answers it. */
+const SAID = ANSWERED * 0.85;
 
 /** Who looks for somebody has nobody yet. */
 const SEEKS =
@@ -281,7 +287,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       const isOfAnother = concept.of && worth > 0 && worthOf.get(concept.of)! < LEAST;
       heldOfAny += concept.weight * worth;
       held += concept.weight * (isOfAnother ? 0.3 * worth : worth);
-      if (!concept.isLight && worth >= ANSWERED * 0.85) exact += concept.weight;
+      if (!concept.isLight && worth >= SAID) exact += concept.weight;
       if (isOfAnother || (concept.isName && worth < 0.5)) isMissing = true;
     }
     const coverage = total > 0 ? held / total : 0;
@@ -377,7 +383,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       gives &&
       !passage.onlyAsks &&
       !passage.isUndone;
-    const hasExact = isOfTime || [...worthOf].some(([concept, worth]) => !concept.isLight && worth >= ANSWERED * 0.85);
+    const hasExact = isOfTime || [...worthOf].some(([concept, worth]) => !concept.isLight && worth >= SAID);
     const isLikely =
       hasExact &&
       !isOfNone &&
@@ -404,6 +410,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       isTyped: !needsAll,
       common: [...worthOf].filter(([{ isLight }, worth]) => !isLight && worth >= 0.5).length,
       lacksThing,
+      unsaid: concepts.filter((concept) => worthOf.get(concept)! < SAID),
       counts,
       isOther: isMissing,
     });

@@ -117,7 +117,15 @@ const daysIn = (time: string) =>
 const SAID =
   /\b(?:say|saying|said|writ(?:e|ten)|wrote|post(?:ed)?|discuss(?:ed)?|talk(?:ed)?(?: about)?|mention(?:ed)?|tell|told|announced?)\b/i;
 
-function ownIntent(question: string, { clock = clockIn(), names }: Asked): Intent {
+/** What an agent did is asked for like a person's deeds. In what is written of a thing its name is a word like any other. */
+function ownIntent(question: string, { clock, names }: Asked): Intent {
+  const own = intentIn(question, { clock, names });
+  if (!names?.agents || own.people || own.words.length === 0) return own;
+  const ofAgent = intentIn(question, { clock, names: { ...names, people: names.agents, last: [] } });
+  return ofAgent.people?.isDoer && ofAgent.records && ofAgent.words.length === 0 ? ofAgent : own;
+}
+
+function intentIn(question: string, { clock = clockIn(), names }: Asked): Intent {
   const [asksNeeds, asksWho] = [question.search(NEEDS) >= 0, WHO.test(question)];
   const span = timeNamedIn(question, clock);
   const time = span?.words;
@@ -205,8 +213,23 @@ const PHRASES: [RegExp, string][] = [
   [/\b(?:set|sets|setting) up\b/gi, 'install'],
 ];
 
+const OFTEN_ASKED = 'what when where which whose much many long often'.split(' ');
+
+/** Two letters in each other's place, as in "how mcuh". */
+const SLIPS = new Map(
+  OFTEN_ASKED.flatMap((word) =>
+    [...word]
+      .slice(1)
+      .map((letter, at) => [word.slice(0, at) + letter + word[at] + word.slice(at + 2), word] as const)
+      .filter(([slip]) => !OFTEN_ASKED.includes(slip)),
+  ),
+);
+
 export const inPlainWords = (question: string): string =>
-  PHRASES.reduce((text, [phrase, plain]) => text.replace(phrase, plain), question);
+  PHRASES.reduce(
+    (text, [phrase, plain]) => text.replace(phrase, plain),
+    question.replace(/\p{L}+/gu, (word) => SLIPS.get(word.toLowerCase()) ?? word),
+  );
 
 /** As people type them. */
 const WITHOUT_APOSTROPHE =

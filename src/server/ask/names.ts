@@ -1,6 +1,7 @@
 /** Whom a question names. */
 import type { Database } from '../core/database';
 import { wordsOf } from '../search/words';
+import type { Reach } from './reach';
 
 export interface Named {
   ids: string[];
@@ -12,17 +13,27 @@ export interface Names {
   /** "I" is whoever asks. */
   asker: string;
   people: { id: string; name: string }[];
+  /** Of the sessions that the asker may read. */
+  agents?: { id: string; name: string }[];
   /** Whom "she" or "they" means: the people of the question before. */
   last?: string[];
 }
 
-export const namesIn = (db: Database, orgId: string, asker: string): Names => ({
-  asker,
+export const namesIn = (
+  db: Database,
+  { orgId, personId, rooms }: Pick<Reach, 'orgId' | 'personId' | 'rooms'>,
+): Names => ({
+  asker: personId,
   people: db
     .prepare<[string], { id: string; name: string }>(
       'SELECT p.id, p.name FROM members m JOIN people p ON p.id = m.person_id WHERE m.org_id = ?',
     )
     .all(orgId),
+  agents: db
+    .prepare<[string], { id: string; name: string }>(
+      'SELECT id, label AS name FROM seats WHERE room_id IN (SELECT value FROM json_each(?))',
+    )
+    .all(JSON.stringify(rooms)),
 });
 
 /** They are words of other kinds too, unless they are written as a name. */

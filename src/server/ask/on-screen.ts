@@ -81,7 +81,7 @@ export async function askOnScreen(
     const entry = admitQuestion(db, asker, question);
     const earlier = earlierIn(db, threadId, person, reach);
     const last = lastIntentOf(db, threadId);
-    const names = { ...namesIn(db, orgId, person.id), last: last?.people?.ids };
+    const names = { ...namesIn(db, reach), last: last?.people?.ids };
     const intent = intentOf(question, { pinned: pinned?.passages[0]?.text, last, clock, names });
     saveIntent(db, threadId, intent);
     const userMessageId = addToThread(db, threadId, { role: 'user', content: question }).id;

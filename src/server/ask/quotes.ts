@@ -5,6 +5,7 @@ import { clip } from '../search/passages';
 import { byStem } from '../search/stems';
 import { dayOf, wordsOf } from '../search/words';
 import type { Asked, Read } from './asked';
+import { type Certainty, certaintyOf, isOfOther, isWithin, LEADS, nextTo, type Quote, timeOf } from './certainty';
 import { answeringSentences, CHANGED, type Evidence, takesUp } from './evidence';
 import type { Found } from './found';
 import { coverageOf, holds, lettersOf } from './held-words';
@@ -14,8 +15,6 @@ import { STATES } from './states';
 import { NOTHING_WAITS, WAITING } from './steps/needs-you';
 import { STANDS } from './steps/records';
 import type { Clock } from './time-span';
-
-export const UNSURE = "I'm not sure. The nearest is this:";
 
 const MAX_SENTENCE = 400;
 const MAX_QUOTE = 320;
@@ -39,16 +38,7 @@ const asWords = (text: string): string =>
     return found.length > 1 ? found : `\\${found}`;
   });
 
-interface Numbered {
-  found: Found;
-  n: number;
-}
-
-interface Quote extends Numbered {
-  evidence: Evidence;
-}
-
-function itemOf({ found, n }: Numbered): string {
+function itemOf({ found, n }: Pick<Quote, 'found' | 'n'>): string {
   const { kind, title, subtitle, passages, heading, together } = found;
   if (together) return together.map((each) => itemOf({ found: each, n })).join('\n');
   const detail = heading === STANDS && passages[0]!.text !== title ? `: ${clip(passages[0]!.text, MAX_DETAIL)}` : '';
@@ -64,9 +54,6 @@ const isEchoOf = (pinned: Found | undefined, { kind }: Found, { passage }: Evide
   const asked = lettersOf(pinned?.passages[0]?.text ?? '');
   return kind === 'room' && asked !== '' && lettersOf(passage.text).includes(asked);
 };
-
-const isWithin = (part: Quote, whole: Quote) =>
-  lettersOf(whole.evidence.passage.text).includes(lettersOf(part.evidence.passage.text));
 
 const ALIKE = 0.6;
 const UNLIKE = /^(?:\d+|today|now|week|from|until|monday|tuesday|wednesday|thursday|friday|saturday|sunday)$/;
@@ -109,8 +96,6 @@ function isReplacedBy(old: Quote, newer: Quote, asked: Asked): boolean {
 
 const saidIn = ({ found, evidence: { sentences, held } }: Quote) =>
   `${found.kind === 'room' ? '' : found.title} ${sentences[held.indexOf(Math.max(...held))]!}`;
-
-const timeOf = ({ evidence }: Quote) => evidence.passage.at ?? 0;
 
 /** Both speak of the same two things, and the newer one tells of a change. */
 function isChanged(old: Quote, newer: Quote, { concepts, read, wanted, asksNow }: Asked): boolean {
@@ -245,8 +230,13 @@ function pinnedQuote({ passages, title }: Found, n: number): string {
   return `> ${asWords(text)}\n>\n> — ${asWords(title)} [${n}]`;
 }
 
+export interface Quoted {
+  text: string;
+  isSure: boolean;
+}
+
 /** Undefined when nothing that was found is worth telling. */
-export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock): string | undefined {
+export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock): Quoted | undefined {
   const { found, pinned, evidence, asked, note } = retrieved;
   const numbered = found.map((each, index) => ({ found: each, n: index + 1 }));
   const lists = grouped(
@@ -261,8 +251,14 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
       return its.filter((one) => !isEchoOf(pinned, each.found, one)).map((one) => ({ ...each, evidence: one }));
     })
     .sort((a, b) => b.evidence.worth - a.evidence.worth);
+  const quoted = (each: Quote) => quoteOf(each, retrieved, clock);
   // What was taken back neither answers nor makes anything else out of date.
   const standing = quotes.filter(({ evidence }) => !evidence.passage.isUndone);
+  /** Where one quote may not be the answer, the next often is. */
+  function guess(certainty: Exclude<Certainty, 'sure'>, its: Quote[]): string[] {
+    const all = its.length > 1 ? its : [...its, ...nextTo(its[0]!, standing, asked)];
+    return [LEADS[certainty][all.length > 1 ? 1 : 0], ...all.map(quoted)];
+  }
   // Without a subject of its own, whatever was decided or said in that time is asked for.
   const asksAll = asked.concepts.every(({ isLight }) => isLight) && quotes.some((each) => each.found.isAsked);
   const certain = quotes.filter((each) => each.evidence.isSure || (asksAll && each.found.isAsked));
@@ -306,25 +302,37 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
       ? [each, { ...each, evidence: reply }]
       : [each];
   });
+  const rest = standing.filter((each) => !answered.some(({ evidence }) => evidence === each.evidence));
+  // What belongs to a text that is asked about, or to a time or person, needn't answer anything.
+  const certainty = !best || asksAll || pinned ? 'sure' : certaintyOf(best, rest, asked);
+  const asAnswer = certainty === 'sure' ? answered.map(quoted) : guess(certainty, answered);
+  // Who is behind a quote is no surer than that.
+  if (certainty !== 'sure' && found.every(({ heading, kind }) => !heading || kind === 'person')) {
+    asAnswer.splice(1, 0, ...lists.splice(0));
+  }
   const isFree = intent.asksNeeds && found.every(({ heading }) => heading !== WAITING);
   // Where nothing was done, what was said may still tell.
   const isTold = note === undefined || lists.some((list) => list.startsWith(note.replace(/\.$/, '')));
-  const told = [...(isTold ? [] : [note]), ...lists, ...answered.map((each) => quoteOf(each, retrieved, clock))];
+  const told = [...(isTold ? [] : [note]), ...lists, ...asAnswer];
   // What a tagged issue is about it tells itself, and others only beside that.
   const record = quotes.find((each) => pinned?.kind === 'issue' && each.found.id === pinned.id);
   const own = record && !answered.includes(record) ? quoteOf(record, retrieved, clock) : undefined;
   if (pinned?.kind === 'issue' && intent.words.length === 0 && answered.length > 0) {
     told.unshift(own ?? pinnedQuote(pinned, found.indexOf(pinned) + 1));
   }
-  if (lists.length + answered.length > 0) return [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n');
-
-  if (pinned) return own ?? `I found nothing else about this.\n\n${pinnedQuote(pinned, found.indexOf(pinned) + 1)}`;
-  const nearest = quotes.find(
-    ({ evidence: { coverage, worth, gives, isOther } }) =>
-      !isOther && (coverage >= MIN_GUESS || (gives && worth >= MIN_REPLY)),
-  );
-  if (nearest) {
-    return [note, UNSURE, quoteOf(nearest, retrieved, clock)].filter(Boolean).join('\n\n');
+  if (lists.length + answered.length > 0) {
+    return { text: [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n'), isSure: certainty === 'sure' };
   }
-  return undefined;
+
+  if (pinned) {
+    const itself = pinnedQuote(pinned, found.indexOf(pinned) + 1);
+    return { text: own ?? `I found nothing else about this.\n\n${itself}`, isSure: true };
+  }
+  const nearest = quotes.find(
+    (each) =>
+      !isOfOther(each) &&
+      (each.evidence.coverage >= MIN_GUESS || (each.evidence.gives && each.evidence.worth >= MIN_REPLY)),
+  );
+  if (!nearest) return undefined;
+  return { text: [note, ...guess('near', [nearest])].filter(Boolean).join('\n\n'), isSure: false };
 }

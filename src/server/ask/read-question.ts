@@ -367,6 +367,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
   return {
     concepts,
     carried,
+    hasSubject: hasOwn,
     answered: search.answered && lettersOf(search.answered),
     conceptOf,
     asksNow: asksPresence === true || ASKS_NOW.test(question),

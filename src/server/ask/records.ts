@@ -3,12 +3,10 @@ import { notificationPreview } from '../../common/notification-preview';
 import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
 import { maskSecrets } from '../masking/mask-secrets';
-import { filesChangedBy } from '../memory/learning/run-changes';
 import type { Tag } from '../memory/tags';
 import { requestOf } from '../room-agents/request';
 import { runById } from '../runs/run';
 import { IN_ROOMS } from './found';
-import { onlyAsks } from './intent';
 import { type Reach, reachOf } from './reach';
 import { type RecordKind, STATES, type State } from './states';
 import type { Span } from './time-span';
@@ -44,8 +42,8 @@ interface Kind {
   select: string;
   /** A better title, where there is one. */
   titleOf?(db: Database, id: string): string | undefined;
-  /** Whether it belongs among what the team has got done, by its title. */
-  isDeed?(db: Database, id: string, title: string): boolean;
+  /** What of it belongs among what the team has got done. */
+  deeds?: string;
 }
 
 const stateBy = (column: string, states: Record<string, State>) =>
@@ -99,16 +97,13 @@ const KINDS: Kind[] = [
       return run && requestOf(db, run)?.slice(0, MAX_READ);
     },
     // To be asked something is no work, unless it came to changes.
-    isDeed(db, id, title) {
-      const run = onlyAsks(title) ? runById(db, id) : undefined;
-      return !run || filesChangedBy(db, run).length > 0;
-    },
+    deeds: `(NOT EXISTS (SELECT 1 FROM captured_messages WHERE message_id = work.request AND only_asks = 1)
+      OR EXISTS (SELECT 1 FROM edits WHERE run_id = work.id))`,
     // One of which nothing was captured was off the record, or in a room that remembers nothing.
     select: `SELECT id, prompt AS title, '/room/' || room_id || ifnull('?message=' || (SELECT message_id FROM captured_messages
            WHERE run_id = r.id ORDER BY ts DESC LIMIT 1), '') AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
         iif(is_undone, 'undone', ${stateBy('state', { starting: 'running', aborted: 'cancelled' })}) AS state,
-        person_id AS personId,
-        'room:' || room_id AS place,
+        person_id AS personId, agent_id AS agentId, details ->> 'messageId' AS request, 'room:' || room_id AS place,
         (SELECT m.body ->> 'content' FROM captured_messages c JOIN messages m ON m.id = c.message_id
          WHERE c.run_id = r.id ORDER BY c.ts DESC LIMIT 1) AS text
       FROM runs r WHERE org_id = @orgId AND +room_id ${IN_ROOMS}
@@ -133,8 +128,6 @@ const KINDS: Kind[] = [
 
 const MAX_READ = 2000;
 const [MAX_TITLE, MAX_TEXT] = [120, 500];
-/** How many more are read where some aren't shown, such as an afternoon of questions. */
-const SPARE = 200;
 const FINISHED_IN_SPAN = 'state = @end AND at >= @from AND at < @to';
 
 const kindsFor = ({ isOnlyRoom }: Reach) => KINDS.filter(({ isOfRooms }) => isOfRooms || !isOnlyRoom);
@@ -148,6 +141,7 @@ export interface RecordFilter {
   span?: Span;
   /** Whether what began in the span counts too. */
   orBegan?: boolean;
+  /** Of people, or of a session's agents. */
   personIds?: string[];
   /** Of each kind. */
   limit: number;
@@ -161,36 +155,31 @@ export async function recordsIn(
 ): Promise<WorkRecord[]> {
   // What began in the span came to its state in it or later, so that either way the index by time leaves out the older.
   const inSpan = `at >= @from AND (at < @to ${orBegan ? 'OR (began >= @from AND began < @to)' : ''})`;
-  const ofPeople = personIds ? 'AND personId IN (SELECT value FROM json_each(@personIds))' : '';
+  const isOfThem = (column: string) => `${column} IN (SELECT value FROM json_each(@personIds))`;
   const lists = kindsFor(reach)
     .filter(({ kind }) => kinds?.includes(kind) ?? (kind !== 'pull request' || !states))
-    .map(async ({ kind, label, end, select, titleOf, isDeed }) => {
-      const isShown = states || kinds ? undefined : isDeed;
+    .map(async ({ kind, label, end, select, isOfRooms, titleOf, deeds = '1' }) => {
+      const ofThem = isOfRooms ? `(${isOfThem('personId')} OR ${isOfThem('agentId')})` : isOfThem('personId');
       const rows = await readAside<Omit<WorkRecord, 'label' | 'kind'>>(
         db,
         `SELECT f.id, substr(title, 1, ${MAX_READ}) AS title, substr(ifnull(text, ''), 1, ${MAX_READ}) AS text, state, href,
            at, began, personId, place, p.name AS who
-         FROM (SELECT * FROM (${select}) WHERE state IN (SELECT value FROM json_each(@states)) AND ${inSpan} ${ofPeople}
+         FROM (SELECT * FROM (${select}) work WHERE state IN (SELECT value FROM json_each(@states)) AND ${inSpan}
+             AND ${personIds ? ofThem : '1'} AND ${states || kinds ? '1' : deeds}
            ORDER BY at DESC LIMIT @limit) f
          LEFT JOIN people p ON p.id = personId ORDER BY at DESC`,
         {
           ...paramsOf(reach, span),
           states: JSON.stringify(states ?? [end]),
           personIds: JSON.stringify(personIds ?? []),
-          limit: isShown ? limit + SPARE : limit,
+          limit,
         },
       );
-      const shown: typeof rows = [];
-      for (const row of rows) {
-        if (shown.length === limit) break;
-        const title = titleOf?.(db, row.id) ?? row.title;
-        if (!isShown || isShown(db, row.id, title)) shown.push({ ...row, title });
-      }
-      return shown.map((row) => ({
+      return rows.map((row) => ({
         ...row,
         kind,
         label: labelOf(label, row.state, states === undefined),
-        title: notificationPreview(maskSecrets(row.title), MAX_TITLE) || label,
+        title: notificationPreview(maskSecrets(titleOf?.(db, row.id) ?? row.title), MAX_TITLE) || label,
         text: notificationPreview(maskSecrets(row.text), MAX_TEXT),
       }));
     });
@@ -208,10 +197,10 @@ function labelOf(label: string, state: State, isFinished: boolean): string {
 
 /** Such as "2 issues done", for each kind that has any. */
 export async function countsIn(db: Database, reach: Reach, span: Span): Promise<string[]> {
-  const counts = kindsFor(reach).map(async ({ nouns: [one, many], select, end }) => {
+  const counts = kindsFor(reach).map(async ({ nouns: [one, many], select, end, deeds = '1' }) => {
     const [row] = await readAside<{ count: number }>(
       db,
-      `SELECT count(*) AS count FROM (${select}) WHERE ${FINISHED_IN_SPAN}`,
+      `SELECT count(*) AS count FROM (${select}) work WHERE ${FINISHED_IN_SPAN} AND ${deeds}`,
       { ...paramsOf(reach, span), end },
     );
     return row!.count ? [`${row!.count} ${row!.count === 1 ? one : many}`] : [];

@@ -8,7 +8,7 @@ import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Passage, type Search, type 
 import { holds, stemOf } from './held-words';
 import { withoutCopies } from './near-copies';
 import { conceptsOf, wordOfStem } from './read-question';
-import { STATES } from './states';
+import { STATES, type State } from './states';
 import { connectedToolStep } from './steps/connected-tools';
 import { issueStep } from './steps/issues';
 import { memoryStep, writtenDownIn } from './steps/memories';
@@ -72,7 +72,6 @@ function folded(found: Found[], max: number): Found[] {
 
 /** How many hits of the wider search are weighed. */
 const MAX_WIDE = 20;
-const MAX_SAID = 3;
 /** Of the sources, how many those may take that hold more of the question than the usual ones. */
 const OTHERS_SHARE = 0.5;
 
@@ -214,6 +213,34 @@ async function toldLater(search: Search): Promise<Found[]> {
     .filter(({ passages }) => passages.length > 0);
 }
 
+const [MAX_SAID, MAX_TOLD] = [3, 5];
+
+/** What the records know of issues and runs, people say of meetings and machines too. */
+const TOLD: [State, words: string[], said: RegExp][] = [
+  ['cancelled', ['cancelled', 'canceled', 'called'], /\b(?:cancell?ed|called off)\b/i],
+  ['failed', ['failed', 'broke', 'broken', 'crashed'], /\b(?:failed|broken?|crashed)\b/i],
+];
+
+async function toldOf(search: Search): Promise<Found[]> {
+  const { records } = search.intent;
+  const [, words, said] = TOLD.find(([state]) => !records?.kinds && records?.states?.[0] === state) ?? [];
+  if (!words || !said) return [];
+  const about: Search = { ...search, isWide: true, intent: { ...search.intent, words } };
+  const hits = await Promise.all([sessionStep, memoryStep].map((look) => look(about)));
+  return hits
+    .flatMap(({ found }) => found)
+    .filter(({ isByAgent, isLearned }) => !isByAgent && !isLearned)
+    .map((found) => ({
+      ...found,
+      score: 1,
+      isAsked: true,
+      passages: found.passages.filter(({ text, onlyAsks }) => !onlyAsks && said.test(text)),
+    }))
+    .filter(({ passages }) => passages.length > 0)
+    .sort((a, b) => b.at! - a.at!)
+    .slice(0, MAX_TOLD);
+}
+
 const spanMs = (span: Span | undefined) => (span ? span.to - span.from : Number.POSITIVE_INFINITY);
 
 const textOf = ({ passages }: Found) =>
@@ -298,13 +325,15 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
     (note || isOneDay) && time && (named?.isDoer || asksAll || search.intent.asksNews)
       ? [...(await writtenDownIn(search, MAX_SAID)), ...(await saidStep(search, MAX_SAID)).found]
       : [];
+  const told = note && records.length === 0 && listed?.topic.length === 0 ? await toldOf(search) : [];
+  if (told.length > 0) note = undefined;
   const people = await step('people', () => peopleStep(search, question, [...records, ...texts.flat()], weigh));
   const waiting = await step('needs_you', needsYouStep);
   const outside = await step('connected_tools', connectedToolStep);
 
   await nextTurn();
   const { maxSources } = search.reach.options;
-  const usual = withoutCopies(inTurns([waiting, people, records, ...texts, said, outside]));
+  const usual = withoutCopies(inTurns([waiting, people, records, ...texts, said, told, outside]));
   await weighEach([...usual.slice(0, maxSources), ...candidates.values()]);
   const least = Math.max(...usual.slice(0, maxSources).map(worthOf), 0);
   const fuller = (search.judgedPostId ? [] : [...changes, ...candidates.values()])

@@ -89,7 +89,7 @@ export function takeQuestion(ctx: ServerContext, message: ChatMessage): void {
     try {
       const pinned = pinnedSource(asked!.quote);
       const clock = clockOf(ctx, asker.personId);
-      const names = namesIn(db, asker.orgId, asker.personId);
+      const names = namesIn(db, reachOf(db, asker, message.roomId));
       const { earlier, last } = conversationBefore(db, message, { clock, names });
       const intent = intentOf(question, {
         pinned: pinned?.passages[0]?.text,

@@ -54,10 +54,11 @@ const listed = (search: Search, records: WorkRecord[], heading: string): Found[]
 const nameOf = (search: Search): string => {
   const { people } = search.intent;
   if (!people?.isDoer) return '';
+  const known = [...(search.names?.people ?? []), ...(search.names?.agents ?? [])];
   const names = people.ids.map((id) =>
-    id === search.reach.personId ? 'you' : (search.names?.people.find((each) => each.id === id)?.name ?? 'they'),
+    id === search.reach.personId ? 'you' : (known.find((each) => each.id === id)?.name ?? 'they'),
   );
-  return names.join(' or ');
+  return [...new Set(names)].join(' or ');
 };
 
 function nounFor(kinds: RecordKind[] | undefined, count: number): string {

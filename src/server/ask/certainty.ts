@@ -1,0 +1,93 @@
+/** Whether a quote stands as the answer, or is only probably it. Where a thing is written nowhere, texts still speak of it. */
+import type { Asked } from './asked';
+import { CHANGED, type Evidence } from './evidence';
+import type { Found } from './found';
+import { holds, lettersOf } from './held-words';
+
+export interface Quote {
+  found: Found;
+  evidence: Evidence;
+  /** The number of its source. */
+  n: number;
+}
+
+export type Certainty = 'sure' | 'probable' | 'near';
+
+/** What stands before one or several quotes that may not be the answer. */
+export const LEADS: Record<Exclude<Certainty, 'sure'>, [one: string, several: string]> = {
+  probable: ['This is probably it, but I may be wrong:', 'One of these is probably it, but I may be wrong:'],
+  near: ["I'm not sure. The nearest is this:", "I'm not sure. The nearest are these:"],
+};
+
+export const timeOf = ({ evidence }: Quote) => evidence.passage.at ?? 0;
+
+export const isWithin = (part: Quote, whole: Quote) =>
+  lettersOf(whole.evidence.passage.text).includes(lettersOf(part.evidence.passage.text));
+
+const isOther = (a: Quote, b: Quote) => a.evidence !== b.evidence && !isWithin(a, b) && !isWithin(b, a);
+
+/** "The password" may be that of another thing, unless more of the question stands beside it. */
+export const isOfOther = ({ evidence: { isOther, common, unsaid } }: Quote) =>
+  isOther && (common < 2 || unsaid.some(({ isName }) => isName));
+
+/** From here on a later text may be the newer word on the matter. */
+const AS_MUCH = 0.6;
+
+/** What was said since on the same thing, the most telling first: "The workshop is put off" may mean the one that is asked for. */
+export function laterWords(best: Quote, quotes: Quote[], { concepts, read, wanted }: Asked): Quote[] {
+  const things = concepts.filter(
+    (concept) => !concept.isLight && !concept.isTold && holds(concept, read(best.evidence.passage.text)) > 0.9,
+  );
+  const isChange = ({ evidence: { passage, gives } }: Quote) =>
+    wanted !== undefined &&
+    wanted !== 'reason' &&
+    gives &&
+    CHANGED.test(passage.text) &&
+    things.some((thing) => holds(thing, read(passage.text)) > 0.9);
+  const isAsMuch = ({ evidence: { coverage, gives, counts } }: Quote) =>
+    gives && coverage >= AS_MUCH && !(best.evidence.counts && !counts);
+  return quotes.filter(
+    (each) =>
+      timeOf(each) > timeOf(best) &&
+      // A task names a thing, and says nothing new of it.
+      each.found.kind !== 'issue' &&
+      !each.found.isByAgent &&
+      isOther(each, best) &&
+      (isAsMuch(each) || isChange(each)),
+  );
+}
+
+/** "We won 5,000 euros with the course" doesn't say what it costs. */
+const PRICED = /\b(?:costs?|pric(?:es?|ed)|pa(?:ys?|id)|fees?|charges?|rent(?:s|ed)?|bills?)\b/i;
+
+const saidBy = ({ found, evidence }: Quote) => `${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`;
+
+/** How sure a quote is that seems to answer. */
+export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certainty {
+  const { wanted, asksMoney, asksDoer, isYesNo, hasSubject } = asked;
+  const { unsaid, counts } = best.evidence;
+  if (!hasSubject || counts === false) return 'probable';
+  if (asksMoney && (unsaid.length > 0 || !PRICED.test(saidBy(best)))) return 'probable';
+  if (wanted !== 'reason' && laterWords(best, quotes, asked).length > 0) return 'probable';
+  // A time beside the thing is seldom that of another.
+  if (unsaid.length === 0 || wanted === 'time') return 'sure';
+  const isPlain = wanted === 'reason' || (wanted === undefined && !asksDoer && !isYesNo);
+  return isPlain && unsaid.every(({ isLight, isAttribute }) => isLight && !isAttribute) ? 'sure' : 'probable';
+}
+
+const NEXT = { least: 0.3, behind: 0.6, later: 0.15 };
+
+/** What else may be meant beside a quote that isn't sure. */
+export function nextTo(best: Quote, quotes: Quote[], asked: Asked): Quote[] {
+  const worthOf = (each: Quote) => each.evidence.worth + (timeOf(each) > timeOf(best) ? NEXT.later : 0);
+  const near = quotes.filter(
+    (each) =>
+      isOther(each, best) &&
+      !isOfOther(each) &&
+      !each.evidence.passage.isRequest &&
+      !each.evidence.passage.onlyAsks &&
+      each.evidence.worth >= Math.max(NEXT.least, best.evidence.worth - NEXT.behind),
+  );
+  const others = [...laterWords(best, quotes, asked), ...near];
+  return others.sort((a, b) => worthOf(b) - worthOf(a)).slice(0, 1);
+}
