@@ -1,5 +1,5 @@
 /** Whether a quote stands as the answer, or is only probably it. Where a thing is written nowhere, texts still speak of it. */
-import type { Asked } from './asked';
+import type { Asked, Concept } from './asked';
 import { CHANGED, type Evidence } from './evidence';
 import type { Found } from './found';
 import { holds, lettersOf } from './held-words';
@@ -32,6 +32,7 @@ export const isOfOther = ({ evidence: { isOther, common, unsaid } }: Quote) =>
 
 /** From here on a later text may be the newer word on the matter. */
 const AS_MUCH = 0.6;
+const MOST = 0.7;
 
 /** What was said since on the same thing, the most telling first: "The workshop is put off" may mean the one that is asked for. */
 export function laterWords(best: Quote, quotes: Quote[], { concepts, read, wanted }: Asked): Quote[] {
@@ -65,14 +66,17 @@ const saidBy = ({ found, evidence }: Quote) => `${found.kind === 'room' ? '' : f
 /** How sure a quote is that seems to answer. */
 export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certainty {
   const { wanted, asksMoney, asksDoer, isYesNo, hasSubject } = asked;
-  const { unsaid, counts } = best.evidence;
-  if (!hasSubject || counts === false) return 'probable';
+  const { unsaid, counts, coverage, common } = best.evidence;
+  if (!hasSubject || counts === false || wanted === 'presence') return 'probable';
   if (asksMoney && (unsaid.length > 0 || !PRICED.test(saidBy(best)))) return 'probable';
   if (wanted !== 'reason' && laterWords(best, quotes, asked).length > 0) return 'probable';
+  if (unsaid.length === 0) return 'sure';
   // A time beside the thing is seldom that of another.
-  if (unsaid.length === 0 || wanted === 'time') return 'sure';
+  if (wanted === 'time') return coverage >= MOST ? 'sure' : 'probable';
   const isPlain = wanted === 'reason' || (wanted === undefined && !asksDoer && !isYesNo);
-  return isPlain && unsaid.every(({ isLight, isAttribute }) => isLight && !isAttribute) ? 'sure' : 'probable';
+  // Of one thing alone much may be told: "Which customer left us?"
+  const isOther = ({ isLight, isAttribute, isTold }: Concept) => !isLight || isAttribute || (isTold && common < 2);
+  return isPlain && !unsaid.some(isOther) ? 'sure' : 'probable';
 }
 
 const NEXT = { least: 0.3, behind: 0.6, later: 0.15 };

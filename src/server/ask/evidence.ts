@@ -15,7 +15,7 @@ const MONTH =
 
 const GIVES: Record<Wanted, RegExp> = {
   presence:
-    /\b(?:off|away|back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office)\b|\b(?:from|in|at|to) (?!(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec|Mon|Tue|Wed|Thu|Fri|Sat|Sun))\p{Lu}/u,
+    /\bI(?:['’]m| am|['’]ll be| will be) (?:\p{L}+ ){0,2}(?:at|in|on|with|by) |\b(?:off|away|(?<![Ww]elcome )back|out|gone|holidays?|vacation|sick|ill|home|remote(?:ly)?|here|there|leave|travel\p{L}*|office)\b|\b(?:from|in|at|to) (?!(?:Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec|Mon|Tue|Wed|Thu|Fri|Sat|Sun))\p{Lu}/u,
   time: new RegExp(
     `\\d{1,2}(?::\\d\\d|st|nd|rd|th| ?[ap]m|\\.\\d{1,2}\\.)|\\b(?:(?:at|until|till|from|since|by|to|before|after|around) (?:\\d+|${NUMBERS.slice(1).join('|')})|\\d+ (?:${MONTH})|(?:${MONTH}) \\d+|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|yesterday|noon|midnight|(?:every|each) (?:other |first |last |second )?(?:\\d|two|three|four|six|\\w*day|night|week|month|quarter|year|hour|minute|morning|evening|spring|summer|autumn|winter)|(?:daily|nightly|weekly|monthly|yearly)(?! \\p{L}{3})|(?<!\\ban? )(?:week(?:s|end)?|months?|quarter|year)|at (?:one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve)|(?:first|last|next) (?:\\p{L}+ )?(?:\\p{L}*day|week|weekend)|sunset|sunrise|dawn|dusk|dark|the day (?:after|before)|as soon as|once (?:an?|per|every)|until (?:the|we|it|all|everybody) |only (?:after|when|if|on|in)|whenever|when an? |(?:older than|within) \\d+|from \\p{L}.{2,25} on|morning|evening|afternoon|christmas|${MONTH.replace('|may', '')})\\b`,
     'iu',

@@ -77,7 +77,7 @@ const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
 const DOER =
   /\bwho(?:['’]s| is| has| had| was)?(?: \p{L}+ly| already| last)? (?:work(?:ing|s)?|(?!need|want|agreed)\p{L}{2,}ed|built|building|wrote|writing|made|making|did|doing|fixing|adding|said|found)\b/iu;
 const MEMBERS =
-  /\b(?:who(?:['’]s| is| are| else is| all is)? (?:all )?(?:in|on|part of|works? (?:in|at|for)|belongs? to) (?:our|the|this|my) (?:team|company|workspace)|(?:team|workspace) members|members of (?:the|our|this) (?:team|workspace)|how many (?:people|members|of us|colleagues|employees) (?:are (?:we|there)|are|work|do we have|does)\b)(?=(?: (?:we|here|there|have|now|today|altogether|in total|with us|(?:in|on|for|at) (?:our|the|this|my) (?:team|company|workspace)))*\W*$)/i;
+  /\b(?:who(?:['’]s| is| are| else is| all is)? (?:all )?(?:in|on|part of|works? (?:in|at|for)|belongs? to) (?:our|the|this|my) (?:team|company|workspace)|(?:team|workspace) members|members of (?:the|our|this) (?:team|workspace)|how many (?:people|members(?! do we have)|of us|colleagues|employees) (?:are (?:we|there)|are|work|do we have|does)\b)(?=(?: (?:we|here|there|have|now|today|altogether|in total|with us|(?:in|on|for|at) (?:our|the|this|my) (?:team|company|workspace)))*\W*$)/i;
 const WHO_IS = /^\W*who(?:['’]s| is) /i;
 const WORKED = /\b(?:work(?:ed|s|ing)? on|worked|touched)\b/gi;
 const COURTESY =

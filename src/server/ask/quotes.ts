@@ -208,7 +208,9 @@ function quoteOf({ found, evidence, n }: Quote, { asked }: Retrieved, clock: Clo
   const tells =
     kind !== 'room' &&
     !words.toLowerCase().includes(title.toLowerCase()) &&
-    (kind === 'issue' || ofWords.some((word) => coverageOf(asked, [word], title) > coverageOf(asked, [word], words)));
+    (kind === 'issue' ||
+      ofWords.length === 0 ||
+      ofWords.some((word) => coverageOf(asked, [word], title) > coverageOf(asked, [word], words)));
   // What an agent answers may make sense only with its task.
   const task = found.passages[found.passages.indexOf(passage) - 1];
   const by =

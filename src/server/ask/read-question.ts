@@ -108,6 +108,11 @@ const MONEY =
 const MEASURES: [asks: RegExp, measure: RegExp][] = [
   [/\b(?:phone|telephone|mobile|fax) numbers?\b/i, /\d[\d ()/+-]{4,}\d/],
   [/\be-?mail address\b/i, /\S@\S/],
+  // Whoever writes of "the owner" needn't be that.
+  [
+    /\bwho(?:['’]s| is| are| was) (?:the|our|my|your|their) \p{L}/iu,
+    /(?<=[\p{Ll},;:’'] )\p{Lu}\p{Ll}+|\bI(?:['’]m| am|['’]ll be| will be)\b|\b(?:mr|mrs|ms|dr)\b/u,
+  ],
   [/\bhow (?:long(?! (?:must|should|can|may|is|are) .*\bbe\b)|quick(?:ly)?|soon)\b/i, LENGTH_OF_TIME],
   [/\bwhat (?:percent\p{L}*|share)\b|\bhow many percent/iu, /%|\bpercent|\bhalf\b|\b(?:third|quarter)s?\b/i],
   [
