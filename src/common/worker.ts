@@ -272,6 +272,12 @@ export interface WorkspaceGitSnapshot {
   branches: string[];
 }
 
+/** Commits that a folder's branch has had, and files that were edited there. */
+export interface GitWork {
+  commits: string[];
+  paths: string[];
+}
+
 export interface CursorChatSession {
   id: string;
   createdAt: number;
@@ -333,9 +339,15 @@ export interface WorkerRequests {
     result: { matches: WorkspaceSearchMatch[] };
   };
   'worker:workspace-git': {
-    payload: { repoPath: string; integrationBranch?: string };
+    payload: {
+      repoPath: string;
+      integrationBranch?: string;
+      /** What was there `ago` milliseconds ago, and isn't any more. */
+      missing?: GitWork & { ago: number };
+    };
     answer: 'worker:workspace-git-result';
-    result: { snapshot: WorkspaceGitSnapshot };
+    /** `lost` is what of the missing no other branch has either. Older workers don't tell. */
+    result: { snapshot: WorkspaceGitSnapshot; lost?: GitWork };
   };
   'worker:workspace-git-action': {
     payload: { repoPath: string; token?: string; confirmed?: string[] } & WorkerGitAction;

@@ -74,6 +74,8 @@ export interface Machine {
   keyPolicy: 'team_keys' | 'machine';
   terminalEnabled: boolean;
   canManage: boolean;
+  /** Its Nuvra is of an early version. */
+  isOutdated?: true;
 }
 
 export interface MachineSetupToken {

@@ -413,14 +413,19 @@ const APPROVED = {
     const team = await memoryTeam(server);
     const room = await team.room();
     const fact = { title: 'Ports', content: 'The gateway listens on port 8080.', kind: 'discovery', scope: 'repo' };
-    const byMember = await room.ask('Save that', team.member);
-    expect(await byMember.call('plove_save_memory', fact)).toContain('Proposed');
-    await byMember.finish('The gateway listens on port 8080.');
     const byOwner = await room.ask('Save that', team.owner);
     expect(await byOwner.call('plove_save_memory', { ...fact, content: 'Refunds are made on Mondays.' })).toContain(
       'Saved',
     );
-    await byOwner.finish('', []);
+    await byOwner.finish('', [{ kind: 'session', sessionId: 's' }]);
+    const byMember = await room.ask('Save that, now and when the owner writes', team.member);
+    expect(await byMember.call('plove_save_memory', fact)).toContain('Proposed');
+    await byMember.finish('The gateway listens on port 8080.');
+    const afterMember = await room.ask('Hello', team.owner);
+    expect(await afterMember.call('plove_save_memory', { ...fact, content: 'Fees are paid by us.' })).toContain(
+      'Proposed',
+    );
+    await afterMember.finish('', []);
     await team.learned();
     const [saved, ...others] = await team.list('scope=repo&status=active');
     expect([saved!.preview, others]).toEqual(['Refunds are made on Mondays.', []]);

@@ -1,6 +1,7 @@
 import { chmodSync, lstatSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Machine } from '../../common/workspaces';
 import { commitFiles, gitHome, makeRemote, makeRepo, runGit, writeFiles } from '../../main/worker/testing/git-fixture';
 import { liveRunsOn } from '../runs/live-run';
 import { startTestMachine, type TestMachine } from '../testing/machine';
@@ -465,11 +466,11 @@ test.each([
 });
 
 test('a worker that deletes more than it is asked to isn’t asked', async () => {
-  const deletions: object[] = [];
+  const asked: { action: string }[] = [];
   const old = await playAgents(owner, 'old', {
     answers: {
-      'worker:workspace-git-action': (request: object) => {
-        deletions.push(request);
+      'worker:workspace-git-action': (request: { action: string }) => {
+        asked.push(request);
         return { ok: true };
       },
     },
@@ -477,7 +478,28 @@ test('a worker that deletes more than it is asked to isn’t asked', async () =>
   const { look, act } = await panel('/project', old.id);
   expect((await look()).body).toMatchObject({ branch: 'work' });
   expect((await act('discard', { path: 'new/' })).body.error).toMatch(/^Update Nuvra on Bolt[ \d]*’s machine first/);
-  expect(deletions).toEqual([]);
+  expect(asked).toEqual([]);
+
+  // What may write over ignored files there is for the person to decide.
+  for (const [action, input] of [
+    ['pull', {}],
+    ['checkout', { branch: 'work' }],
+    ['stash', { op: 'pop' }],
+  ] as const) {
+    const { body } = await act(action, input);
+    expect(body).toMatchObject({
+      code: 'needs_confirmation',
+      error: expect.stringMatching(/^Nuvra is out of date on /),
+    });
+    expect((await act(action, { ...input, confirmed: [body.error] })).body.error).toBeUndefined();
+  }
+  expect((await act('stash', { op: 'push' })).body.error).toBeUndefined();
+  expect(asked.map(({ action }) => action)).toEqual(['pull', 'checkout', 'stash', 'stash']);
+  const { machines } = (await owner.call('GET', '/machines')).body;
+  expect(Object.fromEntries(machines.map(({ id, isOutdated }: Machine) => [id, isOutdated]))).toEqual({
+    [laptop.id]: undefined,
+    [old.id]: true,
+  });
 });
 
 /** Has a run going: the agent's tool waits for nothing. */

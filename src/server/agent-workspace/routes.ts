@@ -9,6 +9,7 @@ import { confirmWhileAgentsWork } from './agents-at-work';
 import { actOnGit, openPullRequest, REACHES_REMOTE, readCommit, readGit, showGit } from './git';
 import { readConfirmed, readGitAction } from './git-actions';
 import { passGitGate } from './git-gate';
+import { confirmOnOutdated } from './outdated-machine';
 import { prepareRepo } from './prepared-repos';
 import { sandboxAuth, syncTerminal } from './sandbox';
 
@@ -41,6 +42,7 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       const action = readGitAction(params.action, body, asked.room.integration_branch);
       const confirmed = readConfirmed(body);
       confirmWhileAgentsWork(ctx, asked, action, confirmed);
+      confirmOnOutdated(ctx, asked, action, confirmed);
       await passGitGate(ctx, person, asked, action, untilClosed());
       const folder = agentFolder(ctx, person, params, 'work');
       await actOnGit(ctx, folder, action, confirmed);

@@ -1,16 +1,23 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { AgentEvent, WorkspaceGitSnapshot } from '../../common/worker';
+import type { AgentEvent, GitWork, WorkspaceGitSnapshot } from '../../common/worker';
 import { messageAgent } from '../room-agents/messaging';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
 import { EMPTY_GIT } from '../testing/empty-git';
 import { editOf } from '../testing/memory';
+import { playAgents } from '../testing/room';
 
 let world: AskWorld;
 let git = EMPTY_GIT as unknown as WorkspaceGitSnapshot;
+/** What the machine says of missing work; an older one says nothing. */
+let lost: GitWork | undefined;
+const answers = { 'worker:workspace-git': () => ({ snapshot: git, lost }) };
 beforeAll(async () => {
-  world = await startAskWorld({}, { 'worker:workspace-git': () => ({ snapshot: git }) });
+  world = await startAskWorld({}, answers);
 });
-beforeEach(() => see([], 'Begin'));
+beforeEach(() => {
+  see([], 'Begin');
+  lost = undefined;
+});
 afterAll(() => world.server.close());
 
 const change = (from: string, to: string) =>
@@ -39,7 +46,15 @@ const PANEL = (room: AskRoom) => `/rooms/${room.id}/agents/${room.agentId}/works
 /** Somebody opens the agent's panel. */
 async function look(room: AskRoom, ...now: Parameters<typeof see>) {
   see(...now);
-  expect((await world.owner.call('GET', PANEL(room))).status).toBe(200);
+  const seen = world.server.ctx.db
+    .prepare<[string], string>('SELECT body FROM seen_folders WHERE agent_id = ?')
+    .pluck();
+  // While the machine is asked what became of something, another look counts for nothing.
+  await vi.waitFor(async () => {
+    expect((await world.owner.call('GET', PANEL(room))).status).toBe(200);
+    const { heads, paths } = JSON.parse(seen.get(room.agentId)!);
+    expect([heads.at(-1).sha, paths]).toEqual([now[1], now[0]]);
+  });
 }
 const HEADER = 'src/header.css';
 
@@ -66,6 +81,34 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
     false,
     async (room) => {
       await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], 'Begin');
+    },
+  ],
+  [
+    'its commit was reset, and stands on another branch that was there before',
+    true,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      lost = { commits: [], paths: [] };
+      await look(room, [], 'Begin');
+    },
+  ],
+  [
+    'its commit was reset together with one that stands on another branch',
+    false,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], 'Moved', 'Crimson', 'Begin');
+      lost = { commits: ['Crimson'], paths: [] };
+      await look(room, [], 'Begin');
+    },
+  ],
+  [
+    'its files were committed on another branch',
+    true,
+    async (room) => {
+      await look(room, [HEADER], 'Begin');
+      lost = { commits: [], paths: [] };
       await look(room, [], 'Begin');
     },
   ],
@@ -173,4 +216,16 @@ test('what one agent hands on to another comes after people’s words', async ()
   await messageAgent(server.ctx, person, room.id, room.agentId, order, handsOn);
   const { sources } = await world.ask(owner, 'What does the Team plan cost?');
   expect(sources.map(({ kind }) => kind)).toEqual(['memory', 'room']);
+});
+
+test('what was taken back with git while the server was away counts as undone', async () => {
+  const room = await world.openRoom('Banner');
+  await work(room, 'Paint the banner teal', 'The colour of the banner is teal now.', change('navy', 'teal'));
+  await look(room, [], 'Begin');
+  await look(room, [], 'Teal', 'Begin');
+  await world.server.restart();
+  await playAgents(world.owner, 'laptop', { answers });
+  await look(room, [], 'Begin');
+  const { content } = await world.ask(world.owner, 'What colour is the banner?');
+  expect(content).toMatch(/undone since/);
 });

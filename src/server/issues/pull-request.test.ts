@@ -345,6 +345,29 @@ test('an issue goes on after its repository was renamed on GitHub, or given to a
   expect((await world.read(issue)).status).toBe('done');
 });
 
+test('a repository keeps what the memory knows of it under a new name, until another one takes the old', async () => {
+  const { github, owner, orgId } = world;
+  const brain = (method: string, path: string, body?: object) => owner.call(method, `/brain/${orgId}${path}`, body);
+  const [former, present] = ['team/before', world.repository()];
+  const note = { scope: 'repo', kind: 'note', title: 'Payouts', content: 'Failed payouts are retried three times.' };
+  await brain('POST', '/memories', { ...note, repoUrl: `https://github.com/${former}` });
+  const promptOf = async (repository: string) => {
+    const agent = await world.agentOf(await world.file(repository));
+    agent.fail('Enough');
+    return agent.run.prompt;
+  };
+  const location = `${github.url}/repos/${present}`;
+  const endRedirect = github.route(`GET /repos/${former}`, () => new Reply(301, {}, { location }));
+  expect(await promptOf(present)).toContain('three times');
+  const { repos } = (await brain('GET', '/overview')).body;
+  expect(repos).toContainEqual(expect.objectContaining({ repoUrl: `https://github.com/${present}`, count: 1 }));
+
+  endRedirect();
+  github.createRepository(former, { 'a.txt': '' });
+  readCache(world.server.ctx).expire();
+  expect(await promptOf(former)).not.toContain('three times');
+});
+
 /** What the team's memory holds of an issue, each with its scope. */
 async function notesOn({ id }: { id: string }): Promise<string[]> {
   const { body } = await world.owner.call('GET', `/brain/${world.orgId}/memories?status=active`);

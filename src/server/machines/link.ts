@@ -19,7 +19,16 @@ import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { orHangUp } from '../core/server';
 import { failureOn } from './git-words';
-import { isOnline, machineName, machineRoom, saveMachine, saveReport, sendMachineSettings, workers } from './machine';
+import {
+  isOnline,
+  machineName,
+  machineRoom,
+  outdatedMachines,
+  saveMachine,
+  saveReport,
+  sendMachineSettings,
+  workers,
+} from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
 import { parseFromWorker, workerReports, workerResults } from './worker-messages';
 
@@ -122,7 +131,7 @@ export const machineLink = perServer((ctx): MachineLink => {
   // Everybody who waits for a machine listens.
   const events: MachineLink['events'] = new EventEmitter<MachineEvents>().setMaxListeners(0);
   const questions = new Map<string, Question>();
-  const outdated = new Set<string>();
+  const outdated = outdatedMachines(ctx);
 
   workers(ctx).use((socket, next) =>
     orHangUp(socket, () => {

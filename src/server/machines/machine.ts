@@ -45,6 +45,9 @@ function connectedAt(ctx: ServerContext, machineId: string): number | undefined 
   return workers(ctx).sockets.get(socketId)?.handshake.issued;
 }
 
+/** The machines whose worker, when it was last here, was of an early version, which can't take back a single edit. */
+export const outdatedMachines = perServer(() => new Set<string>());
+
 type WorkerInfo = Parameters<WorkerToServer['worker:info']>[0];
 
 /** What machines are working on. Whoever starts runs on them puts a book of its own here. */
@@ -128,6 +131,7 @@ export function machineRecord(ctx: ServerContext, person: { id: string }, row: M
     keyPolicy: row.key_policy,
     terminalEnabled: row.terminal_enabled === 1,
     canManage: mayManageMachine(ctx.db, person.id, row),
+    ...(outdatedMachines(ctx).has(row.id) && { isOutdated: true }),
   };
 }
 

@@ -36,7 +36,7 @@ const MAX_NAMED = 20;
 
 interface ChangedSince {
   /** Out of force, and the agent doesn't know yet. */
-  gone: GivenMemory[];
+  gone: (GivenMemory & { insteadId?: string })[];
   /** What holds instead. */
   instead: MemoryRow[];
 }
@@ -87,17 +87,18 @@ export function changedSince(db: Database, run: RunRow): ChangedSince {
     // One that was moved to another scope is as true as before, and what the agent replaced itself it knows.
     const isOwn = holds?.run_ids && areOfConversation(db, run, JSON.parse(holds.run_ids));
     if (isKnown || isOwn || holds?.promoted_from_id === memory.id) continue;
-    if (changed.gone.push(memory) && holds) changed.instead.push(holds);
+    changed.gone.push({ ...memory, insteadId: holds?.id });
+    if (holds) changed.instead.push(holds);
     if (changed.gone.length === MAX_NAMED) break;
   }
   return changed;
 }
 
 /** Notes that the run's prompt says so. Should the run fail, the next one says it again. */
-export const noteGoneTold = (db: Database, run: RunRow, gone: GivenMemory[]) =>
-  db
-    .prepare(
-      `UPDATE receipt_memories SET gone_told_by = @id WHERE rowid IN (SELECT g.rowid FROM ${GIVEN_HERE}
+export function noteGoneTold(db: Database, run: RunRow, gone: GivenMemory[]): void {
+  if (gone.length === 0) return;
+  db.prepare(
+    `UPDATE receipt_memories SET gone_told_by = @id WHERE rowid IN (SELECT g.rowid FROM ${GIVEN_HERE}
          WHERE g.memory_id IN (SELECT value FROM json_each(@ids)))`,
-    )
-    .run({ ...paramsOf(run, conversationBegan(db, run)), ids: JSON.stringify(gone.map(({ id }) => id)) });
+  ).run({ ...paramsOf(run, conversationBegan(db, run)), ids: JSON.stringify(gone.map(({ id }) => id)) });
+}

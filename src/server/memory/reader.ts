@@ -3,7 +3,9 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
 import { isRoomOpen, openRoomIds, roomAccess, roomById } from '../rooms/room';
+import { othersWhoSpokeTo } from '../runs/conversation';
 import type { OrdersBy } from '../runs/orders';
+import type { RunRow } from '../runs/run';
 import { isManager, roleIn, workspaceOf } from '../workspaces/workspace-of';
 import { memoryPlaces, scopeIdOf, scopeOf, type Tag } from './tags';
 
@@ -77,6 +79,17 @@ export function writes(ctx: ServerContext, { orgId, personId, role, reads }: Rea
  */
 export const putsInForce = (ctx: ServerContext, reader: Reader, tag: Tag, orders: OrdersBy): boolean =>
   writes(ctx, reader, tag) && (orders === 'person' || (orders === 'team' && !isTeamWide(tag)));
+
+/**
+ * Whether somebody who is no admin has told the agent something before, in the same conversation. That may be to save
+ * something for everybody as soon as an admin writes to it, which isn't the admin's decision.
+ */
+export const mayFollowOthers = (db: Database, run: RunRow): boolean =>
+  run.origin === 'room' &&
+  othersWhoSpokeTo(db, run, run.person_id).some((id) => {
+    const role = roleIn(db, run.org_id, id ?? '');
+    return role === null || !isManager({ role });
+  });
 
 export function requireWriter(ctx: ServerContext, reader: Reader, tag: Tag): void {
   if (writes(ctx, reader, tag)) return;

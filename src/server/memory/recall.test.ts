@@ -231,6 +231,30 @@ test('a conversation hears once which of the notes that it was given don’t hol
   expect(await told('Draw a parrot with a green feather hat')).toEqual(['']);
 });
 
+test('what holds instead of a memory is told as soon as there is room for it', async () => {
+  const { write, set, learned, room } = await memoryTeam(server);
+  const [here, other] = [await room(), await room()];
+  const old = await write('Payouts in euros', { scope: 'repo', repoUrl: REPO });
+  const told = async (text: string) => blockOf(await here.promptFor(text));
+  const first = await here.ask('Are payouts in euros?');
+  expect(blockOf(first.prompt)).toContain('in euros');
+  await first.finish('Yes.', [{ kind: 'session', sessionId: 's' }]);
+  const content = `Payouts in dollars${', as our bank wants it'.repeat(20)}`;
+  const fact = { title: 'Payouts in dollars', content, kind: 'decision', replaces: old.id };
+  const correcting = await other.ask('Pay in dollars');
+  expect(await correcting.call('plove_save_memory', fact)).toMatch(/in place of/);
+  await correcting.finish('Fine.', []);
+  await learned();
+  for (const letter of 'abc') await write(`Pinned ${letter}`, { pinned: true, content: 'Long. '.repeat(100) });
+
+  await set({ budgetChars: 800, includeProfiles: false });
+  const parrot = 'Draw a parrot with a green feather hat';
+  expect(await told(parrot)).toMatch(/^\[no longer holds, \w+\] Payouts in euros(?!.*dollars)/s);
+  await set({ budgetChars: 6000 });
+  expect(await told(parrot)).toMatch(/^\[no longer holds, \w+\] Payouts in euros.*Payouts in dollars/s);
+  expect(await told(parrot)).not.toMatch(/euros|dollars/);
+});
+
 test.each([
   ['before the conversation heard of it', false],
   ['after the conversation had heard that it is gone', true],

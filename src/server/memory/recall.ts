@@ -15,6 +15,7 @@ import { type MemoryRow, memoryIndex } from './memory';
 import { changedSince, noteGoneTold, toldBefore } from './out-of-force';
 import { isPrivate, readerOf } from './reader';
 import { addToReceipt, openReceipt, type ReceiptRow } from './receipt';
+import { followRename } from './renamed-repo';
 import { repoKeyFor } from './repos';
 import { optionsOf, remembersByItself } from './settings';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
@@ -196,15 +197,23 @@ async function chooseMemory(
       all.filter(
         ({ id, row }) => !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isOwnWord(db, run, row),
       );
+    const successors = wanted(instead.filter(({ tag }) => tags.includes(tag)).map((row) => foundOf(db, row)));
     const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {
       pinned: wanted(pinnedIn(db, orgId, tags)),
       profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],
-      hits: wanted([...instead.filter(({ tag }) => tags.includes(tag)).map((row) => foundOf(db, row)), ...hits]),
+      hits: [...successors, ...wanted(hits)],
     });
     if (entries.length > 0) {
       broadcastReceipt(ctx, addToReceipt(db, run.id, { given: entries.map(({ found }) => found), ...spent }));
     }
-    if (gone.length > 0) noteGoneTold(db, run, gone);
+    // Where the budget had no room for what holds instead, the next message tells both.
+    const isLeft = (id?: string) =>
+      successors.some((found) => found.id === id) && !entries.some(({ found }) => found.id === id);
+    noteGoneTold(
+      db,
+      run,
+      gone.filter(({ insteadId }) => !isLeft(insteadId)),
+    );
     if (entries.length + gone.length === 0) return undefined;
     // Another person's own were given with their message.
     return asReference(
@@ -220,6 +229,7 @@ const SAVE_NOTE = '; keep what later agents will need to know with plove_save_me
 /** The part of a run's prompt that gives it the team's memory. Its receipt is stored and pushed. It never fails. */
 export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSubject): Promise<string | undefined> {
   try {
+    if (subject.repoUrl) await followRename(ctx, run.org_id, subject.repoUrl);
     const receipt = transaction(ctx, () => beginReceipt(ctx.db, run, subject));
     if (subject.query === null) return undefined;
     const block = await chooseMemory(ctx, run, receipt, subject.query, subject);

@@ -10,7 +10,7 @@ const FORMS = [
 ];
 
 /** "host/owner/name" of every way of writing a repository's address, or null when it is none. */
-function addressOf(url: string): string | null {
+export function addressOf(url: string): string | null {
   const text = url.trim().replace(/[?#].*/s, '');
   const [, written, rest] = FORMS.map((form) => form.exec(text)).find(Boolean) ?? [];
   const path = rest?.replace(/(\.git)?\/?$/i, '');
@@ -22,11 +22,14 @@ function addressOf(url: string): string | null {
   return name ? `${host}/${owner}/${name}` : null;
 }
 
-const keyByAddress = (db: Database, orgId: string, address: string) =>
+export const keyByAddress = (db: Database, orgId: string, address: string) =>
   db
-    .prepare<string[], string>('SELECT key FROM memory_repos WHERE org_id = ? AND address = ?')
+    .prepare<object[], string>(
+      `SELECT key FROM memory_repos WHERE org_id = @orgId AND address = @address
+       UNION ALL SELECT key FROM former_repo_addresses WHERE org_id = @orgId AND address = @address`,
+    )
     .pluck()
-    .get(orgId, address);
+    .get({ orgId, address });
 
 /** The key of the repository at that address, which is recorded on its first use. Null when the address is none. */
 export function repoKeyFor(db: Database, orgId: string, url: string | null | undefined): string | null {

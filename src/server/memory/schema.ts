@@ -172,4 +172,16 @@ export const memoryMigrations = [
   'ALTER TABLE receipt_memories ADD COLUMN gone_told_by TEXT;',
   // To find what was taken back and is there again.
   "CREATE INDEX titled_memories ON memories (org_id, title) WHERE status = 'active';",
+  `-- How git's state of an agent's folder was at the last look, as JSON.
+   CREATE TABLE seen_folders (
+     agent_id TEXT PRIMARY KEY REFERENCES seats (id) ON DELETE CASCADE,
+     body TEXT NOT NULL
+   ) STRICT;
+   -- Former addresses of repositories that were renamed, or given to another owner.
+   CREATE TABLE former_repo_addresses (
+     org_id TEXT NOT NULL REFERENCES orgs (id) ON DELETE CASCADE,
+     address TEXT NOT NULL COLLATE NOCASE,
+     key TEXT NOT NULL,
+     PRIMARY KEY (org_id, address)
+   ) STRICT;`,
 ];

@@ -14,7 +14,7 @@ import { retireMemory } from './changes';
 import { keepFact } from './learning/keep-fact';
 import { readsLikeOrders } from './learning/orders';
 import { type MemoryRow, memoriesNamed, memoryById, updateMemory } from './memory';
-import { isPrivate, isTeamWide, putsInForce, readerOf, requireWriter } from './reader';
+import { isPrivate, isTeamWide, mayFollowOthers, putsInForce, readerOf, requireWriter } from './reader';
 import { findForRun, tagsOfRun } from './recall';
 import { addToReceipt, countSave, type ReceiptRow, receiptOfRun } from './receipt';
 import { remembersByItself } from './settings';
@@ -113,6 +113,7 @@ function saveMemory(
     tag === 'shared' ||
     receipt.run_kind === 'automation' ||
     !putsInForce(ctx, reader, tag, ordersOf(db, run)) ||
+    (isTeamWide(tag) && mayFollowOthers(db, run)) ||
     readsLikeOrders(`${text.title}\n${text.content}`);
   const name =
     run.origin === 'room'

@@ -14,18 +14,26 @@ export const conversationBegan = (db: Database, { room_id, agent_id }: Seat): nu
   db.prepare<[object], number>(`SELECT ${BEGAN}`).pluck().get({ room_id, agent_id })!;
 
 /**
- * Whether the agent's present conversation holds what others told it, or what an automation did that followed others'
- * orders. What an unattended run makes of it is then not the person's word alone.
+ * Who else has told the agent something in its present conversation. Null stands for whoever isn't known, as behind an
+ * automation that followed others' orders. What an unattended run makes of it is then not the person's word alone.
  */
-export const othersSpokeTo = (db: Database, seat: Seat, personId: string | null): boolean =>
+export const othersWhoSpokeTo = (
+  db: Database,
+  { room_id, agent_id }: Seat,
+  personId: string | null,
+): (string | null)[] =>
   db
-    .prepare<[object], unknown>(
-      `SELECT 1 FROM seats WHERE id = @agent_id AND session_by <> @personId
-       UNION ALL SELECT 1 FROM runs WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0
-         AND started_at >= ${BEGAN}
-         AND (person_id IS NOT @personId OR details ->> '$.automation.hasOwnOrders' = 0) LIMIT 1`,
+    .prepare<[object], string | null>(
+      `SELECT session_by FROM seats WHERE id = @agent_id AND session_by <> @personId
+       UNION SELECT iif(details ->> '$.automation.hasOwnOrders' = 0, NULL, person_id) FROM runs
+         WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0 AND started_at >= ${BEGAN}
+         AND (person_id IS NOT @personId OR details ->> '$.automation.hasOwnOrders' = 0)`,
     )
-    .get({ room_id: seat.room_id, agent_id: seat.agent_id, personId }) !== undefined;
+    .pluck()
+    .all({ room_id, agent_id, personId });
+
+export const othersSpokeTo = (db: Database, seat: Seat, personId: string | null): boolean =>
+  othersWhoSpokeTo(db, seat, personId).length > 0;
 
 /** Whether all these runs belong to the conversation in which a run goes on. */
 export const areOfConversation = (db: Database, run: RunRow, runIds: string[]): boolean =>

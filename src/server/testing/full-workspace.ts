@@ -45,6 +45,7 @@ const SAMPLED: Record<string, Row> = {
   integration_waits: {},
   forgotten_facts: {},
   memory_repos: {},
+  former_repo_addresses: {},
   receipt_memories: {},
   rooms_without_auto_memory: {},
   memory_lessons: {},

@@ -3,6 +3,7 @@ import { MAX_LISTED } from '../../../common/worker';
 import { assertFolder, gitSoFar } from './git';
 import { mergeInProgress, rebaseInProgress, unresolvedPaths } from './git-progress';
 import { conflictPaths, type GitStatus, readGitStatus, readPrefix } from './git-status';
+import { findLost } from './lost-work';
 import { newFileDiff } from './new-file-diff';
 
 /** How much of a diff people are shown, in characters. */
@@ -14,14 +15,18 @@ const MAX_BRANCHES = 200;
 type Git = WorkerRequests['worker:workspace-git'];
 
 /** The git state of an agent's folder; every read that fails leaves its field empty. */
-export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payload']): Promise<Git['result']> {
+export async function getWorkspaceGit({
+  repoPath,
+  integrationBranch,
+  missing,
+}: Git['payload']): Promise<Git['result']> {
   await assertFolder(repoPath);
   const status = readGitStatus(repoPath);
   const progress = Promise.all([rebaseInProgress(repoPath), mergeInProgress(repoPath)]).catch(async (error) => {
     if ((await status).branch === null) return [false, false] as const;
     throw error;
   });
-  const [state, [rebasing, merging], changes, diff, commits, branches, stashes, remoteUrl, integration] =
+  const [state, [rebasing, merging], changes, diff, commits, branches, stashes, remoteUrl, integration, lost] =
     await Promise.all([
       status,
       progress,
@@ -32,6 +37,7 @@ export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payl
       gitSoFar(repoPath, ['stash', 'list', '-z', '--format=%H']),
       readOrigin(repoPath),
       readIntegration(repoPath, integrationBranch?.trim() || null, status, progress),
+      missing && findLost(repoPath, missing),
     ]);
   const { branch, ahead, behind, upstream } = state;
   return {
@@ -52,6 +58,7 @@ export async function getWorkspaceGit({ repoPath, integrationBranch }: Git['payl
       conflicts: integration.conflicts.slice(0, MAX_LISTED),
       branches: branchList(branches, branch),
     },
+    ...(lost && { lost }),
   };
 }
 

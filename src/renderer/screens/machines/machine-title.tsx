@@ -15,7 +15,7 @@ interface Props {
 
 /** A machine's name, editable for whoever manages it, and its badges. */
 export function MachineTitle({ machine, isThisComputer, onRename, nameClassName, teamTooltip }: Props) {
-  const { id, name, canManage, kind } = machine;
+  const { id, name, canManage, kind, isOutdated } = machine;
   return (
     <div className="group/name flex min-w-0 flex-wrap items-center gap-x-1.5 gap-y-0.5">
       {canManage ? (
@@ -27,6 +27,7 @@ export function MachineTitle({ machine, isThisComputer, onRename, nameClassName,
       )}
       {kind === 'team' && <TeamBadge title={teamTooltip} />}
       {isThisComputer && <Badge tone="accent">This computer</Badge>}
+      {isOutdated && <Badge tone="warning">Nuvra is out of date</Badge>}
     </div>
   );
 }

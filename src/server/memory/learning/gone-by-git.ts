@@ -1,7 +1,14 @@
 /** Git takes an agent's work away too: when somebody discards it, resets its branch, or commits a revert. */
 import type { WorkspaceGitSnapshot } from '../../../common/worker';
 import type { ServerContext } from '../../core/app';
+import type { Database } from '../../core/database';
+import { Failure } from '../../core/failure';
 import { perServer } from '../../core/per-server';
+import { transaction } from '../../core/transaction';
+import { machineLink } from '../../machines/link';
+import { roomById } from '../../rooms/room';
+import { seatOf } from '../../rooms/seat';
+import { seatMachine } from '../../rooms/seat-machine';
 import { latestRunOf, type RunRow, runById } from '../../runs/run';
 import { markUndone, takenBackBy } from '../../runs/undone';
 import { unlearn } from './learn';
@@ -15,13 +22,23 @@ interface Seen {
   /** The commits with which the branch has ended, the present one last, since when, and how many branches there were. */
   heads: { sha: string; since: number; branchCount: number }[];
   /** What differed from the last commit. */
-  paths: Set<string>;
+  paths: string[];
 }
 
-const seen = perServer(() => new Map<string, Seen>());
 const MAX_HEADS = 50;
-/** Of more folders, and of more changes in one, nothing is kept. */
-const [MAX_FOLDERS, MAX_PATHS] = [1000, 500];
+/** Of more changes in one folder nothing is kept. */
+const MAX_PATHS = 500;
+
+function seenBefore(db: Database, agentId: string): Seen | undefined {
+  const body = db.prepare<[string], string>('SELECT body FROM seen_folders WHERE agent_id = ?').pluck().get(agentId);
+  return body === undefined ? undefined : JSON.parse(body);
+}
+
+/** The agent may have been removed since its folder was read. */
+const remember = (db: Database, agentId: string, seen: Seen) =>
+  db
+    .prepare('REPLACE INTO seen_folders (agent_id, body) SELECT id, ? FROM seats WHERE id = ?')
+    .run(JSON.stringify(seen), agentId);
 
 /** A folder that git doesn't know yet stands for all its files. */
 const isAmong = (paths: Set<string>, file: string) =>
@@ -78,45 +95,108 @@ function followRevert(ctx: ServerContext, seat: Seat, { heads, at }: Seen, snaps
   }
 }
 
-/** Compares an agent's folder with how it was when somebody last looked. What was only stashed may come back. */
-export function followGit(ctx: ServerContext, seat: Seat, folder: string, snapshot: WorkspaceGitSnapshot): void {
-  const { branch, stashCount, changes, commits } = snapshot;
+/** A run whose changes were there when somebody last looked, and aren't any more. */
+interface Loss {
+  run: RunRow;
+  files: string[];
+  /** The commit that had them, if one had. */
+  commit?: string;
+}
+
+/** What was only stashed may come back, and what was changed since may hide the rest. */
+function findLosses(ctx: ServerContext, seat: Seat, before: Seen, now: Seen): Loss[] {
+  const dropped = before.heads.slice(now.heads.length);
+  const [was, is] = [new Set(before.paths), new Set(now.paths)];
+  if (now.paths.some((path) => !was.has(path)) || now.stashCount > before.stashCount) return [];
+  if (dropped.length === 0 && is.size === was.size) return [];
+  return runsIn(ctx, seat, now.heads.at(-1)!.since, before.at).flatMap((run) => {
+    const files = filesChangedBy(ctx.db, run);
+    // Its own commit, or the first one after it.
+    const commit =
+      dropped.findLast(({ since }) => since >= run.started_at && since < run.ended_at!) ??
+      dropped.find(({ since }) => since >= run.ended_at!);
+    const wasThere = commit ? files.length > 0 : files.some((file) => isAmong(was, file));
+    // What took something back left nothing of its own.
+    const isUndoer = takenBackBy(ctx.db, run.id).length > 0;
+    return wasThere && !isUndoer && !files.some((file) => isAmong(is, file)) ? { run, files, commit: commit?.sha } : [];
+  });
+}
+
+/** Those that were not only carried to another branch. The machine tells, unless it is an older one. */
+async function withoutMoved(
+  ctx: ServerContext,
+  { id, room_id }: Seat,
+  before: Seen,
+  now: Seen,
+  losses: Loss[],
+): Promise<Loss[]> {
+  const machine = seatMachine(ctx.db, seatOf(ctx.db, room_id, id), roomById(ctx.db, room_id)!);
+  const { lost, snapshot } = await machineLink(ctx).request(machine.id, 'worker:workspace-git', {
+    repoPath: now.folder,
+    missing: {
+      commits: [...new Set(losses.flatMap(({ commit }) => commit ?? []))],
+      paths: [...new Set(losses.flatMap(({ commit, files }) => (commit ? [] : files)))],
+      ago: Date.now() - before.at,
+    },
+  });
+  if (lost) {
+    return losses.filter(({ commit, files }) =>
+      commit ? lost.commits.includes(commit) : files.every((file) => lost.paths.includes(file)),
+    );
+  }
+  const dropped = before.heads[now.heads.length];
+  return dropped && snapshot.branches.length > dropped.branchCount ? [] : losses;
+}
+
+/** Compares an agent's folder with how it was when somebody last looked. */
+async function compare(ctx: ServerContext, seat: Seat, folder: string, snapshot: WorkspaceGitSnapshot): Promise<void> {
+  const { db } = ctx;
+  const { branch, stashCount, changes, commits, branches } = snapshot;
   if (snapshot.rebaseInProgress || snapshot.mergeInProgress) return;
-  const folders = seen(ctx);
-  const before = folders.get(seat.id);
-  folders.delete(seat.id);
-  if (changes.length > MAX_PATHS) return;
-  const [head, branchCount] = [commits[0]?.sha ?? '', snapshot.branches.length];
-  const paths = new Set(changes.map(({ path }) => path));
-  const now: Seen = { at: Date.now(), folder, branch, stashCount, paths, heads: [] };
-  folders.set(seat.id, now);
-  if (folders.size > MAX_FOLDERS) folders.delete(folders.keys().next().value!);
-  if (!before || before.branch !== branch || before.folder !== folder) {
-    const latest = latestRunOf(ctx.db, seat.room_id, seat.id);
-    now.heads = [{ sha: head, since: before ? now.at : (latest?.started_at ?? now.at), branchCount }];
+  if (changes.length > MAX_PATHS) {
+    db.prepare('DELETE FROM seen_folders WHERE agent_id = ?').run(seat.id);
     return;
   }
-  const index = before.heads.findLastIndex(({ sha }) => sha === head);
+  const before = seenBefore(db, seat.id);
+  const at = Date.now();
+  const head = { sha: commits[0]?.sha ?? '', since: at, branchCount: branches.length };
+  const now: Seen = { at, folder, branch, stashCount, heads: [head], paths: changes.map(({ path }) => path) };
+  if (!before || before.branch !== branch || before.folder !== folder) {
+    if (!before) head.since = latestRunOf(db, seat.room_id, seat.id)?.started_at ?? at;
+    remember(db, seat.id, now);
+    return;
+  }
+  const index = before.heads.findLastIndex(({ sha }) => sha === head.sha);
   if (index < 0) {
-    now.heads = [...before.heads, { sha: head, since: now.at, branchCount }].slice(-MAX_HEADS);
-    followReturn(ctx, seat, snapshot);
-    followRevert(ctx, seat, before, snapshot);
+    now.heads = [...before.heads, head].slice(-MAX_HEADS);
+    transaction(ctx, () => {
+      remember(db, seat.id, now);
+      followReturn(ctx, seat, snapshot);
+      followRevert(ctx, seat, before, snapshot);
+    });
     return;
   }
   now.heads = before.heads.slice(0, index + 1);
-  const dropped = before.heads[index + 1];
-  const isReset = dropped !== undefined;
-  // A commit that was made on the wrong branch lives on in another.
-  if (isReset && branchCount > dropped.branchCount) return;
-  if ([...paths].some((path) => !before.paths.has(path)) || stashCount > before.stashCount) return;
-  if (!isReset && paths.size === before.paths.size) return;
-  for (const run of runsIn(ctx, seat, before.heads[index]!.since, before.at)) {
-    const files = filesChangedBy(ctx.db, run);
-    const wasThere = isReset ? files.length > 0 : files.some((file) => isAmong(before.paths, file));
-    // What took something back left nothing of its own.
-    const isUndoer = takenBackBy(ctx.db, run.id).length > 0;
-    if (!wasThere || isUndoer || files.some((file) => isAmong(paths, file))) continue;
-    const committed = before.heads.slice(index + 1).find(({ since }) => since >= run.ended_at!) ?? before.heads.at(-1)!;
-    unlearn(ctx, run, isReset ? { id: resetOf(committed.sha) } : undefined);
-  }
+  const losses = findLosses(ctx, seat, before, now);
+  // Without an answer the next look finds the same.
+  const lost = losses.length > 0 ? await withoutMoved(ctx, seat, before, now, losses) : [];
+  transaction(ctx, () => {
+    remember(db, seat.id, now);
+    for (const { run, commit } of lost) unlearn(ctx, run, commit ? { id: resetOf(commit) } : undefined);
+  });
+}
+
+/** The agents whose folders are being compared. */
+const compared = perServer(() => new Set<string>());
+
+/** For each look into an agent's folder, which never fails by this. */
+export function followGit(ctx: ServerContext, seat: Seat, folder: string, snapshot: WorkspaceGitSnapshot): void {
+  const busy = compared(ctx);
+  if (busy.has(seat.id)) return;
+  busy.add(seat.id);
+  compare(ctx, seat, folder, snapshot)
+    .catch((error) => {
+      if (ctx.db.open && !(error instanceof Failure)) console.error('[server] undone with git', error);
+    })
+    .finally(() => busy.delete(seat.id));
 }

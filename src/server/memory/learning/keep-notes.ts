@@ -4,7 +4,7 @@ import { counted } from '../../search/search-index';
 import { retireMemory } from '../changes';
 import { searchMemories } from '../find';
 import { type MemoryRow, memoryIndex, type NewMemory } from '../memory';
-import { isPrivate, putsInForce, readerOf } from '../reader';
+import { isPrivate, isTeamWide, putsInForce, readerOf } from '../reader';
 import { repoKeyFor } from '../repos';
 import { IN_TAGS, type Tag } from '../tags';
 import type { Distilled } from './distil';
@@ -101,7 +101,10 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: 
     const wanted = (isForRepo && wider) || place;
     // The record of a session's run isn't worth an admin's decision: it stays there instead.
     const tag = isRecord && source === 'auto_run' && !isInForce(wanted, lesson) ? place : wanted;
-    const isProposal = isOrder || (isSwarm && tag !== place) || !sources.every((each) => isInForce(tag, each));
+    // What others may have had the agent say is for an admin to accept. A record only tells what was done.
+    const isOthers = !isRecord && isTeamWide(tag) && sources.some((each) => each.mayFollowOthers);
+    const isProposal =
+      isOrder || isOthers || (isSwarm && tag !== place) || !sources.every((each) => isInForce(tag, each));
     const { personId, personName, agent, changes } = lesson;
     // A fact may hold long after its files have changed once more.
     const tellsOfChange = isRecord || text.kind === 'handoff';

@@ -19,7 +19,7 @@ import { clip } from '../../search/passages';
 import { retireMemory } from '../changes';
 import type { MemoryRow } from '../memory';
 import { isOffRecord, isRunOffRecord } from '../off-record';
-import { isPrivate } from '../reader';
+import { isPrivate, mayFollowOthers } from '../reader';
 import { receiptOfRun } from '../receipt';
 import { scopeName } from '../scope-name';
 import { optionsOf, remembersByItself, roomPolicy } from '../settings';
@@ -186,6 +186,7 @@ export function learnFromRun(
     place: receipt.place,
     personId: run.person_id,
     orders: ordersOf(db, run),
+    mayFollowOthers: mayFollowOthers(db, run),
     runId: run.id,
     agent: { id: run.agent_id, name: agentName },
     request: [...wanted, ...told.map(({ prompt }) => `(“${oneLine(prompt)}”)`)].join(' '),

@@ -12,6 +12,8 @@ export interface Lesson {
   personId: string | null;
   /** Whose orders led to it. Absent for the person's alone. */
   orders?: OrdersBy;
+  /** The agent may have followed what somebody told it before who is no admin. */
+  mayFollowOthers?: boolean;
   /** What was asked for: the message, the title, the swarm's goal. Of a post, its text. */
   request: string;
   /** The last reply, the writeup, the conclusion. */

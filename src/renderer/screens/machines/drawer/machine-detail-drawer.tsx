@@ -16,6 +16,7 @@ import { MachineSettingsSection } from './machine-settings-section';
 import { RunningNow } from './running-now';
 import { Section } from './section';
 import { isServerOrTeam } from './settings-draft';
+import { UpdateAdvice } from './update-advice';
 
 interface Props {
   machine: Machine;
@@ -49,7 +50,8 @@ export function MachineDetailDrawer({ machine, isThisComputer, onClose, onRename
         </div>
       </header>
       <div className="relative min-h-0 flex-1 overflow-y-auto">
-        <div className="px-5 py-4">
+        <div className="flex flex-col gap-4 px-5 py-4">
+          {machine.isOutdated && <UpdateAdvice machine={machine} />}
           <MachineFacts machine={machine} />
         </div>
         <Section title="Agent CLIs">

@@ -1,0 +1,19 @@
+import type { Machine } from '../../../../common/workspaces';
+import { WEB_URL } from '../../../api/platform';
+import { Banner } from '../../../kit/banner';
+import { CopyLine } from '../add/copyable-code';
+
+/** What an early version does worse, and how to replace it. */
+export function UpdateAdvice({ machine: { client } }: { machine: Machine }) {
+  const isApp = client === 'desktop';
+  return (
+    <div className="flex flex-col gap-2">
+      <Banner tone="warning">
+        Nuvra is out of date here. Pulling, switching branches and restoring a stash may overwrite files that git
+        ignores, and single edits can’t be reverted.{' '}
+        {isApp ? 'Update Nuvra on that computer and start it again.' : 'To update it, run this on the machine:'}
+      </Banner>
+      {!isApp && <CopyLine command={`curl -fsSL ${WEB_URL}/install.sh | sh`} />}
+    </div>
+  );
+}
