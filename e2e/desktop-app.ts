@@ -93,6 +93,7 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
   const env = {
     // The settings of git lie in the home folder too.
     ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'))),
+    GIT_CONFIG_SYSTEM: join(root, 'test', 'gitconfig'),
     HOME: home,
     SHELL: '/bin/sh',
     XDG_CONFIG_HOME: join(home, '.config'),
@@ -109,7 +110,8 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
     ...options.env,
   };
   const program = (name: string, args: string[], extra: Record<string, string> = {}) =>
-    spawn(process.execPath, ['--enable-source-maps', join(root, name), ...args], {
+    // As the app starts its server.
+    spawn(process.execPath, ['--max-semi-space-size=2', join(root, name), ...args], {
       cwd: home,
       env: { ...env, ...extra },
       stdio: ['ignore', 'pipe', 'inherit'],
@@ -225,18 +227,37 @@ interface Person {
 }
 
 /**
- * Signs a new person up, in "the system's browser" or the app's sign-in window, and lets the app take over, as a person
- * would. Who has an account gets in by `enterAccount`.
+ * Signs a person in, and lets the app take over. With `getIn` that goes as people do it, in "the system's browser"; without
+ * it a new person's form is sent as such, since a browser takes longer to start than most tests to begin.
  */
-export async function signIn(app: DesktopApp, person: Person, getIn = createAccount): Promise<void> {
+export async function signIn(
+  app: DesktopApp,
+  person: Person,
+  getIn?: (tab: Page, person: Person) => Promise<void>,
+): Promise<void> {
   const page = await app.page();
   const before = app.opened().length;
   await page.getByRole('button', { name: 'Continue in browser' }).click();
   const opened = await until('the sign-in page', () => app.opened()[before] ?? app.signInWindow());
-  if (typeof opened === 'string') await signInOutside(app, opened, (tab) => getIn(tab, person));
-  // The window closes under the last click.
-  else await getIn(opened, person).catch((error) => opened.isClosed() || Promise.reject(error));
+  if (typeof opened !== 'string') {
+    // The window closes under the last click.
+    await (getIn ?? createAccount)(opened, person).catch((error) => opened.isClosed() || Promise.reject(error));
+  } else if (getIn) {
+    await signInOutside(app, opened, (tab) => getIn(tab, person));
+  } else {
+    await app.startAgain(await signUp(opened, person));
+  }
   await page.waitForSelector('nav');
+}
+
+/** Answers the link that leads back into the app. */
+async function signUp(address: string, { email, name }: Person): Promise<string> {
+  const { origin, pathname, search } = new URL(address);
+  const body = new URLSearchParams({ next: pathname + search, name, email, password: PASSWORD });
+  const answer = await (await fetch(`${origin}/sign-up`, { method: 'POST', headers: { origin }, body })).text();
+  const link = /href="(nuvra:[^"]+)"/.exec(answer)?.[1];
+  if (!link) throw new Error(`Signing up didn’t lead back into the app: ${answer}`);
+  return link.replaceAll('&amp;', '&');
 }
 
 async function signInOutside(app: DesktopApp, address: string, getIn: (tab: Page) => Promise<void>): Promise<void> {

@@ -1,7 +1,7 @@
 import { existsSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+import { createAccount, type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 
 let app: DesktopApp;
 beforeAll(async () => {
@@ -21,7 +21,7 @@ it('refuses a link that nobody asked for, then signs in through the browser and 
   await app.startAgain(`nuvra://auth?code=stolen&state=${'0'.repeat(32)}`);
   await page.getByText('That sign-in link has expired. Try signing in again.').waitFor();
 
-  await signIn(app, { email: 'owner@example.com', name: 'Owner' });
+  await signIn(app, { email: 'owner@example.com', name: 'Owner' }, createAccount);
   const signInFile = join(app.home, 'app', 'auth.json');
   expect(statSync(signInFile).mode & 0o777).toBe(0o600);
 

@@ -82,7 +82,7 @@ async function chooseInWorkspaceMenu(workspace: string, item: string): Promise<v
 
 describe('one story', () => {
   it('a new person makes a team, and sees the one they invite arrive', async () => {
-    await signIn(app, FOUNDER);
+    await signIn(app, FOUNDER, createAccount);
     await chooseInWorkspaceMenu(FOUNDER.email, 'New team');
     await page.getByLabel('Team name').fill('Acme');
     await button('Create team').click();
