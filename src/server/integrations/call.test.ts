@@ -371,11 +371,13 @@ test('a draft that is on its way when its connection is removed can’t be tried
   const { hub, roomId, draft } = await startRun();
   await hub.call(COMMENT, { body: 'Hello' });
   const comment = stub.tools.find(({ name }) => name === 'create_comment')!;
-  comment.call = () => new Promise(() => {});
+  let refuse = (_: Error) => {};
+  comment.call = () => new Promise((_, reject) => (refuse = reject));
   const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}/send`;
   const sent = owner.call('POST', path, { args: { body: 'Hello' } });
   await vi.waitUntil(() => stub.calls.length > 0);
   await api(owner, 'DELETE', `/connections/${own}`);
+  refuse(new Error('Too late'));
   expect((await sent).body.draft).toMatchObject({ status: 'failed', isVoid: true });
 });
 
