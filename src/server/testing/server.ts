@@ -11,6 +11,7 @@ import { createPerson } from '../accounts/people';
 import { issueToken, personByToken } from '../accounts/tokens';
 import type { Feature, ServerContext } from '../core/app';
 import { configFromEnv, type ServerConfig } from '../core/config';
+import { migrate, openDatabase } from '../core/database';
 import { type RunningServer, startServer } from '../core/server';
 import { features as allFeatures } from '../features';
 
@@ -92,6 +93,19 @@ function standInCliDir(dataDir: string): string {
   return folder;
 }
 
+let newStore: Buffer | undefined;
+
+/** The store of a new server. Its tables come from hundreds of steps, which each process goes through once. */
+function storeOfNewServer(): Buffer {
+  if (!newStore) {
+    const db = openDatabase(':memory:');
+    migrate(db, allFeatures);
+    newStore = db.serialize();
+    db.close();
+  }
+  return newStore;
+}
+
 /** A server of its own on a free port, with its data in a folder that goes with it. */
 export async function startTestServer(
   options: { features?: Feature[]; config?: Partial<ServerConfig> } = {},
@@ -106,6 +120,7 @@ export async function startTestServer(
     supermemoryApi: 'http://127.0.0.1:9',
     ...options.config,
   };
+  if (!options.features) writeFileSync(join(dataDir, 'server.db'), storeOfNewServer());
   const sockets: Socket[] = [];
   let ctx!: ServerContext;
   const insight: Feature = {
