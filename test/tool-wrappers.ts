@@ -20,7 +20,8 @@ export function writeToolWrappers(bin: string, { github, tools }: Wrapped): void
   const write = (name: string, script: string) =>
     writeFileSync(join(bin, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   const programs = execFileSync('git', ['--exec-path'], { encoding: 'utf8' }).trim();
-  write('git', `exec '${programs}/git' -c '${github.insteadOf()}' "$@"`);
+  const common = `GIT_CONFIG_SYSTEM='${join(import.meta.dirname, 'gitconfig')}'`;
+  write('git', `export ${common}\nexec '${programs}/git' -c '${github.insteadOf()}' "$@"`);
   if (!tools) return;
 
   const settings = join(bin, '.settings');

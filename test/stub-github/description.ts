@@ -48,12 +48,18 @@ function buildOn(example: Json, ours: Json): Json {
   return { ...example, ...Object.fromEntries(own) };
 }
 
-/** The description says `nullable` beside lists of values, where ajv wants the null too, and where it wants a type. */
-function allowNulls(node: Json): void {
+const COMPONENTS = 'components';
+
+/**
+ * The description says `nullable` beside lists of values, where ajv wants the null too, and where it wants a type. Parts
+ * that many schemas share are named so that ajv compiles them once.
+ */
+function suitAjv(node: Json): void {
   if (typeof node !== 'object' || node === null) return;
   if (node.nullable === true && node.enum?.includes(null) === false) node.enum.push(null);
   if (node.nullable === true && !node.type) delete node.nullable;
-  for (const child of Object.values(node)) allowNulls(child);
+  if (typeof node.$ref === 'string') node.$ref = COMPONENTS + node.$ref;
+  for (const child of Object.values(node)) suitAjv(child);
 }
 
 export type GithubDescription = NonNullable<Awaited<ReturnType<typeof loadGithubDescription>>>;
@@ -63,7 +69,7 @@ export async function loadGithubDescription() {
   const file = await descriptionFile();
   if (!file) return null;
   const api: Json = JSON.parse(await readFile(file, 'utf8'));
-  allowNulls(api.components.schemas);
+  suitAjv(api);
   const resolve = (node: Json): Json =>
     node?.$ref
       ? node.$ref
@@ -73,9 +79,10 @@ export async function loadGithubDescription() {
       : node;
 
   const ajv = new Ajv({ strict: false, validateFormats: false });
+  ajv.addSchema({ $id: COMPONENTS, components: api.components });
   const validators = new Map<Json, ValidateFunction>();
   function faultOf(schema: Json, value: unknown): string | null {
-    if (!validators.has(schema)) validators.set(schema, ajv.compile({ ...schema, components: api.components }));
+    if (!validators.has(schema)) validators.set(schema, ajv.compile(schema));
     const validate = validators.get(schema)!;
     return validate(value) ? null : ajv.errorsText(validate.errors);
   }

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readFileSync, statSync } from 'node:fs';
 import { devNull, tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { removeFolder } from '../remove-folder';
 import type { Accounts, Repository } from './accounts';
 import { type GithubRequest, notFound, type Router } from './router';
@@ -13,10 +13,14 @@ export type Repositories = Omit<ReturnType<typeof serveRepositories>, 'removeRep
 
 export const repositoryOf = ({ params }: GithubRequest) => `${params.owner}/${params.repo}`;
 
-function runGit(cwd: string, args: string[]): string {
-  const identity = ['-c', 'user.name=GitHub', '-c', 'user.email=noreply@example.com'];
+const NAME = 'GitHub';
+const EMAIL = 'noreply@example.com';
+
+function runGit(cwd: string, args: string[], input?: Buffer): string {
+  const identity = ['-c', `user.name=${NAME}`, '-c', `user.email=${EMAIL}`];
   const env = { ...process.env, GIT_CONFIG_GLOBAL: devNull };
-  return execFileSync('git', [...identity, ...args], { cwd, env, encoding: 'utf8', stdio: 'pipe', maxBuffer: 2 ** 28 });
+  const options = { cwd, env, input, encoding: 'utf8', stdio: 'pipe', maxBuffer: 2 ** 28 } as const;
+  return execFileSync('git', [...identity, ...args], options);
 }
 
 /** Real bare repositories, in a folder that is made with the first of them. */
@@ -29,12 +33,14 @@ export function serveRepositories({ route }: Router, { loginOf, repositories }: 
   const git = (fullName: string, ...args: string[]) => runGit(barePath(fullName), args);
   const hasGit = (fullName: string) => root !== '' && existsSync(barePath(fullName));
 
-  /** The commit of a branch; empty when there is no such branch. */
-  const headOf = (fullName: string, branch: string) =>
-    git(fullName, 'for-each-ref', '--format=%(refname) %(objectname)', `refs/heads/${branch}`)
-      .split('\n')
-      .find((line) => line.startsWith(`refs/heads/${branch} `))
-      ?.split(' ')[1] ?? '';
+  /**
+   * The commit of a branch; empty when there is no such branch. Nearly every answer asks for it, so it is read without a
+   * process of git's.
+   */
+  function headOf(fullName: string, branch: string): string {
+    const file = join(barePath(fullName), 'refs/heads', branch);
+    return statSync(file, { throwIfNoEntry: false })?.isFile() ? readFileSync(file, 'utf8').trim() : '';
+  }
 
   /** Has `work` change a clone, whose HEAD then becomes the branch. */
   function changeBranch(
@@ -54,24 +60,33 @@ export function serveRepositories({ route }: Router, { loginOf, repositories }: 
     }
   }
 
-  /** A commit of somebody else's. A new branch starts from the default one. */
+  /** A commit of somebody else's, in one process. A new branch starts from the default one. */
   function commitFiles(fullName: string, branch: string, files: Files, message = 'Change files'): void {
-    changeBranch(fullName, branch, (inClone, folder) => {
-      for (const [path, content] of Object.entries(files)) {
-        mkdirSync(dirname(join(folder, path)), { recursive: true });
-        if (content === null) rmSync(join(folder, path));
-        else writeFileSync(join(folder, path), content);
-      }
-      inClone('add', '-A');
-      inClone('commit', '-q', '-m', message);
-    });
+    const [, first] = /refs\/heads\/(.+)/.exec(readFileSync(join(barePath(fullName), 'HEAD'), 'utf8'))!;
+    const start = headOf(fullName, branch) || headOf(fullName, first!);
+    const data = (content: string | Buffer) => [`data ${Buffer.byteLength(content)}\n`, content, '\n'];
+    const changes = Object.entries(files).flatMap(([path, content]) =>
+      content === null ? [`D ${path}\n`] : [`M 100644 inline ${path}\n`, ...data(content)],
+    );
+    const commit = [`commit refs/heads/${branch}\ncommitter ${NAME} <${EMAIL}> now\n`, ...data(`${message}\n`)];
+    const parts = [...commit, start && `from ${start}\n`, ...changes].map((part) => Buffer.from(part));
+    runGit(barePath(fullName), ['fast-import', '--quiet', '--date-format=now'], Buffer.concat(parts));
   }
+
+  /** By what they began with: the next repository like them is a copy. */
+  const templates = new Map<string, string>();
 
   /** A repository with one commit; answers its address. */
   function createRepository(fullName: string, files: Files, more: Omit<Repository, 'fullName'> = {}): string {
     const { defaultBranch = 'main' } = more;
-    runGit(gitRoot(), ['init', '-q', '--bare', '-b', defaultBranch, barePath(fullName)]);
-    commitFiles(fullName, defaultBranch, files, 'Begin');
+    const start = JSON.stringify([defaultBranch, files]);
+    if (!templates.has(start)) {
+      const template = `.templates/${templates.size}`;
+      runGit(gitRoot(), ['init', '-q', '--bare', '-b', defaultBranch, barePath(template)]);
+      commitFiles(template, defaultBranch, files, 'Begin');
+      templates.set(start, template);
+    }
+    cpSync(barePath(templates.get(start)!), barePath(fullName), { recursive: true });
     repositories.push({ fullName, ...more });
     return `https://github.com/${fullName}`;
   }

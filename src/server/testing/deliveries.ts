@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import type { Issue } from '../../common/issues';
@@ -34,8 +34,22 @@ fi`,
   await owner.call('PUT', `/orgs/${orgId}/anthropic-key`, { apiKey: 'team-key-0123456789' });
   const desk = await startTestMachine(server, owner);
 
-  const branchesOf = (repository: string) =>
-    github.git(repository, 'for-each-ref', '--format=%(refname:short)', 'refs/heads').split('\n').filter(Boolean);
+  const branchesOf = (repository: string) => {
+    const heads = join(github.barePath(repository), 'refs/heads');
+    const names = readdirSync(heads, { recursive: true, encoding: 'utf8' });
+    return names.filter((name) => !name.endsWith('.lock') && statSync(join(heads, name)).isFile()).sort();
+  };
+
+  const filesAt = new Map<string, Record<string, string>>();
+  function readFiles(repository: string, commit: string): Record<string, string> {
+    const tree = github.git(repository, 'ls-tree', '-r', '-z', commit);
+    return Object.fromEntries(
+      [...tree.matchAll(/\d+ (\w+) (\w+)\t([^\0]+)\0/g)].map(([, type, sha, path]) => [
+        path,
+        type === 'blob' ? github.git(repository, 'cat-file', 'blob', sha!) : type,
+      ]),
+    );
+  }
 
   return {
     ...world,
@@ -46,12 +60,11 @@ fi`,
     printed: () => readFileSync(join(home.path, 'agent.log'), 'utf8'),
     branchesOf,
     /** The files of a branch on GitHub, with their content; of another repository only a pointer. */
-    filesOn: (repository: string, branch: string): Record<string, string> =>
-      Object.fromEntries(
-        [...github.git(repository, 'ls-tree', '-r', '-z', branch).matchAll(/\d+ (\w+) (\w+)\t([^\0]+)\0/g)].map(
-          ([, type, sha, path]) => [path, type === 'blob' ? github.git(repository, 'cat-file', 'blob', sha!) : type],
-        ),
-      ),
+    filesOn(repository: string, branch: string): Record<string, string> {
+      const commit = github.headOf(repository, branch);
+      if (!filesAt.has(commit)) filesAt.set(commit, readFiles(repository, commit));
+      return { ...filesAt.get(commit) };
+    },
 
     /** Plays one attempt at the issue and answers how it stands then. */
     async attempt(issue: Issue | string, text: string, machineId: string | null = desk.id): Promise<Issue> {

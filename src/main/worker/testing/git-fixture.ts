@@ -10,9 +10,9 @@ export function gitHome(): { readonly path: string } {
   const home = { path: '' };
   beforeAll(() => {
     home.path = realpathSync(mkdtempSync(join(tmpdir(), 'nuvra-git-')));
-    for (const name of Object.keys(process.env)) if (name.startsWith('GIT_')) vi.stubEnv(name, undefined);
+    for (const name of Object.keys(process.env))
+      if (name.startsWith('GIT_') && name !== 'GIT_CONFIG_SYSTEM') vi.stubEnv(name, undefined);
     vi.stubEnv('HOME', home.path);
-    vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1');
     writeFiles(home.path, {
       '.gitconfig': `[user]
 	name = Owner
