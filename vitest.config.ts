@@ -1,10 +1,20 @@
+import { resolve } from 'node:path';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { TEST_MS, WAIT_MS } from './test/limits.ts';
 
 const REAL_TOOLS = 'src/**/real-tools.test.ts';
 const SERVER = 'src/server/**/*.test.ts';
 /** Tests of the server that mock a module, which other files in the same process would get as well. */
 const MOCKING = ['src/server/integrations/outside/address-guard.test.ts'];
+/**
+ * For tests that start programs: after each start, all memory that the test writes to is copied first. So its new objects
+ * get little space to spread in, as in the app's server. In megabytes.
+ */
+const STARTS_PROGRAMS = ['--max-semi-space-size=2'];
+
+/** For tests that run the server from its sources. */
+const HOSTED_WORKER = 'test/hosted-worker.ts';
 
 const common = {
   testTimeout: TEST_MS,
@@ -12,11 +22,28 @@ const common = {
   setupFiles: ['test/patience.ts', 'test/wind-down.ts'],
   expect: { poll: { timeout: WAIT_MS } },
   // Workers ask the login shell for its PATH: that of whoever runs the tests may take its time.
-  env: { SHELL: '/bin/sh' },
+  env: { SHELL: '/bin/sh', GIT_CONFIG_SYSTEM: resolve(import.meta.dirname, 'test/gitconfig') },
 };
+
+/** Each of these takes minutes. They begin first, so that the run doesn't end with one of them alone. */
+const LONG = [
+  'src/server/jobs/odd-repositories.test.ts',
+  'src/server/issues/pull-request.test.ts',
+  'src/server/room-agents/odd-sessions.test.ts',
+  'e2e/every-route.test.ts',
+];
+
+class LongFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ moduleId }: TestSpecification) => LONG.some((file) => moduleId.endsWith(file));
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
 
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongFirst },
     // `--changed` runs everything after a change of these, which no test imports.
     forceRerunTriggers: [
       '**/package-lock.json',
@@ -28,6 +55,7 @@ export default defineConfig({
         test: {
           ...common,
           name: 'unit',
+          execArgv: STARTS_PROGRAMS,
           include: ['src/!(renderer|server)/**/*.test.ts', 'scripts/**/*.test.ts', ...MOCKING],
           exclude: [REAL_TOOLS],
         },
@@ -47,8 +75,10 @@ export default defineConfig({
         test: {
           ...common,
           name: 'server',
+          execArgv: STARTS_PROGRAMS,
           include: [SERVER],
           exclude: [REAL_TOOLS, ...MOCKING],
+          globalSetup: HOSTED_WORKER,
           // The whole server takes seconds to load, so a process loads it once and runs many files.
           isolate: false,
         },
@@ -67,8 +97,10 @@ export default defineConfig({
         test: {
           ...common,
           name: 'app',
+          execArgv: STARTS_PROGRAMS,
           // These drive the built app in real windows, or the real agent tools.
           include: ['e2e/**/*.test.ts', 'test/*.test.ts', REAL_TOOLS],
+          globalSetup: HOSTED_WORKER,
           maxWorkers: 5,
           // Without one of its own it could not run beside projects with other limits.
           sequence: { groupOrder: 1 },

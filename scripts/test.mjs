@@ -2,7 +2,7 @@
 // With words (`npm test -- WORD…`) it runs only the test files that have one of them in their path, and with `--changed`
 // those that import what isn't committed yet, or what has changed since a commit (`--changed main`).
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { availableParallelism, tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
 import {
@@ -33,8 +33,10 @@ async function check(name, args) {
 
 const PROGRESS = /^• (Failed: |\d+ of )/;
 const PROGRESS_LINES = new RegExp(`${PROGRESS.source}.*\\n`, 'gm');
-const showProgress = (input) =>
-  createInterface({ input }).on('line', (line) => PROGRESS.test(line) && console.log(line));
+const showProgress = (name) => (input) =>
+  createInterface({ input }).on('line', (line) => {
+    if (PROGRESS.test(line)) console.log(line.replace(/(?<=^• )(?=\d)/, `${name}: `));
+  });
 
 async function tests(name, projects, { files = [], env } = {}) {
   const report = join(reports, `${name}.json`);
@@ -51,7 +53,7 @@ async function tests(name, projects, { files = [], env } = {}) {
       '--reporter=json',
       `--outputFile.json=${report}`,
     ],
-    { env: { ...env, ...(!process.stdout.isTTY && { NO_COLOR: '1' }) }, onOutput: showProgress },
+    { env: { ...env, ...(!process.stdout.isTTY && { NO_COLOR: '1' }) }, onOutput: showProgress(name) },
   );
   let counted = null;
   try {
@@ -66,6 +68,12 @@ async function tests(name, projects, { files = [], env } = {}) {
   if (code !== 0) console.log(output.replace(PROGRESS_LINES, ''));
 }
 
+/** How many test files run at a time; those of the app wait for windows and tools half of their time. */
+function workers(share) {
+  const { VITEST_MAX_WORKERS = Math.max(1, Math.round(availableParallelism() * share)) } = process.env;
+  return { VITEST_MAX_WORKERS };
+}
+
 async function everything() {
   const env = { NUVRA_BROWSER: await ensureBrowser() };
   await ensureVirtualScreen();
@@ -76,10 +84,9 @@ async function everything() {
     check('Types of the pages', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json']),
     check('Style and import rules', ['node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error']),
     check('Layers', ['scripts/layers.mjs']),
-    tests('unit', UNITS, { env }),
-    ensureBuild(),
+    tests('unit', UNITS, { env: { ...env, ...workers(0.5) } }),
+    ensureBuild().then(() => tests('app', ['app'], { env: { ...env, ...workers(0.75) } })),
   ]);
-  await tests('app', ['app'], { env });
 }
 
 async function chosenTests() {

@@ -171,12 +171,12 @@ export function hostedEnv(
   };
 }
 
-/** The program stands beside this file in the sources, and beside or above it when it was built. */
-function workerProgram(): { path: string; execArgv: string[] } {
-  const names = ['./worker-process.ts', './hosted-worker.js', '../hosted-worker.js'];
-  const path = names.map((name) => fileURLToPath(new URL(name, import.meta.url))).find(existsSync);
+/** The program stands beside or above this file when it was built, and apart where the sources run, as in tests. */
+function workerProgram(): string {
+  const places = ['./hosted-worker.js', '../hosted-worker.js', '../../../dist/tests/hosted-worker.js'];
+  const path = places.map((place) => fileURLToPath(new URL(place, import.meta.url))).find(existsSync);
   if (!path) throw new Error('The program of hosted agents is missing.');
-  return { path, execArgv: path.endsWith('.ts') ? ['--import', import.meta.resolve('tsx')] : [] };
+  return path;
 }
 
 /** In one turn of the loop, so that several who need the worker at once get the same one. */
@@ -189,12 +189,11 @@ function start(ctx: ServerContext, agentId: string, machineId: string): RunningW
   // Tools are started through a login shell, which would set another PATH.
   writeFileSync(join(home, '.profile'), `PATH=${posixShellQuote(searchPath())}\nexport PATH\n`);
   writeFallbackAuthor(home);
-  const { path, execArgv } = workerProgram();
-  const child = fork(path, [], {
+  const child = fork(workerProgram(), [], {
     cwd: home,
     // It asks GitHub whose token it has, to commit under that name.
     env: { ...hostedEnv(home), NUVRA_GITHUB_API: ctx.config.githubApi },
-    execArgv,
+    execArgv: [],
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     // `fork` hands it on, though its type doesn't say so.
     ...{ windowsHide: true },
