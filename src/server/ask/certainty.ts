@@ -32,9 +32,10 @@ export const isOfOther = ({ evidence: { isOther, common, unsaid } }: Quote) =>
 
 /** From here on a later text may be the newer word on the matter. */
 const AS_MUCH = 0.6;
+/** What a text must hold at least to be sure of its time. */
 const MOST = 0.7;
 
-/** What was said since on the same thing, the most telling first: "The workshop is put off" may mean the one that is asked for. */
+/** What was said since on the same thing. "The workshop is put off" may mean the one that is asked for. */
 export function laterWords(best: Quote, quotes: Quote[], { concepts, read, wanted }: Asked): Quote[] {
   const things = concepts.filter(
     (concept) => !concept.isLight && !concept.isTold && holds(concept, read(best.evidence.passage.text)) > 0.9,

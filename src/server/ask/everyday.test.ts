@@ -146,7 +146,7 @@ test.each<[first: string, next: string, fact: string]>([
 });
 
 test.each([
-  // The first text is about the thing, and only speaks of money.
+  // What is written of it says nothing of money.
   ['How much does the search for free slots cost?', ['900 ms']],
   // Another workshop may be meant, or not.
   ['When is the workshop about fluoride?', ['until autumn', '25 May']],

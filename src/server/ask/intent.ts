@@ -84,7 +84,7 @@ const COURTESY =
   /\b(?:(?:any|some)(?:one|body)(?: here)? (?:knows?|remembers?|recalls?)|do (?:we|you) (?:know|remember|recall)|(?<=^\W*(?:(?:please|pls|can you|could you) )?)(?:tell|remind|show|give) (?:me|us)|^(?:list|show|find|explain)(?: all)?|any idea|please)\b/gi;
 /** They say what kind of answer is wanted, which an answer seldom repeats. As rare words they would outweigh the subject. */
 const FRAME =
-  /\b(?:how (?:long|many|much|often|come|fast|quickly|slow|big|old|far|large|high|small|heavy|soon)|what time(?= (?:is|are|was|do|does|did)\b)|still|at the moment|at present|right now|these days|nowadays|currently|current(?= \p{L}+)(?! (?:do|does|did|is|are|was|will|can)\b)|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/giu;
+  /\b(?:how (?:long|many|much|often|come|fast|quickly|slow|big|old|far|large|high|small|heavy|soon|full|expensive)|what time(?= (?:is|are|was|do|does|did)\b)|still|at the moment|at present|right now|these days|nowadays|currently|current(?= \p{L}+)(?! (?:do|does|did|is|are|was|will|can)\b)|latest|newest|actually|really|usually|do (?:we|you|they)(?: still)? use)\b/giu;
 /** Beside a time they ask for everything that happened in it. */
 const ANY_WORK = new Set(
   `activity anything catch done everyone everybody get give going got happen happened happening news progress recap

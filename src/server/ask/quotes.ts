@@ -258,8 +258,13 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   const standing = quotes.filter(({ evidence }) => !evidence.passage.isUndone);
   /** Where one quote may not be the answer, the next often is. */
   function guess(certainty: Exclude<Certainty, 'sure'>, its: Quote[]): string[] {
-    const all = its.length > 1 ? its : [...its, ...nextTo(its[0]!, standing, asked)];
-    return [LEADS[certainty][all.length > 1 ? 1 : 0], ...all.map(quoted)];
+    const sourcesOf = (quotes: Quote[]) => new Set(quotes.map((each) => each.found)).size;
+    const best = its[0]!;
+    const lasting = standing.filter(
+      (each) => !its.includes(each) && !isReplacedBy(each, best, asked) && !isOverBy(each, best, asked),
+    );
+    const all = sourcesOf(its) > 1 ? its : [...its, ...nextTo(best, lasting, asked)];
+    return [LEADS[certainty][sourcesOf(all) > 1 ? 1 : 0], ...all.map(quoted)];
   }
   // Without a subject of its own, whatever was decided or said in that time is asked for.
   const asksAll = asked.concepts.every(({ isLight }) => isLight) && quotes.some((each) => each.found.isAsked);

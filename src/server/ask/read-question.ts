@@ -85,7 +85,7 @@ const WANTED: [Wanted, RegExp][] = [
   ['reason', /\bwhy\b|\bhow come\b|\breasons?\b/i],
   [
     'number',
-    /\bhow often (?:can|may|must|did|has|have|was|were)\b|\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy)\b|\bwhat(?:['’]s| is| does| do| did| will| would)\b.*\b(?:cost|price|pay(?! \p{L})|earn|charge|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b|\b(?:phone|telephone|mobile|fax|account|customer|licen[cs]e|room|tax) numbers?\b/iu,
+    /\bhow often (?:can|may|must|did|has|have|was|were)\b|\bhow (?:many|much|long|big|old|fast|quick(?:ly)?|far|large|high|small|heavy|full|expensive)\b|\bwhat(?:['’]s| is| does| do| did| will| would)\b.*\b(?:cost|price|pay(?! \p{L})|earn|charge|port|number|percentage|limit|budget|size)\b|\bwhat(?:['’]s| is)\b.*\b(?:pin|code)(?= (?:of|for|to)\b|\W*$)|\b(?:which|what) (?:port|number|version|percent\p{L}*|share|amount)\b|\b(?:phone|telephone|mobile|fax|account|customer|licen[cs]e|room|tax) numbers?\b/iu,
   ],
   [
     'time',
