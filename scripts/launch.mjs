@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import { dirname, join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { setFlagsFromString } from 'node:v8';
 
 // Older versions of Node know no shorter way, and must come as far as the sentence that asks for a newer one.
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
@@ -17,8 +18,8 @@ const PAUSE_MS = 1000;
  */
 const YOUNG_SPACE = 2;
 
-/** What has been freed goes back to the system, where its library would keep it. The server takes these out again. */
-const GIVE_BACK = { MALLOC_ARENA_MAX: '2', MALLOC_TRIM_THRESHOLD_: '131072' };
+/** Each thread would keep freed memory of its own. For the server alone, which takes it out again. */
+const FEW_ARENAS = { MALLOC_ARENA_MAX: '2' };
 
 /** A promise that is settled from outside, and may fail before anybody waits for it. */
 function promised() {
@@ -45,7 +46,7 @@ function startServer() {
   function run() {
     if (stopping) return;
     server = spawn(process.execPath, [`--max-semi-space-size=${YOUNG_SPACE}`, join(root, 'dist/node/server.js')], {
-      env: { ...process.env, ...GIVE_BACK },
+      env: { ...process.env, ...FEW_ARENAS },
       detached: true,
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
@@ -91,6 +92,8 @@ function startServer() {
 
 /** `launcher` is the script that starts everything again. The app ends the process when it quits. */
 export async function launch(launcher) {
+  // The space for new objects grows only where they need it, and not with every start.
+  setFlagsFromString('--semi-space-growth-factor=1');
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     console.log('• There is no display here: the windows run without being shown.');
   }

@@ -17,10 +17,8 @@ process.on('uncaughtException', (error) => console.error('[server]', error));
 
 // Started by the app's launcher, it goes when that is gone.
 const hasLauncher = process.connected;
-if (hasLauncher) {
-  // Meant for this process alone, not for the programs that it starts.
-  for (const name of ['MALLOC_ARENA_MAX', 'MALLOC_TRIM_THRESHOLD_']) delete process.env[name];
-}
+// Meant for this process alone, not for the programs that it starts.
+if (hasLauncher) delete process.env.MALLOC_ARENA_MAX;
 const notifyLauncher = (news: { address: string } | { failure: string }) => process.connected && process.send?.(news);
 
 try {
