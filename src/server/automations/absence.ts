@@ -15,8 +15,8 @@ export function absenceOfRun(ctx: ServerContext, { step, job_id, turn_id }: RunH
   const name = machineName(ctx, machineId);
   if (step === null) {
     return isAway(ctx, machineId)
-      ? `${name} is offline. Files that the agent left there are added here when it is back.`
-      : `Files that the agent left on ${name} are still being fetched.`;
+      ? `${name} is offline. Any files that the agent left there are added when it is back.`
+      : `Any files that the agent left on ${name} are still being fetched.`;
   }
   if (step !== 'agent' || !isAway(ctx, machineId) || !isMissed(ctx, machineId)) return undefined;
   const hasBegun = job?.step !== 'waiting' && job?.step !== 'preparing';

@@ -184,7 +184,7 @@ test('a finished run tells its words while its machine is away, says what is mis
   await world.unplug();
   const { outputText, absence, summary } = await world.until(runId, 'completed');
   expect(outputText).toBe('All tidy. See [the log](artifacts/log.md).');
-  expect(absence).toMatch(/^\S.* is offline\. Files .* are added here when it is back\.$/);
+  expect(absence).toMatch(/^\S.* is offline\. Any files .* are added when it is back\.$/);
   const told = () => world.notices(owner);
   await vi.waitFor(async () =>
     expect(await told()).toMatchObject([{ kind: 'automation_finished', body: expect.stringContaining('All tidy') }]),
