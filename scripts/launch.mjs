@@ -13,10 +13,10 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const PAUSE_MS = 1000;
 
 /**
- * In megabytes, each for new objects that may soon be garbage. Node takes eight times as much, which only a server with a
- * whole team at work needs; that one is started by itself.
+ * In megabytes, each for new objects that may soon be garbage. Node takes twice as much, which only a server with a whole
+ * team at work needs; that one is started by itself. With much less, long lists would take several times as long.
  */
-const YOUNG_SPACE = 2;
+const YOUNG_SPACE = 8;
 
 /** Each thread would keep freed memory of its own. For the server alone, which takes it out again. */
 const FEW_ARENAS = { MALLOC_ARENA_MAX: '2' };
