@@ -107,13 +107,22 @@ export async function afterWork(ctx: ServerContext, seat: SeatRow, end: RunEnd):
   note(ctx, seat, `Finished work isn’t in a pull request yet: ${why}${hint}`);
 }
 
+/** The agents whose own work is on its way out. */
+const offering = perServer(() => new Set<string>());
+
 async function openOwedPullRequest(ctx: ServerContext, room: RoomRow, seat: SeatRow, isLate = false): Promise<void> {
   const { db } = ctx;
+  // Whoever is at it takes along what has come since.
+  if (offering(ctx).has(seat.id)) return;
+  offering(ctx).add(seat.id);
+  const latestRun = () => latestRunOf(db, room.id, seat.id)?.id;
+  let pushedRun = latestRun();
   let isNews = isLate || !seat.pr_url;
   try {
     const isDone = await outlastAbsence(ctx, room, seat, async () => {
       // While GitHub was away the agent may have gone on, and ends with a delivery of its own.
       if (!seatOf(db, room.id, seat.id).owes_pr || atWorkIn(ctx, seat).length > 0) return false;
+      pushedRun = latestRun();
       const work = await pushWork(ctx, room, seat, openFocusOf(db, seat) || ownWork(room, seat).title);
       // A try that was cut off may have pushed.
       isNews ||= work.isNew;
@@ -127,9 +136,12 @@ async function openOwedPullRequest(ctx: ServerContext, room: RoomRow, seat: Seat
     if (!(error instanceof Failure)) throw error;
     if (!roomById(db, room.id)) return;
     note(ctx, seat, `The pull request couldn’t be opened. ${error.message}`);
+  } finally {
+    offering(ctx).delete(seat.id);
   }
-  // Another run may have ended meanwhile; it has a delivery of its own.
-  updateSeat(db, seat.id, { owes_pr: 0 });
+  const hasGoneOn = latestRun() !== pushedRun && atWorkIn(ctx, seat).length === 0;
+  if (hasGoneOn) await openOwedPullRequest(ctx, room, seat);
+  else updateSeat(db, seat.id, { owes_pr: 0 });
 }
 
 const isClosing = perServer((ctx) => {

@@ -46,6 +46,29 @@ test('a cloud agent’s pull request waits for GitHub to be back', async () => {
   expect(pullsOf(repository)).toMatchObject([{ head: bolt.branch, base: 'main' }]);
 });
 
+test('what a cloud agent does while its earlier work is being pushed is pushed too', async () => {
+  jobPatience(world.server.ctx).retryMs = 10;
+  const repository = world.repository();
+  const bare = world.github.barePath(repository);
+  const [hook, pushing, free] = [join(bare, 'hooks/pre-receive'), join(bare, 'pushing'), join(bare, 'free')];
+  const script = `#!/bin/sh\ntouch '${pushing}'; while [ ! -e '${free}' ]; do sleep 0.05; done\n`;
+  writeFileSync(hook, script, { mode: 0o755 });
+  const session = await world.session();
+  const bolt = await session.add(repository, 'Bolt', { autoCreatePR: true });
+  await session.work(bolt, 'echo x > x');
+  await vi.waitUntil(() => existsSync(pushing));
+  // Only the next push asks this.
+  let refusals = 0;
+  const undo = world.github.route('GET /repos/:owner/:repo/pulls', () => new Reply(503, String(++refusals)));
+  await session.work(bolt, 'echo y > y');
+  writeFileSync(free, '');
+  await session.said(/^\* The work of Bolt is in its pull request/);
+  await vi.waitUntil(() => refusals > 0);
+  undo();
+  await vi.waitFor(() => expect(world.filesOn(repository, bolt.branch!)).toEqual({ ...START, x: 'x\n', y: 'y\n' }));
+  expect(pullsOf(repository)).toHaveLength(1);
+});
+
 test('a cloud agent’s commits say what it was asked, but no secret and nothing that is off the record', async () => {
   const repository = world.repository();
   const session = await world.session();
