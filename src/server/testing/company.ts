@@ -2,6 +2,7 @@ import { vi } from 'vitest';
 import type { IssueStatus } from '../../common/issues';
 import { insertIssue, updateIssue } from '../issues/issue';
 import { wakeLearning } from '../memory/learning/learn';
+import { nextBatch } from '../memory/learning/lesson';
 import { startAskWorld } from './ask';
 import { editOf } from './memory';
 import { enter, NEW_AGENT, type TestWindow } from './room';
@@ -62,8 +63,8 @@ export async function startCompany(names: string[], story: string, now: number) 
   async function goTo(time: number): Promise<void> {
     vi.setSystemTime(time);
     wakeLearning(server.ctx)();
-    const due = server.ctx.db.prepare('SELECT 1 FROM memory_lessons WHERE due_at <= ?');
-    await vi.waitUntil(() => !due.get(time));
+    // A lesson whose time has come still waits where its batch goes on.
+    await vi.waitUntil(() => (nextBatch(server.ctx.db)?.due_at ?? Infinity) > time);
   }
   for (const line of lines) {
     const [, when, sign, what, who, words] = LINE.exec(line) ?? [];

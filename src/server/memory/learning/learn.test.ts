@@ -312,6 +312,20 @@ test('in dynamic mode the runs of a room wait until it is quiet, and each is for
   expect(await titles()).toEqual(['Speed up exports']);
 });
 
+test('a room that is never quiet is learned from all the same', async () => {
+  const team = await memoryTeam(server);
+  await team.set({ dreamingMode: 'dynamic' });
+  const room = await team.room();
+  for (const request of ['Rename the ledger', 'Speed up exports']) {
+    await (await room.ask(request)).finish('Done.', [editOf('src/ledger.ts')]);
+  }
+  // The first was due two hours ago, and the last came just now.
+  server.ctx.db.exec('UPDATE memory_lessons SET due_at = due_at - 7500000 ORDER BY seq LIMIT 1');
+  wakeLearning(server.ctx)();
+  await team.learned();
+  expect((await team.list()).map(({ title }) => title)).toEqual(['Speed up exports', 'Rename the ledger']);
+});
+
 test('what is taken back while the model still writes isn’t learned with the rest', async () => {
   const team = await memoryTeam(server);
   await team.set({ dreamingMode: 'dynamic' });

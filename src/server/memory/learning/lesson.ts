@@ -63,11 +63,15 @@ export function insertLesson(db: Database, batch: string, dueAt: number, lesson:
   );
 }
 
-/** Each new lesson puts its batch off. */
+/** Some places are never quiet. */
+const MAX_PUT_OFF_MS = 60 * 60_000;
+
+/** Each new lesson puts its batch off, up to a limit. */
 export const nextBatch = (db: Database) =>
   db
     .prepare<[], { batch: string; due_at: number }>(
-      'SELECT batch, max(due_at) AS due_at FROM memory_lessons GROUP BY batch ORDER BY 2, min(seq) LIMIT 1',
+      `SELECT batch, min(max(due_at), min(due_at) + ${MAX_PUT_OFF_MS}) AS due_at FROM memory_lessons
+       GROUP BY batch ORDER BY 2, min(seq) LIMIT 1`,
     )
     .get();
 
