@@ -73,14 +73,15 @@ async function readFeedback(ctx: ServerContext, issue: IssueRow): Promise<{ news
 export async function composeIssuePrompt(ctx: ServerContext, id: string): Promise<Brief> {
   const issue = issueById(ctx.db, id)!;
   if (issue.people_wrote) updateIssue(ctx.db, id, { people_wrote: 'read' });
+  // What an earlier attempt has finished elsewhere lacks what people have said since.
+  if (issue.people_wrote === 'unread') forgetDeliveries(ctx.db, id);
   const { title, description, writeup_md: writeup, pr_url: prUrl, attempt } = issue;
   const source = issue.linear_id
     ? `the Linear ticket ${issue.linear_key}`
     : isFiledByAgent(ctx.db, id) && 'an agent, which wrote it for a person of the team';
   const attachments = await Promise.all(filesOf(ctx.db, id, 'attachments').map((file) => attachmentFor(ctx, id, file)));
   const { news: feedback, conflict } = prUrl ? await readFeedback(ctx, issue) : { news: [] };
-  // What an earlier attempt has finished elsewhere lacks this.
-  if (issue.people_wrote === 'unread' || feedback.length > 0) forgetDeliveries(ctx.db, id);
+  if (feedback.length > 0) forgetDeliveries(ctx.db, id);
   const failure = lastFailure(ctx.db, id);
   const unfinished = unfinishedBranches(ctx.db, id);
   const task = `# ${title}\n\n${description}`.trim();

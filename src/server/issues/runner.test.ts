@@ -333,6 +333,25 @@ test('a review on GitHub’s own site has the next run go on from work that else
   expect(github.git(pull.repository, 'show', `${issue.branch}:b.txt`)).toBe('b\n');
 });
 
+test('an attempt whose pull request GitHub can’t show right now begins once it can', async () => {
+  const { github, machine, server } = world;
+  jobPatience(server.ctx).retryMs = 10;
+  const { issue } = await world.inReview();
+  const runs = machine.prompts.length;
+  const undo = github.route('GET /repos/:owner/:repo/pulls/:number', () => new Reply(503, ''));
+  await world.act(issue, 'run-now');
+  await vi.waitFor(async () =>
+    expect((await world.read(issue)).events![0]).toMatchObject({
+      kind: 'waiting',
+      message: 'GitHub can’t be reached right now. The agent starts as soon as that works.',
+    }),
+  );
+  undo();
+  (await world.agentOf(issue)).end();
+  expect((await world.until(issue, 'in_review')).attempt).toBe(2);
+  expect(machine.prompts).toHaveLength(runs + 1);
+});
+
 test('the files of a writeup don’t stay on the disk when its issue was deleted while they came', async () => {
   const { server, owner } = world;
   const filed = await world.file(world.repository(), { pickupDelayMs: 3_600_000 });

@@ -85,7 +85,7 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       break;
     }
     case 'delayed':
-      addIssueEvent(db, id, job.step === 'preparing' ? 'waiting' : 'delivery_delayed', event.text);
+      addIssueEvent(db, id, job.step === 'delivering' ? 'delivery_delayed' : 'waiting', event.text);
       break;
     case 'pushed':
       addIssueEvent(db, id, 'branch_pushed', job.branch!);

@@ -5,6 +5,7 @@ import { gateFor } from '../approvals/routes';
 import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
 import { afterCommit } from '../core/transaction';
+import { GithubAway } from '../github/client';
 import { recallFor } from '../memory/recall';
 import { isRestricted } from '../runs/automation-terms';
 import { runEngine } from '../runs/engine';
@@ -12,9 +13,10 @@ import { addMessage } from '../runs/messages';
 import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
-import { type JobRow, jobOfRun, updateJob } from './job';
+import { type JobRow, jobById, jobOfRun, updateJob } from './job';
 import { jobKeys, withoutSecrets } from './keys';
-import { emitJobEvent, type FailureCause, ownerOf } from './owner';
+import { beforeRetry, tellDelay } from './outage';
+import { type Brief, emitJobEvent, type FailureCause, ownerOf } from './owner';
 import { placeOf, updatePlace } from './place-row';
 import { endJob, holdJob } from './transitions';
 import { jobPatience, wakeJobs } from './wake';
@@ -44,13 +46,28 @@ function causeOf(error: string, code?: FailureCode): FailureCause {
   return [VENDOR_LIMIT, PLAN_LIMIT, NO_CONNECTION].some((limit) => limit.test(error)) ? 'capacity' : 'other';
 }
 
+/** While GitHub can't say what belongs into it, that is waited for, which takes none of the run's time. */
+async function briefFor(ctx: ServerContext, job: JobRow): Promise<Brief> {
+  for (let tries = 0; ; tries++) {
+    try {
+      return await ownerOf(ctx, job).brief(job);
+    } catch (error) {
+      if (!(error instanceof GithubAway)) throw error;
+      await beforeRetry(ctx, tries);
+      if (!ctx.db.open || jobById(ctx.db, job.id)?.step !== 'running') throw error;
+      updateJob(ctx.db, job.id, { deadline_at: Date.now() + job.time_limit_ms });
+      if (tries > 0) tellDelay(ctx, job, 'outage', `${error.sentence} The agent starts as soon as that works.`);
+    }
+  }
+}
+
 /** The runs of jobs, whatever their origin. */
 export const jobRuns = (ctx: ServerContext): RunOrigin => ({
   async prepare(run) {
     const job = jobOfRun(ctx.db, run.id)!;
     const token = issueRunToken(ctx.db, run);
     const [{ prompt, attachments = [], memoryQuery = null, maxMemoryChars }, mcpServers] = await Promise.all([
-      ownerOf(ctx, job).brief(job),
+      briefFor(ctx, job),
       toolServersFor(ctx, run, token),
     ]);
     const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url, maxChars: maxMemoryChars });

@@ -76,7 +76,7 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
       addSwarmEvent(
         db,
         swarmId,
-        job.step === 'preparing' ? 'capacity_backoff' : 'delivery_delayed',
+        job.step === 'delivering' ? 'delivery_delayed' : 'capacity_backoff',
         event.text,
         cycle.agent_id,
       );
