@@ -16,12 +16,23 @@ export interface AskedRecords {
 }
 
 const KINDS: [RecordKind, RegExp][] = [
-  ['issue', /\b(?:issues?|tickets?|tasks|bugs|to-?dos)\b/gi],
+  ['issue', /\b(?:issues?|tasks|bugs|to-?dos)\b/gi],
   ['pull request', /\b(?:pull requests?|prs?|merge requests?)\b/gi],
   ['swarm', /\bswarms?\b/gi],
   ['automation', /\bautomations?\b/gi],
   ['agent run', /\b(?:agent )?runs(?! (?:on|in|at|out|behind)\b)|\bagents?['’]? (?:run|work)\b/gi],
 ];
+
+/** They may be those of customers, of a concert or a train: only how work stands tells that issues are meant. */
+const TICKETS = /\btickets?\b/gi;
+const OF_WORK =
+  /\b(?:filed?|assigned|triaged?|fix(?:ed)?|solved?|resolved?|done|open|in progress|in review|needs? input|need input|blocked|stuck|failed|unfinished|backlog|(?:from|by|for) me|of mine|I (?:have )?(?:opened|created|filed)|my (?:\w+ )?tickets?)\b|\bwork\w* on\b/i;
+
+/** "The waiting list" and "our open day" are things of that name, and tell of no work that waits or is open. */
+const NAMED =
+  /(?<=\b(?:the|an?|our|my|your|their|this|that|any|on|for|from|in|of) )(?:waiting|running|open|opening|closing|closed|shipping|release|fixed|draft|review|done|pending|standing) (?!(?:issues?|tickets?|tasks?|bugs?|to-?dos?|pull|prs?|merge|swarms?|automations?|runs?|agents?|things?|items?|stuff|work|ones?|points?|questions?|jobs?|features?|problems?|for|on|in|at|by|to|of|up|out|and|or|right|now|today|this|last|since|yet|already|is|are|was|were|the|an?|our|my|your|it)\b)\p{L}+/giu;
+/** Who is asked for is no work, however it stands. */
+const OF_PEOPLE = /\b(?:how many|which|are|were) (?:\p{L}+ )?(?:people|persons|customers|guests|members)\b/iu;
 
 const NOT = "(?:\\bnot|n['’]t|\\bnever)(?: \\w+){0,3}? ";
 const FINISHED =
@@ -38,7 +49,7 @@ const STATES: [State[], RegExp][] = [
   ],
   [
     ['waiting'],
-    /\b(?:wait(?:s|ing)?(?: (?:for|on)(?: (?:an?|some|our|your|the|any))?(?: (?:input|answers?|reply|decisions?|somebody|someone|people|us))?)?|block(?:ed|ing)|stuck|on hold|needs? (?:an? |any |some |our )?(?:input|answers?|decisions?|help)|pending)\b/gi,
+    /\b(?:wait(?:s|ing)?(?: (?:for|on)(?: (?:an?|some|our|your|my|the|any))?(?: (?:input|answers?|reply|decisions?|somebody|someone|people|us))?)?|block(?:ed|ing)|stuck|on hold|needs? (?:an? |any |some |our |my )?(?:input|answers?|decisions?|help)|pending)\b/gi,
   ],
   [
     ['running'],
@@ -47,7 +58,10 @@ const STATES: [State[], RegExp][] = [
   [['queued', 'draft'], /\b(?:queued(?: up)?|in the queue|next up|in (?:the )?backlog)\b/gi],
   [['draft'], /\bdrafts\b/gi],
   [['cancelled'], /\b(?:cancell?ed|(?<=\bdid\b.*)cancel|abandoned|called off)\b/gi],
-  [OPEN_STATES, /\b(?:(?:still )?open|outstanding|left(?: to do| over)?|remain(?:s|ing)?|to do)\b/gi],
+  [
+    OPEN_STATES,
+    /\b(?:(?:still )?open|outstanding|(?<=\b(?:is|are|have|anything|something|nothing|things?|work|issues?|tasks?)(?: still| we)? |['’]s (?:still )?)left(?: to do| over)?|remain(?:s|ing)?|to do)\b/gi,
+  ],
   [['done'], new RegExp(`\\b(?:got |get |been )?(?:${FINISHED})\\b`, 'gi')],
 ];
 
@@ -63,7 +77,7 @@ const FILLING = new Set(
    give going got happen happened happening items just kind list moment new news now number people progress right show
    somebody someone something status state still summarise summarize summary team things thing today total up update
    updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created
-   currently have made make many much ever bug bugs feature features problem problems ticket task issue error
+   currently have made make many much ever bug bugs feature features problem problems task issue error
    already any`.split(/\s+/),
 );
 
@@ -71,6 +85,8 @@ export function askedRecords(question: string): AskedRecords | undefined {
   if (/\bwhere\b/i.test(question)) return undefined;
   // Whoever opened an issue doesn't say that it is open.
   let rest = question.replace(/\b(did|has|have|had)\s+open(?:ed)?\b/gi, ' ');
+  const named = wordsOf((rest.match(NAMED) ?? []).join(' '));
+  rest = rest.replace(NAMED, ' ');
   const take = (pattern: RegExp): boolean => {
     const isThere = rest.search(pattern) >= 0;
     if (isThere) rest = rest.replace(pattern, ' ');
@@ -78,14 +94,16 @@ export function askedRecords(question: string): AskedRecords | undefined {
   };
   const isStatus = HOW_IT_STANDS.test(question);
   const kinds = KINDS.flatMap(([kind, words]) => (take(words) ? [kind] : []));
+  if (OF_WORK.test(question) && take(TICKETS) && !kinds.includes('issue')) kinds.push('issue');
   const states = STATES.find(([, words]) => take(words))?.[0];
   const asksWork = take(WORK);
-  const topic = wordsOf(
+  const others = wordsOf(
     rest.replace(/\b(?:status|state|progress|happened|going|coming along|news|updates?)\b/gi, ' '),
   ).filter((word) => !FILLING.has(word));
+  const topic = [...named, ...others];
   if (kinds.length === 0 && !states && !asksWork && !isStatus) return undefined;
   if (topic.length === 0 && (kinds.length > 0 || states || asksWork)) {
-    if (!FORM.test(question) && kinds.length === 0) return undefined;
+    if (kinds.length === 0 && (!FORM.test(question) || (states && OF_PEOPLE.test(question)))) return undefined;
   } else if (!isStatus && kinds.length === 0) return undefined;
   return {
     ...(kinds.length > 0 && { kinds }),

@@ -17,6 +17,8 @@ export interface Concept {
   /** No word of English, and so perhaps the beginning of one, as "repo". */
   isCut: boolean;
   personId?: string;
+  /** In "Where did Tom put it?" Tom, who may tell it without an "I". */
+  isDoer?: boolean;
   /** In "Tom's address" the address, which is all that is asked for. */
   isAttribute: boolean;
   /** Known words that it may be a slip of, and the parts of a compound. */
@@ -64,6 +66,8 @@ export interface Asked {
   /** What it names as the time. */
   time?: string;
   asksMoney: boolean;
+  /** Of which kind it asks for one, as in "Which printer do we buy?" */
+  which?: string;
   /** What a figure must be to answer it, such as a sum of money. */
   measure?: RegExp;
   /** It asks how many there are altogether. */

@@ -1,6 +1,6 @@
 /** Whether a quote stands as the answer, or is only probably it. Where a thing is written nowhere, texts still speak of it. */
 import type { Asked, Concept } from './asked';
-import { CHANGED, type Evidence } from './evidence';
+import { CHANGED, contests, type Evidence } from './evidence';
 import type { Found } from './found';
 import { holds, lettersOf } from './held-words';
 
@@ -35,8 +35,11 @@ const AS_MUCH = 0.6;
 /** What a text must hold at least to be sure of its time. */
 const MOST = 0.7;
 
+const saidBy = ({ found, evidence }: Quote) => `${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`;
+
 /** What was said since on the same thing. "The workshop is put off" may mean the one that is asked for. */
-export function laterWords(best: Quote, quotes: Quote[], { concepts, read, wanted }: Asked): Quote[] {
+export function laterWords(best: Quote, quotes: Quote[], asked: Asked): Quote[] {
+  const { concepts, read, wanted } = asked;
   const things = concepts.filter(
     (concept) => !concept.isLight && !concept.isTold && holds(concept, read(best.evidence.passage.text)) > 0.9,
   );
@@ -55,20 +58,33 @@ export function laterWords(best: Quote, quotes: Quote[], { concepts, read, wante
       each.found.kind !== 'issue' &&
       !each.found.isByAgent &&
       isOther(each, best) &&
-      (isAsMuch(each) || isChange(each)),
+      (isAsMuch(each) || isChange(each) || contests(asked, saidBy(each), saidBy(best))),
   );
 }
 
 /** "We won 5,000 euros with the course" doesn't say what it costs. */
 const PRICED = /\b(?:costs?|pric(?:es?|ed)|pa(?:ys?|id)|fees?|charges?|rent(?:s|ed)?|bills?)\b/i;
 
-const saidBy = ({ found, evidence }: Quote) => `${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`;
+/** Which one it is, a name says. */
+const NAMES_ONE =
+  /(?<=[\p{Ll}\p{N},;:’'"] )(?!I\b|(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day|(?:January|February|March|April|May|June|July|August|September|October|November|December)\b)\p{Lu}[\p{L}\p{N}]+|["“`]/u;
+
+/** Whether a text names one of a kind, and doesn't merely speak of such things. */
+function namesOne({ conceptOf, read }: Asked, kind: string, { found, evidence }: Quote): boolean {
+  const isOfKind = (text: string) => holds(conceptOf(kind.toLowerCase()), read(text)) >= 0.5;
+  const { text } = evidence.passage;
+  if (found.kind !== 'room' && isOfKind(found.title)) return NAMES_ONE.test(text);
+  return text.split(/[,;.:!?\n]/).some((clause) => NAMES_ONE.test(clause) && isOfKind(clause));
+}
 
 /** How sure a quote is that seems to answer. */
 export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certainty {
   const { wanted, asksMoney, asksDoer, isYesNo, hasSubject } = asked;
-  const { unsaid, counts, coverage, common } = best.evidence;
-  if (!hasSubject || counts === false || wanted === 'presence') return 'probable';
+  const { unsaid, counts, coverage, common, isAside, isContest } = best.evidence;
+  if (!hasSubject || counts === false || isAside || isContest || wanted === 'presence') return 'probable';
+  if (asked.which && !wanted && best.found.kind !== 'issue' && !namesOne(asked, asked.which, best)) {
+    return 'probable';
+  }
   if (asksMoney && (unsaid.length > 0 || !PRICED.test(saidBy(best)))) return 'probable';
   if (wanted !== 'reason' && laterWords(best, quotes, asked).length > 0) return 'probable';
   if (unsaid.length === 0) return 'sure';

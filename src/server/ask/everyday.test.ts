@@ -33,15 +33,21 @@ const STORY = `
 05-05 10:00 #Private-Hiring Ann: The candidate Finn wants 70000 a year.
 05-05 15:00 #General Eva: The yoga class is on Friday at 8 and costs 12 euros.
 05-05 15:10 #General Eva: The crane for the new sign arrives on 14 May.
+05-06 11:00 #General Ann: The new showroom opens on 3 September, save the date.
 05-06 16:00 #General Dan: The demo for the Charité moves to 20 May at 14:00. They want to see reminders by SMS.
 05-05 15:20 #General Dan: The workshop about fluoride is on 25 May.
 05-07 09:00 #General Eva: The yoga class is cancelled.
 05-07 09:05 #General Dan: The workshop is put off until autumn.
 05-07 09:10 #General Eva: The crane comes a week later, on 21 May.
+05-07 09:30 #General Eva: The floor on Mill Street isn't dry. So we open on 24 September and not on the 3rd
+05-07 09:40 #Web Dan: The banners for the fair are in the cellar, behind the old desks.
 05-07 10:00 !needs_input/05-07 Dan: Reminders by SMS: A text message one day before the appointment.
 05-07 15:00 @Web Eva: Replace the stock photos on the home page => All six photos on the home page are our own now.
 05-10 09:00 #General Cid: I have the on-call phone from today.
 05-10 10:00 @Backend Ben: Find out why reminder mails go out twice => Two workers took the same reminder. A lock on the row prevents that now.
+05-10 13:00 #General Eva: The heating is dead. The plumber comes on Thursday at 8, can somebody let him in?
+05-10 13:10 #General Ben: I'll do it, I'm here at 7:30 anyway
+05-10 14:00 !running Ben: Waiting list for patients: Those who want an earlier appointment.
 05-11 09:30 !queued Eva: Booking page in Italian: South Tyrol asks for it.
 05-11 11:00 !running Ben: Export appointments as iCal: Dentists want them in their own calendar.
 05-11 16:00 #General Eva: I'm off from Thursday until next Tuesday. Dan has my mails.
@@ -123,6 +129,12 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Eva', 'who broke the printer', [NOTHING]],
   ['Ben', 'What happened on 27 April?', ['password field']],
   ['Ann', 'What was cancelled?', ['yoga class']],
+  // What names a state elsewhere is a mere word here.
+  ['Ann', 'Who is doing the waiting list?', ['Ben'], ['SMS']],
+  ['Ann', 'How many people got stuck last year?', [NOTHING]],
+  ['Ann', 'How many tickets did we get last week?', [NOTHING], ['SMS']],
+  ['Ann', 'When does the plumber come?', ['Thursday at 8'], ["I'm not sure"]],
+  ['Ann', 'Where did Dan put the banners?', ['in the cellar']],
   ['Ann', 'What did Bolt do on Monday?', ['Bolt’s work', 'reminder mails'], ['stock photos']],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
@@ -148,6 +160,8 @@ test.each<[first: string, next: string, fact: string]>([
 test.each([
   // What is written of it says nothing of money.
   ['How much does the search for free slots cost?', ['900 ms']],
+  // The later one names the street, and not the showroom.
+  ['When does the showroom open?', ['3 September', '24 September']],
   // Another workshop may be meant, or not.
   ['When is the workshop about fluoride?', ['until autumn', '25 May']],
 ])('“%s” is answered with what may be meant, and Ardix says that it isn’t sure', async (question, facts) => {

@@ -6,7 +6,7 @@ import { wordsOf } from '../search/words';
 import type { Asked, Concept, Read, Wanted } from './asked';
 import type { Found, Passage } from './found';
 import { holds, lettersOf } from './held-words';
-import { isQuestion } from './intent';
+import { clausesOf, isQuestion } from './intent';
 import { NUMBERS, wantedBy } from './read-question';
 import { DAY_MS } from './time-span';
 
@@ -66,6 +66,34 @@ export function takesUp(later: string, earlier: string): boolean {
   return shared >= (isSameUnit ? 2 : 4) && shared / Math.min(now.size, before.size) >= (isSameUnit ? 0.3 : 0.5);
 }
 
+const DAY = `(?:\\d{1,2}(?:st|nd|rd|th)? (?:of )?(?:${MONTH})|(?:${MONTH}) \\d{1,2})(?!\\p{L})`;
+const A_DAY = new RegExp(`\\b${DAY}`, 'iu');
+/** "We open in January and not in December." */
+const GIVEN_UP = new RegExp(
+  `(?:\\b(?:not|never|no longer|instead of|rather than)|n['’]t) (?:\\p{L}+ ){0,3}?(?:the )?(\\d+(?:[.:,]\\d+)*|(?:${MONTH})|(?:mon|tues|wednes|thurs|fri|satur|sun)day)(?:st|nd|rd|th)?(?!\\p{L})`,
+  'giu',
+);
+/** "We open on 15 January" leaves out what opens. */
+const OF_WHAT_WAS_SAID =
+  /\b(?:we|it|they|this|that|everything)(?:['’]\p{L}+)?(?: (?:will|can|only|now|has to|have to|must))? (\p{L}+)/giu;
+
+/** Whether a later text may speak of the same thing and give its day or figure up, though it names the thing otherwise or not at all. */
+export function contests({ concepts, read, wanted }: Asked, later: string, earlier: string): boolean {
+  if (!wanted || wanted === 'reason' || wanted === 'presence') return false;
+  const before = wordsOf(earlier.replace(/(\d)(?:st|nd|rd|th)\b/g, '$1'));
+  const lettersBefore = new Set(before.map((word) => word.toLowerCase()));
+  const shared = [...byStem(wordsOf(later)).keys()].filter((stem) => byStem(before).has(stem));
+  const isGivenUp = [...later.matchAll(GIVEN_UP)].some(([, what]) => lettersBefore.has(what!.toLowerCase()));
+  if (isGivenUp && shared.length > 1) return true;
+  const [day, dayBefore] = [later, earlier].map((text) => A_DAY.exec(text)?.[0].toLowerCase());
+  if (wanted !== 'time' || !day || !dayBefore || day === dayBefore) return false;
+  return [...later.matchAll(OF_WHAT_WAS_SAID)].some(([, deed]) =>
+    concepts.some(
+      (concept) => !concept.isName && holds(concept, read(deed!)) > 0.9 && holds(concept, read(earlier)) > 0.9,
+    ),
+  );
+}
+
 export interface Evidence {
   passage: Passage;
   sentences: string[];
@@ -95,6 +123,10 @@ export interface Evidence {
   counts?: boolean;
   /** A name isn't there, or it is about another thing of the kind. */
   isOther: boolean;
+  /** It only follows on a question for something else, and names nothing itself. */
+  isAside: boolean;
+  /** It may speak of the same as an older text, and differs from that. */
+  isContest?: boolean;
 }
 
 /** What tells of a change holds from then on. */
@@ -115,6 +147,13 @@ const SAID = ANSWERED * 0.85;
 /** Who looks for somebody has nobody yet. */
 const SEEKS =
   /\b(?:(?:I|we) (?:still )?need (?:somebody|someone|anybody|anyone|(?:an?|one|two|three|four|\d+|some|more) (?:\p{L}+ )?(?:volunteers?|people|persons?|helpers?|hands))|looking for (?:somebody|someone|volunteers?|people)|(?:can|could|would) (?:somebody|someone|anybody|anyone)|volunteers? (?:needed|wanted|for))\b/iu;
+
+/** What a message asks for last. */
+function askedIn(text: string): Wanted | undefined {
+  const question = sentencesIn(text).findLast(isQuestion);
+  const kind = question === undefined ? undefined : wantedBy(question.slice(0, MAX_QUESTION_CHARS));
+  return kind ?? (SEEKS.test(text) ? 'person' : undefined);
+}
 
 function worthBefore(passage: Passage, { text, onlyAsks, isRequest, at }: Passage, steps: number): number {
   const isSoon = steps === 1 && (passage.at ?? 0) - (at ?? 0) < DAY_MS;
@@ -186,6 +225,7 @@ const withoutBlockMarks = (line: string) => line.replace(/^(?:(?:#{1,6}|[-*+]|\d
 const sentencesIn = (text: string): string[] =>
   sentencesOf(text.replace(/^ *(?:```|~~~).*$/gm, ''))
     .map(withoutBlockMarks)
+    .flatMap(clausesOf)
     .filter((sentence) => /[\p{L}\p{N}]/u.test(sentence) && !/^\d+[.)]$/.test(sentence));
 
 const REFERS = /^\W*(?:it|they|that|this|these|those|we|each|both|he|she|i|one)\b/i;
@@ -266,7 +306,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     const heavy = concepts.reduce((sum, { weight, isLight }) => sum + (isLight ? 0 : weight), 0);
     const isOwn = FIRST_PERSON.test(passage.text);
     const inOne = (concept: Concept, text: Read) =>
-      concept.personId && concept.personId === author ? (isOwn ? 1 : 0.4) : holds(concept, text);
+      concept.personId && concept.personId === author ? (isOwn ? 1 : concept.isDoer ? 0.6 : 0.4) : holds(concept, text);
     const beside = found.passages.slice(0, index).map((other, at) => ({
       text: all[at]!,
       share: worthBefore(passage, other, index - at),
@@ -319,6 +359,15 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       (before.onlyAsks || before.isRequest) === true &&
       wanted !== undefined &&
       wantedBy(before.text.slice(0, MAX_QUESTION_CHARS)) === wanted;
+    const names = concepts.filter(({ isLight }) => !isLight);
+    const isAside =
+      before !== undefined &&
+      wanted !== undefined &&
+      !isReply &&
+      !before.isRequest &&
+      names.length > 0 &&
+      names.every((concept) => inOne(concept, all[index]!) < LEAST && !(title && holds(concept, title) >= LEAST)) &&
+      askedIn(before.text) !== wanted;
     const isOfUnit =
       asked.unit !== undefined &&
       ((title !== undefined && holds(asked.unit, title) >= 0.5) ||
@@ -373,6 +422,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       !lacksDeed &&
       !isAnyDeed &&
       !lacksThing &&
+      !isAside &&
       counts !== false &&
       (!(asked.asksDoer || asked.isYesNo) || isWhole) &&
       !isAnyOfTheirs &&
@@ -413,6 +463,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       unsaid: concepts.filter((concept) => worthOf.get(concept)! < SAID),
       counts,
       isOther: isMissing,
+      isAside,
     });
   }
   return evidence.sort((a, b) => b.worth - a.worth);
@@ -436,6 +487,8 @@ export function answeringSentences({ sentences, held }: Evidence, wanted: Wanted
     if (chosen.size === MAX_SENTENCES || length() + sentences[at]!.length > room) break;
     chosen.add(at);
   }
+  // What tells before it asks is quoted with its question.
+  for (const at of chosen) if (/[,;]$/.test(sentences[at]!) && sentences[at + 1]) chosen.add(at + 1);
   return [...chosen]
     .sort((a, b) => a - b)
     .flatMap((at, index, all) => (index > 0 && at - all[index - 1]! > 1 ? ['…', sentences[at]!] : sentences[at]!));

@@ -245,6 +245,12 @@ export function intentOf(
     .replace(WITHOUT_APOSTROPHE, (_, start, end) => `${start}'${end}`);
   const question = asked.names ? withApostrophes(plain, asked.names) : plain;
   const read: Intent = { ...ownIntent(question, asked), question };
+  // "When is he back?" speaks of whom the question before named.
+  const { people = [], last: lastPeople = [] } = asked.names ?? {};
+  const [whom, ...others] = people.filter(({ id }) => lastPeople.includes(id) && read.people?.ids.includes(id));
+  if (whom && others.length === 0 && !read.people?.isDoer && /\b(?:s?he|him)\b/i.test(question)) {
+    read.words = [...new Set([...wordsOf(whom.name).slice(0, 1), ...read.words])];
+  }
   // "And on the waiting list?" names what is asked about, and asks for nothing that waits.
   const isMere = last !== undefined && GOES_ON.test(question) && !ASKS.test(question);
   const hadSubject = last !== undefined && (last.words.length > 0 || (last.records?.topic.length ?? 0) > 0);
@@ -323,8 +329,19 @@ export const isQuestion = (sentence: string) =>
 
 const MAX_ASIDE = 3;
 
+/** "The plumber comes at 8, can somebody let him in?" tells before it asks. */
+const TELLS_FIRST =
+  /^(?!\W*(?:for|in|on|at|from|with|to|about|after|before|if|when|while|as|since|because|once|regarding|given|hi|hey|hello|dear|ok|okay|so)\b)(.{12,}?[,;])\s+(?=(?:and |but |so |or )?(?:can|could|would|will|shall|should|may|is|are|do|does|did|has|have|who|what|where|when|which|how|why|any(?:one|body))\b.*[?？]\W*$)/isu;
+
+/** A sentence as it tells and as it asks. */
+export function clausesOf(sentence: string): string[] {
+  const told = TELLS_FIRST.exec(sentence)?.[1];
+  if (!told || isQuestion(told) || wordsOf(told).length < MAX_ASIDE) return [sentence];
+  return [told, sentence.slice(told.length).trim()];
+}
+
 /** Whether a text asks and tells nothing: a greeting or thanks beside the question doesn't count. */
 export function onlyAsks(text: string): boolean {
-  const sentences = sentencesOf(text);
+  const sentences = sentencesOf(text).flatMap(clausesOf);
   return sentences.some(isQuestion) && sentences.every((each) => isQuestion(each) || wordsOf(each).length < MAX_ASIDE);
 }

@@ -35,6 +35,10 @@ const TOLD_SHARE = 0.75;
 
 const MIN_CUT = 3;
 
+/** "What does one of those cost?" doesn't say what "those" are. */
+const OF_ANY_PRICE =
+  /^(?:cost(?:s|ing)?|prices?|priced|charged?|charges|pay|pays|paid|earn|earns|spen[dt]|money|euros?|dollars?|pounds?|expensive|cheap)$/;
+
 const MAX_PINNED = 8;
 /** Each is looked for in every sentence that was found. A pasted text has more, of which the heaviest tell enough. */
 const MAX_CONCEPTS = 32;
@@ -108,6 +112,11 @@ const MONEY =
 const MEASURES: [asks: RegExp, measure: RegExp][] = [
   [/\b(?:phone|telephone|mobile|fax) numbers?\b/i, /\d[\d ()/+-]{4,}\d/],
   [/\be-?mail address\b/i, /\S@\S/],
+  // "I'm here" doesn't say from when.
+  [
+    /\bwhen (?:is|will|are) .*\b(?:back|away|off)\b/i,
+    /\b(?:until|till|from|since|tomorrow|tonight|today|next|this|\p{L}+day|weekend|january|february|march|april|june|july|august|september|october|november|december|christmas)\b|\d/iu,
+  ],
   // Whoever writes of "the owner" needn't be that.
   [
     /\bwho(?:['’]s| is| are| was) (?:the|our|my|your|their) \p{L}/iu,
@@ -138,7 +147,11 @@ const MEASURES: [asks: RegExp, measure: RegExp][] = [
 const ASKS_NOW =
   /\b(?:still|yet|already|by now|now|currently|any ?more|at the moment|these days)\b|^\W*(?:is|are) .*\b(?:again|ok|okay|fine|ready|back|working|broken|fixed|done|up|down|running|open|closed)\b/i;
 
-export const wantedBy = (question: string) => WANTED.find(([, pattern]) => pattern.test(question))?.[0];
+/** "How do I see how old it is?" asks for a way. */
+const ASKS_WAY = /^\W*how (?:do|can|could|should|would) (?:I|we|you|they|people)\b/i;
+
+export const wantedBy = (question: string) =>
+  ASKS_WAY.test(question) ? undefined : WANTED.find(([, pattern]) => pattern.test(question))?.[0];
 
 /** "What is filling up the disk?" */
 const WHAT_DOES_IT =
@@ -295,6 +308,8 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       isCut:
         !isName && word.length >= MIN_CUT && /^\p{L}+$/u.test(word) && !isKnown(word) && !related.isWord(stemOf(word)),
       personId,
+      isDoer:
+        personId !== undefined && new RegExp(`\\b(?:did|has|have|had)(?:n['’]t)? ${word} \\p{L}`, 'iu').test(question),
       isAttribute,
       near: () => near(word),
     };
@@ -304,7 +319,10 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
   const all = spoken.filter((concept) => heaviest.has(concept));
   // "Until when?" has no subject of its own, and "how many vets?" has.
   const isCarried = ({ word }: Concept) => intent.carried?.includes(word) === true;
-  const hasOwn = all.some((concept) => !concept.isLight && !isCarried(concept));
+  const isPrice = wantedBy(question) === 'number';
+  const hasOwn = all.some(
+    (concept) => !concept.isLight && !isCarried(concept) && !(isPrice && OF_ANY_PRICE.test(concept.word)),
+  );
   const concepts = hasOwn ? all.filter((concept) => !isCarried(concept)) : all;
   const carried = hasOwn ? all.filter((concept) => isCarried(concept) && !concept.isLight) : [];
 
@@ -384,6 +402,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     time: intent.time?.toLowerCase(),
     measure,
     asksMoney: measure === MONEY,
+    which: /\bwhich (\p{L}+) (?:do|does|did|is|are|was|were|has|have|will|can|should|must)\b/iu.exec(question)?.[1],
     asksTotal: /\bhow many\b.*\b(?:have|own|are there|exist|is there)\b/i.test(question),
     unit: countable
       .flatMap((word) => byWord.get(word) ?? [])

@@ -3,7 +3,7 @@ import type { AskSource, AskToolStep } from '../../common/ask';
 import { bestPassage, clip } from '../search/passages';
 import { wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
-import { answeringSentences, CHANGED, type Evidence, evidenceIn, takesUp } from './evidence';
+import { answeringSentences, CHANGED, contests, type Evidence, evidenceIn, takesUp } from './evidence';
 import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Passage, type Search, type StepResult } from './found';
 import { holds, stemOf } from './held-words';
 import { withoutCopies } from './near-copies';
@@ -111,6 +111,8 @@ async function widened(
   return { ...search, isWide: true, intent: { ...intent, words }, reach: { ...search.reach, options } };
 }
 
+const saidIn = ({ kind, title }: Found, text: string) => `${kind === 'memory' ? title : ''} ${text}`;
+
 /**
  * A memory may be out of date: who says later that "the release moves" names the memory's subject, and not always the
  * question's.
@@ -158,25 +160,38 @@ async function laterChanges(
   for (const found of hits.flatMap((result) => result.found)) {
     if (found.isByAgent || found.isLearned || found.id === old.id) continue;
     await nextTurn();
+    const changesIt = ({ passage: { text: said }, isSure }: Evidence) =>
+      (aboutIt !== undefined &&
+        isSure &&
+        (wanted === 'time' || isAbout(said)) &&
+        CHANGED.test(said) &&
+        subject.every((word) => asked.read(said).stems.has(stemOf(word)))) ||
+      (asked.asksNow && isNow(said)) ||
+      (isAbout(said) && takesUp(saidIn(found, said), text));
     const [change] = evidenceIn(aboutIt ? { ...aboutIt, wanted, unit, asksTotal } : asked, found).filter(
-      ({ passage, isSure, counts }) =>
-        (passage.at ?? 0) > (best.passage.at ?? 0) &&
-        !(best.counts && counts === false) &&
-        (!unit || holds(unit, asked.read(passage.text)) >= 0.5) &&
-        !passage.onlyAsks &&
-        !passage.isUndone &&
-        ((aboutIt !== undefined &&
-          isSure &&
-          (wanted === 'time' || isAbout(passage.text)) &&
-          CHANGED.test(passage.text) &&
-          subject.every((word) => asked.read(passage.text).stems.has(stemOf(word)))) ||
-          (asked.asksNow && isNow(passage.text)) ||
-          (isAbout(passage.text) && takesUp(`${found.kind === 'memory' ? found.title : ''} ${passage.text}`, text))),
+      (each) =>
+        (each.passage.at ?? 0) > (best.passage.at ?? 0) &&
+        !(best.counts && each.counts === false) &&
+        (!unit || holds(unit, asked.read(each.passage.text)) >= 0.5) &&
+        !each.passage.onlyAsks &&
+        !each.passage.isUndone &&
+        (changesIt(each) || contests(asked, saidIn(found, each.passage.text), text)),
     );
     if (!change) continue;
+    const isContest = !changesIt(change);
     const later = { ...found, score: old.score };
     const coverage = Math.max(change.coverage, best.coverage);
-    evidence.set(later, [{ ...change, coverage, isSure: best.isSure, isLikely: true, worth: best.worth + 0.01 }]);
+    evidence.set(later, [
+      {
+        ...change,
+        coverage,
+        isSure: best.isSure,
+        isLikely: true,
+        isWhole: change.isWhole || (isContest && best.isWhole),
+        isContest,
+        worth: best.worth + 0.01,
+      },
+    ]);
     changes.push(later);
   }
   return changes;

@@ -146,6 +146,16 @@ churn churned lost lose left
 replace substitute stand cover deputy
 work remote home
 colleague colleagues teammate
+electricity power
+signal reception coverage
+forget forgot forgotten lost
+unhappy dissatisfied annoyed complain complaint hate dislike
+guest guests visitor visitors customer customers people
+visit visitor visitors come coming
+quiet calm
+stuck frozen freeze freezes hangs jammed
+borrow borrowed lend lent loan
+alone unaccompanied
 `;
 
 /** Those whose forms no ending tells. */
