@@ -45,7 +45,7 @@ const STATES: [State[], RegExp][] = [
   [['failed'], /\b(?:fail(?:ed|s|ing|ures?)?|went wrong|crashed)\b/gi],
   [
     ['review'],
-    /\b(?:(?:wait\w* |ready |up |open )?(?:in|for|under|await\w*|needs?|needing) (?:an? |being |be |code )*review(?:ed|ing)?|to (?:be )?review(?:ed)?|reviewed|unreviewed|to look over)\b/gi,
+    /\b(?:(?:wait\w* |ready |up |open )?(?:in|for|under|await\w*|needs?|needing) (?:an? |being |be |code )*review(?:ed|ing)?|to (?:be )?review(?:ed)?|(?<=\b(?:I|we|someone|somebody) (?:can|could|should|must|may) )review|reviewed|unreviewed|to look over)\b/gi,
   ],
   [
     ['waiting'],

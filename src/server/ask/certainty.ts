@@ -77,11 +77,18 @@ function namesOne({ conceptOf, read }: Asked, kind: string, { found, evidence }:
   return text.split(/[,;.:!?\n]/).some((clause) => NAMES_ONE.test(clause) && isOfKind(clause));
 }
 
+/** "Customers wrote that nothing can be heard" doesn't tell why. */
+const COMPLAINS =
+  /\b(?:wrote|writes?|complain(?:s|ed)?|report(?:s|ed)?|says?|said|told (?:us|me)|asks?|asked|wonders?) (?:that|about|why|whether|if|for)\b/i;
+
 /** How sure a quote is that seems to answer. */
 export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certainty {
   const { wanted, asksMoney, asksDoer, isYesNo, hasSubject } = asked;
   const { unsaid, counts, coverage, common, isAside, isContest } = best.evidence;
   if (!hasSubject || counts === false || isAside || isContest || wanted === 'presence') return 'probable';
+  if (wanted === 'reason' && best.found.kind !== 'issue' && !best.evidence.hasCause && COMPLAINS.test(saidBy(best))) {
+    return 'probable';
+  }
   if (asked.which && !wanted && best.found.kind !== 'issue' && !namesOne(asked, asked.which, best)) {
     return 'probable';
   }

@@ -135,6 +135,8 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'How many tickets did we get last week?', [NOTHING], ['SMS']],
   ['Ann', 'When does the plumber come?', ['Thursday at 8'], ["I'm not sure"]],
   ['Ann', 'Where did Dan put the banners?', ['in the cellar']],
+  ['Ann', 'Is there anything I could review?', ['Drag appointments']],
+  ['Ann', 'Which dentist does Ben go to?', [NOTHING]],
   ['Ann', 'What did Bolt do on Monday?', ['Bolt’s work', 'reminder mails'], ['stock photos']],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);

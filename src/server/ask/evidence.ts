@@ -123,6 +123,8 @@ export interface Evidence {
   counts?: boolean;
   /** A name isn't there, or it is about another thing of the kind. */
   isOther: boolean;
+  /** It says itself why. */
+  hasCause: boolean;
   /** It only follows on a question for something else, and names nothing itself. */
   isAside: boolean;
   /** It may speak of the same as an older text, and differs from that. */
@@ -463,6 +465,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       unsaid: concepts.filter((concept) => worthOf.get(concept)! < SAID),
       counts,
       isOther: isMissing,
+      hasCause,
       isAside,
     });
   }

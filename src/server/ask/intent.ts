@@ -92,7 +92,7 @@ const ANY_WORK = new Set(
 );
 const GOES_ON = /^\W*(?:and|but|so|also|then|what about|how about)\b/i;
 const POINTS_BACK =
-  /\b(?:it|its|that|this|those|these|they|them|their|he|she|him|his|her|else|there(?=\W*$)|more|reasons?|details?|exactly|mean|explain|examples?)\b/i;
+  /\b(?:it|its|that|this|those|these|they|them|their|he|she|him|his|her|else|there(?=\W*$)|more|reasons?|details?|exactly|mean|explain|examples?|since then|until then|by then|meantime|meanwhile)\b/i;
 const ASKS_FURTHER = /\b(?:why|much|many|long)\b/i;
 const [ENOUGH_WORDS, MANY_WORDS] = [3, 5];
 const MAX_BACKGROUND = 8;
@@ -206,6 +206,7 @@ function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Int
 
 /** What a few words mean together, of which each alone means something else. */
 const PHRASES: [RegExp, string][] = [
+  [/\b(?:[1-9]|1[0-7])[- ]years?[- ]olds?\b/gi, 'child'],
   [/\b(?:in charge of|responsible for|tak(?:es?|ing) care of|look(?:s|ing)? after)\b/gi, 'responsible for'],
   [/\b(?:get|gets|got|getting) rid of\b/gi, 'remove'],
   [/\b(?:go|goes|went|going) live\b/gi, 'launch'],

@@ -17,7 +17,7 @@ const LIGHT_WORDS =
    years yes yesterday yet company office workspace anybody somebody currently monday tuesday wednesday thursday friday
    saturday sunday january february march april may june july august september october november december use thanks
    please many much rule rules policy process procedure info information details detail problem problems issue issues question
-   date dates aren isn wasn weren hasn haven hadn doesn didn couldn wouldn shouldn ain won ok okay alright rate deadline percentage percent amount duration per via versus wrong anymore answer story topic list status situation idea ideas whats decided decide decision decisions agree agreed happening`.split(
+   date dates aren isn wasn weren hasn haven hadn doesn didn couldn wouldn shouldn ain won ok okay alright rate deadline percentage percent amount duration per via versus wrong anymore answer story topic list status situation idea ideas whats decided decide decision decisions agree agreed happening meantime meanwhile onto`.split(
     /\s+/,
   );
 

@@ -24,6 +24,8 @@ const MAX_TASK = 100;
 const [MAX_QUOTES, MAX_ALL] = [3, 8];
 /** What holds less of the question than this is no guess worth making. */
 const MIN_GUESS = 0.34;
+/** The same where it has one of the question's own things and the kind of answer that is asked for. */
+const MIN_LIKELY = 0.3;
 /** "The lift works again" says little of "the lift to the tower". */
 const MIN_STATE = 0.2;
 /** What answered another question of the same kind may hold few of its words. */
@@ -261,7 +263,10 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
     const sourcesOf = (quotes: Quote[]) => new Set(quotes.map((each) => each.found)).size;
     const best = its[0]!;
     const lasting = standing.filter(
-      (each) => !its.includes(each) && !isReplacedBy(each, best, asked) && !isOverBy(each, best, asked),
+      (each) =>
+        !its.some((one) => one.evidence === each.evidence || isWithin(each, one)) &&
+        !isReplacedBy(each, best, asked) &&
+        !isOverBy(each, best, asked),
     );
     const all = sourcesOf(its) > 1 ? its : [...its, ...nextTo(best, lasting, asked)];
     return [LEADS[certainty][sourcesOf(all) > 1 ? 1 : 0], ...all.map(quoted)];
@@ -298,7 +303,7 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
           .slice(0, MAX_QUOTES);
 
   // Who asks in the middle of what they tell may have been answered, and an issue has its outcome.
-  const answered = chosen.flatMap((each) => {
+  function withReply(each: Quote): Quote[] {
     const { passages, kind } = each.found;
     const next = passages[passages.indexOf(each.evidence.passage) + 1];
     const reply = evidence.get(each.found)?.find(({ passage }) => passage === next);
@@ -308,7 +313,8 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
     return isOpen && reply && !chosen.some((other) => other.evidence === reply)
       ? [each, { ...each, evidence: reply }]
       : [each];
-  });
+  }
+  const answered = chosen.flatMap(withReply);
   const rest = standing.filter((each) => !answered.some(({ evidence }) => evidence === each.evidence));
   // What belongs to a text that is asked about, or to a time or person, needn't answer anything.
   const certainty = !best || asksAll || pinned ? 'sure' : certaintyOf(best, rest, asked);
@@ -338,8 +344,9 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   const nearest = quotes.find(
     (each) =>
       !isOfOther(each) &&
-      (each.evidence.coverage >= MIN_GUESS || (each.evidence.gives && each.evidence.worth >= MIN_REPLY)),
+      (each.evidence.coverage >= (each.evidence.isLikely ? MIN_LIKELY : MIN_GUESS) ||
+        (each.evidence.gives && each.evidence.worth >= MIN_REPLY)),
   );
   if (!nearest) return undefined;
-  return { text: [note, ...guess('near', [nearest])].filter(Boolean).join('\n\n'), isSure: false };
+  return { text: [note, ...guess('near', withReply(nearest))].filter(Boolean).join('\n\n'), isSure: false };
 }

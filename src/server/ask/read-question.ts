@@ -35,6 +35,14 @@ const TOLD_SHARE = 0.75;
 
 const MIN_CUT = 3;
 
+/** A sum needn't say that it is money. */
+const HOW_MUCH_MONEY = /\bhow much (?:more |less )?money\b/i;
+const SUPERLATIVE = /^\p{L}{3,}est$/u;
+const plainOf = (word: string): string[] => {
+  const base = word.slice(0, -3);
+  return [base, `${base}e`, base.replace(/i$/, 'y'), base.replace(/(.)\1$/, '$1')];
+};
+
 /** "What does one of those cost?" doesn't say what "those" are. */
 const OF_ANY_PRICE =
   /^(?:cost(?:s|ing)?|prices?|priced|charged?|charges|pay|pays|paid|earn|earns|spen[dt]|money|euros?|dollars?|pounds?|expensive|cheap)$/;
@@ -265,6 +273,9 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
   function makeConcept(word: string): Concept {
     const personId = people.get(word.replace(/['’]?s$/, '')) ?? people.get(word);
     const forms = new Map([word, ...otherFormsOf(word)].map((form) => [stemOf(form), 1]));
+    // "The cheapest ticket" is asked for by what is cheap.
+    const plain = SUPERLATIVE.exec(word) && plainOf(word).find((each) => related.kindOf(stemOf(each)) === 'a');
+    if (plain) for (const each of [plain, ...wordsLike(plain)]) forms.set(stemOf(each), each === plain ? 0.9 : ALIKE);
     const number = NUMBERS.indexOf(word);
     if (number >= 0) forms.set(String(number), 1);
     else if (/^\d{1,2}$/.test(word) && NUMBERS[Number(word)]) forms.set(stemOf(NUMBERS[Number(word)]!), 1);
@@ -288,6 +299,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     const isLight =
       (isLightWord(word) && !isAttribute) ||
       isOfDeciding(word) ||
+      (word === 'money' && HOW_MUCH_MONEY.test(question)) ||
       ofTime.has(word) ||
       (/^\d+$/.test(word) && !isKnown(word));
     return {
