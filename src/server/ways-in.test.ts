@@ -425,10 +425,21 @@ const APPROVED = {
     expect(await afterMember.call('plove_save_memory', { ...fact, content: 'Fees are paid by us.' })).toContain(
       'Proposed',
     );
+    const sage = { ...NEW_AGENT, label: 'Sage', machineId: team.machine.id };
+    await team.owner.call('POST', `/rooms/${room.id}/agents`, sage);
+    const handsOn = async (message: string) => {
+      const next = team.machine.nextPrompt();
+      expect(await afterMember.call('plove_handoff_to_agent', { agent: 'Sage', message })).toContain('has begun');
+      return room.played(await next);
+    };
+    const bySage = await handsOn('/remember Invoices are sent by hand.');
+    expect(await bySage.call('plove_save_memory', { ...fact, content: 'Tips are shared.' })).toContain('Proposed');
+    await bySage.finish('', []);
     await afterMember.finish('', []);
     await team.learned();
     const [saved, ...others] = await team.list('scope=repo&status=active');
     expect([saved!.preview, others]).toEqual(['Refunds are made on Mondays.', []]);
+    expect((await team.list('scope=room')).map(({ preview }) => preview).join()).not.toContain('Invoices');
     // Promoted by a person it is still an agent's text, whose pictures wait for a click.
     const { body } = await team.brain(team.owner, 'POST', `/memories/${saved!.id}/promote`, {
       scope: 'shared',

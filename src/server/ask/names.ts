@@ -53,6 +53,12 @@ function patternOf(name: string): RegExp {
   return new RegExp(source, ALSO_WORDS.test(first.toLowerCase()) ? 'u' : 'iu');
 }
 
+/** Those whose name the question may hold. To make a pattern of each of a thousand agents' takes a second. */
+function heldIn<T extends { name: string }>(question: string, all: T[]): T[] {
+  const text = question.toLowerCase();
+  return all.filter(({ name }) => name.trim() && text.includes(name.trim().toLowerCase().split(/\s+/)[0]!));
+}
+
 /** "Anns phone number" is Ann's, while "has" isn't Ha's, and "which lens do we use" speaks of no Len. */
 export function withApostrophes(question: string, { people }: Names): string {
   const firsts = new Set(people.map(({ name }) => name.trim().toLowerCase().split(/\s+/)[0]!));
@@ -63,8 +69,8 @@ export function withApostrophes(question: string, { people }: Names): string {
 }
 
 export function namedIn(question: string, { asker, people, last = [] }: Names): Named | undefined {
-  const named = people.flatMap(({ id, name }) => {
-    const words = name.trim() && patternOf(name).exec(question)?.[0];
+  const named = heldIn(question, people).flatMap(({ id, name }) => {
+    const words = patternOf(name).exec(question)?.[0];
     return words ? [{ id, words }] : [];
   });
   const pronoun = /\b(?:she|he|they|her|his|their)\b/i.exec(question)?.[0];
@@ -84,7 +90,7 @@ export function namedIn(question: string, { asker, people, last = [] }: Names): 
       ).test(question),
     };
   }
-  const who = `(?:${named.map(({ words }) => escaped(words)).join('|')})`;
+  const who = `(?:${[...new Set(named.map(({ words }) => escaped(words)))].join('|')})`;
   const isDoer = new RegExp(
     `(?:\\bdid(?:n['’]t)? ${who} \\p{L})|(?:\\b(?:did|has|have|had|does|do|is|are|was)(?:n['’]t)? ${who}(?: (?:and|or) ${who})*(?: \\w+ly| already| just| ever| last| actually| been)* ${DEED}\\b)|(?:(?<!\\p{L})${who} (?:is |was |has |have |had |been )*${DEED}\\b)|(?:\\b(?:by|from) ${who}(?!\\p{L}))|(?:(?<!\\p{L})${who} ${OWNED}\\b)`,
     'iu',
@@ -94,4 +100,4 @@ export function namedIn(question: string, { asker, people, last = [] }: Names): 
 
 /** The question without the names of those whose deeds it asks for. */
 export const withoutNames = (question: string, { people }: Names): string =>
-  people.reduce((text, { name }) => (name.trim() ? text.replace(patternOf(name), ' ') : text), question);
+  heldIn(question, people).reduce((text, { name }) => text.replace(patternOf(name), ' '), question);

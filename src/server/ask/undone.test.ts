@@ -56,6 +56,12 @@ async function look(room: AskRoom, ...now: Parameters<typeof see>) {
     expect([heads.at(-1).sha, paths]).toEqual([now[1], now[0]]);
   });
 }
+async function onOtherBranch(play: () => Promise<void>) {
+  const { branch } = git;
+  git = { ...git, branch: 'theirs' };
+  await play();
+  git = { ...git, branch };
+}
 const HEADER = 'src/header.css';
 
 const looked: AgentEvent = { kind: 'tool_done', callId: 'git', name: 'Bash', detail: 'ok' };
@@ -80,6 +86,16 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
     'its commit was reset',
     false,
     async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], 'Begin');
+    },
+  ],
+  [
+    'its commit was reset after a person had had their own branch there',
+    false,
+    async (room) => {
+      await look(room, [], 'Crimson', 'Begin');
+      await onOtherBranch(() => look(room, [], 'Begin'));
       await look(room, [], 'Crimson', 'Begin');
       await look(room, [], 'Begin');
     },
@@ -204,6 +220,21 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
   ]).toEqual(Array(3).fill(!isStill));
   const { highlights } = (await world.owner.call('GET', `${world.base}/digest`)).body;
   expect(highlights.some(({ title }: { title: string }) => title.includes(thing))).toBe(isStill);
+});
+
+test('what a person resets on their own branch undoes nothing on the agent’s', async () => {
+  const room = await world.openRoom('Fence');
+  await onOtherBranch(() => look(room, [], 'Begin'));
+  await work(room, 'Paint the fence teal', 'The colour of the fence is teal now.', change('navy', 'teal'));
+  await look(room, [], 'Teal', 'Begin');
+  await onOtherBranch(async () => {
+    await look(room, [], 'Begin');
+    await look(room, [], 'Theirs', 'Begin');
+    await look(room, [], 'Begin');
+  });
+  const { content } = await world.ask(world.owner, 'What colour is the fence?');
+  expect(content).toContain('teal');
+  expect(content).not.toMatch(/undone since/);
 });
 
 test('what one agent hands on to another comes after people’s words', async () => {

@@ -6,6 +6,7 @@ import { MERGE_METHODS, type PullRequestBundle } from '../../common/pull-request
 import { saveInstallation } from '../github/installation';
 import { pullRequestsOf } from '../github/pull-requests';
 import { readCache } from '../github/read-cache';
+import { followRename } from '../memory/renamed-repo';
 import { type IssueWorld, startIssueWorld } from '../testing/issues';
 import type { TestPerson } from '../testing/server';
 import { lookAtPullRequests } from './follow-pulls';
@@ -362,9 +363,15 @@ test('a repository keeps what the memory knows of it under a new name, until ano
   const { repos } = (await brain('GET', '/overview')).body;
   expect(repos).toContainEqual(expect.objectContaining({ repoUrl: `https://github.com/${present}`, count: 1 }));
 
+  // As for runs that still go by the old name.
+  const askAboutFormer = () => followRename(world.server.ctx, orgId, `https://github.com/${former}`);
+  await askAboutFormer();
   endRedirect();
   github.createRepository(former, { 'a.txt': '' });
   readCache(world.server.ctx).expire();
+  vi.setSystemTime(Date.now() + 5 * 60_000);
+  await askAboutFormer();
+  vi.useRealTimers();
   expect(await promptOf(former)).not.toContain('three times');
 });
 

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { GithubDenied } from '../github/client';
@@ -9,15 +10,17 @@ import { workspaceRepository } from '../github/repository';
 import { githubToken } from '../keys/github';
 import { addressOf, keyByAddress } from './repos';
 
-/** A run doesn't wait longer for GitHub. */
+/** The first run doesn't wait longer for GitHub, and those after it don't wait again. */
 const WAIT_MS = 3000;
+/** Without an answer, and of a former name, which another repository may take at any time. */
+const ASK_AGAIN_MS = 5 * 60_000;
 const MAX_ASKED = 30;
 
 const HOST = 'github.com/';
 const repository = z.object({ full_name: z.string() });
 
-/** The addresses of each workspace of which GitHub has told since the start. */
-const settled = perServer(() => new Set<string>());
+/** What GitHub was asked about the addresses of each workspace since the start, and how long that counts. */
+const questions = perServer(() => new Map<string, { wait: Promise<unknown>; until: number }>());
 
 const isSame = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase();
 
@@ -57,6 +60,11 @@ function join(ctx: ServerContext, orgId: string, former: string, address: string
   const params = { orgId, key, other, former, address };
   transaction(ctx, () => {
     if (other) {
+      // Runs that began before GitHub's answer save there too.
+      db.prepare(
+        `UPDATE memory_receipts SET repo_key = @key, tags = replace(tags, '"repo:' || @other || '"', '"repo:' || @key || '"')
+         WHERE repo_key = @other AND run_id IN (SELECT id FROM runs WHERE org_id = @orgId AND ended_at IS NULL)`,
+      ).run(params);
       db.prepare('UPDATE memories SET repo_key = @key WHERE org_id = @orgId AND repo_key = @other').run(params);
       db.prepare('DELETE FROM memory_repos WHERE org_id = @orgId AND key = @other').run(params);
     }
@@ -82,15 +90,24 @@ async function look(ctx: ServerContext, orgId: string, address: string): Promise
 export async function followRename(ctx: ServerContext, orgId: string, url: string): Promise<void> {
   const { db } = ctx;
   const address = addressOf(url) ?? '';
+  if (!address.startsWith(HOST) || !githubToken(ctx, orgId)) return;
+  const asked = questions(ctx);
   const mark = `${orgId} ${address.toLowerCase()}`;
-  if (!address.startsWith(HOST) || settled(ctx).has(mark) || !githubToken(ctx, orgId)) return;
-  if (isKnown(db, orgId, address) && !isFormer(db, orgId, address)) return;
-  // Without an answer the next run asks again.
-  const act = await Promise.race([
-    look(ctx, orgId, address).catch(() => undefined),
-    sleep(WAIT_MS, undefined, { ref: false }),
-  ]);
-  if (!act || !db.open) return;
-  act();
-  settled(ctx).add(mark);
+  const before = asked.get(mark);
+  if (before && before.until > Date.now()) return void (await before.wait);
+  const wasFormer = isFormer(db, orgId, address);
+  if (isKnown(db, orgId, address) && !wasFormer) return;
+  const answer = look(ctx, orgId, address)
+    .then((act) => {
+      if (!db.open) return;
+      act();
+      if (!wasFormer) question.until = Infinity;
+    })
+    .catch((error) => {
+      if (db.open && !(error instanceof Failure)) console.error('[server] renamed repository', error);
+    });
+  const wait = Promise.race([answer, sleep(WAIT_MS, undefined, { ref: false })]);
+  const question = { wait, until: Date.now() + ASK_AGAIN_MS };
+  asked.set(mark, question);
+  await wait;
 }

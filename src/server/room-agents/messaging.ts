@@ -52,7 +52,7 @@ export const ploveExtras = z
   })
   .nullish()
   .transform((extras) => extras ?? { attachmentIds: [], docIds: [] });
-export type Extras = z.output<typeof ploveExtras> & Pick<RoomRunDetails, 'fromAgentId'>;
+export type Extras = z.output<typeof ploveExtras> & Pick<RoomRunDetails, 'fromAgentId' | 'fromPeople'>;
 
 const DOC_GONE = 'An attached doc was deleted, or it isn’t shared with you any more. Remove it and send again.';
 
@@ -223,8 +223,8 @@ function readMessage(
 
   const { origin, spaceId, threadId } = extras.space ?? {};
   const place = origin === 'space' ? { spaceId, threadId } : undefined;
-  // What reaches an agent from a space is the agent's, however it begins.
-  const asked = place ? null : commandIn(ctx, text);
+  // What reaches an agent from a space or from another agent is the agent's, however it begins.
+  const asked = place || giver ? null : commandIn(ctx, text);
   // A space's composer writes Markdown; the agent gets paths and code as the person typed them.
   const prompt = place ? withoutEscapes(text) : text;
   if (!asked?.command.anytime) requireFree(seat);
@@ -245,6 +245,7 @@ async function carryOut(
     });
     return;
   }
+  const { fromAgentId, fromPeople } = extras;
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
   const messageId = transaction(ctx, () => {
     wakeRoom(ctx, access.room);
@@ -255,7 +256,7 @@ async function carryOut(
       startAgent(ctx, person, access, seat, {
         prompt,
         mode: seat.plan_mode ? 'plan' : 'agent',
-        details: { messageId: added.id, place, memory: extras.memory, fromAgentId: extras.fromAgentId },
+        details: { messageId: added.id, place, memory: extras.memory, fromAgentId, fromPeople },
         focus: prompt,
       });
     }

@@ -11,6 +11,7 @@ import { isRunOffRecord } from '../memory/off-record';
 import { personBehind } from '../rooms/person-behind';
 import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
+import { othersWhoSpokeTo } from '../runs/conversation';
 import { messageRow, messagesBefore } from '../runs/messages';
 import { speaksOfUndone } from '../runs/undone';
 import { isHidden } from './briefing';
@@ -93,6 +94,7 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         const person = personBehind(db, caller.personId);
         const extras = {
           ...{ attachmentIds: [], docIds: [], fromAgentId: caller.agentId },
+          fromPeople: othersWhoSpokeTo(db, { room_id: caller.roomId, agent_id: caller.agentId }, caller.personId),
           // What it passes on stays off the record too.
           ...(isRunOffRecord(db, caller.run) && { space: { origin: 'agent' as const, offRecord: true as const } }),
         };

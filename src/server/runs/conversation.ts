@@ -14,8 +14,9 @@ export const conversationBegan = (db: Database, { room_id, agent_id }: Seat): nu
   db.prepare<[object], number>(`SELECT ${BEGAN}`).pluck().get({ room_id, agent_id })!;
 
 /**
- * Who else has told the agent something in its present conversation. Null stands for whoever isn't known, as behind an
- * automation that followed others' orders. What an unattended run makes of it is then not the person's word alone.
+ * Who else has told the agent something in its present conversation, also through another agent that gave it work. Null
+ * stands for whoever isn't known, as behind an automation that followed others' orders. What an unattended run makes of
+ * it is then not the person's word alone.
  */
 export const othersWhoSpokeTo = (
   db: Database,
@@ -24,10 +25,12 @@ export const othersWhoSpokeTo = (
 ): (string | null)[] =>
   db
     .prepare<[object], string | null>(
-      `SELECT session_by FROM seats WHERE id = @agent_id AND session_by <> @personId
-       UNION SELECT iif(details ->> '$.automation.hasOwnOrders' = 0, NULL, person_id) FROM runs
-         WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0 AND started_at >= ${BEGAN}
-         AND (person_id IS NOT @personId OR details ->> '$.automation.hasOwnOrders' = 0)`,
+      `WITH told AS (SELECT person_id, details FROM runs
+         WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0 AND started_at >= ${BEGAN})
+       SELECT session_by FROM seats WHERE id = @agent_id AND session_by <> @personId
+       UNION SELECT iif(details ->> '$.automation.hasOwnOrders' = 0, NULL, person_id) FROM told
+         WHERE person_id IS NOT @personId OR details ->> '$.automation.hasOwnOrders' = 0
+       UNION SELECT value FROM told, json_each(details, '$.fromPeople') WHERE value IS NOT @personId`,
     )
     .pluck()
     .all({ room_id, agent_id, personId });

@@ -7,6 +7,8 @@ import { isMadeHere, readMoves } from './reflog';
 const MAX_BRANCHES = 50;
 const MAX_COMMITS = 100;
 const DAY = 86_400;
+/** How much later than it was asked the question may arrive, in seconds. */
+const LATE = 10;
 
 const linesOf = (text: string) => text.split('\n').filter(Boolean);
 
@@ -39,7 +41,7 @@ async function isLost(folder: string, name: string): Promise<boolean> {
 
 /** The files in the commits that were made in this folder since then, on whatever branch. */
 async function committedSince(folder: string, time: number): Promise<Set<string>> {
-  const range = ['--branches', '--remotes', `--max-age=${Math.floor(time / 1000)}`, '--'];
+  const range = ['--branches', '--remotes', `--max-age=${Math.floor(time / 1000) - LATE}`, '--'];
   const recent = linesOf(await queryGit(folder, ['rev-list', ...range], ALL_NAMES));
   const moves = recent.length > 0 ? await readMoves(folder) : [];
   const made = recent.filter((sha) => isMadeHere(moves, sha)).slice(0, MAX_COMMITS);

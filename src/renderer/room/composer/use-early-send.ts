@@ -41,12 +41,7 @@ export function useEarlySend(key: string, draft: Draft, isReady: boolean, send: 
   const press = useStore(store, (held) => held);
   const isMeant = press?.written === asWritten(draft);
   const go = useEffectEvent(() => {
-    const isStill =
-      press !== null &&
-      store.get() === press &&
-      press.written === asWritten(getDraft(key)) &&
-      // No timer runs while the person looks elsewhere, or the computer sleeps.
-      Date.now() < press.at + LASTS_MS;
+    const isStill = press !== null && store.get() === press && press.written === asWritten(getDraft(key));
     store.set(null);
     if (isStill) send();
   });

@@ -23,9 +23,14 @@ interface Seen {
   heads: { sha: string; since: number; branchCount: number }[];
   /** What differed from the last commit. */
   paths: string[];
+  /** The times in which another branch was there. */
+  away?: [from: number, to: number][];
+  /** How other branches were when they were there last. */
+  others?: Seen[];
 }
 
 const MAX_HEADS = 50;
+const MAX_OTHERS = 5;
 /** Of more changes in one folder nothing is kept. */
 const MAX_PATHS = 500;
 
@@ -49,14 +54,15 @@ interface Seat {
   room_id: string;
 }
 
-/** The agent's runs of a time whose changes were still there after their end. */
-const runsIn = ({ db }: ServerContext, { id, room_id }: Seat, from: number, endedBy: number, to = Infinity): RunRow[] =>
+/** The agent's runs on the branch, of a time, whose changes were still there after their end. */
+const runsIn = ({ db }: ServerContext, { id, room_id }: Seat, { at, away = [] }: Seen, from: number, to = Infinity) =>
   db
     .prepare<unknown[], RunRow>(
       `SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND started_at >= ? AND started_at < ? AND ended_at <= ?
          AND is_undone = 0`,
     )
-    .all(room_id, id, from, to, endedBy);
+    .all(room_id, id, from, to, at)
+    .filter((run) => !away.some(([left, back]) => run.ended_at! > left && run.started_at < back));
 
 /** The commit that one takes back, by its usual message. */
 function revertedBy({ commits }: WorkspaceGitSnapshot): string | undefined {
@@ -82,7 +88,8 @@ function followReturn(ctx: ServerContext, seat: Seat, { commits }: WorkspaceGitS
   }
 }
 
-function followRevert(ctx: ServerContext, seat: Seat, { heads, at }: Seen, snapshot: WorkspaceGitSnapshot): void {
+function followRevert(ctx: ServerContext, seat: Seat, before: Seen, snapshot: WorkspaceGitSnapshot): void {
+  const { heads } = before;
   const sha = revertedBy(snapshot);
   if (!sha) return;
   const taken = takenBackHere(ctx, seat, sha);
@@ -90,7 +97,7 @@ function followRevert(ctx: ServerContext, seat: Seat, { heads, at }: Seen, snaps
   const index = heads.findIndex((head) => head.sha === sha);
   if (taken.length > 0 || index < 1) return;
   const by = snapshot.commits[0]!.sha;
-  for (const run of runsIn(ctx, seat, heads[index - 1]!.since, at, heads[index]!.since)) {
+  for (const run of runsIn(ctx, seat, before, heads[index - 1]!.since, heads[index]!.since)) {
     if (filesChangedBy(ctx.db, run).length > 0) unlearn(ctx, run, { id: by });
   }
 }
@@ -109,7 +116,7 @@ function findLosses(ctx: ServerContext, seat: Seat, before: Seen, now: Seen): Lo
   const [was, is] = [new Set(before.paths), new Set(now.paths)];
   if (now.paths.some((path) => !was.has(path)) || now.stashCount > before.stashCount) return [];
   if (dropped.length === 0 && is.size === was.size) return [];
-  return runsIn(ctx, seat, now.heads.at(-1)!.since, before.at).flatMap((run) => {
+  return runsIn(ctx, seat, before, now.heads.at(-1)!.since).flatMap((run) => {
     const files = filesChangedBy(ctx.db, run);
     // Its own commit, or the first one after it.
     const commit =
@@ -148,6 +155,22 @@ async function withoutMoved(
   return dropped && snapshot.branches.length > dropped.branchCount ? [] : losses;
 }
 
+/** How the branch was when it was there last. A person may have had their own there meanwhile. */
+function onBranch(
+  last: Seen | undefined,
+  { at, folder, branch }: Pick<Seen, 'at' | 'folder' | 'branch'>,
+): { before?: Seen; others: Seen[] } {
+  if (last?.folder !== folder) return { others: [] };
+  const { others = [], ...latest } = last;
+  if (latest.branch === branch) return { before: latest, others };
+  const before = others.find((seen) => seen.branch === branch);
+  const away: Seen['away'] = before && [...(before.away ?? []), [before.at, at]];
+  return {
+    before: before && { ...before, away: away?.slice(-MAX_HEADS) },
+    others: [latest, ...others.filter((seen) => seen !== before)].slice(0, MAX_OTHERS),
+  };
+}
+
 /** Compares an agent's folder with how it was when somebody last looked. */
 async function compare(ctx: ServerContext, seat: Seat, folder: string, snapshot: WorkspaceGitSnapshot): Promise<void> {
   const { db } = ctx;
@@ -157,12 +180,14 @@ async function compare(ctx: ServerContext, seat: Seat, folder: string, snapshot:
     db.prepare('DELETE FROM seen_folders WHERE agent_id = ?').run(seat.id);
     return;
   }
-  const before = seenBefore(db, seat.id);
+  const last = seenBefore(db, seat.id);
   const at = Date.now();
   const head = { sha: commits[0]?.sha ?? '', since: at, branchCount: branches.length };
-  const now: Seen = { at, folder, branch, stashCount, heads: [head], paths: changes.map(({ path }) => path) };
-  if (!before || before.branch !== branch || before.folder !== folder) {
-    if (!before) head.since = latestRunOf(db, seat.room_id, seat.id)?.started_at ?? at;
+  const { before, others } = onBranch(last, { at, folder, branch });
+  const paths = changes.map(({ path }) => path);
+  const now: Seen = { at, folder, branch, stashCount, heads: [head], paths, away: before?.away, others };
+  if (!before) {
+    if (!last) head.since = latestRunOf(db, seat.room_id, seat.id)?.started_at ?? at;
     remember(db, seat.id, now);
     return;
   }
