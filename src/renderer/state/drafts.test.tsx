@@ -161,8 +161,13 @@ test('a browser that is killed loses no letter, brings back nothing that was sen
   write('mia:typed', 'Half a sentence');
   write(':signed-out', 'Nobody’s');
   write('mia:refused', '');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   first.holdSent('mia:refused', { text: 'Half a' });
   write('mia:sent', '');
+  // The host forgets after a minute, and the server may be away for longer.
+  kept.delete('mia:refused');
+  vi.advanceTimersByTime(60_000);
 
   localStorage.clear();
   Object.assign(localStorage, onDisk);

@@ -47,6 +47,8 @@ const LONG_TEXT = 20_000;
 const OLD_MS = 30 * 24 * 60 * 60_000;
 /** By then each window has heard of what has come back in another. */
 const HEARD_MS = 60_000;
+/** The host forgets after a minute. What is on its way may be so for as long as the server is away, and lies nowhere else. */
+const RETELL_MS = 30_000;
 
 const entries = new Map<string, Entry | null>();
 const listeners = new Set<() => void>();
@@ -153,7 +155,9 @@ export function holdSent<T extends object>(key: string, written: T): () => void 
   const sent = written as Written;
   onTheirWay.set(key, [...(onTheirWay.get(key) ?? []), sent]);
   tellHost(key);
+  const retelling = setInterval(tellHost, RETELL_MS, key);
   return () => {
+    clearInterval(retelling);
     const left = (onTheirWay.get(key) ?? []).filter((other) => other !== sent);
     if (left.length > 0) onTheirWay.set(key, left);
     else onTheirWay.delete(key);

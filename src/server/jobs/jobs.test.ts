@@ -7,7 +7,9 @@ import { runPatience } from '../runs/watch-runs';
 import { cutOffGithub, type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { playAgents } from '../testing/room';
 import { absenceOfJobs } from './absence';
-import { jobById, type NewJob } from './job';
+import { type JobRow, jobById, type NewJob } from './job';
+import { obstacleOn } from './obstacle';
+import { heldUp } from './outage';
 import { type JobEnd, type JobEvent, type JobOwner, jobOwners } from './owner';
 import { releasePlaces } from './place';
 import { jobQueue } from './queue';
@@ -280,6 +282,19 @@ test('a delivery outlasts a GitHub that is away, however long; after a refusal t
     hasChanges: false,
     prUrl: expect.stringMatching(/pull\/1$/),
   });
+});
+
+test('hosted agents that wait for GitHub hold up no other workspace, and none that needs no repository', () => {
+  const { ctx } = world.server;
+  const hosted = (id: string, more: Partial<JobRow> = {}) =>
+    ({ id, org_id: 'one', machine_id: null, repo_url: 'https://github.com/team/project', ...more }) as JobRow;
+  const active = Array.from({ length: 8 }, (_, at) => hosted(`held-${at}`));
+  const isFree = (more?: Partial<JobRow>) => obstacleOn(ctx, hosted('next', more), active) === null;
+  const free = () => [isFree(), isFree({ repo_url: null }), isFree({ org_id: 'other' })];
+  expect(free()).toEqual([false, false, false]);
+  for (const { id } of active) heldUp(ctx).set(id, 'GitHub can’t be reached right now.');
+  expect(free()).toEqual([false, true, true]);
+  for (const { id } of active) heldUp(ctx).delete(id);
 });
 
 test('a push that breaks off again and again, though GitHub is there, is given up in time', async () => {

@@ -9,6 +9,15 @@ import { heldUp } from './outage';
 import type { Obstacle } from './slots';
 
 const MAX_HOSTED_JOBS = 8;
+/** Of one workspace, whose connection may be the only one that GitHub doesn't serve right now. */
+const MAX_HELD_UP = 2;
+
+/** Whether this server has its fill of agents. Those that wait for GitHub don't work, though each keeps a process. */
+export function isServerFull(ctx: ServerContext, others: JobRow[]): boolean {
+  const hosted = others.filter((job) => !job.machine_id);
+  const working = hosted.filter((job) => !heldUp(ctx).has(job.id));
+  return working.length >= MAX_HOSTED_JOBS || hosted.length >= 2 * MAX_HOSTED_JOBS;
+}
 
 export const offline = (ctx: ServerContext, machineId: string): Obstacle => [
   'machine_offline',
@@ -18,12 +27,14 @@ export const offline = (ctx: ServerContext, machineId: string): Obstacle => [
 /** What keeps the job from its machine right now. */
 export function obstacleOn(
   ctx: ServerContext,
-  { machine_id, backend, repo_url }: JobRow,
+  { org_id, machine_id, backend, repo_url }: JobRow,
   active: JobRow[],
 ): Obstacle | null {
   if (!machine_id) {
-    const isFull = active.filter((job) => !job.machine_id).length >= MAX_HOSTED_JOBS;
-    return isFull ? ['machine_full', 'Waiting for a free slot on the server.'] : null;
+    if (isServerFull(ctx, active)) return ['machine_full', 'Waiting for a free slot on the server.'];
+    const held = active.filter((other) => !other.machine_id && other.org_id === org_id && heldUp(ctx).has(other.id));
+    const isOutOfReach = repo_url && held.length >= MAX_HELD_UP;
+    return isOutOfReach ? ['machine_full', 'Waiting until GitHub can be reached again.'] : null;
   }
   if (!machineLink(ctx).online(machine_id)) return offline(ctx, machine_id);
   const machine = machineById(ctx.db, machine_id)!;

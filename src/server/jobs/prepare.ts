@@ -8,8 +8,9 @@ import { MachineAway, machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
 import { runEngine } from '../runs/engine';
 import { explainGitFailure } from './git-failure';
-import { type JobRow, undeliveredJobsOf, updateJob } from './job';
+import { activeJobs, type JobRow, undeliveredJobsOf, updateJob } from './job';
 import { jobKeys } from './keys';
+import { isServerFull } from './obstacle';
 import { heldUp, outlastOutages } from './outage';
 import { emitJobEvent, JobFailure, ownerOf } from './owner';
 import { assignPlace } from './place';
@@ -42,7 +43,11 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
   // Cloning takes long enough for somebody to lose a right.
   requireJobRights(ctx.db, job.person_id, job.org_id, job.machine_id);
   // Others may have taken its slot while it was held up.
-  if (heldUp(ctx).delete(job.id) && freeSlots(ctx, job) < 0) return holdJob(ctx, job, ...GROUP_FULL);
+  if (heldUp(ctx).delete(job.id)) {
+    const others = activeJobs(ctx.db).filter(({ id }) => id !== job.id);
+    const isFull = freeSlots(ctx, job, others) <= 0 || (!job.machine_id && isServerFull(ctx, others));
+    if (isFull) return holdJob(ctx, job, ...GROUP_FULL);
+  }
   transaction(ctx, () => {
     updatePlace(ctx.db, place.id, { folder });
     // What was finished there is for this run to go on from.

@@ -41,7 +41,12 @@ export function useEarlySend(key: string, draft: Draft, isReady: boolean, send: 
   const press = useStore(store, (held) => held);
   const isMeant = press?.written === asWritten(draft);
   const go = useEffectEvent(() => {
-    const isStill = press !== null && store.get() === press && press.written === asWritten(getDraft(key));
+    const isStill =
+      press !== null &&
+      store.get() === press &&
+      press.written === asWritten(getDraft(key)) &&
+      // No timer runs while the person looks elsewhere, or the computer sleeps.
+      Date.now() < press.at + LASTS_MS;
     store.set(null);
     if (isStill) send();
   });

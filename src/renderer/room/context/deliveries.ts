@@ -32,8 +32,8 @@ export interface Sending {
 export const SHOWN_AFTER_MS = 400;
 
 /** Nobody can tell whether it was taken. */
-export const CLOSED_ON_THE_WAY =
-  'The window closed while this was on its way. Look whether it has arrived before you send it again.';
+export const LEFT_ON_THE_WAY =
+  'You left while this was on its way. Look whether it has arrived before you send it again.';
 
 const sending = new WeakMap<RoomSocket, Store<readonly Sending[]>>();
 
@@ -71,7 +71,7 @@ function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOp
   function begin(): void {
     for (const [event, handler] of EVENTS) socket.on(event, handler);
     window.addEventListener('pagehide', leave);
-    release = keepOpen(() => giveAllBack());
+    release = keepOpen(leave);
   }
 
   function end(): void {
@@ -131,17 +131,16 @@ function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOp
   const EVENTS = Object.entries(handlers) as [keyof typeof handlers, never][];
 
   /** A window that closes learns no more whether they arrived, nor does one that has left the room for good. */
-  function giveAllBack(reason?: Error): void {
+  function leave(): void {
     const lost = deliveries;
     deliveries = [];
     end();
     onItsWay.set([]);
     for (const { waiting, undelivered, giveBack, onEnd } of lost) {
       onEnd();
-      giveBack([...undelivered, ...waiting], reason);
+      giveBack([...undelivered, ...waiting], new Error(LEFT_ON_THE_WAY));
     }
   }
-  const leave = () => giveAllBack(new Error(CLOSED_ON_THE_WAY));
 
   return {
     /** Takes the server's reason against one of them. False when the room has shown it already. */

@@ -7,9 +7,10 @@ import { cn } from '../../lib/cn';
 import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
-import { changeDraft, draftKey, isEmpty, useDraft } from './drafts';
+import { changeDraft, clearDraft, type Draft, draftKey, isEmpty, useDraft, writtenIn } from './drafts';
 import { besideDraft, refusalAt } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
+import type { RoomView } from './room-view';
 
 const MACHINES_POLL_MS = 3000;
 
@@ -77,6 +78,22 @@ function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOn
   return null;
 }
 
+/** Whether the room shows by now what was on its way when its writer left. */
+function hasArrived({ messages, userId }: RoomView, chat: string, { notes, ...draft }: Draft): boolean {
+  const after = notes[0]?.after;
+  if (after === undefined) return false;
+  const { text, attachmentIds, docIds = [] } = writtenIn({ notes, ...draft });
+  return messages.some(
+    ({ ts, role, senderUserId, content, attachments = [], agentId = '', space }) =>
+      ts > after &&
+      role === 'user' &&
+      senderUserId === userId &&
+      content === text &&
+      attachments.length === attachmentIds.length + docIds.length &&
+      (agentId === chat || space?.origin === 'space'),
+  );
+}
+
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
 export function ComposerRefusals({ chat }: { chat: string }) {
   const {
@@ -95,6 +112,11 @@ export function ComposerRefusals({ chat }: { chat: string }) {
     wasBlank.current = isBlank;
     if (isGone) refusalAt(key).set(null);
   }, [isBlank, isGone, key]);
+  // Then nobody has to look for it, or sends it twice.
+  const isThere = useRoomValue((view) => hasArrived(view, chat, draft));
+  useEffect(() => {
+    if (isThere) clearDraft(key);
+  }, [isThere, key]);
   const [note] = draft.notes;
   useEffect(() => {
     const { noteId } = refusalAt(key).get() ?? {};

@@ -24,6 +24,8 @@ export interface ReturnNote {
   agentIds: readonly string[];
   /** The room can tell when it is no longer so. */
   passes: boolean;
+  /** For a text of which nobody knew whether it was taken: the newest message that stood in the room before. */
+  after?: number;
 }
 
 const always = () => true;

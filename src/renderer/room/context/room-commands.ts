@@ -24,7 +24,7 @@ import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
 import type { OnRefused } from '../live/room-actions';
 import { drivesAgent } from '../live/room-state';
-import { awaitsAgents, CLOSED_ON_THE_WAY, deliveriesOver } from './deliveries';
+import { awaitsAgents, deliveriesOver, LEFT_ON_THE_WAY } from './deliveries';
 import { type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
 import {
@@ -271,10 +271,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       return false;
     }
     const sent = getDraft(key);
+    const after = getView().messages.at(-1)?.ts ?? 0;
     const missed = (undelivered: Outgoing[], reason: Error) => {
       const agentIds = undelivered.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
       const [refusal, note] = refusalOfText(getView(), reason, agentIds);
-      giveBack(key, { ...sent, notes: [note] }, messages, undelivered);
+      const isInDoubt = reason.message === LEFT_ON_THE_WAY;
+      giveBack(key, { ...sent, notes: [{ ...note, ...(isInDoubt && { after }) }] }, messages, undelivered);
       tell(key, chat, refusal);
       onReturned?.(undelivered.length === messages.length);
     };
@@ -284,7 +286,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       onEnd: () => release(),
     });
     if (!isSent) return false;
-    const note = { id: crypto.randomUUID(), sentence: CLOSED_ON_THE_WAY, agentIds: [], passes: false };
+    const note = { id: crypto.randomUUID(), sentence: LEFT_ON_THE_WAY, agentIds: [], passes: false, after };
     release = holdSent(key, { ...sent, notes: [note] });
     refusal.set(null);
     // Whoever writes on there has read it, and may ask for the same again.

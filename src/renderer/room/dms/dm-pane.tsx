@@ -16,9 +16,10 @@ import { cn } from '../../lib/cn';
 import { moveCaretToEnd } from '../../lib/replace-as-typed';
 import { holdSent } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
-import { SHOWN_AFTER_MS } from '../context/deliveries';
-import { clearDraft, draftKey, prependDraft, useRoomDraft } from '../context/drafts';
+import { LEFT_ON_THE_WAY, SHOWN_AFTER_MS } from '../context/deliveries';
+import { changeDraft, clearDraft, draftKey, prependDraft, useRoomDraft } from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
+import type { ReturnNote } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { HINTED_CLASS, LongHint } from '../prompt/long-hint';
 import { trimPrompt } from '../prompt/prompt-text';
@@ -89,6 +90,7 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
         draft={draftKey(userId, dmOrgId ?? '', `dm:${peer.userId}`)}
         peerName={peer.name}
         error={dm.error}
+        mine={dm.loadingMessages ? null : dm.messages.filter(({ senderId }) => senderId === userId)}
         isSending={sending.length > 0}
         onSending={setSending}
         onSend={(text) => {
@@ -189,6 +191,8 @@ interface ComposerProps {
   draft: string;
   peerName: string;
   error: string;
+  /** What the person has said there; null until that is known. */
+  mine: readonly DirectMessage[] | null;
   isSending: boolean;
   /** Gets what is on its way. */
   onSending: (texts: readonly string[]) => void;
@@ -196,9 +200,16 @@ interface ComposerProps {
 }
 
 /** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
-function DmComposer({ draft, peerName, error, isSending, onSending, onSend }: ComposerProps) {
+function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend }: ComposerProps) {
   const written = useRoomDraft(draft);
-  const { text } = written.value;
+  const {
+    text,
+    notes: [note],
+  } = written.value;
+  const hasArrived = mine?.some(({ createdAt, content }) => createdAt > (note?.after ?? Infinity) && content === text);
+  useEffect(() => {
+    if (hasArrived) clearDraft(draft);
+  }, [hasArrived, draft]);
   /** They go out one after the other, so that they arrive in their order. */
   const waiting = useRef<{ text: string; release: () => void }[]>([]);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -210,10 +221,10 @@ function DmComposer({ draft, peerName, error, isSending, onSending, onSend }: Co
 
   const tell = () => onSending(waiting.current.map(({ text }) => text));
   /** In front of what was typed on. */
-  const returnWaiting = () => {
+  const returnWaiting = (notes: ReturnNote[] = []) => {
     const lost = waiting.current.splice(0);
     for (const { release } of lost) release();
-    prependDraft(draft, { text: lost.map(({ text }) => text).join('\n\n') });
+    prependDraft(draft, { text: lost.map(({ text }) => text).join('\n\n'), notes });
   };
 
   const send = async () => {
@@ -221,18 +232,28 @@ function DmComposer({ draft, peerName, error, isSending, onSending, onSend }: Co
     const message = trimPrompt(text);
     if (!message) return;
     clearDraft(draft);
-    waiting.current.push({ text: message, release: holdSent(draft, { text: message }) });
+    const notes = [
+      {
+        id: crypto.randomUUID(),
+        sentence: LEFT_ON_THE_WAY,
+        agentIds: [],
+        passes: false,
+        ...(mine && { after: mine.at(-1)?.createdAt ?? 0 }),
+      },
+    ];
+    waiting.current.push({ text: message, release: holdSent(draft, { text: message, notes }) });
     tell();
     if (waiting.current.length > 1) return;
     // A window that closes learns no more whether they arrived, also when another conversation is open by then.
-    window.addEventListener('pagehide', returnWaiting);
+    const leave = () => returnWaiting(notes);
+    window.addEventListener('pagehide', leave);
     while (waiting.current[0]) {
       if (await onSend(waiting.current[0].text)) waiting.current.shift()?.release();
       // None of them may overtake it.
       else returnWaiting();
       tell();
     }
-    window.removeEventListener('pagehide', returnWaiting);
+    window.removeEventListener('pagehide', leave);
   };
   return (
     <form
@@ -243,7 +264,7 @@ function DmComposer({ draft, peerName, error, isSending, onSending, onSend }: Co
       }}
     >
       {/* It is about the text that has come back, until that is gone. */}
-      <ErrorNote text={text ? error : ''} />
+      <ErrorNote text={text ? error || (note?.sentence ?? '') : ''} />
       <DraftNote draft={written} what="Unsent text" />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <div className="relative min-w-0 flex-1">
@@ -253,7 +274,7 @@ function DmComposer({ draft, peerName, error, isSending, onSending, onSend }: Co
             aria-label={`Message ${peerName}`}
             placeholder={`Message ${peerName}`}
             value={text}
-            onChange={({ target }) => written.change({ text: target.value })}
+            onChange={({ target }) => changeDraft(draft, () => ({ text: target.value }))}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
               event.preventDefault();
