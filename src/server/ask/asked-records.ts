@@ -31,6 +31,8 @@ const OF_WORK =
 /** "The waiting list" and "our open day" are things of that name, and tell of no work that waits or is open. */
 const NAMED =
   /(?<=\b(?:the|an?|our|my|your|their|this|that|any|on|for|from|in|of) )(?:waiting|running|open|opening|closing|closed|shipping|release|fixed|draft|review|done|pending|standing) (?!(?:issues?|tickets?|tasks?|bugs?|to-?dos?|pull|prs?|merge|swarms?|automations?|runs?|agents?|things?|items?|stuff|work|ones?|points?|questions?|jobs?|features?|problems?|for|on|in|at|by|to|of|up|out|and|or|right|now|today|this|last|since|yet|already|is|are|was|were|the|an?|our|my|your|it)\b)\p{L}+/giu;
+/** "How do I release something?" asks for no list of what was released. */
+const ASKS_WAY = /^\W*(?:why|how (?!many|much)|when)\b/i;
 /** Who is asked for is no work, however it stands. */
 const OF_PEOPLE = /\b(?:how many|which|are|were) (?:\p{L}+ )?(?:people|persons|customers|guests|members)\b/iu;
 
@@ -84,7 +86,7 @@ const FILLING = new Set(
 export function askedRecords(question: string): AskedRecords | undefined {
   if (/\bwhere\b/i.test(question)) return undefined;
   // Whoever opened an issue doesn't say that it is open.
-  let rest = question.replace(/\b(did|has|have|had)\s+open(?:ed)?\b/gi, ' ');
+  let rest = question.replace(/\b(?:did\s+open|(?:has|have|had)\s+opened)\b/gi, ' ');
   const named = wordsOf((rest.match(NAMED) ?? []).join(' '));
   rest = rest.replace(NAMED, ' ');
   const take = (pattern: RegExp): boolean => {
@@ -103,7 +105,8 @@ export function askedRecords(question: string): AskedRecords | undefined {
   const topic = [...named, ...others];
   if (kinds.length === 0 && !states && !asksWork && !isStatus) return undefined;
   if (topic.length === 0 && (kinds.length > 0 || states || asksWork)) {
-    if (kinds.length === 0 && (!FORM.test(question) || (states && OF_PEOPLE.test(question)))) return undefined;
+    const isOfWork = FORM.test(question) && !(states && (OF_PEOPLE.test(question) || ASKS_WAY.test(question)));
+    if (kinds.length === 0 && !isOfWork) return undefined;
   } else if (!isStatus && kinds.length === 0) return undefined;
   return {
     ...(kinds.length > 0 && { kinds }),

@@ -99,7 +99,8 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   if (wanted === 'time') return coverage >= MOST ? 'sure' : 'probable';
   const isPlain = wanted === 'reason' || (wanted === undefined && !asksDoer && !isYesNo);
   // Of one thing alone much may be told: "Which customer left us?"
-  const isOther = ({ isLight, isAttribute, isTold }: Concept) => !isLight || isAttribute || (isTold && common < 2);
+  const isOther = ({ word, isLight, isAttribute, isTold }: Concept) =>
+    !isLight || isAttribute || word === 'wrong' || (isTold && common < 2);
   return isPlain && !unsaid.some(isOther) ? 'sure' : 'probable';
 }
 

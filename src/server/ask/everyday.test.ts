@@ -135,6 +135,8 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'How many tickets did we get last week?', [NOTHING], ['SMS']],
   ['Ann', 'When does the plumber come?', ['Thursday at 8'], ["I'm not sure"]],
   ['Ann', 'Where did Dan put the banners?', ['in the cellar']],
+  ['Ann', 'How do I release something?', [NOTHING], ['Finished']],
+  ['Ann', 'Which issues do we still have open?', ['Italian', 'iCal'], ['backup', 'VAT']],
   ['Ann', 'Is there anything I could review?', ['Drag appointments']],
   ['Ann', 'Which dentist does Ben go to?', [NOTHING]],
   ['Ann', 'What did Bolt do on Monday?', ['Bolt’s work', 'reminder mails'], ['stock photos']],

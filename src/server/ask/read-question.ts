@@ -123,7 +123,7 @@ const MEASURES: [asks: RegExp, measure: RegExp][] = [
   // "I'm here" doesn't say from when.
   [
     /\bwhen (?:is|will|are) .*\b(?:back|away|off)\b/i,
-    /\b(?:until|till|from|since|tomorrow|tonight|today|next|this|\p{L}+day|weekend|january|february|march|april|june|july|august|september|october|november|december|christmas)\b|\d/iu,
+    /\b(?:until|till|from|since|tomorrow|tonight|today|next|this|\p{L}+day|weekend|january|february|march|april|june|july|august|september|october|november|december|christmas|at \d+)\b|\d(?:st|nd|rd|th)\b/iu,
   ],
   // Whoever writes of "the owner" needn't be that.
   [
