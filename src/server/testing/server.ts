@@ -58,6 +58,8 @@ export function clientOf(url: string, token: string, sockets: Socket[]): Pick<Te
         method,
         headers: {
           Authorization: `Bearer ${token}`,
+          // A line that was kept may be closed just as a busy test uses it again.
+          Connection: 'close',
           ...(body !== undefined && { 'Content-Type': 'application/json' }),
         },
         body: body === undefined ? undefined : JSON.stringify(body),
