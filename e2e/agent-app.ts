@@ -86,8 +86,8 @@ export async function openRoom(app: DesktopApp, name: string, agents: object[]) 
 }
 
 /**
- * Sends a text from the only composer there. Not by Enter, which does nothing until the agent is done with its last run:
- * the button waits for that, and for a connection.
+ * Sends a text from the only composer there. Not by Enter, which does nothing until there is a connection and the agent is
+ * done with its last run: the button waits for both.
  */
 export async function send(within: Page | Locator, text: string): Promise<void> {
   await within.getByLabel('Message the agent').fill(text);

@@ -1,6 +1,4 @@
 export interface ComposerState {
-  /** The text goes out by itself once there is a connection. */
-  isEarly: boolean;
   connected: boolean;
   canPlove: boolean;
   ploveLockReason?: string;
@@ -31,7 +29,6 @@ function statusOf(state: ComposerState): string | false | undefined {
 export function composerHint(state: ComposerState): Hint | null {
   const status = state.connected ? statusOf(state) : 'Reconnecting…';
   const hints: [text: string | false | undefined, tone: Hint['tone']][] = [
-    [state.isEarly && 'Not connected yet. If you stay here, this is sent as soon as there is a connection.', 'accent'],
     [state.voiceError, 'danger'],
     [state.typingIndicator, 'accent'],
     [status, state.connected ? 'accent' : 'danger'],

@@ -21,7 +21,7 @@ import { cn } from '../../lib/cn';
 import { useAuth } from '../../state/auth';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { type ModelProvider, ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
-import { changeDraft, clearDraft, draftKey, getDraft, useRoomDraft } from '../context/drafts';
+import { adoptDraft, changeDraft, clearDraft, draftKey, getDraft, useRoomDraft } from '../context/drafts';
 import { followMentions, type Meant, type MentionOption, type MentionTarget } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 import type { PromptModel } from '../prompt/model-picker';
@@ -40,7 +40,6 @@ import { SkillsMenu } from './tools/skills-menu';
 import { useAgentSkills } from './tools/use-agent-skills';
 import { useRoomInstant } from './tools/use-room-instant';
 import { useCutOff } from './use-cut-off';
-import { adoptWithPress, useEarlySend } from './use-early-send';
 import { useGivenFiles } from './use-given-files';
 import { useSuggestions } from './use-suggestions';
 import { useTypingNotice } from './use-typing-notice';
@@ -72,8 +71,6 @@ export interface PloveInputProps {
   stopping?: boolean;
   onStop?: () => void;
   connected?: boolean;
-  /** Nobody knows yet who is in the room. */
-  isOpening?: boolean;
   canPlove?: boolean;
   /** Why not. */
   ploveLockReason?: string;
@@ -121,7 +118,6 @@ export const PloveInput = memo(function PloveInput({
   stopping = false,
   onStop,
   connected = true,
-  isOpening = false,
   canPlove = true,
   ploveLockReason,
   isClosed = false,
@@ -152,10 +148,9 @@ export const PloveInput = memo(function PloveInput({
   const { text, attachments, docs, meant } = draft.value;
   const beforeAgents = keyOf('');
   const isForAgent = agentId !== undefined && agentId !== SPACE_CHANNEL_ID;
-  const isOnlyAgent = !mentionOptions.some(({ kind }) => kind === 'agent');
   useEffect(() => {
-    if (isForAgent) adoptWithPress(beforeAgents, key, isOnlyAgent);
-  }, [isForAgent, key, beforeAgents, isOnlyAgent]);
+    if (isForAgent) adoptDraft(beforeAgents, key);
+  }, [isForAgent, key, beforeAgents]);
 
   const prompt = useRef<PromptText>(null);
   const imagePicker = useRef<HTMLInputElement>(null);
@@ -219,21 +214,21 @@ export const PloveInput = memo(function PloveInput({
     suggestions.typed(next);
   };
 
-  const isCutOff = useCutOff(connected);
+  // Whoever wants to send hears at once why nothing happens.
+  const [hasTried, setTried] = useState(false);
+  if (connected && hasTried) setTried(false);
+  const isCutOff = useCutOff(connected) || hasTried;
   const mayAct = connected && canPlove && !uploads.isUploading;
   // Ardix answers beside an agent that works.
   const mustWait = agentBusy && !questionToArdix(text)?.question;
-  const isTooEarly = (!connected || isOpening) && (canPlove || isOpening) && !isClosed && !ploveLockReason;
-  const early = useEarlySend(key, draft.value, !isTooEarly, () => send());
   const send = () => {
-    if ((!mayAct || mustWait) && !isTooEarly) return;
+    if (!mayAct || mustWait) return;
     dictation.abort();
     const whole = prompt.current?.markdown() ?? text;
     const written = trimPrompt(whole);
     const { attachments: files, docs, meant } = getDraft(key);
     if (!written && files.length + docs.length === 0) return;
     typing.stop();
-    if (isTooEarly) return early.press();
     const sent = onSend(
       written || (files.length > 0 ? '(attached files)' : '(attached docs)'),
       files.map(({ id }) => id),
@@ -297,7 +292,6 @@ export const PloveInput = memo(function PloveInput({
   };
 
   const hint = composerHint({
-    isEarly: early.isPressed,
     connected: !isCutOff,
     canPlove,
     ploveLockReason,
@@ -348,7 +342,10 @@ export const PloveInput = memo(function PloveInput({
           value={text}
           onValueChange={change}
           onSubmit={send}
-          onKeyDown={suggestions.onKeyDown}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && !connected) setTried(true);
+            return suggestions.onKeyDown(event);
+          }}
           onBlur={typing.stop}
           activeDescendant={suggestions.activeId}
           aria-label="Message the agent"
@@ -376,7 +373,6 @@ export const PloveInput = memo(function PloveInput({
           maxRows={tall ? 10 : compact ? 4 : 8}
           allowEmptySubmit={files.length > 0}
           submitDisabled={!mayAct}
-          takesEnter={isTooEarly && !uploads.isUploading}
           readOnly={isClosed}
           className={cn(
             isCutOff && 'border-danger focus-within:border-danger',

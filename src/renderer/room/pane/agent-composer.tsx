@@ -101,7 +101,6 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
         orgId={room.roomInfo?.orgId}
         agentId={agentId}
         connected={room.connected}
-        isOpening={agent === null && !room.isLive}
         canPlove={agent !== null && closed === null}
         ploveLockReason={closed ?? undefined}
         isClosed={Boolean(stopped) || room.isArchived || room.myRole === 'viewer'}

@@ -45,8 +45,6 @@ export interface PromptInputProps extends AreaProps {
   compact?: boolean;
   allowEmptySubmit?: boolean;
   submitDisabled?: boolean;
-  /** The caller takes Enter all the same. */
-  takesEnter?: boolean;
   /** What is written in it can be copied, and nothing can be added. */
   readOnly?: boolean;
   modelDisabled?: boolean;
@@ -88,7 +86,6 @@ export function PromptInput({
   compact = false,
   allowEmptySubmit = false,
   submitDisabled = false,
-  takesEnter = false,
   disabled = false,
   readOnly = false,
   modelDisabled = false,
@@ -131,8 +128,7 @@ export function PromptInput({
   const submit = () => {
     const held = formatting ? editor.current : area.current;
     const prompt = (held?.markdown() ?? text).trim();
-    if ((!prompt && !allowEmptySubmit) || disabled || readOnly || loading) return;
-    if (submitDisabled && !takesEnter) return;
+    if ((!prompt && !allowEmptySubmit) || disabled || readOnly || loading || submitDisabled) return;
     onSubmit(prompt, chosen);
     if (value === undefined) change('');
     // The pressed button has nothing more to send, and would leave the keys to nobody.
