@@ -33,6 +33,9 @@ const NAMED =
   /(?<=\b(?:the|an?|our|my|your|their|this|that|any|on|for|from|in|of) )(?:waiting|running|open|opening|closing|closed|shipping|release|fixed|draft|review|done|pending|standing) (?!(?:issues?|tickets?|tasks?|bugs?|to-?dos?|pull|prs?|merge|swarms?|automations?|runs?|agents?|things?|items?|stuff|work|ones?|points?|questions?|jobs?|features?|problems?|for|on|in|at|by|to|of|up|out|and|or|right|now|today|this|last|since|yet|already|is|are|was|were|the|an?|our|my|your|it)\b)\p{L}+/giu;
 /** "How do I release something?" asks for no list of what was released. */
 const ASKS_WAY = /^\W*(?:why|how (?!many|much)|when)\b/i;
+/** "How do I open a ticket?" and "What do we do if something fails?" */
+const ASKS_WHAT_TO_DO =
+  /^\W*how (?:do|does|can|could|should|would|must) (?:I|we|you|they|one|people|customers)\b|^\W*what (?:do|does|can|could|should|would|must|happens)\b.*\b(?:if|when|whenever|once)\b/i;
 /** Who is asked for is no work, however it stands. */
 const OF_PEOPLE = /\b(?:how many|which|are|were) (?:\p{L}+ )?(?:people|persons|customers|guests|members)\b/iu;
 
@@ -84,7 +87,7 @@ const FILLING = new Set(
 );
 
 export function askedRecords(question: string): AskedRecords | undefined {
-  if (/\bwhere\b/i.test(question)) return undefined;
+  if (/\bwhere\b/i.test(question) || ASKS_WHAT_TO_DO.test(question)) return undefined;
   // Whoever opened an issue doesn't say that it is open.
   let rest = question.replace(/\b(?:did\s+open|(?:has|have|had)\s+opened)\b/gi, ' ');
   const named = wordsOf((rest.match(NAMED) ?? []).join(' '));

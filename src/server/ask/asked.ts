@@ -68,6 +68,8 @@ export interface Asked {
   asksMoney: boolean;
   /** Of which kind it asks for one, as in "Which printer do we buy?" */
   which?: string;
+  /** Which of all it asks for, such as the "oldest". */
+  ofAll?: string;
   /** What a figure must be to answer it, such as a sum of money. */
   measure?: RegExp;
   /** It asks how many there are altogether. */

@@ -1,8 +1,12 @@
 /** Whether a quote stands as the answer, or is only probably it. Where a thing is written nowhere, texts still speak of it. */
+
+import { wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
 import { CHANGED, contests, type Evidence } from './evidence';
 import type { Found } from './found';
 import { holds, lettersOf } from './held-words';
+import { isQuestion } from './intent';
+import { NUMBERS } from './read-question';
 
 export interface Quote {
   found: Found;
@@ -71,15 +75,34 @@ const NAMES_ONE =
 
 /** Whether a text names one of a kind, and doesn't merely speak of such things. */
 function namesOne({ conceptOf, read }: Asked, kind: string, { found, evidence }: Quote): boolean {
-  const isOfKind = (text: string) => holds(conceptOf(kind.toLowerCase()), read(text)) >= 0.5;
-  const { text } = evidence.passage;
-  if (found.kind !== 'room' && isOfKind(found.title)) return NAMES_ONE.test(text);
-  return text.split(/[,;.:!?\n]/).some((clause) => NAMES_ONE.test(clause) && isOfKind(clause));
+  return (
+    found.kind !== 'room' &&
+    holds(conceptOf(kind.toLowerCase()), read(found.title)) >= 0.5 &&
+    NAMES_ONE.test(evidence.passage.text)
+  );
 }
 
 /** "Customers wrote that nothing can be heard" doesn't tell why. */
 const COMPLAINS =
   /\b(?:wrote|writes?|complain(?:s|ed)?|report(?:s|ed)?|says?|said|told (?:us|me)|asks?|asked|wonders?) (?:that|about|why|whether|if|for)\b/i;
+
+const FIGURE = new RegExp(`\\d|\\b(?:${NUMBERS.join('|')}|half|an?|once|twice|every)\\b`, 'i');
+const BESIDE_FIGURE = 0.45;
+
+/** Whether a figure stands beside what is asked about. The next sentence may count something else. */
+const hasFigure = ({ evidence: { sentences, held } }: Quote): boolean =>
+  sentences.some((sentence, at) => FIGURE.test(sentence) && held[at]! >= BESIDE_FIGURE);
+
+const FIRST_WORDS = 4;
+
+/** Whether a text is about a thing, and doesn't only name it on the way. */
+const isAbout = (thing: Concept, { found, evidence }: Quote, { read }: Asked): boolean =>
+  (found.kind !== 'room' && holds(thing, read(found.title)) > 0.9) ||
+  // Then it answers a question about that.
+  holds(thing, read(evidence.passage.text)) === 0 ||
+  evidence.sentences.some(
+    (sentence) => !isQuestion(sentence) && holds(thing, read(wordsOf(sentence).slice(0, FIRST_WORDS).join(' '))) > 0.9,
+  );
 
 /** How sure a quote is that seems to answer. */
 export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certainty {
@@ -89,9 +112,14 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   if (wanted === 'reason' && best.found.kind !== 'issue' && !best.evidence.hasCause && COMPLAINS.test(saidBy(best))) {
     return 'probable';
   }
-  if (asked.which && !wanted && best.found.kind !== 'issue' && !namesOne(asked, asked.which, best)) {
-    return 'probable';
-  }
+  if (asked.which && !wanted && !namesOne(asked, asked.which, best)) return 'probable';
+  if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';
+  if (wanted === 'number' && !hasFigure(best)) return 'probable';
+  // What happened needn't say how.
+  if (asked.isHow && !wanted && best.found.kind === 'room' && !best.found.isByAgent) return 'probable';
+  // A single word may stand in any text.
+  const [thing, ...others] = asked.concepts.filter(({ isLight }) => !isLight);
+  if (thing && others.length === 0 && !(isAbout(thing, best, asked) && unsaid.length === 0)) return 'probable';
   if (asksMoney && (unsaid.length > 0 || !PRICED.test(saidBy(best)))) return 'probable';
   if (wanted !== 'reason' && laterWords(best, quotes, asked).length > 0) return 'probable';
   if (unsaid.length === 0) return 'sure';
@@ -104,10 +132,12 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   return isPlain && !unsaid.some(isOther) ? 'sure' : 'probable';
 }
 
-const NEXT = { least: 0.3, behind: 0.6, later: 0.15 };
+const NEXT = { least: 0.25, behind: 0.6, later: 0.15 };
+/** How many more are shown beside one that isn't sure. */
+const MORE: Record<Exclude<Certainty, 'sure'>, number> = { probable: 1, near: 2 };
 
 /** What else may be meant beside a quote that isn't sure. */
-export function nextTo(best: Quote, quotes: Quote[], asked: Asked): Quote[] {
+export function nextTo(best: Quote, quotes: Quote[], asked: Asked, certainty: Exclude<Certainty, 'sure'>): Quote[] {
   const worthOf = (each: Quote) => each.evidence.worth + (timeOf(each) > timeOf(best) ? NEXT.later : 0);
   const near = quotes.filter(
     (each) =>
@@ -117,6 +147,8 @@ export function nextTo(best: Quote, quotes: Quote[], asked: Asked): Quote[] {
       !each.evidence.passage.onlyAsks &&
       each.evidence.worth >= Math.max(NEXT.least, best.evidence.worth - NEXT.behind),
   );
-  const others = [...laterWords(best, quotes, asked), ...near];
-  return others.sort((a, b) => worthOf(b) - worthOf(a)).slice(0, 1);
+  const others = [...new Set([...laterWords(best, quotes, asked), ...near])].sort((a, b) => worthOf(b) - worthOf(a));
+  return others
+    .filter((each, at) => others.slice(0, at).every((other) => isOther(each, other)))
+    .slice(0, MORE[certainty]);
 }

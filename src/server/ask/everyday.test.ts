@@ -39,6 +39,8 @@ const STORY = `
 05-07 09:00 #General Eva: The yoga class is cancelled.
 05-07 09:05 #General Dan: The workshop is put off until autumn.
 05-07 09:10 #General Eva: The crane comes a week later, on 21 May.
+05-05 15:30 #General Ann: The summer outing is on 18 June, we go canoeing.
+05-07 09:15 #General Ann: All canoes are taken. On our outing we go bowling instead, at 4.
 05-07 09:30 #General Eva: The floor on Mill Street isn't dry. So we open on 24 September and not on the 3rd
 05-07 09:40 #Web Dan: The banners for the fair are in the cellar, behind the old desks.
 05-07 10:00 !needs_input/05-07 Dan: Reminders by SMS: A text message one day before the appointment.
@@ -168,6 +170,10 @@ test.each([
   ['When does the showroom open?', ['3 September', '24 September']],
   // Another workshop may be meant, or not.
   ['When is the workshop about fluoride?', ['until autumn', '25 May']],
+  // A text with the words makes no such claim.
+  ['Which practice pays the most?', ['practice']],
+  ['What do we do if the nightly backup fails?', ['backup']],
+  ['What are we doing on Thursday evening?', ['Thursday']],
 ])('“%s” is answered with what may be meant, and Ardix says that it isn’t sure', async (question, facts) => {
   const { content } = await company.ask(company.people.get('Ben')!, question);
   expect(content).toMatch(/^(?:I'm not sure|.*I may be wrong)/);

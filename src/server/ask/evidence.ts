@@ -94,6 +94,18 @@ export function contests({ concepts, read, wanted }: Asked, later: string, earli
   );
 }
 
+const NAMES_A_DAY = new RegExp(
+  `\\b(?:${DAY}|\\d{1,2}(?:st|nd|rd|th)|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|today|tomorrow|tonight|next|${MONTH.replace('|may', '')})\\b`,
+  'iu',
+);
+
+/** "We go bowling instead, at 4" leaves the day as it was. */
+export const keepsItsDay = ({ wanted }: Asked, earlier: string, later: string): boolean =>
+  wanted === 'time' &&
+  A_DAY.test(earlier) &&
+  !NAMES_A_DAY.test(later) &&
+  !MOVED.test(later.replace(/\binstead of\b/gi, ' '));
+
 export interface Evidence {
   passage: Passage;
   sentences: string[];

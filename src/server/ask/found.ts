@@ -50,6 +50,8 @@ export interface Found {
   isByAgent?: boolean;
   /** It is what was asked for, whatever its words. */
   isAsked?: boolean;
+  /** Its title has much that the question doesn't speak of, so it may be about something else. */
+  isLoose?: boolean;
   /** It was noted of something that may be found itself. */
   isLearned?: boolean;
   /** Of a memory what it is, such as a decision or a goal, which its words needn't say. */

@@ -101,6 +101,10 @@ const PAST =
   /\b(?:did|has|have|had|happened|(?:was|were|been) (?:done|\p{L}+ed|said|written|built|made|sent|found)|(?:what|who|which(?: \p{L}+){1,3}|anything|anyone|anybody)(?: (?:got|just|already))? (?!need|feed|speed)\p{L}{2,}ed|said|wrote|told|went|came|made|got|done)\b/iu;
 const ASKS_WHEN = /\b(?:when|what (?:time|day|date)|which (?:day|date|week|month)|until when|how (?:soon|long))\b/i;
 
+/** "What are we doing on Friday evening?" asks for no work that was done. */
+const PLAN =
+  /\bwhat(?:['’]s| is| are) (?:\p{L}+ )?(?:(?:doing|going on|happening|planned|on) (?:on|for|at|tonight|tomorrow|next)\b)/iu;
+
 interface Asked {
   clock?: Clock;
   /** Who may be meant by a name. */
@@ -143,14 +147,16 @@ function intentIn(question: string, { clock = clockIn(), names }: Asked): Intent
     // "Who has the phone next week?"
     !(span && span.from > clock.now);
   const nameless = people?.isDoer && names ? withoutNames(question, names) : question;
+  const isPlan = PLAN.test(question);
   const timeless = time ? nameless.replace(time, ' ') : nameless;
   const otherTime = time ? undefined : unknownTimeIn(question);
   const ofOtherTime = otherTime ? askedRecords(nameless.replace(otherTime, ' ')) : undefined;
   // What is open doesn't depend on it.
   const isOver = !ofOtherTime?.states || ofOtherTime.states[0] === 'done' || ofOtherTime.states[0] === 'failed';
   const unknownTime = ofOtherTime?.topic.length === 0 && isOver ? otherTime : undefined;
-  const records = asksNeeds ? undefined : ofOtherTime?.topic.length === 0 ? ofOtherTime : askedRecords(timeless);
-  const asksNews = !asksNeeds && question.search(NEWS) >= 0;
+  const records =
+    asksNeeds || isPlan ? undefined : ofOtherTime?.topic.length === 0 ? ofOtherTime : askedRecords(timeless);
+  const asksNews = !asksNeeds && !isPlan && question.search(NEWS) >= 0;
   const choosing = [NEWS, NEEDS, COURTESY, FRAME, ...(asksWho ? [WORKED] : []), ...(time ? [FINISHED_THEN] : [])];
   // What is planned may be written down with its weekday.
   const kept = time && !isPast && !asksNews && !asksNeeds && !records ? ` ${daysIn(time)} ` : ' ';

@@ -6,7 +6,7 @@ import { byStem } from '../search/stems';
 import { dayOf, wordsOf } from '../search/words';
 import type { Asked, Read } from './asked';
 import { type Certainty, certaintyOf, isOfOther, isWithin, LEADS, nextTo, type Quote, timeOf } from './certainty';
-import { answeringSentences, CHANGED, type Evidence, takesUp } from './evidence';
+import { answeringSentences, CHANGED, type Evidence, keepsItsDay, takesUp } from './evidence';
 import type { Found } from './found';
 import { coverageOf, holds, lettersOf } from './held-words';
 import { type Intent, isQuestion } from './intent';
@@ -23,9 +23,9 @@ const MAX_TASK = 100;
 /** Of one answer, and of one that asks for all that was decided or said. */
 const [MAX_QUOTES, MAX_ALL] = [3, 8];
 /** What holds less of the question than this is no guess worth making. */
-const MIN_GUESS = 0.34;
+const MIN_GUESS = 0.3;
 /** The same where it has one of the question's own things and the kind of answer that is asked for. */
-const MIN_LIKELY = 0.3;
+const MIN_LIKELY = 0.25;
 /** "The lift works again" says little of "the lift to the tower". */
 const MIN_STATE = 0.2;
 /** What answered another question of the same kind may hold few of its words. */
@@ -83,6 +83,7 @@ function leavesOut(old: Quote, newer: Quote, { concepts, read, asksNow }: Asked)
 function isReplacedBy(old: Quote, newer: Quote, asked: Asked): boolean {
   const { wanted } = asked;
   if (newer.found.isByAgent || newer.evidence.passage.isRequest || leavesOut(old, newer, asked)) return false;
+  if (keepsItsDay(asked, old.evidence.passage.text, newer.evidence.passage.text)) return false;
   if (old.evidence.counts && newer.evidence.counts === false) return false;
   if ((newer.evidence.passage.at ?? 0) <= (old.evidence.passage.at ?? 0)) return false;
   const isAsMuch = newer.evidence.coverage >= old.evidence.coverage - BESIDE.coverage;
@@ -117,6 +118,7 @@ const isOverBy = (old: Quote, newer: Quote, asked: Asked): boolean =>
   newer.evidence.gives &&
   newer.evidence.ofAny >= (asked.asksNow ? MIN_STATE : MIN_GUESS) &&
   (takesUp(saidIn(newer), saidIn(old)) || isChanged(old, newer, asked)) &&
+  !keepsItsDay(asked, old.evidence.passage.text, newer.evidence.passage.text) &&
   !leavesOut(old, newer, asked);
 
 /** What says the same anew, or how things are by now where that is asked. */
@@ -268,11 +270,12 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
         !isReplacedBy(each, best, asked) &&
         !isOverBy(each, best, asked),
     );
-    const all = sourcesOf(its) > 1 ? its : [...its, ...nextTo(best, lasting, asked)];
+    const all = sourcesOf(its) > 1 ? its : [...its, ...nextTo(best, lasting, asked, certainty)];
     return [LEADS[certainty][sourcesOf(all) > 1 ? 1 : 0], ...all.map(quoted)];
   }
   // Without a subject of its own, whatever was decided or said in that time is asked for.
-  const asksAll = asked.concepts.every(({ isLight }) => isLight) && quotes.some((each) => each.found.isAsked);
+  const asksAll =
+    !intent.asksWho && asked.concepts.every(({ isLight }) => isLight) && quotes.some((each) => each.found.isAsked);
   const certain = quotes.filter((each) => each.evidence.isSure || (asksAll && each.found.isAsked));
   const sure = certain.length > 0 ? certain : aheadOfAll(standing, asked);
   const renewing = sure.flatMap((each) => {
@@ -333,8 +336,14 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   if (pinned?.kind === 'issue' && intent.words.length === 0 && answered.length > 0) {
     told.unshift(own ?? pinnedQuote(pinned, found.indexOf(pinned) + 1));
   }
+  const stands = found.filter(({ heading }) => heading === STANDS);
+  const isLoose = lists.length > 0 && certainty === 'sure' && stands.length > 0 && stands.every((each) => each.isLoose);
+  if (isLoose) told.unshift(LEADS.probable[stands.length > 1 ? 1 : 0]);
   if (lists.length + answered.length > 0) {
-    return { text: [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n'), isSure: certainty === 'sure' };
+    return {
+      text: [...told, ...(isFree ? [NOTHING_WAITS] : [])].join('\n\n'),
+      isSure: certainty === 'sure' && !isLoose,
+    };
   }
 
   if (pinned) {

@@ -152,6 +152,10 @@ const MEASURES: [asks: RegExp, measure: RegExp][] = [
   ],
 ];
 
+/** "The most", "the oldest" or "first" is a claim of its own, which a text must make too. */
+const OF_ALL =
+  /(?<!\b(?:at|for) )\b(?:most|least|best|worst|first|biggest|(?!(?:latest|newest|interest|request|suggest|invest|harvest|forest|honest|guest|protest|contest|digest|arrest)\b)\p{L}{3,}est)\b/iu;
+
 const ASKS_NOW =
   /\b(?:still|yet|already|by now|now|currently|any ?more|at the moment|these days)\b|^\W*(?:is|are) .*\b(?:again|ok|okay|fine|ready|back|working|broken|fixed|done|up|down|running|open|closed)\b/i;
 
@@ -409,11 +413,12 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     asksDoer: intent.asksDoer === true || WHAT_DOES_IT.test(question),
     isPast: /\bwhen (?:did|was|were|has|have)\b/i.test(question),
     isYesNo: YES_NO.test(question),
-    isHow: /\bhow (?:do|can|does|to|should)\b/i.test(question),
+    isHow: /\bhow (?:do|can|could|does|to|should)\b/i.test(question),
     isNegated: /n['’]t\b/i.test(question),
     time: intent.time?.toLowerCase(),
     measure,
     asksMoney: measure === MONEY,
+    ofAll: OF_ALL.exec(question)?.[0].toLowerCase(),
     which: /\bwhich (\p{L}+) (?:do|does|did|is|are|was|were|has|have|will|can|should|must)\b/iu.exec(question)?.[1],
     asksTotal: /\bhow many\b.*\b(?:have|own|are there|exist|is there)\b/i.test(question),
     unit: countable

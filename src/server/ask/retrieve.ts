@@ -256,6 +256,8 @@ async function toldOf(search: Search): Promise<Found[]> {
     .slice(0, MAX_TOLD);
 }
 
+const [MAX_SPARE, MIN_SPARE] = [3, 0.3];
+
 const spanMs = (span: Span | undefined) => (span ? span.to - span.from : Number.POSITIVE_INFINITY);
 
 const textOf = ({ passages }: Found) =>
@@ -314,6 +316,8 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
     return false;
   }
   const worthOf = (found: Found) => weigh(found)[0]?.worth ?? 0;
+  const isWorthALook = (found: Found) =>
+    weigh(found).some(({ isLikely, coverage }) => coverage >= (isLikely ? MIN_SCORE : MIN_SPARE));
   const candidates = new Map(texts.flat().map((found) => [`${found.kind} ${found.id}`, found]));
   // Where nobody used the question's words, those may be found who said it in others.
   const isUnsure = !(await weighEach(candidates.values(), ([best]) => best?.isSure === true));
@@ -359,8 +363,11 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
     .sort((a, b) => worthOf(b) - worthOf(a))
     .slice(0, Math.ceil(OTHERS_SHARE * maxSources));
   const first = usual.slice(0, Math.max(0, maxSources - fuller.length));
+  // Where nothing is sure, the next best may be it, and takes no other's place.
+  const spare = isUnsure && !search.judgedPostId ? [...candidates.values()].filter(isWorthALook) : [];
+  spare.sort((a, b) => worthOf(b) - worthOf(a));
   // The record behind a text that is asked about tells more than that, but not the very same text.
-  const others = withoutCopies([...first, ...fuller, ...usual]).filter(
+  const others = withoutCopies([...first, ...fuller, ...usual, ...spare.slice(0, MAX_SPARE)]).filter(
     (each) => !pinned || textOf(each) !== textOf(pinned),
   );
   const found = folded([...(pinned ? [pinned] : []), ...others], maxSources);

@@ -10,6 +10,8 @@ const [MAX_READ, MAX_LISTED] = [200, 40];
 /** How much of what is asked about a title must hold. */
 const ABOUT = 0.65;
 const MIN_SHARE = 0.4;
+/** From here on it surely is about that. */
+const [EXACT, MOST] = [0.9, 0.5];
 const ALL_STATES = Object.keys(STATES) as State[];
 
 const SAID: [State[], one: string, many: string][] = [
@@ -185,7 +187,12 @@ async function aboutStep(search: Search): Promise<StepResult> {
   const best = matches[0]?.about ?? 0;
   const near = matches.filter(({ about }) => !isStatus || about >= best - 0.05).slice(0, isStatus ? 3 : MAX_LISTED);
   const heading = isStatus ? STANDS : headingFor(search, wishOf(search), near.length);
-  return { found: near.map(({ record, about }) => foundOf(search, record, about, heading)), detail: heading };
+  const isLoose = (about: number, title: string) => isStatus && (about < EXACT || shareOf(topic, title) < MOST);
+  const found = near.map(({ record, about }) => ({
+    ...foundOf(search, record, about, heading),
+    isLoose: isLoose(about, record.title),
+  }));
+  return { found, detail: heading };
 }
 
 function memberStep(search: Search): StepResult {
