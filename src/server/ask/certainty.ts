@@ -147,7 +147,9 @@ export function nextTo(best: Quote, quotes: Quote[], asked: Asked, certainty: Ex
       !each.evidence.passage.onlyAsks &&
       each.evidence.worth >= Math.max(NEXT.least, best.evidence.worth - NEXT.behind),
   );
-  const others = [...new Set([...laterWords(best, quotes, asked), ...near])].sort((a, b) => worthOf(b) - worthOf(a));
+  const inOrder = (its: Quote[]) => its.sort((a, b) => worthOf(b) - worthOf(a));
+  // What may be the newer word comes first.
+  const others = [...new Set([...inOrder(laterWords(best, quotes, asked)), ...inOrder(near)])];
   return others
     .filter((each, at) => others.slice(0, at).every((other) => isOther(each, other)))
     .slice(0, MORE[certainty]);

@@ -41,6 +41,8 @@ const STORY = `
 05-07 09:10 #General Eva: The crane comes a week later, on 21 May.
 05-05 15:30 #General Ann: The summer outing is on 18 June, we go canoeing.
 05-07 09:15 #General Ann: All canoes are taken. On our outing we go bowling instead, at 4.
+05-05 15:40 #General Eva: The sockets are old. New dentist chairs cost 5,800 euros apiece, I'm asking for a discount.
+05-07 09:20 #General Eva: We get the chairs for 4,900 each.
 05-07 09:30 #General Eva: The floor on Mill Street isn't dry. So we open on 24 September and not on the 3rd
 05-07 09:40 #Web Dan: The banners for the fair are in the cellar, behind the old desks.
 05-07 10:00 !needs_input/05-07 Dan: Reminders by SMS: A text message one day before the appointment.
@@ -170,6 +172,7 @@ test.each([
   ['When does the showroom open?', ['3 September', '24 September']],
   // Another workshop may be meant, or not.
   ['When is the workshop about fluoride?', ['until autumn', '25 May']],
+  ['What does a new chair cost?', ['5,800', '4,900']],
   // A text with the words makes no such claim.
   ['Which practice pays the most?', ['practice']],
   ['What do we do if the nightly backup fails?', ['backup']],

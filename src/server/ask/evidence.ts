@@ -77,16 +77,31 @@ const GIVEN_UP = new RegExp(
 const OF_WHAT_WAS_SAID =
   /\b(?:we|it|they|this|that|everything)(?:['’]\p{L}+)?(?: (?:will|can|only|now|has to|have to|must))? (\p{L}+)/giu;
 
+/** Also as in "We get them for 4,900 each". */
+const A_PRICE =
+  /(?:[€$£] ?|\b(?:for|costs?|pays?|paid|price is|at) )(\d+(?:[.,]\d+)*)(?! ?(?:\p{L}*day|weeks?|months?|years?|hours?|minutes?|people|[ap]m|o['’]clock|:)\b)/iu;
+
 /** Whether a later text may speak of the same thing and give its day or figure up, though it names the thing otherwise or not at all. */
-export function contests({ concepts, read, wanted }: Asked, later: string, earlier: string): boolean {
+export function contests({ concepts, read, wanted, asksMoney }: Asked, later: string, earlier: string): boolean {
   if (!wanted || wanted === 'reason' || wanted === 'presence') return false;
   const before = wordsOf(earlier.replace(/(\d)(?:st|nd|rd|th)\b/g, '$1'));
   const lettersBefore = new Set(before.map((word) => word.toLowerCase()));
   const shared = [...byStem(wordsOf(later)).keys()].filter((stem) => byStem(before).has(stem));
   const isGivenUp = [...later.matchAll(GIVEN_UP)].some(([, what]) => lettersBefore.has(what!.toLowerCase()));
   if (isGivenUp && shared.length > 1) return true;
+  const isOfSame = concepts.some(
+    (concept) =>
+      !concept.isLight &&
+      !concept.isTold &&
+      !concept.isName &&
+      holds(concept, read(later)) > 0.9 &&
+      holds(concept, read(earlier)) > 0.9,
+  );
+  const [price, priceBefore] = [later, earlier].map((text) => A_PRICE.exec(text)?.[1]);
+  if (asksMoney && isOfSame && price && priceBefore && price !== priceBefore) return true;
   const [day, dayBefore] = [later, earlier].map((text) => A_DAY.exec(text)?.[0].toLowerCase());
   if (wanted !== 'time' || !day || !dayBefore || day === dayBefore) return false;
+  if (isOfSame && shared.length > 1) return true;
   return [...later.matchAll(OF_WHAT_WAS_SAID)].some(([, deed]) =>
     concepts.some(
       (concept) => !concept.isName && holds(concept, read(deed!)) > 0.9 && holds(concept, read(earlier)) > 0.9,
