@@ -2,7 +2,7 @@
 // With words (`npm test -- WORD…`) it runs only the test files that have one of them in their path, and with `--changed`
 // those that import what isn't committed yet, or what has changed since a commit (`--changed main`).
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { availableParallelism, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
 import {
@@ -68,12 +68,6 @@ async function tests(name, projects, { files = [], env } = {}) {
   if (code !== 0) console.log(output.replace(PROGRESS_LINES, ''));
 }
 
-/** How many test files run at a time; those of the app wait for windows and tools half of their time. */
-function workers(share) {
-  const { VITEST_MAX_WORKERS = Math.max(1, Math.round(availableParallelism() * share)) } = process.env;
-  return { VITEST_MAX_WORKERS };
-}
-
 async function everything() {
   const env = { NUVRA_BROWSER: await ensureBrowser() };
   await ensureVirtualScreen();
@@ -84,9 +78,11 @@ async function everything() {
     check('Types of the pages', ['node_modules/typescript/bin/tsc', '-p', 'tsconfig.pages.json']),
     check('Style and import rules', ['node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error']),
     check('Layers', ['scripts/layers.mjs']),
-    tests('unit', UNITS, { env: { ...env, ...workers(0.5) } }),
-    ensureBuild().then(() => tests('app', ['app'], { env: { ...env, ...workers(0.75) } })),
+    tests('unit', UNITS, { env }),
+    ensureBuild(),
   ]);
+  // Side by side with the others they take no less time in all, and every window and tool is slow.
+  await tests('app', ['app'], { env });
 }
 
 async function chosenTests() {

@@ -42,7 +42,7 @@ const MOST = 0.7;
 const saidBy = ({ found, evidence }: Quote) => `${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`;
 
 /** What was said since on the same thing. "The workshop is put off" may mean the one that is asked for. */
-export function laterWords(best: Quote, quotes: Quote[], asked: Asked): Quote[] {
+function laterWords(best: Quote, quotes: Quote[], asked: Asked): Quote[] {
   const { concepts, read, wanted } = asked;
   const things = concepts.filter(
     (concept) => !concept.isLight && !concept.isTold && holds(concept, read(best.evidence.passage.text)) > 0.9,
