@@ -89,19 +89,22 @@ export function contests({ concepts, read, wanted, asksMoney }: Asked, later: st
   const shared = [...byStem(wordsOf(later)).keys()].filter((stem) => byStem(before).has(stem));
   const isGivenUp = [...later.matchAll(GIVEN_UP)].some(([, what]) => lettersBefore.has(what!.toLowerCase()));
   if (isGivenUp && shared.length > 1) return true;
-  const isOfSame = concepts.some(
-    (concept) =>
-      !concept.isLight &&
-      !concept.isTold &&
-      !concept.isName &&
-      holds(concept, read(later)) > 0.9 &&
-      holds(concept, read(earlier)) > 0.9,
-  );
-  const [price, priceBefore] = [later, earlier].map((text) => A_PRICE.exec(text)?.[1]);
-  if (asksMoney && isOfSame && price && priceBefore && price !== priceBefore) return true;
+  const isOfSame = () =>
+    concepts.some(
+      (concept) =>
+        !concept.isLight &&
+        !concept.isTold &&
+        !concept.isName &&
+        holds(concept, read(later)) > 0.9 &&
+        holds(concept, read(earlier)) > 0.9,
+    );
+  if (asksMoney) {
+    const [price, priceBefore] = [later, earlier].map((text) => A_PRICE.exec(text)?.[1]);
+    if (price && priceBefore && price !== priceBefore && isOfSame()) return true;
+  }
   const [day, dayBefore] = [later, earlier].map((text) => A_DAY.exec(text)?.[0].toLowerCase());
   if (wanted !== 'time' || !day || !dayBefore || day === dayBefore) return false;
-  if (isOfSame && shared.length > 1) return true;
+  if (shared.length > 1 && isOfSame()) return true;
   return [...later.matchAll(OF_WHAT_WAS_SAID)].some(([, deed]) =>
     concepts.some(
       (concept) => !concept.isName && holds(concept, read(deed!)) > 0.9 && holds(concept, read(earlier)) > 0.9,
