@@ -30,7 +30,7 @@ function playAnswers(page: Page, answers: Record<string, unknown>) {
       const body = bodies[String(url).split('/api')[1]];
       if (!body) return real(url, init);
       await new Promise((done) => setTimeout(done));
-      if (new Headers(init.headers).has('If-None-Match')) return new Response(null, { status: 304 });
+      if (new Headers(init.headers).get('If-None-Match')?.includes('"1"')) return new Response(null, { status: 304 });
       return new Response(body, { headers: { ETag: '"1"' } });
     };
   }`);
