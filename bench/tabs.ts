@@ -21,7 +21,7 @@ async function startServer() {
     response.writeHead(request.url?.startsWith('/api/') ? 200 : 404, {
       'Content-Type': 'application/json',
       'Access-Control-Allow-Origin': '*',
-      'Access-Control-Allow-Headers': 'Authorization, Content-Type',
+      'Access-Control-Allow-Headers': 'Authorization, Content-Type, If-None-Match',
     });
     response.end(JSON.stringify(answer));
   });
@@ -42,7 +42,7 @@ const bridge = (serverUrl: string) => `
     launch: { serverUrl: '${serverUrl}', webUrl: '${serverUrl}', version: '0', isPrimary: true, initialPath: '/missing' },
     auth: group, settings: group, find: group, updates: group, offline: group,
     worker: silent({ status: async () => worker }),
-    bootstrap: async () => ({ auth, worker }),
+    bootstrap: async () => ({ auth, worker, unsent: [], isServerStarting: false }),
   });`;
 
 const press = (code: string) => `window.dispatchEvent(new KeyboardEvent('keydown', {
