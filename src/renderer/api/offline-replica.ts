@@ -55,19 +55,16 @@ export async function flushOfflineReplica(): Promise<void> {
   );
 }
 
-/** Stores a transcript as the server has it, after everything that was noted before. Tells whether it is there. */
+/** Stores a transcript as the server has it, after everything that was noted before. */
 export async function rememberOfflineTranscript(
   roomId: string,
   messages: readonly ChatMessage[],
   options: TranscriptCommitOptions,
-): Promise<boolean> {
+): Promise<void> {
   await flushOfflineReplica();
-  try {
-    return await offline.commitTranscript(roomId, [...messages], options);
-  } catch (error) {
-    console.warn('[offline] transcript failed', error);
-    return false;
-  }
+  await offline
+    .commitTranscript(roomId, [...messages], options)
+    .catch((error) => console.warn('[offline] transcript failed', error));
 }
 
 // The window closes, its page is loaded again, or the application quits and asks every window to close.

@@ -117,18 +117,20 @@ function recordOf(entry: Entry): string {
   return JSON.stringify({ fields, from, at, typedAt, ...(returned.length > 0 && { returned }) }, withoutSecrets);
 }
 
+/** What its writer is to find there if this window is gone: also what is on its way. */
+function leftAt(key: string): Entry | null {
+  const entry = entryOf(key);
+  const sent = onTheirWay.get(key);
+  if (!sent) return entry;
+  const fields = sent.reduceRight<Written>((now, written) => putInFront(written, now), entry?.fields ?? {});
+  return { from: {}, begun: 0, typedAt: 0, ...entry, fields, at: Date.now() };
+}
+
 function tellHost(key: string): void {
   untold.delete(key);
   if (isNobodys(key)) return;
-  const entry = entryOf(key);
-  const sent = onTheirWay.get(key);
-  const at = Date.now();
-  const all = sent && {
-    ...(entry ?? { from: {}, begun: 0, typedAt: 0 }),
-    fields: sent.reduceRight<Written>((fields, written) => putInFront(written, fields), entry?.fields ?? {}),
-    at,
-  };
-  const record = (all && recordOf(all)) ?? (entry ? recordOf(entry) : JSON.stringify({ at }));
+  const left = leftAt(key);
+  const record = left ? recordOf(left) : JSON.stringify({ at: Date.now() });
   lengths.set(key, record.length);
   desktop.keepUnsent(key, record);
 }

@@ -343,8 +343,9 @@ export const PloveInput = memo(function PloveInput({
           onValueChange={change}
           onSubmit={send}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !connected) setTried(true);
-            return suggestions.onKeyDown(event);
+            suggestions.onKeyDown(event);
+            const isToSend = event.key === 'Enter' && !event.shiftKey && !event.isComposing && !event.defaultPrevented;
+            if (isToSend && !connected) setTried(true);
           }}
           onBlur={typing.stop}
           activeDescendant={suggestions.activeId}

@@ -82,7 +82,8 @@ function createDeliveries(socket: RoomSocket, userId: string | undefined, keepOp
 
   function settle(delivery: Delivery, message: Outgoing, isShown: boolean): void {
     delivery.waiting = delivery.waiting.filter((other) => other !== message);
-    onItsWay.set(onItsWay.get().filter((each) => each.message !== message));
+    const others = onItsWay.get().filter((each) => each.message !== message);
+    if (others.length < onItsWay.get().length) onItsWay.set(others);
     if (!isShown) delivery.undelivered.push(message);
     if (delivery.waiting.length > 0) return;
     deliveries = deliveries.filter((other) => other !== delivery);

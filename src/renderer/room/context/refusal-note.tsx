@@ -79,17 +79,20 @@ function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOn
 }
 
 /** Whether the room shows by now what was on its way when its writer left. */
-function hasArrived({ messages, userId }: RoomView, chat: string, { notes, ...draft }: Draft): boolean {
-  const after = notes[0]?.after;
+function hasArrived({ messages, userId }: RoomView, chat: string, draft: Draft): boolean {
+  const after = draft.notes[0]?.after;
   if (after === undefined) return false;
-  const { text, attachmentIds, docIds = [] } = writtenIn({ notes, ...draft });
+  const { text, attachmentIds, docIds = [] } = writtenIn(draft);
+  const files = [...attachmentIds, ...docIds];
   return messages.some(
     ({ ts, role, senderUserId, content, attachments = [], agentId = '', space }) =>
       ts > after &&
       role === 'user' &&
       senderUserId === userId &&
-      content === text &&
-      attachments.length === attachmentIds.length + docIds.length &&
+      // Files alone go out with words of the app's own.
+      (content === text || text === '') &&
+      attachments.length === files.length &&
+      attachments.every(({ id }) => files.includes(id)) &&
       (agentId === chat || space?.origin === 'space'),
   );
 }

@@ -4,6 +4,7 @@ import { createKeptState } from '../../lib/kept-state';
 import { failureText } from '../../lib/resource';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { refusedFor } from '../live/room-actions';
+import { LEFT_ON_THE_WAY } from './deliveries';
 import { lockReason, type RoomView } from './room-view';
 
 export interface Refusal {
@@ -27,6 +28,15 @@ export interface ReturnNote {
   /** For a text of which nobody knew whether it was taken: the newest message that stood in the room before. */
   after?: number;
 }
+
+/** Lies beside a text on its way, for when its writer leaves before anybody knows whether it was taken. */
+export const noteOnTheWay = (after?: number): ReturnNote => ({
+  id: crypto.randomUUID(),
+  sentence: LEFT_ON_THE_WAY,
+  agentIds: [],
+  passes: false,
+  after,
+});
 
 const always = () => true;
 

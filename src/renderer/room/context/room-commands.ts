@@ -30,6 +30,7 @@ import { messagesFrom, type Outgoing, type Written } from './handoff';
 import {
   besideDraft,
   broadcastOf,
+  noteOnTheWay,
   type Refusal,
   type ReturnNote,
   refusalAt,
@@ -237,7 +238,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     more?: Parameters<ReturnType<typeof deliveriesOver>['follow']>[3],
   ): boolean {
     const { socket, userId = '', messages: shown } = getView();
-    if (!socket) return false;
+    if (!socket) {
+      more?.onEnd?.();
+      return false;
+    }
     const deliveries = deliveriesOver(socket, userId, room.keepOpen);
     const giveBack = (undelivered: Outgoing[], refusal = new Error(CONNECTION_LOST)) =>
       onUndelivered(undelivered, refusal);
@@ -280,14 +284,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       tell(key, chat, refusal);
       onReturned?.(undelivered.length === messages.length);
     };
-    let release = () => {};
     const isSent = deliver(messages, missed, (reason) => refuseBeside(chat, reason), {
       attachments: sent.attachments,
-      onEnd: () => release(),
+      onEnd: holdSent(key, { ...sent, notes: [noteOnTheWay(after)] }),
     });
     if (!isSent) return false;
-    const note = { id: crypto.randomUUID(), sentence: LEFT_ON_THE_WAY, agentIds: [], passes: false, after };
-    release = holdSent(key, { ...sent, notes: [note] });
     refusal.set(null);
     // Whoever writes on there has read it, and may ask for the same again.
     refusalAt(besideDraft(key)).set(null);
@@ -382,11 +383,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         refusal.set({ ...refusalFrom(getView(), reason, ids), text });
         if (undelivered.length === messages.length) onReturned?.();
       };
-      const release = holdSent(keyOf('broadcast'), { text });
       const onLate: OnRefused = (reason) => refusal.set(refusalFrom(getView(), reason));
-      if (deliver(messages, missed, onLate, { onEnd: release })) return;
-      release();
-      missed(messages, new Error(CONNECTION_LOST));
+      const onEnd = holdSent(keyOf('broadcast'), { text });
+      if (!deliver(messages, missed, onLate, { onEnd })) missed(messages, new Error(CONNECTION_LOST));
     },
     /** Answers an agent's questions, given as question and answer, in a message of their own, which may be missed. */
     handleAnswerQuestions(messageId: string, answers: Record<string, string>, onMissed?: () => void): void {

@@ -1,20 +1,31 @@
 // @vitest-environment jsdom
-import { render, screen, waitFor } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { DirectMessage } from '../../../common/room-events';
 import { installDesktop } from '../../testing/desktop';
 import { stubResizeObserver } from '../../testing/resize-observer';
 
-installDesktop({});
+const onAuthChange = new Set<() => void>();
+installDesktop({
+  auth: {
+    onChange(listener: () => void) {
+      onAuthChange.add(listener);
+      return () => onAuthChange.delete(listener);
+    },
+  },
+});
 vi.mock('../context/room-context', () => ({ useRoomContext: () => ({ userId: 'me', userName: 'Me' }) }));
 vi.mock('../spaces/space-context', () => ({ useSpace: () => ({ avatarFor: () => ({ name: 'Me' }) }) }));
 let messages: DirectMessage[] = [];
+const send = vi.fn<(text: string) => Promise<boolean>>();
 const peer = { userId: 'ann', name: 'Ann', email: 'ann@example.com' };
 vi.mock('../spaces/team-nav', () => ({
-  useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, error: '' } }),
+  useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, error: '', send } }),
 }));
-const { changeDraft, draftKey } = await import('../context/drafts');
+const { changeDraft, draftKey, getDraft } = await import('../context/drafts');
 const { RoomDmView } = await import('./dm-pane');
+
+afterEach(cleanup);
 
 test('a direct message that was on its way when the window closed goes from the composer once it stands above', async () => {
   stubResizeObserver();
@@ -31,4 +42,23 @@ test('a direct message that was on its way when the window closed goes from the 
   rerender(<RoomDmView key="later" />);
   await waitFor(() => expect(text()).toBe(''));
   expect(screen.queryByText('Look whether it has arrived.')).toBeNull();
+});
+
+test('what waits behind a direct message on its way is its writer’s again when somebody else signs in', async () => {
+  stubResizeObserver();
+  messages = [];
+  let arrive = (_isSent: boolean) => {};
+  send.mockImplementation(() => new Promise((resolve) => (arrive = resolve)));
+  render(<RoomDmView />);
+  const field = screen.getByLabelText('Message Ann');
+  for (const value of ['First', 'Second']) {
+    fireEvent.change(field, { target: { value } });
+    fireEvent.keyDown(field, { key: 'Enter' });
+  }
+  act(() => {
+    for (const changed of [...onAuthChange]) changed();
+  });
+  await act(async () => arrive(true));
+  expect(send.mock.calls).toEqual([['First']]);
+  expect(getDraft(draftKey('me', 'team', 'dm:ann')).text).toBe('First\n\nSecond');
 });

@@ -2,6 +2,7 @@ import { Lock, X } from 'lucide-react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
+import { desktop } from '../../api/platform';
 import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
 import { textHeight } from '../../chat/list/row-text';
 import { Markdown } from '../../content/markdown/markdown';
@@ -16,10 +17,10 @@ import { cn } from '../../lib/cn';
 import { moveCaretToEnd } from '../../lib/replace-as-typed';
 import { holdSent } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
-import { LEFT_ON_THE_WAY, SHOWN_AFTER_MS } from '../context/deliveries';
+import { SHOWN_AFTER_MS } from '../context/deliveries';
 import { changeDraft, clearDraft, draftKey, prependDraft, useRoomDraft } from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
-import type { ReturnNote } from '../context/refusals';
+import { noteOnTheWay, type ReturnNote } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { HINTED_CLASS, LongHint } from '../prompt/long-hint';
 import { trimPrompt } from '../prompt/prompt-text';
@@ -232,21 +233,15 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     const message = trimPrompt(text);
     if (!message) return;
     clearDraft(draft);
-    const notes = [
-      {
-        id: crypto.randomUUID(),
-        sentence: LEFT_ON_THE_WAY,
-        agentIds: [],
-        passes: false,
-        ...(mine && { after: mine.at(-1)?.createdAt ?? 0 }),
-      },
-    ];
+    const notes = [noteOnTheWay(mine ? (mine.at(-1)?.createdAt ?? 0) : undefined)];
     waiting.current.push({ text: message, release: holdSent(draft, { text: message, notes }) });
     tell();
     if (waiting.current.length > 1) return;
     // A window that closes learns no more whether they arrived, also when another conversation is open by then.
     const leave = () => returnWaiting(notes);
     window.addEventListener('pagehide', leave);
+    // What waits behind the first must not go out in the name of the next person.
+    const stopListening = desktop.auth.onChange(leave);
     while (waiting.current[0]) {
       if (await onSend(waiting.current[0].text)) waiting.current.shift()?.release();
       // None of them may overtake it.
@@ -254,6 +249,7 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
       tell();
     }
     window.removeEventListener('pagehide', leave);
+    stopListening();
   };
   return (
     <form

@@ -59,7 +59,6 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     'roomId',
     'roomInfo',
     'connected',
-    'isLive',
     'canWork',
     'isArchived',
     'myRole',

@@ -382,6 +382,11 @@ test('what was on its way when the window closed goes from the composer once the
   server.io.emit('chat-message', said(7, 'me'));
   await waitFor(() => expect(getDraft(key).text).toBe(''));
   await waitFor(() => expect(screen.queryByText('Look whether it has arrived.')).toBeNull());
+
+  const file = { id: 'f', name: 'a.txt', mime: 'text/plain', size: 1, url: '' };
+  act(() => changeDraft(key, () => ({ attachments: [file], notes: [{ ...note, id: 'file', after: 7 }] })));
+  server.io.emit('chat-message', { ...said(8, 'me'), content: '(attached files)', attachments: [file] });
+  await waitFor(() => expect(getDraft(key).attachments).toEqual([]));
 });
 
 test('whoever speaks to an agent while it is stopped keeps the words, and says no more to it', async () => {
