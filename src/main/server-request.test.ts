@@ -24,6 +24,8 @@ test('a long answer comes compressed, and a refusal is an answer', async () => {
   const refusal = await serverRequest(address, 60_000);
   expect(refusal).toMatchObject({ ok: false, status: 403, etag: '"1"' });
   expect(await refusal.json()).toEqual({ error: 'Für später' });
+  answer = (response) => response.writeHead(304, { 'Content-Encoding': 'gzip' }).end();
+  expect(await serverRequest(address, 60_000)).toMatchObject({ ok: false, status: 304 });
 });
 
 test.each([

@@ -16,7 +16,9 @@ export async function serverRequest(url: string, timeoutMs: number, { headers, .
     const answer = await httpRequest(new URL(url), { ...parts, headers: accepting }, signal);
     const { statusCode: status = 0, headers: told } = answer;
     const sent = await buffer(answer);
-    const body = told['content-encoding'] === 'gzip' ? await unpack(sent) : sent;
+    // An answer without a body may still say how that would have been packed.
+    const isPacked = sent.length > 0 && told['content-encoding'] === 'gzip';
+    const body = isPacked ? await unpack(sent) : sent;
     return {
       status,
       ok: status >= 200 && status < 300,
