@@ -125,7 +125,9 @@ const SAID =
 function ownIntent(question: string, { clock, names }: Asked): Intent {
   const own = intentIn(question, { clock, names });
   if (!names?.agents || own.people || own.words.length === 0) return own;
-  const ofAgent = intentIn(question, { clock, names: { ...names, people: names.agents, last: [] } });
+  const agents = { ...names, people: names.agents, last: [] };
+  if (!namedIn(question, agents)?.isDoer) return own;
+  const ofAgent = intentIn(question, { clock, names: agents });
   return ofAgent.people?.isDoer && ofAgent.records && ofAgent.words.length === 0 ? ofAgent : own;
 }
 
@@ -212,7 +214,8 @@ function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Int
 
 /** What a few words mean together, of which each alone means something else. */
 const PHRASES: [RegExp, string][] = [
-  [/\b(?:[1-9]|1[0-7])[- ]years?[- ]olds?\b/gi, 'child'],
+  // "Our 5 year old van" and "Is it 5 years old?" speak of none.
+  [/(?<!\b(?:the|our|my|your|this|that|which) )\b(?:[1-9]|1[0-7])[- ]year[- ]olds?\b/gi, 'child'],
   [/\b(?:in charge of|responsible for|tak(?:es?|ing) care of|look(?:s|ing)? after)\b/gi, 'responsible for'],
   [/\b(?:get|gets|got|getting) rid of\b/gi, 'remove'],
   [/\b(?:go|goes|went|going) live\b/gi, 'launch'],
@@ -330,19 +333,23 @@ const ASKS =
 const QUESTION_START =
   /^(?:(?:who|what|when|where|which|why|how)(?:['’]s| (?:(?:much|many|long|often) )?(?:is|are|was|were|do|does|did|has|have|can|should|will)\b)|(?:is|are|do|does|did|has|have|can|could|should|shall) (?:we|you|there|any(?:one|body))\b|any(?:one|body) knows?\b)/i;
 
+/** How far from the end its mark may stand, with emojis or brackets behind it. Thousands of marks would take seconds. */
+const MAX_BEHIND_MARK = 50;
+const hasMark = (sentence: string) => /[?？][^\p{L}\p{N}]*$/u.test(sentence.slice(-MAX_BEHIND_MARK));
+
 /** Also when its mark is missing. */
 export const isQuestion = (sentence: string) =>
-  /[?？][^\p{L}\p{N}]*$/u.test(sentence) || (QUESTION_START.test(sentence) && !/[.!]$/.test(sentence));
+  hasMark(sentence) || (QUESTION_START.test(sentence) && !/[.!]$/.test(sentence));
 
 const MAX_ASIDE = 3;
 
 /** "The plumber comes at 8, can somebody let him in?" tells before it asks. */
 const TELLS_FIRST =
-  /^(?!\W*(?:for|in|on|at|from|with|to|about|after|before|if|when|while|as|since|because|once|regarding|given|hi|hey|hello|dear|ok|okay|so)\b)(.{12,}?[,;])\s+(?=(?:and |but |so |or )?(?:can|could|would|will|shall|should|may|is|are|do|does|did|has|have|who|what|where|when|which|how|why|any(?:one|body))\b.*[?？]\W*$)/isu;
+  /^(?!\W*(?:for|in|on|at|from|with|to|about|after|before|if|when|while|as|since|because|once|regarding|given|hi|hey|hello|dear|ok|okay|so)\b)(.{12,}?[,;])\s+(?=(?:and |but |so |or )?(?:can|could|would|will|shall|should|may|is|are|do|does|did|has|have|who|what|where|when|which|how|why|any(?:one|body))\b)/isu;
 
 /** A sentence as it tells and as it asks. */
 export function clausesOf(sentence: string): string[] {
-  const told = TELLS_FIRST.exec(sentence)?.[1];
+  const told = hasMark(sentence) ? TELLS_FIRST.exec(sentence)?.[1] : undefined;
   if (!told || isQuestion(told) || wordsOf(told).length < MAX_ASIDE) return [sentence];
   return [told, sentence.slice(told.length).trim()];
 }

@@ -83,9 +83,18 @@ test('numbers out of bounds are refused by name, and the number of sources holds
   expect((await world.ask(world.owner, 'Which queue is idle?')).sources).toHaveLength(3);
 });
 
-test('a question that is one long word holds up nobody', async () => {
-  const before = process.cpuUsage();
-  expect((await world.ask(world.owner, `${'4f3c2a1b'.repeat(25)}?`)).receipt?.outcome).toBe('empty');
+test.each([
   // Its parts could be told apart in billions of ways.
+  [
+    'a question that is one long word',
+    async () => {
+      expect((await world.ask(world.owner, `${'4f3c2a1b'.repeat(25)}?`)).receipt?.outcome).toBe('empty');
+    },
+  ],
+  // So could what it tells and what it asks.
+  ['a post of commas and question marks', () => room.post(`The log${', is it'.repeat(500)}${'?'.repeat(8000)}x`)],
+])('%s holds up nobody', async (_, play) => {
+  const before = process.cpuUsage();
+  await play();
   expect(process.cpuUsage(before).user / 1000).toBeLessThan(5000);
 });
