@@ -63,6 +63,17 @@ async function onOtherBranch(play: () => Promise<void>) {
   git = { ...git, branch };
 }
 const HEADER = 'src/header.css';
+const [BEGIN, CRIMSON] = [['Begin'], ['Crimson', 'Begin']];
+
+/** One look after the other, each at these commits. From a record on, that is what the machine says of missing work. */
+const looks =
+  (...steps: (string[] | GitWork)[]) =>
+  async (room: AskRoom) => {
+    for (const step of steps) {
+      if (Array.isArray(step)) await look(room, [], ...step);
+      else lost = step;
+    }
+  };
 
 const looked: AgentEvent = { kind: 'tool_done', callId: 'git', name: 'Bash', detail: 'ok' };
 const undo = (room: AskRoom) => work(room, 'Mach das wieder rückgängig', 'Erledigt.', change('crimson', 'navy'));
@@ -73,7 +84,7 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
   ['an “undo that” with git', false, (room) => work(room, 'No, undo that please', 'Fine.', looked)],
   ['a run that puts its lines back', false, undo],
   ['a revert in the app', false, revertInApp],
-  ['a commit', true, (room) => look(room, [], 'Crimson', 'Begin')],
+  ['a commit', true, looks(CRIMSON)],
   [
     'its files were discarded',
     false,
@@ -82,97 +93,57 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
       await look(room, [], 'Begin');
     },
   ],
-  [
-    'its commit was reset',
-    false,
-    async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
-      await look(room, [], 'Begin');
-    },
-  ],
+  ['its commit was reset', false, looks(CRIMSON, BEGIN)],
   [
     'its commit was reset after a person had had their own branch there',
     false,
     async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], ...CRIMSON);
       await onOtherBranch(() => look(room, [], 'Begin'));
-      await look(room, [], 'Crimson', 'Begin');
-      await look(room, [], 'Begin');
+      await looks(CRIMSON, BEGIN)(room);
     },
   ],
   [
     'its commit was reset, and stands on another branch that was there before',
     true,
-    async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
-      lost = { commits: [], paths: [] };
-      await look(room, [], 'Begin');
-    },
+    looks(CRIMSON, { commits: [], paths: [] }, BEGIN),
   ],
   [
     'its commit was reset together with one that stands on another branch',
     false,
-    async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
-      await look(room, [], 'Moved', 'Crimson', 'Begin');
-      lost = { commits: ['Crimson'], paths: [] };
-      await look(room, [], 'Begin');
-    },
+    looks(CRIMSON, ['Moved', ...CRIMSON], { commits: ['Crimson'], paths: [] }, BEGIN),
   ],
   [
     'its files were committed on another branch',
     true,
     async (room) => {
       await look(room, [HEADER], 'Begin');
-      lost = { commits: [], paths: [] };
-      await look(room, [], 'Begin');
+      await looks({ commits: [], paths: [] }, BEGIN)(room);
     },
   ],
-  [
-    'its commit was reset, and is there again',
-    true,
-    async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
-      await look(room, [], 'Begin');
-      await look(room, [], 'Crimson', 'Begin');
-    },
-  ],
+  ['its commit was reset, and is there again', true, looks(CRIMSON, BEGIN, CRIMSON)],
   [
     'its commit was reset, and another agent still has it',
     false,
     async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
-      await look(room, [], 'Begin');
-      const other = await world.openRoom('Elsewhere');
-      await look(other, [], 'Begin');
-      await look(other, [], 'Crimson', 'Begin');
+      await looks(CRIMSON, BEGIN)(room);
+      await looks(BEGIN, CRIMSON)(await world.openRoom('Elsewhere'));
     },
   ],
   [
     'its commit was moved to a branch of its own',
     true,
     async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
+      await look(room, [], ...CRIMSON);
       git = { ...git, branches: [...git.branches, 'crimson'] };
       await look(room, [], 'Begin');
     },
   ],
-  [
-    'its commit was reverted',
-    false,
-    async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
-      await look(room, [], 'Revert "Crimson"', 'Crimson', 'Begin');
-    },
-  ],
+  ['its commit was reverted', false, looks(CRIMSON, ['Revert "Crimson"', ...CRIMSON])],
   [
     'the revert of its commit was reverted',
     true,
-    async (room) => {
-      await look(room, [], 'Crimson', 'Begin');
-      await look(room, [], 'Revert "Crimson"', 'Crimson', 'Begin');
-      await look(room, [], 'Reapply "Crimson"', 'Revert "Crimson"', 'Crimson', 'Begin');
-    },
+    looks(CRIMSON, ['Revert "Crimson"', ...CRIMSON], ['Reapply "Crimson"', 'Revert "Crimson"', ...CRIMSON]),
   ],
   [
     'an undo that was undone in other words',
