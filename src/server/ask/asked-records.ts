@@ -26,7 +26,7 @@ const KINDS: [RecordKind, RegExp][] = [
 /** They may be those of customers, of a concert or a train: only how work stands tells that issues are meant. */
 const TICKETS = /\btickets?\b/gi;
 const OF_WORK =
-  /\b(?:filed?|assigned|triaged?|fix(?:ed)?|solved?|resolved?|done|open|in progress|in review|needs? input|need input|blocked|stuck|failed|unfinished|backlog|(?:from|by|for) me|of mine|I (?:have )?(?:opened|created|filed)|my (?:\w+ )?tickets?)\b|\bwork\w* on\b/i;
+  /\b(?:filed?|assigned|triaged?|fix(?:ed)?|solved?|resolved?|done|open|in progress|in review|needs? input|blocked|stuck|failed|unfinished|backlog|(?:from|by|for) me|of mine|I (?:have )?(?:opened|created|filed)|my (?:\w+ )?tickets?)\b|\bwork\w* on\b/i;
 
 /** "The waiting list" and "our open day" are things of that name, and tell of no work that waits or is open. */
 const NAMED =
@@ -78,7 +78,7 @@ const HOW_IT_STANDS =
   /^(?:is|are|was|were|has|have|did|isn['’]t|hasn['’]t|haven['’]t|didn['’]t) (?!there\b|any)|\b(?:status|state|progress|news|updates?) (?:of|on|with|about|from|regarding)\b|\bwhat(?:['’]s| has| is)? (?:happened|happening|going on|up|the (?:status|state)) (?:to|with|on|of)\b|\bhow (?:far|is|are|['’]s)\b.*\b(?:going|coming|along|doing|far|progressing|are we|is it)\b|\bwho(?:['’]s| is| are)(?: currently| now)? (?:on|working on|doing|building|handling|fixing|busy with|taking care of|looking after)\b|\bwhen (?:did|was|were)\b|\bwho (?:has |had )?(?:already )?(?:\p{L}{2,}ed|built|wrote|made|did|found)\b/iu;
 /** They only say that a list is wanted. */
 const FILLING = new Set(
-  `activity come came create file report raise add already any mine ours latest last recent newestbody anyone anything around catch count currently does done everybody everyone everything get
+  `activity come came create file report raise add already any mine ours latest last recent newest anyone anything around catch count currently does done everybody everyone everything get
    give going got happen happened happening items just kind list moment new news now number people progress right show
    somebody someone something status state still summarise summarize summary team things thing today total up update
    updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created

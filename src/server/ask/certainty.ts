@@ -3,7 +3,7 @@
 import { wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
 import { CHANGED, contests, type Evidence } from './evidence';
-import type { Found } from './found';
+import type { Found, Passage } from './found';
 import { holds, lettersOf } from './held-words';
 import { isQuestion } from './intent';
 import { NUMBERS } from './read-question';
@@ -25,10 +25,19 @@ export const LEADS: Record<Exclude<Certainty, 'sure'>, [one: string, several: st
 
 export const timeOf = ({ evidence }: Quote) => evidence.passage.at ?? 0;
 
-export const isWithin = (part: Quote, whole: Quote) =>
-  lettersOf(whole.evidence.passage.text).includes(lettersOf(part.evidence.passage.text));
+/** Each text is compared with many others. */
+const letters = new WeakMap<Passage, string>();
 
-const isOther = (a: Quote, b: Quote) => a.evidence !== b.evidence && !isWithin(a, b) && !isWithin(b, a);
+function lettersIn({ evidence: { passage } }: Quote): string {
+  const known = letters.get(passage) ?? lettersOf(passage.text);
+  letters.set(passage, known);
+  return known;
+}
+
+export const isWithin = (part: Quote, whole: Quote) => lettersIn(whole).includes(lettersIn(part));
+
+/** Whether neither text holds the other. */
+const isApart = (a: Quote, b: Quote) => a.evidence !== b.evidence && !isWithin(a, b) && !isWithin(b, a);
 
 /** "The password" may be that of another thing, unless more of the question stands beside it. */
 export const isOfOther = ({ evidence: { isOther, common, unsaid } }: Quote) =>
@@ -39,7 +48,9 @@ const AS_MUCH = 0.6;
 /** What a text must hold at least to be sure of its time. */
 const MOST = 0.7;
 
-const saidBy = ({ found, evidence }: Quote) => `${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`;
+/** With the title, unless that is a session's. */
+export const saidBy = ({ found, evidence }: Quote) =>
+  `${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`;
 
 /** What was said since on the same thing. "The workshop is put off" may mean the one that is asked for. */
 function laterWords(best: Quote, quotes: Quote[], asked: Asked): Quote[] {
@@ -61,7 +72,7 @@ function laterWords(best: Quote, quotes: Quote[], asked: Asked): Quote[] {
       // A task names a thing, and says nothing new of it.
       each.found.kind !== 'issue' &&
       !each.found.isByAgent &&
-      isOther(each, best) &&
+      isApart(each, best) &&
       (isAsMuch(each) || isChange(each) || contests(asked, saidBy(each), saidBy(best))),
   );
 }
@@ -126,10 +137,10 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   // A time beside the thing is seldom that of another.
   if (wanted === 'time') return coverage >= MOST ? 'sure' : 'probable';
   const isPlain = wanted === 'reason' || (wanted === undefined && !asksDoer && !isYesNo);
-  // Of one thing alone much may be told: "Which customer left us?"
-  const isOther = ({ word, isLight, isAttribute, isTold }: Concept) =>
+  // Of one thing alone much may be told: "Which customer left us?" And "What was wrong with it?" asks for just that.
+  const mustBeSaid = ({ word, isLight, isAttribute, isTold }: Concept) =>
     !isLight || isAttribute || word === 'wrong' || (isTold && common < 2);
-  return isPlain && !unsaid.some(isOther) ? 'sure' : 'probable';
+  return isPlain && !unsaid.some(mustBeSaid) ? 'sure' : 'probable';
 }
 
 const NEXT = { least: 0.25, behind: 0.6, later: 0.15 };
@@ -141,7 +152,7 @@ export function nextTo(best: Quote, quotes: Quote[], asked: Asked, certainty: Ex
   const worthOf = (each: Quote) => each.evidence.worth + (timeOf(each) > timeOf(best) ? NEXT.later : 0);
   const near = quotes.filter(
     (each) =>
-      isOther(each, best) &&
+      isApart(each, best) &&
       !isOfOther(each) &&
       !each.evidence.passage.isRequest &&
       !each.evidence.passage.onlyAsks &&
@@ -151,6 +162,6 @@ export function nextTo(best: Quote, quotes: Quote[], asked: Asked, certainty: Ex
   // What may be the newer word comes first.
   const others = [...new Set([...inOrder(laterWords(best, quotes, asked)), ...inOrder(near)])];
   return others
-    .filter((each, at) => others.slice(0, at).every((other) => isOther(each, other)))
+    .filter((each, at) => others.slice(0, at).every((other) => isApart(each, other)))
     .slice(0, MORE[certainty]);
 }

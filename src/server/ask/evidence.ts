@@ -79,16 +79,24 @@ const OF_WHAT_WAS_SAID =
 
 /** Also as in "We get them for 4,900 each". */
 const A_PRICE =
-  /(?:[€$£] ?|\b(?:for|costs?|pays?|paid|price is|at) )(\d+(?:[.,]\d+)*)(?! ?(?:\p{L}*day|weeks?|months?|years?|hours?|minutes?|people|[ap]m|o['’]clock|:)\b)/iu;
+  /(?:[€$£] ?|\b(?:for|costs?|pays?|paid|price is|at) )(\d+(?:[.,]\d+)*)(?!\d|[.,]\d| ?(?:\p{L}*day|weeks?|months?|years?|hours?|minutes?|people|[ap]m|o['’]clock|:)\b)/iu;
+
+/** The first day that a text names, however it is written. */
+function dayIn(text: string): string | undefined {
+  const day = A_DAY.exec(text)?.[0].toLowerCase();
+  return day && `${/\d+/.exec(day)} ${/[a-z]{3}/.exec(day)}`;
+}
 
 /** Whether a later text may speak of the same thing and give its day or figure up, though it names the thing otherwise or not at all. */
 export function contests({ concepts, read, wanted, asksMoney }: Asked, later: string, earlier: string): boolean {
   if (!wanted || wanted === 'reason' || wanted === 'presence') return false;
-  const before = wordsOf(earlier.replace(/(\d)(?:st|nd|rd|th)\b/g, '$1'));
-  const lettersBefore = new Set(before.map((word) => word.toLowerCase()));
-  const shared = [...byStem(wordsOf(later)).keys()].filter((stem) => byStem(before).has(stem));
-  const isGivenUp = [...later.matchAll(GIVEN_UP)].some(([, what]) => lettersBefore.has(what!.toLowerCase()));
-  if (isGivenUp && shared.length > 1) return true;
+  const { stems } = read(earlier);
+  const hasShared = () => [...read(later).stems.keys()].filter((stem) => stems.has(stem)).length > 1;
+  const givenUp = [...later.matchAll(GIVEN_UP)].map(([, what]) => wordsOf(what!));
+  if (givenUp.length > 0 && hasShared()) {
+    const before = new Set(wordsOf(earlier.replace(/(\d)(?:st|nd|rd|th)\b/g, '$1')));
+    if (givenUp.some((what) => what.every((word) => before.has(word)))) return true;
+  }
   const isOfSame = () =>
     concepts.some(
       (concept) =>
@@ -99,12 +107,13 @@ export function contests({ concepts, read, wanted, asksMoney }: Asked, later: st
         holds(concept, read(earlier)) > 0.9,
     );
   if (asksMoney) {
-    const [price, priceBefore] = [later, earlier].map((text) => A_PRICE.exec(text)?.[1]);
+    const [price, priceBefore] = [later, earlier].map((text) => A_PRICE.exec(text)?.[1]?.replace(/[.,]/g, ''));
     if (price && priceBefore && price !== priceBefore && isOfSame()) return true;
   }
-  const [day, dayBefore] = [later, earlier].map((text) => A_DAY.exec(text)?.[0].toLowerCase());
-  if (wanted !== 'time' || !day || !dayBefore || day === dayBefore) return false;
-  if (shared.length > 1 && isOfSame()) return true;
+  if (wanted !== 'time') return false;
+  const [day, dayBefore] = [dayIn(later), dayIn(earlier)];
+  if (!day || !dayBefore || day === dayBefore) return false;
+  if (hasShared() && isOfSame()) return true;
   return [...later.matchAll(OF_WHAT_WAS_SAID)].some(([, deed]) =>
     concepts.some(
       (concept) => !concept.isName && holds(concept, read(deed!)) > 0.9 && holds(concept, read(earlier)) > 0.9,

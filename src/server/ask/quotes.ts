@@ -5,7 +5,17 @@ import { clip } from '../search/passages';
 import { byStem } from '../search/stems';
 import { dayOf, wordsOf } from '../search/words';
 import type { Asked, Read } from './asked';
-import { type Certainty, certaintyOf, isOfOther, isWithin, LEADS, nextTo, type Quote, timeOf } from './certainty';
+import {
+  type Certainty,
+  certaintyOf,
+  isOfOther,
+  isWithin,
+  LEADS,
+  nextTo,
+  type Quote,
+  saidBy,
+  timeOf,
+} from './certainty';
 import { answeringSentences, CHANGED, type Evidence, keepsItsDay, takesUp } from './evidence';
 import type { Found } from './found';
 import { coverageOf, holds, lettersOf } from './held-words';
@@ -62,9 +72,7 @@ const UNLIKE = /^(?:\d+|today|now|week|from|until|monday|tuesday|wednesday|thurs
 
 /** Whether the newer one leaves out what is asked about, so that the older one may still hold for that. */
 function leavesOut(old: Quote, newer: Quote, { concepts, read, asksNow }: Asked): boolean {
-  const [before, now] = [old, newer].map(({ found, evidence }) =>
-    read(`${found.kind === 'room' ? '' : found.title} ${evidence.passage.text}`),
-  ) as [Read, Read];
+  const [before, now] = [read(saidBy(old)), read(saidBy(newer))];
   return concepts.some(
     (concept) =>
       !concept.isLight &&
