@@ -375,6 +375,26 @@ test('a repository keeps what the memory knows of it under a new name, until ano
   expect(await promptOf(former)).not.toContain('three times');
 });
 
+test('a repository that gets its former name back keeps what the memory knows of it', async () => {
+  const { github, owner, orgId, server } = world;
+  const [name, other] = [world.repository(), world.repository()];
+  const addressOf = (fullName: string) => `https://github.com/${fullName}`;
+  const note = { scope: 'repo', kind: 'note', title: 'Payouts', content: 'Failed payouts are retried three times.' };
+  await owner.call('POST', `/brain/${orgId}/memories`, { ...note, repoUrl: addressOf(name) });
+  for (const [from, to] of [
+    [name, other],
+    [other, name],
+  ] as const) {
+    const location = `${github.url}/repos/${to}`;
+    const endRedirect = github.route(`GET /repos/${from}`, () => new Reply(301, {}, { location }));
+    readCache(server.ctx).expire();
+    await followRename(server.ctx, orgId, addressOf(to));
+    endRedirect();
+    const { repos } = (await owner.call('GET', `/brain/${orgId}/overview`)).body;
+    expect(repos).toContainEqual(expect.objectContaining({ repoUrl: addressOf(to), count: 1 }));
+  }
+});
+
 /** What the team's memory holds of an issue, each with its scope. */
 async function notesOn({ id }: { id: string }): Promise<string[]> {
   const { body } = await world.owner.call('GET', `/brain/${world.orgId}/memories?status=active`);

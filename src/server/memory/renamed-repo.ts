@@ -75,15 +75,17 @@ function join(ctx: ServerContext, orgId: string, former: string, address: string
 
 /** Asks GitHub, and answers what to do about it. */
 async function look(ctx: ServerContext, orgId: string, address: string): Promise<() => void> {
-  if (isFormer(ctx.db, orgId, address)) {
-    const isTakenAnew = isSame(await presentAddress(ctx, orgId, address), address);
-    const forget = 'DELETE FROM former_repo_addresses WHERE org_id = ? AND address = ?';
-    return () => isTakenAnew && ctx.db.prepare(forget).run(orgId, address);
-  }
-  const known = knownAddresses(ctx.db, orgId);
+  const { db } = ctx;
+  const leadsElsewhere = isFormer(db, orgId, address) && !isSame(await presentAddress(ctx, orgId, address), address);
+  if (leadsElsewhere) return () => {};
+  const known = knownAddresses(db, orgId);
   const present = await Promise.all(known.map((each) => presentAddress(ctx, orgId, each)));
   const index = present.findIndex((each) => isSame(each, address));
-  return () => index >= 0 && join(ctx, orgId, known[index]!, present[index]!);
+  return () => {
+    db.prepare('DELETE FROM former_repo_addresses WHERE org_id = ? AND address = ?').run(orgId, address);
+    // That may be the same repository, which has got its former name back.
+    if (index >= 0) join(ctx, orgId, known[index]!, present[index]!);
+  };
 }
 
 /** Has a repository that was renamed, or given to another owner, keep what the memory knows of it. */

@@ -27,9 +27,11 @@ function reachOf({ db }: ServerContext, lessons: StoredLesson[]) {
   return { repoKey, repo, isSwarm, wider };
 }
 
+/** What others may have had the agent say is for an admin to accept. A record only tells what was done. */
 const inForce =
   (ctx: ServerContext) =>
-  (tag: Tag, { orgId, personId, orders = 'person' }: StoredLesson): boolean =>
+  (tag: Tag, { orgId, personId, orders = 'person', mayFollowOthers }: StoredLesson, isRecord = false): boolean =>
+    (isRecord || !mayFollowOthers || !isTeamWide(tag)) &&
     putsInForce(ctx, readerOf(ctx.db, orgId, personId ?? ''), tag, orders);
 
 const MAX_NEWEST = 15;
@@ -100,11 +102,9 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: 
   const factOf = ({ lesson, sources = [lesson], isForRepo, isOrder, isRecord, gist, ...text }: Note): NewMemory => {
     const wanted = (isForRepo && wider) || place;
     // The record of a session's run isn't worth an admin's decision: it stays there instead.
-    const tag = isRecord && source === 'auto_run' && !isInForce(wanted, lesson) ? place : wanted;
-    // What others may have had the agent say is for an admin to accept. A record only tells what was done.
-    const isOthers = !isRecord && isTeamWide(tag) && sources.some((each) => each.mayFollowOthers);
+    const tag = isRecord && source === 'auto_run' && !isInForce(wanted, lesson, isRecord) ? place : wanted;
     const isProposal =
-      isOrder || isOthers || (isSwarm && tag !== place) || !sources.every((each) => isInForce(tag, each));
+      isOrder || (isSwarm && tag !== place) || !sources.every((each) => isInForce(tag, each, isRecord));
     const { personId, personName, agent, changes } = lesson;
     // A fact may hold long after its files have changed once more.
     const tellsOfChange = isRecord || text.kind === 'handoff';
