@@ -43,6 +43,8 @@ const STORY = `
 05-07 09:15 #General Ann: All canoes are taken. On our outing we go bowling instead, at 4.
 05-05 15:40 #General Eva: The sockets are old. New dentist chairs cost 5,800 euros apiece, I'm asking for a discount.
 05-07 09:20 #General Eva: We get the chairs for 4,900 each.
+05-05 15:50 #General Ann: A parking permit costs 120 euros.
+05-07 09:25 #General Dan: The parking permit comes at 10:30, and it is for 12 people.
 05-07 09:30 #General Eva: The floor on Mill Street isn't dry. So we open on 24 September and not on the 3rd
 05-07 09:40 #Web Dan: The banners for the fair are in the cellar, behind the old desks.
 05-07 10:00 !needs_input/05-07 Dan: Reminders by SMS: A text message one day before the appointment.
@@ -143,6 +145,8 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'Which issues do we still have open?', ['Italian', 'iCal'], ['backup', 'VAT']],
   ['Ann', 'Is there anything I could review?', ['Drag appointments']],
   ['Ann', 'Which dentist does Ben go to?', [NOTHING]],
+  // What is said later has figures, and no other price.
+  ['Ann', 'What does a parking permit cost?', ['120 euros'], ['I may be wrong', "I'm not sure"]],
   ['Ann', 'What did Bolt do on Monday?', ['Bolt’s work', 'reminder mails'], ['stock photos']],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
