@@ -102,23 +102,41 @@ test('choosing another agent for a while costs no run of work that only has to b
   expect(runs()).toBe(1);
 });
 
-test('an issue that has begun elsewhere, and is back, takes no other run for what it had finished', async () => {
-  const { issue, repository, runs } = await cutOff();
+const begunOf = async (issue: Issue) =>
+  (await world.read(issue)).events!.filter(({ kind }) => kind === 'repository_ready').length;
+
+const goTo = async (issue: Issue, machineId: string) => {
+  await world.owner.call('PATCH', `/issues/${issue.id}`, { machineId });
+  await world.act(issue, 'retry', { pickupDelayMs: 0 });
+};
+
+/** Has an issue whose work was cut off begin on the server, and ends that. */
+async function beginElsewhere(issue: Issue): Promise<void> {
   await world.act(issue, 'cancel');
-  const goTo = async (machineId: string) => {
-    await world.owner.call('PATCH', `/issues/${issue.id}`, { machineId });
-    await world.act(issue, 'retry', { pickupDelayMs: 0 });
-  };
   world.play('sleep 600');
-  await goTo('');
-  const begun = async () => (await world.read(issue)).events!.filter(({ kind }) => kind === 'repository_ready').length;
-  await expect.poll(begun).toBe(2);
+  await goTo(issue, '');
+  await expect.poll(() => begunOf(issue)).toBe(2);
   await world.act(issue, 'cancel');
   await back();
-  await goTo(laptop.id);
+}
+
+test('an issue that has begun elsewhere, and is back, takes no other run for what it had finished', async () => {
+  const { issue, repository, runs } = await cutOff();
+  await beginElsewhere(issue);
+  await goTo(issue, laptop.id);
   const { branch } = await world.until(issue, 'in_review');
   expect(world.filesOn(repository, branch!)).toHaveProperty('x', 'x\n');
-  expect([runs(), await begun()]).toEqual([1, 2]);
+  expect([runs(), await begunOf(issue)]).toEqual([1, 2]);
+});
+
+test('an issue that is back with more to do goes on from what it had finished there', async () => {
+  const { issue, repository } = await cutOff();
+  await beginElsewhere(issue);
+  await world.owner.call('PATCH', `/issues/${issue.id}`, { writeupMd: 'Add y, too.' });
+  world.play('echo y > y');
+  await goTo(issue, laptop.id);
+  const { branch } = await world.until(issue, 'in_review');
+  expect(world.filesOn(repository, branch!)).toMatchObject({ x: 'x\n', y: 'y\n' });
 });
 
 test('when people have written more meanwhile, the next run is told, and goes on from the finished work', async () => {

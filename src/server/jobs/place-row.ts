@@ -44,6 +44,10 @@ export const placeOf = (db: Database, { owner_id, agent_id }: PlaceName) =>
     .prepare<string[], PlaceRow>('SELECT * FROM job_places WHERE owner_id = ? AND agent_id = ?')
     .get(owner_id, agent_id);
 
+/** Where the job's work lies: in the place that its agent has, or in one that it has left since. */
+export const placeOfWork = (db: Database, job: JobRow): PlaceRow | undefined =>
+  job.left_place ? JSON.parse(job.left_place) : placeOf(db, job);
+
 export const updatePlace = (db: Database, id: string, changes: Partial<PlaceRow>) =>
   updateRow(db, 'job_places', id, changes);
 

@@ -20,16 +20,24 @@ import {
   type PlaceRow,
   placeById,
   placeOf,
+  placeOfWork,
   updatePlace,
 } from './place-row';
 import { jobPatience } from './wake';
 
-/** The job's place: the one that its agent has, unless the job wants another machine, repository or branch. */
+/**
+ * The job's place: the one that its agent has, unless the job wants another machine, repository or branch. Where it has
+ * left finished work there, it goes on from that.
+ */
 export async function assignPlace(ctx: ServerContext, job: JobRow): Promise<PlaceRow> {
   const { db } = ctx;
   const known = placeOf(db, job);
   if (known && isPlaceFor(known, job)) return known;
+  const left = undeliveredJobsOf(db, job)
+    .map((each) => placeOfWork(db, each))
+    .find((its) => its && isPlaceFor(its, job));
   const place = transaction(ctx, () => {
+    if (left) return returnToPlace(ctx, left);
     if (known) leavePlace(ctx, known);
     const id = newId('plc_');
     insertPlace(db, {
@@ -56,12 +64,17 @@ function leavePlace(ctx: ServerContext, place: PlaceRow): void {
 }
 
 /** Gives an agent the place again in which it has finished work, in exchange for its present one. */
-export function returnToPlace(ctx: ServerContext, left: PlaceRow): void {
-  const { folder, session_id, session_backend } = left;
-  const present = placeOf(ctx.db, left);
+export function returnToPlace(ctx: ServerContext, left: PlaceRow): PlaceRow {
+  const { db } = ctx;
+  const { id, folder, session_id, session_backend } = left;
+  const present = placeOf(db, left);
   if (present) leavePlace(ctx, present);
-  insertPlace(ctx.db, left);
-  updatePlace(ctx.db, left.id, { folder, session_id, session_backend });
+  insertPlace(db, left);
+  updatePlace(db, id, { folder, session_id, session_backend });
+  for (const job of undeliveredJobsOf(db, left)) {
+    if (placeOfWork(db, job)?.id === id) updateJob(db, job.id, { left_place: null });
+  }
+  return placeById(db, id)!;
 }
 
 /**

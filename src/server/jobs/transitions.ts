@@ -23,7 +23,7 @@ import {
 import { withoutSecrets } from './keys';
 import { emitJobEvent, type FailureCause, type JobEnd, JobFailure, type WaitReason } from './owner';
 import { releasePlaces, returnToPlace, settlePlace } from './place';
-import { isPlaceFor, type PlaceRow, placeOf } from './place-row';
+import { isPlaceFor, placeOfWork } from './place-row';
 import { requireJobRights } from './rights';
 import { wakeJobs } from './wake';
 
@@ -48,11 +48,9 @@ export function resumeDelivery(
   const { db } = ctx;
   const { url: repo_url = null, branch = null } = wanted.repository ?? {};
   const place = { machine_id: wanted.machineId, repo_url, branch };
-  const name = { owner_id: wanted.ownerId, agent_id: wanted.agentId };
-  const placeIn = (job: JobRow): PlaceRow | undefined =>
-    job.left_place ? JSON.parse(job.left_place) : placeOf(db, name);
-  const job = undeliveredJobsOf(db, name).find((each) => {
-    const its = placeIn(each);
+  const undelivered = undeliveredJobsOf(db, { owner_id: wanted.ownerId, agent_id: wanted.agentId });
+  const job = undelivered.find((each) => {
+    const its = placeOfWork(db, each);
     return its?.folder && isPlaceFor(its, place) && isPlaceFor(its, each) && isWanted(each);
   });
   if (!job) return null;
@@ -60,7 +58,7 @@ export function resumeDelivery(
   transaction(ctx, () => {
     if (job.left_place) returnToPlace(ctx, JSON.parse(job.left_place));
     updateJob(db, job.id, {
-      ...{ step: 'delivering', ended_at: null, can_deliver: 0, left_place: null },
+      ...{ step: 'delivering', ended_at: null, can_deliver: 0 },
       ...{ person_id: wanted.personId, group_id: wanted.groupId, heard_reasons: '' },
     });
     wakeJobs(ctx);
