@@ -4,8 +4,8 @@ import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
 import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
+import { conflict } from '../core/failure';
 import { afterCommit } from '../core/transaction';
-import { GithubAway } from '../github/client';
 import { recallFor } from '../memory/recall';
 import { isRestricted } from '../runs/automation-terms';
 import { runEngine } from '../runs/engine';
@@ -15,7 +15,7 @@ import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
 import { type JobRow, jobById, jobOfRun, updateJob } from './job';
 import { jobKeys, withoutSecrets } from './keys';
-import { beforeRetry, tellDelay } from './outage';
+import { outlast, tellDelay } from './outage';
 import { type Brief, emitJobEvent, type FailureCause, ownerOf } from './owner';
 import { placeOf, updatePlace } from './place-row';
 import { endJob, holdJob } from './transitions';
@@ -47,19 +47,17 @@ function causeOf(error: string, code?: FailureCode): FailureCause {
 }
 
 /** While GitHub can't say what belongs into it, that is waited for, which takes none of the run's time. */
-async function briefFor(ctx: ServerContext, job: JobRow): Promise<Brief> {
-  for (let tries = 0; ; tries++) {
-    try {
-      return await ownerOf(ctx, job).brief(job);
-    } catch (error) {
-      if (!(error instanceof GithubAway)) throw error;
-      await beforeRetry(ctx, tries);
-      if (!ctx.db.open || jobById(ctx.db, job.id)?.step !== 'running') throw error;
+const briefFor = (ctx: ServerContext, job: JobRow): Promise<Brief> =>
+  outlast(ctx, () => ownerOf(ctx, job).brief(job), {
+    async wait(work) {
+      const result = await work;
+      if (!ctx.db.open || jobById(ctx.db, job.id)?.step !== 'running') throw conflict('The agent was stopped.');
       updateJob(ctx.db, job.id, { deadline_at: Date.now() + job.time_limit_ms });
-      if (tries > 0) tellDelay(ctx, job, 'outage', `${error.sentence} The agent starts as soon as that works.`);
-    }
-  }
-}
+      return result;
+    },
+    follows: 'The agent starts',
+    onDelay: (text) => tellDelay(ctx, job, 'outage', text),
+  });
 
 /** The runs of jobs, whatever their origin. */
 export const jobRuns = (ctx: ServerContext): RunOrigin => ({

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ServerContext } from '../core/app';
+import type { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { GithubAway } from '../github/client';
@@ -31,23 +32,32 @@ export function tellDelay(ctx: ServerContext, { id }: JobRow, cause: 'away' | 'o
 }
 
 /** Longer after each try. */
-export const beforeRetry = (ctx: ServerContext, tries: number): Promise<unknown> =>
+const beforeRetry = (ctx: ServerContext, tries: number): Promise<unknown> =>
   delay(Math.min(MAX_RETRY_MS, jobPatience(ctx).retryMs * 2 ** tries), null, { ref: false });
 
+/** Whoever needs GitHub for their work. */
+interface Waiting {
+  /** Waits, then throws if nobody wants the work any more. */
+  wait: Step['wait'];
+  /** What happens "as soon as that works". */
+  follows: string;
+  /** Waits for the machine itself, and says whether it was away. Without it a machine's absence isn't waited for. */
+  untilBack?: (error: Failure) => Promise<boolean>;
+  /** Hears why it waits, but not at the first time: that may have been a moment. */
+  onDelay: (text: string, isUnreached: boolean) => void;
+}
+
 /**
- * Tries a step again while GitHub is out of reach, its API or its git. That is waited for however long it takes, as a
- * machine that is away is: whoever began anew would pay for the same work again. Any other trouble may be the
- * repository's own, and is borne until the step's time is over. `untilBack` waits for the machine itself, and says
- * whether it was away; without it the step ends then.
+ * Tries again while GitHub is out of reach, its API or its git. That is waited for however long it takes, as a machine
+ * that is away is: whoever began anew would pay for the same work again. Any other trouble may be the repository's own,
+ * and is borne for a limited time.
  */
-export async function outlastOutages(
+export async function outlast<T>(
   ctx: ServerContext,
-  { job, wait }: Step,
-  attempt: () => Promise<void>,
-  untilBack?: () => Promise<boolean>,
-): Promise<void> {
+  attempt: () => Promise<T>,
+  { wait, follows, untilBack, onDelay }: Waiting,
+): Promise<T> {
   const { deliveryMs } = jobPatience(ctx);
-  const isFinished = job.step === 'delivering';
   const lookAtLostTime = lostTime(ctx);
   let until = Date.now() + deliveryMs;
   // A computer that wakes up has no network for a moment.
@@ -63,7 +73,7 @@ export async function outlastOutages(
       } catch (error) {
         addLostTime();
         if (!(error instanceof MachineAway) && !isGithubAway(error)) throw error;
-        if (await untilBack?.()) {
+        if (await untilBack?.(error)) {
           until = Date.now() + deliveryMs;
           continue;
         }
@@ -72,23 +82,36 @@ export async function outlastOutages(
         if (isUnreached) until = Date.now() + deliveryMs;
         else if (Date.now() >= until) throw error;
         await wait(beforeRetry(ctx, tries));
-        // Not at the first time: it may have been a moment.
         if (tries === 0) continue;
-        const follows = isFinished
-          ? 'What the agent has finished is delivered as soon as that works.'
-          : 'The agent starts as soon as that works.';
         const text = isUnreached
-          ? `${error.sentence} ${follows}`
+          ? `${error.sentence} ${follows} as soon as that works.`
           : `${error.message.split('\n', 1)[0]} The server keeps trying.`;
-        // Others may have its slot.
-        if (isUnreached && !heldUp(ctx).has(job.id)) wakeJobs(ctx);
-        if (isUnreached) heldUp(ctx).set(job.id, text);
-        else heldUp(ctx).delete(job.id);
-        tellDelay(ctx, job, 'outage', text);
+        onDelay(text, isUnreached);
       }
     }
   } finally {
     clearInterval(timer);
+  }
+}
+
+/** Has a step of a job outlast a GitHub that is away. */
+export async function outlastOutages(
+  ctx: ServerContext,
+  { job, wait }: Step,
+  attempt: () => Promise<void>,
+  untilBack?: () => Promise<boolean>,
+): Promise<void> {
+  const follows = job.step === 'delivering' ? 'What the agent has finished is delivered' : 'The agent starts';
+  const onDelay = (text: string, isUnreached: boolean) => {
+    // Others may have its slot.
+    if (isUnreached && !heldUp(ctx).has(job.id)) wakeJobs(ctx);
+    if (isUnreached) heldUp(ctx).set(job.id, text);
+    else heldUp(ctx).delete(job.id);
+    tellDelay(ctx, job, 'outage', text);
+  };
+  try {
+    await outlast(ctx, attempt, { wait, follows, untilBack, onDelay });
+  } finally {
     heldUp(ctx).delete(job.id);
   }
 }

@@ -8,14 +8,12 @@ import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
-import { GithubAway } from '../github/client';
 import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { createHostedMachine, wakeHosted } from '../hosted/hosted';
 import { deliveryAbsence } from '../jobs/absence';
-import { beforeRetry } from '../jobs/outage';
+import { outlast } from '../jobs/outage';
 import { isAway } from '../machines/away';
-import { RemoteAway } from '../machines/git-words';
 import { MachineAway, machineLink } from '../machines/link';
 import { type AtWork, agentsAtWork } from '../rooms/at-work';
 import { baseOf } from '../rooms/base-of';
@@ -196,7 +194,7 @@ export async function integrateAgent(
   const [neighbour] = atWorkIn(ctx, seat);
   if (neighbour) {
     saveJob(ctx, roomId, { ...IDLE, queue: [entry] });
-    nextJob(ctx, roomId).catch((error) => console.error('[server] integration', error));
+    goOn(ctx, roomId);
     return { status: 'queued', queuedBehind: { label: neighbour.label }, ...shownState(ctx, roomId) };
   }
   if (isAlone(ctx, roomId)) {
@@ -208,7 +206,7 @@ export async function integrateAgent(
   try {
     await merge(ctx, person, access, seat);
   } catch (error) {
-    await nextJob(ctx, roomId);
+    goOn(ctx, roomId);
     throw error;
   }
   return { status: 'running', ...shownState(ctx, roomId) };
@@ -256,7 +254,7 @@ async function merge(ctx: ServerContext, person: Person, access: RoomAccess, sou
   runEngine(ctx).requireMachine(integrator.machine_id);
   requireFree(integrator);
   const branch = await readyToMerge(ctx, room, integrator);
-  if (await offerEarlierMerge(ctx, room, integrator, source, work.sha)) return nextJob(ctx, room.id);
+  if (await offerEarlierMerge(ctx, room, integrator, source, work.sha)) return goOn(ctx, room.id);
   // The machines may have taken their time.
   requireActive(requireRoomRole(db, person, room.id, 'manage'));
   requireFree(seatOf(db, room.id, integrator.id));
@@ -394,40 +392,36 @@ const untilNextServer = async (ctx: ServerContext) => isClosing(ctx).value && ne
  * Delivers what an agent has finished. While its machine is away or GitHub out of reach that waits, since doing it again
  * would cost another run.
  */
-async function outlastAbsence<T>(
-  ctx: ServerContext,
-  room: RoomRow,
-  seat: SeatRow,
-  deliver: () => Promise<T>,
-): Promise<T> {
+function outlastAbsence<T>(ctx: ServerContext, room: RoomRow, seat: SeatRow, deliver: () => Promise<T>): Promise<T> {
   const told = new Set<string>();
   const tell = (text: string) => {
     if (!told.has(text)) note(ctx, seat, text);
     told.add(text);
   };
-  for (let tries = 0; ; tries++) {
-    try {
-      return await deliver();
-    } catch (error) {
-      // It may be back already. One that is there and takes too long is no outage.
-      if (error instanceof MachineAway && (isAway(ctx, seat.machine_id) || error.status !== 504)) {
-        await machineLink(ctx).comesBack(seat.machine_id!);
-        await untilNextServer(ctx);
-        if (isAway(ctx, seat.machine_id)) tell(deliveryAbsence(ctx, seat.machine_id!));
-      } else if (error instanceof RemoteAway || error instanceof GithubAway) {
-        if (tries > 0) {
-          tell(`${error.sentence} What the agent has finished is pushed as soon as that works.`);
-        }
-        await beforeRetry(ctx, tries);
-        await untilNextServer(ctx);
-      } else throw error;
-      if (roomById(ctx.db, room.id)?.status !== 'active') throw conflict('The session was stopped meanwhile.');
-      // Others wait behind it, and may go on with another integrator.
-      if (seatOf(ctx.db, room.id, seat.id).status === 'stopped') {
-        throw conflict(`${seat.label} was stopped before that was pushed.`);
-      }
+  const wait = async <R>(work: Promise<R>): Promise<R> => {
+    const result = await work;
+    await untilNextServer(ctx);
+    if (roomById(ctx.db, room.id)?.status !== 'active') throw conflict('The session was stopped meanwhile.');
+    // Others wait behind it, and may go on with another integrator.
+    if (seatOf(ctx.db, room.id, seat.id).status === 'stopped') {
+      throw conflict(`${seat.label} was stopped before that was pushed.`);
     }
-  }
+    return result;
+  };
+  return outlast(ctx, deliver, {
+    wait,
+    follows: 'What the agent has finished is pushed',
+    async untilBack(error) {
+      if (!(error instanceof MachineAway)) return false;
+      // One that is there and takes too long is no outage.
+      if (error.status === 504 && !isAway(ctx, seat.machine_id)) throw error;
+      // It may be back already.
+      await wait(machineLink(ctx).comesBack(seat.machine_id!));
+      if (isAway(ctx, seat.machine_id)) tell(deliveryAbsence(ctx, seat.machine_id!));
+      return true;
+    },
+    onDelay: tell,
+  });
 }
 
 /** The rooms of which a merge is on its way out. */
@@ -511,6 +505,10 @@ async function nextJob(ctx: ServerContext, roomId: string): Promise<void> {
     await nextJob(ctx, roomId);
   }
 }
+
+/** Whoever has asked for one agent's work doesn't wait for the next one's. */
+const goOn = (ctx: ServerContext, roomId: string): void =>
+  void nextJob(ctx, roomId).catch((error) => console.error('[server] integration', error));
 
 /** A job whose run nobody knows any more has ended with the server, and those that waited behind it. */
 export function settleIntegrations(ctx: ServerContext): void {
