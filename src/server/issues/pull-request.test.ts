@@ -350,6 +350,9 @@ test('a repository keeps what the memory knows of it under a new name, until ano
   const { github, owner, orgId } = world;
   const brain = (method: string, path: string, body?: object) => owner.call(method, `/brain/${orgId}${path}`, body);
   const [former, present] = ['team/before', world.repository()];
+  const askAboutFormer = () => followRename(world.server.ctx, orgId, `https://github.com/${former}`);
+  // Its first run, before the memory holds anything of it.
+  await askAboutFormer();
   const note = { scope: 'repo', kind: 'note', title: 'Payouts', content: 'Failed payouts are retried three times.' };
   await brain('POST', '/memories', { ...note, repoUrl: `https://github.com/${former}` });
   const promptOf = async (repository: string) => {
@@ -364,7 +367,6 @@ test('a repository keeps what the memory knows of it under a new name, until ano
   expect(repos).toContainEqual(expect.objectContaining({ repoUrl: `https://github.com/${present}`, count: 1 }));
 
   // As for runs that still go by the old name.
-  const askAboutFormer = () => followRename(world.server.ctx, orgId, `https://github.com/${former}`);
   await askAboutFormer();
   endRedirect();
   github.createRepository(former, { 'a.txt': '' });

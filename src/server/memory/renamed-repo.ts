@@ -94,10 +94,11 @@ export async function followRename(ctx: ServerContext, orgId: string, url: strin
   const address = addressOf(url) ?? '';
   if (!address.startsWith(HOST) || !githubToken(ctx, orgId)) return;
   const asked = questions(ctx);
-  const mark = `${orgId} ${address.toLowerCase()}`;
+  const wasFormer = isFormer(db, orgId, address);
+  // What was told of a present name doesn't count for a former one.
+  const mark = `${orgId} ${address.toLowerCase()} ${wasFormer}`;
   const before = asked.get(mark);
   if (before && before.until > Date.now()) return void (await before.wait);
-  const wasFormer = isFormer(db, orgId, address);
   if (isKnown(db, orgId, address) && !wasFormer) return;
   const answer = look(ctx, orgId, address)
     .then((act) => {
