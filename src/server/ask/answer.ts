@@ -38,6 +38,7 @@ export interface Answer extends Omit<AskMessage, 'id' | 'threadId' | 'role' | 'c
 interface Written {
   outcome: AskOutcome;
   text: string;
+  isSure: boolean;
   by?: ModelAnswer;
 }
 
@@ -72,7 +73,7 @@ async function writtenByModel(
     const { provider: backend, model: modelId, inputTokens, outputTokens } = by;
     recordUsage(ctx.db, { orgId, personId, modelId, backend, surface: 'ask', inputTokens, outputTokens, costCents: 0 });
     if (!hasSpoken) throw new Failure(502, 'The model answered nothing.');
-    return { outcome: 'answered', text: by.text, by };
+    return { outcome: 'answered', text: by.text, isSure: true, by };
   } catch (error) {
     if (hasSpoken || signal.aborted || !(error instanceof Failure)) throw error;
     const ms = Math.round(performance.now() - began);
@@ -94,20 +95,22 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
   if (retrieved.found.some(({ places }) => places.some(isLost))) return answerQuestion({ ...asking, reach: reachNow });
   // Weighing and quoting take their time, so others get a turn in between.
   await nextTurn();
-  const quoted = quotedAnswer(retrieved, intent, clock);
   const { found, tools, privateRoomsExcluded } = retrieved;
   onEvent?.({ type: 'status', stage: 'reading' });
   const sources = sourcesOf(retrieved);
   onEvent?.({ type: 'sources', sources });
   onEvent?.({ type: 'status', stage: 'writing' });
 
-  function atOnce(outcome: AskOutcome, text: string): Written {
+  function atOnce(outcome: AskOutcome, text: string, isSure = true): Written {
     onEvent?.({ type: 'delta', text });
-    return { outcome, text };
+    return { outcome, text, isSure };
   }
-  const { outcome, text, by } = found.some(({ score }) => score >= leastScore)
-    ? ((await writtenByModel(asking, retrieved, sources)) ??
-      atOnce(quoted ? 'fallback' : 'empty', quoted?.text ?? nothingFound(retrieved, intent)))
+  function inQuotes(): Written {
+    const quoted = quotedAnswer(retrieved, intent, clock);
+    return quoted ? atOnce('fallback', quoted.text, quoted.isSure) : atOnce('empty', nothingFound(retrieved, intent));
+  }
+  const { outcome, text, isSure, by } = found.some(({ score }) => score >= leastScore)
+    ? ((await writtenByModel(asking, retrieved, sources)) ?? inQuotes())
     : atOnce('empty', nothingFound(retrieved, intent));
 
   const { content, citations } = checkCitations(text, sources.length);
@@ -122,7 +125,7 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
     inputTokens: by?.inputTokens ?? 0,
     outputTokens: by?.outputTokens ?? 0,
     latencyMs,
-    isSure: by !== undefined || quoted?.isSure !== false,
+    isSure,
     found,
   };
 }
