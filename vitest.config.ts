@@ -9,7 +9,7 @@ const SERVER = 'src/server/**/*.test.ts';
 const MOCKING = ['src/server/integrations/outside/address-guard.test.ts'];
 /**
  * For tests that start programs: after each start, all memory that the test writes to is copied first. So its new objects
- * get little space to spread in, as in the app's server. In megabytes.
+ * get little space to spread in. In megabytes.
  */
 const STARTS_PROGRAMS = ['--max-semi-space-size=2'];
 

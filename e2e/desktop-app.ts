@@ -110,8 +110,8 @@ export async function startDesktopApp(options: AppOptions = {}): Promise<Desktop
     ...options.env,
   };
   const program = (name: string, args: string[], extra: Record<string, string> = {}) =>
-    // As the app starts its server.
-    spawn(process.execPath, ['--max-semi-space-size=2', join(root, name), ...args], {
+    // With the space that `scripts/launch.mjs` gives the app's server. Less of it makes long lists dear.
+    spawn(process.execPath, ['--max-semi-space-size=8', join(root, name), ...args], {
       cwd: home,
       env: { ...env, ...extra },
       stdio: ['ignore', 'pipe', 'inherit'],

@@ -5,6 +5,8 @@ import { FindableRows, withFound } from './findable-rows';
 
 /** Up to this height in pixels all rows are drawn. */
 const SHORT = 2400;
+/** So many new rows of one change keep those near the view drawn. */
+const MAX_ARRIVED = 3;
 
 interface Props<Row> {
   rows: Row[];
@@ -70,6 +72,12 @@ export function PageRows<Row>({
 
   // While each frame is a page further, as under a dragged scrollbar, the rows beside the view would never be seen.
   const isLeaping = useRef(false);
+  // Until new rows are measured, a guess that is too high pushes others out of reach, which would be drawn anew at once.
+  const counted = useRef(rows.length);
+  const arrived = Math.min(Math.max(0, rows.length - counted.current), MAX_ARRIVED);
+  useLayoutEffect(() => {
+    counted.current = rows.length;
+  });
   const virtual = useVirtualizer({
     count: rows.length,
     getScrollElement: () => place?.scroller ?? null,
@@ -81,7 +89,7 @@ export function PageRows<Row>({
         isLeaping.current = isScrolling && Math.abs(offset - (list.scrollOffset ?? 0)) > (list.scrollRect?.height ?? 0);
         onScroll(offset, isScrolling);
       }),
-    overscan: isLeaping.current ? 0 : Math.ceil(240 / rowHeight),
+    overscan: isLeaping.current ? 0 : Math.ceil(240 / rowHeight) + arrived,
     scrollMargin: place?.top,
     enabled: isLong && place !== null,
   });
