@@ -69,12 +69,12 @@ export function freshAgents(ctx: ServerContext): JobOwner {
   }
 
   /** For a run that has ended with its words: its files are here, or never will be. */
-  function addFiles(run: AutomationRunRow, { outcome, reply, error }: JobEnd): void {
+  function addFiles(run: AutomationRunRow, { outcome, error }: JobEnd): void {
     const isMissing = outcome !== 'done' && !lostFiles(run);
     const note = isMissing
       ? `\n\nFiles that the agent left on its machine are missing here.${error ? ` ${error}` : ''}`
       : lostFiles(run);
-    updateRun(db, run.id, { ...resultOf(runFileLinker(db, run.id)(reply) + note), job_id: null });
+    updateRun(db, run.id, { ...resultOf(runFileLinker(db, run.id)(run.output ?? '') + note), job_id: null });
     const files = artifactsOfRun(db, run.id).length;
     if (files === 0) return;
     const text = `Its machine is back, so the run has its ${files === 1 ? 'file' : `${files} files`} now.`;
