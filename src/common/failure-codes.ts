@@ -28,6 +28,8 @@ const OLD_SENTENCES = {
   needs_choice: null,
   /** Commits are on no branch, and the request would lose them. */
   needs_branch: null,
+  /** Nothing was pushed for something that only another run of the agent can mend, such as a conflict that it left. */
+  needs_run: /^Nothing was pushed:/,
   /** A proposal reads otherwise than when it was opened. */
   memory_changed: null,
   /** A pull request has other commits than those that were on screen. Nothing was sent. */

@@ -56,9 +56,10 @@ export async function readCheckout(ctx: ServerContext, { machine, folder }: Chec
     const more = conflicts.length > MAX_NAMED ? ` and ${conflicts.length - MAX_NAMED} more` : '';
     throw conflict(
       `Nothing was pushed: the agent left conflicts in ${conflicts.slice(0, MAX_NAMED).join(', ')}${more}.`,
+      'needs_run',
     );
   }
-  if (rebaseInProgress) throw conflict('Nothing was pushed: the agent left a rebase unfinished.');
+  if (rebaseInProgress) throw conflict('Nothing was pushed: the agent left a rebase unfinished.', 'needs_run');
   return snapshot;
 }
 

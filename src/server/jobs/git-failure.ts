@@ -34,6 +34,7 @@ export async function explainGitFailure(ctx: ServerContext, job: JobRow, error: 
   if (BRANCH_MOVED.test(error.message)) {
     throw conflict(
       `Nothing was pushed: ${job.branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,
+      'needs_run',
     );
   }
   await requireRepository(ctx, job, ref);

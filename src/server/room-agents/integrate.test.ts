@@ -214,9 +214,13 @@ test('an agent that can’t be merged says why, and nothing stays busy', async (
 });
 
 test.each([
-  ['without changes', 'Bolt has changed nothing yet.', ['clean', '-fdq']],
-  ['with conflicts', 'Nothing was pushed: the agent left conflicts in a.txt.', ['merge', 'other']],
-])('a checkout %s isn’t pushed', async (_what, error, last) => {
+  ['without changes', { error: 'Bolt has changed nothing yet.' }, ['clean', '-fdq']],
+  [
+    'with conflicts',
+    { error: 'Nothing was pushed: the agent left conflicts in a.txt.', code: 'needs_run' },
+    ['merge', 'other'],
+  ],
+])('a checkout %s isn’t pushed', async (_what, refusal, last) => {
   const bolt = await addAgent('Bolt');
   const commit = (content: string) => {
     appendFileSync(join(bolt.repoPath, 'a.txt'), content);
@@ -233,7 +237,7 @@ test.each([
   } catch {
     // The conflict.
   }
-  expect(await integrate(bolt)).toEqual({ error });
+  expect(await integrate(bolt)).toEqual(refusal);
   expect([pulls(), world.github.headOf(repository, bolt.branch)]).toEqual([[], '']);
 });
 

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import type { IntegrationResult } from '../../common/api/room-agents';
+import { isFailure } from '../../common/failure-codes';
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { preparedRepo, prepareRepo } from '../agent-workspace/prepared-repos';
 import type { Person, ServerContext } from '../core/app';
@@ -335,9 +336,6 @@ async function createIntegrator(ctx: ServerContext, person: Person, room: RoomRo
   return seatOf(db, room.id, id);
 }
 
-/** How a refusal begins that only another run of the agent can mend, such as a conflict that it left. */
-const NEEDS_RUN = /^Nothing was pushed:/;
-
 /** Pushes what the integrator has merged. Its pull request is answered too if the source's commit is in it. */
 async function offerMerge(
   ctx: ServerContext,
@@ -380,7 +378,7 @@ async function offerEarlierMerge(
     if (prUrl) noteMerge(ctx, integrator, source.label, { branch, prUrl });
     return prUrl !== undefined;
   } catch (error) {
-    if (error instanceof Failure && NEEDS_RUN.test(error.message)) return false;
+    if (isFailure(error, 'needs_run')) return false;
     throw error;
   }
 }
@@ -447,7 +445,7 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
     const now = roomById(ctx.db, room.id);
     if (!now) return;
     const isKept = now.status === 'active' && seatOf(ctx.db, room.id, seat.id).status !== 'stopped';
-    const hint = isKept && !NEEDS_RUN.test(error.message) ? ' “Integrate” tries that again, without another run.' : '';
+    const hint = isKept && !isFailure(error, 'needs_run') ? ' “Integrate” tries that again, without another run.' : '';
     // Above git's own words, where there are any.
     leaveOut(error.message.replace(/(?=\n|$)/, hint));
   } finally {

@@ -1,4 +1,4 @@
-import type { FailureCode } from '../../../common/failure-codes';
+import { codedError } from './coded-error';
 import { gitChecked, gitIfAny, queryGit, TO_ITS_END } from './git';
 import { assertGitBranchName } from './git-input';
 import { assertNothingInProgress } from './git-progress';
@@ -34,9 +34,7 @@ export async function checkout(folder: string, wanted: string): Promise<void> {
   const lost = await commitsOnNoBranch(folder);
   if (lost > 0) {
     const them = lost === 1 ? 'the latest commit, which is' : `the latest ${lost} commits, which are`;
-    const code: FailureCode = 'needs_branch';
-    const error = new Error(`Create a branch first. Switching would lose ${them} on none.`);
-    throw Object.assign(error, { code });
+    throw codedError(`Create a branch first. Switching would lose ${them} on none.`, 'needs_branch');
   }
   const target = local || !origin ? [branch] : ['-b', branch, '--track', onOrigin];
   await gitChecked(folder, ['checkout', '--no-overwrite-ignore', ...target, '--'], TO_ITS_END);

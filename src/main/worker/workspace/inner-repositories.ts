@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { realPath } from '../work-roots';
+import { codedError } from './coded-error';
 import { commitAt, countCommits, FROM_GITHUB } from './commits';
 import { ALL_NAMES, excluded, gitChecked, gitIfAny, literal, queryGit, TO_ITS_END } from './git';
 import { readNewFiles } from './git-status';
@@ -63,10 +64,11 @@ export async function assertNoInnerWork(top: string, isOwnClone: boolean): Promi
   if (missing.length > 0) {
     const names = missing.map(({ path, kind }) => `“${path}” (${KINDS[kind]})`).join(' and ');
     const isPointer = missing.some(({ kind }) => kind !== 'worktree');
-    throw new Error(
+    throw codedError(
       isPointer
         ? `Nothing was pushed: GitHub would only get a pointer to ${names}.`
         : `Nothing was pushed: the agent’s branch lacks what is in ${names}.`,
+      'needs_run',
     );
   }
   const named = found.map(({ path, newFiles: [first, ...others] }) => {

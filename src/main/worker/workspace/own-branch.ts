@@ -1,4 +1,5 @@
 import { currentBranch } from './branches';
+import { codedError } from './coded-error';
 import { type CommitIdentity, identityOptions } from './commit-identity';
 import { commitAt, contains, countCommits, FROM_GITHUB } from './commits';
 import { ALL_NAMES, gitChecked, gitIfAny, queryGit, TO_ITS_END, WITH_HOOK } from './git';
@@ -107,7 +108,10 @@ async function mergePending(checkout: Checkout, branch: string, commit: () => Pr
   for (const ref of refs.split('\n').filter(Boolean)) {
     const name = ref.replace('refs/heads/', '');
     await merge(checkout, ref, 'the work that a restart cut off').catch((error: Error) => {
-      throw new Error(`Nothing was pushed: ${name} has to be merged into ${branch} first. ${error.message}`);
+      throw codedError(
+        `Nothing was pushed: ${name} has to be merged into ${branch} first. ${error.message}`,
+        'needs_run',
+      );
     });
     await gitChecked(folder, ['update-ref', '-d', ref]);
   }
@@ -187,8 +191,9 @@ async function moveOnto(
     await pointTo(from, head);
     if (work) await gitChecked(folder, ['update-ref', '-d', pendingRef(branch, work)]);
     const where = from ? `on ${from}` : 'on no branch';
-    throw new Error(
+    throw codedError(
       `Nothing was pushed: the agent worked ${where}, and that can’t be brought onto ${branch}. ${(error as Error).message}`,
+      'needs_run',
     );
   }
 }
@@ -211,8 +216,9 @@ async function leaveOut(checkout: Checkout, branch: string, takenOut: string): P
     await replay(checkout, takenOut, onGithub(branch));
   } catch {
     if (hasMerged) await gitChecked(folder, ['reset', '-q', '--soft', head]);
-    throw new Error(
+    throw codedError(
       `Nothing was pushed: somebody has rewritten ${branch} on GitHub, and the agent’s new commits don’t fit on that.`,
+      'needs_run',
     );
   }
 }

@@ -5,6 +5,7 @@ import type { WorkerRequests } from '../../../common/worker';
 import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { currentBranch } from './branches';
+import { codedError } from './coded-error';
 import {
   type CommitIdentity,
   FALLBACK_IDENTITY,
@@ -221,8 +222,9 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
   // In a session people ask for it and look on; elsewhere the agent's next run merges, and tries out what comes of it.
   const before = await followGithub(checkout, branch, request.shared !== undefined);
   if (before && !(await contains(folder, 'HEAD', before))) {
-    throw new Error(
+    throw codedError(
       `Nothing was pushed: ${branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,
+      'needs_run',
     );
   }
   const sha = await commitAt(folder, 'HEAD');
