@@ -30,7 +30,7 @@ export interface ExecCliOptions {
   maxBuffer?: number;
 }
 
-/** What `execCli` throws: the exit code or the system's code ("ENOENT"), and what the command had written. */
+/** What `execCli` throws: the exit code or the system's code ("ENOENT", "ETIMEDOUT"), and what the command had written. */
 export type CliFailure = Error & { code?: number | string; stdout: string; stderr: string };
 
 /**
@@ -66,15 +66,17 @@ export function execCli(
     const child = spawnCli(command, args, { cwd, env });
     let stdout = '';
     let stderr = '';
-    const timer = timeout ? setTimeout(() => stop(`${command} timed out after ${timeout}ms`), timeout) : undefined;
+    const timer = timeout
+      ? setTimeout(() => stop(`${command} timed out after ${timeout}ms`, 'ETIMEDOUT'), timeout)
+      : undefined;
     const fail = (error: Error, code?: number | string) => {
       clearTimeout(timer);
       reject(Object.assign(error, code === undefined ? { stdout, stderr } : { code, stdout, stderr }));
     };
-    const stop = (reason: string) => {
+    const stop = (reason: string, code?: string) => {
       killCli(child);
       child.stdout?.destroy();
-      fail(new Error(reason));
+      fail(new Error(reason), code);
     };
     child.stdout?.setEncoding('utf8').on('data', (chunk: string) => {
       stdout += chunk;

@@ -97,7 +97,7 @@ async function inWords(folder: string, args: string[], options: GitOptions, fail
     return new Error("Git isn't installed on this machine");
   }
   // What it had printed until then reads like the reason, and isn't.
-  if (/ timed out after \d+ms$/.test(message)) return new Error(options.tooLong ?? `${nameOf(args)} took too long`);
+  if (code === 'ETIMEDOUT') return new Error(options.tooLong ?? `${nameOf(args)} took too long`);
   // Of a line that git wrote over and over, the last state counts.
   const words = stderr.replace(/^.*\r(?!\n)/gm, '').trim();
   // A stash that comes back with conflicts names them on standard output only.
