@@ -12,6 +12,8 @@ interface NoticeTerms {
   countsInInbox: boolean;
   /** Whoever looks at the room that it is about has read it. */
   isReadInRoom: boolean;
+  /** Whoever looks at the page that it is about has read it: that shows how the work ended, or what it waits for. */
+  isReadOnPage: boolean;
   /** A command or a path would lose its pipes and brackets if it were read as Markdown. */
   body: 'markdown' | 'command';
 }
@@ -22,14 +24,15 @@ const USUAL: NoticeTerms = {
   isSilent: false,
   countsInInbox: true,
   isReadInRoom: false,
+  isReadOnPage: false,
   body: 'markdown',
 };
 
 const KINDS: Record<NoticeKind, NoticeTerms> = {
   approval: { ...USUAL, preference: 'notifyApprovals', body: 'command' },
-  review: { ...USUAL, preference: 'notifyReviews' },
-  run_finished: { ...USUAL, isSilent: true, countsInInbox: false, isReadInRoom: true },
-  run_failed: USUAL,
+  review: { ...USUAL, preference: 'notifyReviews', isReadOnPage: true },
+  run_finished: { ...USUAL, isSilent: true, countsInInbox: false, isReadInRoom: true, isReadOnPage: true },
+  run_failed: { ...USUAL, isReadOnPage: true },
   automation_created: USUAL,
   automation_finished: USUAL,
   event: USUAL,

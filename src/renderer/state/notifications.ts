@@ -49,9 +49,6 @@ export function useRoomSeen(roomId: string | null): void {
   }, [isOnView, roomId]);
 }
 
-/** They tell what the page of the work shows. An approval stays until somebody has decided. */
-const SEEN_ON_PAGE = ['run_finished', 'run_failed', 'review'];
-
 /** Whoever looks at a page has read how the work that it shows ended, or what it waits for. */
 export function useNoticesSeen(href: string): void {
   const isOnView = useOnView();
@@ -60,7 +57,7 @@ export function useNoticesSeen(href: string): void {
   const marked = useRef(new Set<string>());
   useEffect(() => {
     const isSeen = (item: UserNotification) =>
-      item.readAt === null && item.href === href && SEEN_ON_PAGE.includes(item.kind);
+      item.readAt === null && item.href === href && noticeTerms(item.kind).isReadOnPage;
     const seen = isOnView ? items.filter(isSeen).map(({ id }) => id) : [];
     const fresh = seen.filter((id) => !marked.current.has(id));
     for (const id of fresh) marked.current.add(id);
