@@ -50,16 +50,28 @@ const MODES: Record<ApprovalMode, ModeTerms> = {
   },
 };
 
+/** Of a mode that only a newer version knows. Everything waits. */
+const NEWER: ModeTerms = {
+  label: 'Newer approvals',
+  option: 'Set by a newer Nuvra',
+  shortOption: 'Newer',
+  description: 'This Nuvra doesn’t know the mode yet. Update it to see what waits for approval.',
+  asks: { danger: true, outside: true, workspace: true, edit: true, read: true },
+};
+
+const termsOf = (mode: ApprovalMode | undefined): ModeTerms =>
+  mode && Object.hasOwn(MODES, mode) ? MODES[mode] : NEWER;
+
 export const APPROVAL_MODES = Object.keys(MODES) as ApprovalMode[];
 
-export const approvalModeLabel = (mode: ApprovalMode): string | undefined => MODES[mode]?.label;
-export const approvalModeOption = (mode: ApprovalMode): string => MODES[mode].option;
-export const approvalModeShortOption = (mode: ApprovalMode): string => MODES[mode].shortOption;
-export const approvalModeDescription = (mode: ApprovalMode): string | undefined => MODES[mode]?.description;
+export const approvalModeLabel = (mode: ApprovalMode): string => termsOf(mode).label;
+export const approvalModeOption = (mode: ApprovalMode): string => termsOf(mode).option;
+export const approvalModeShortOption = (mode: ApprovalMode): string => termsOf(mode).shortOption;
+export const approvalModeDescription = (mode: ApprovalMode): string => termsOf(mode).description;
 
-/** Whether this waits for a person. Under a mode that only a newer version knows everything does. */
-export const mustAsk = (mode: ApprovalMode, what: ApprovableAction): boolean => MODES[mode]?.asks[what] ?? true;
+/** Whether this waits for a person. */
+export const mustAsk = (mode: ApprovalMode, what: ApprovableAction): boolean => termsOf(mode).asks[what] ?? true;
 
 /** Whether anything may have to wait, so that runs need a check. */
 export const hasApprovals = (mode: ApprovalMode | undefined): boolean =>
-  !mode || !MODES[mode] || Object.values(MODES[mode].asks).includes(true);
+  Object.values(termsOf(mode).asks).includes(true);

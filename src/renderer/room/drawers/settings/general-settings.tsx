@@ -120,6 +120,8 @@ interface ModeSelectProps<Mode> {
 }
 
 function ModeSelect<Mode extends string>({ label, modes, textOf, onChange, ...rest }: ModeSelectProps<Mode>) {
+  // A select whose value it lacks would show its first choice as the one that holds.
+  const shown = modes.includes(rest.value) ? modes : [rest.value, ...modes];
   return (
     <Select
       aria-label={label}
@@ -127,7 +129,7 @@ function ModeSelect<Mode extends string>({ label, modes, textOf, onChange, ...re
       onChange={({ target }) => onChange(target.value as Mode)}
       {...rest}
     >
-      {modes.map((mode) => (
+      {shown.map((mode) => (
         <option key={mode} value={mode}>
           {textOf(mode)}
         </option>
