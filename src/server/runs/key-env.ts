@@ -21,7 +21,10 @@ const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
  * What keeps a tool that goes on without a key from the sign-ins and keys that somebody has on the machine for it. Blank
  * ones are taken away.
  */
-const NO_SIGN_IN: Partial<Record<AgentBackendKind, Record<string, string>>> = {
+const NO_SIGN_IN: Record<AgentBackendKind, Record<string, string>> = {
+  cursor: {},
+  'claude-code': {},
+  codex: {},
   opencode: {
     // Stands in for the file in which it stores its sign-ins.
     OPENCODE_AUTH_CONTENT: '{}',
