@@ -11,7 +11,7 @@ import { loadRecurrence } from './recurrence';
 import { type AutomationRunRow, liveRunsOf, updateRun } from './run';
 import { endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
 import { type ScheduleSettings, settingsOf, type TriggerRow, timesSince, triggerById, updateTrigger } from './trigger';
-import { noteTrouble, tellOwners } from './troubles';
+import { noteTrouble, notifyOfTrouble } from './troubles';
 import { clockState, pacer, reportFault } from './wake';
 
 /** A time that is reached later than this was missed. */
@@ -94,12 +94,12 @@ function chosen(ctx: ServerContext, trigger: TriggerRow, times: number[], now: n
 }
 
 /** Of a schedule that comes again within hours nobody misses a time. */
-function tellOfMissedRun(ctx: ServerContext, automationId: string, time: number, next: number | null): void {
+function notifyOfMissedRun(ctx: ServerContext, automationId: string, time: number, next: number | null): void {
   if (next !== null && next - time < RARE_MS) return;
   const automation = automationById(ctx.db, automationId)!;
   const body =
     'Neither Nuvra nor its machine was there at that time. “If a run was missed” on its trigger can make up for it.';
-  tellOwners(ctx, automation, { title: `${automation.name} left out a run`, body, tab: 'triggers' });
+  notifyOfTrouble(ctx, automation, { title: `${automation.name} left out a run`, body, tab: 'triggers' });
 }
 
 /** Each transaction makes runs and moves the trigger's next time past them, so a time has one run whatever happens. */
@@ -148,7 +148,7 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
       }
       if (isLimited) noteLimit(ctx, automation);
       else if (granted.length === 0 && now - times.at(-1)! > GRACE_MS && !waitingRunOf(ctx, trigger)) {
-        tellOfMissedRun(ctx, automation.id, times.at(-1)!, next);
+        notifyOfMissedRun(ctx, automation.id, times.at(-1)!, next);
       }
     });
     await pace();
@@ -175,7 +175,12 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
       continue;
     }
     endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
-    tellOfMissedRun(ctx, run.automation_id, run.scheduled_for!, triggerById(db, run.trigger_id!)?.next_run_at ?? null);
+    notifyOfMissedRun(
+      ctx,
+      run.automation_id,
+      run.scheduled_for!,
+      triggerById(db, run.trigger_id!)?.next_run_at ?? null,
+    );
   }
 }
 

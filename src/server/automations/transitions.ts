@@ -23,7 +23,7 @@ import { pinsOf } from './pinned-skills';
 import { seesRun } from './rights';
 import { type AutomationRunRow, automationRunById, liveRunsOf, type RunSettings, updateRun } from './run';
 import { updateTrigger } from './trigger';
-import { tellOwners } from './troubles';
+import { notifyOfTrouble } from './troubles';
 import { filesOf } from './uploads';
 import { wakeClock } from './wake';
 
@@ -55,7 +55,7 @@ export function noteLimit(ctx: ServerContext, automation: AutomationRow): void {
   const body = limitSentence(automation);
   addActivity(ctx.db, automation.id, 'run_skipped', body);
   if (isTold) return;
-  tellOwners(ctx, automation, { title: `${automation.name} was held back`, body, tab: 'settings' });
+  notifyOfTrouble(ctx, automation, { title: `${automation.name} was held back`, body, tab: 'settings' });
 }
 
 export interface Fire {

@@ -7,7 +7,7 @@ import { type AutomationRow, automationById, automationPath } from './automation
 import { NOTED, TOLD, type TriggerRow, triggerById, triggersOf, updateTrigger } from './trigger';
 
 /** Tells whoever relies on an automation that it doesn't do what they set up. */
-export function tellOwners(
+export function notifyOfTrouble(
   ctx: ServerContext,
   { id, org_id, owner_id, actor_id }: AutomationRow,
   { title, body, tab }: { title: string; body: string; tab: string },
@@ -33,7 +33,7 @@ export function noteTrouble(ctx: ServerContext, triggerId: string, why: string, 
   );
   if (isKnown) return;
   const what = automation.notification_only ? 'alerts nobody at the moment' : 'doesn’t start at the moment';
-  tellOwners(ctx, automation, { title: `${automation.name} ${what}`, body: why, tab: 'triggers' });
+  notifyOfTrouble(ctx, automation, { title: `${automation.name} ${what}`, body: why, tab: 'triggers' });
 }
 
 export const clearTrouble = (db: Database, { id }: TriggerRow) =>

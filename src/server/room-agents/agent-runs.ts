@@ -18,7 +18,7 @@ import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
 import { repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
 import { automationOf, isRestricted } from '../runs/automation-terms';
-import { keepConversation } from '../runs/conversation';
+import { saveConversation } from '../runs/conversation';
 
 import { runEngine } from '../runs/engine';
 import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
@@ -91,7 +91,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
       const { room_id: roomId, agent_id: agentId } = run;
       switch (event.kind) {
         case 'session':
-          if (automationOf(run)?.isApart) keepConversation(db, run.id, event.sessionId);
+          if (automationOf(run)?.isApart) saveConversation(db, run.id, event.sessionId);
           else if (updateSeat(db, agentId, { session_id: event.sessionId })) broadcastAgents(ctx, roomId);
           break;
         case 'compacted':

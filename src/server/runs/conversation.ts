@@ -61,5 +61,5 @@ export const runsApartSince = (db: Database, run: RunRow): RunRow[] =>
     .all({ room_id: run.room_id, agent_id: run.agent_id, id: run.id });
 
 /** Keeps the tool's conversation with a run that has one of its own. */
-export const keepConversation = (db: Database, runId: string, sessionId: string) =>
+export const saveConversation = (db: Database, runId: string, sessionId: string) =>
   db.prepare('UPDATE runs SET session_id = ? WHERE id = ?').run(sessionId, runId);

@@ -49,7 +49,7 @@ function countChange(ctx: ServerContext, roomId: string): void {
 export const newMessageId = () => newId('msg_');
 const isStreaming = ({ status }: Pick<ChatMessage, 'status'>) => (status === 'streaming' ? 1 : 0);
 
-function keepEditLines(db: Database, message: ChatMessage, path: string | null): void {
+function saveEditLines(db: Database, message: ChatMessage, path: string | null): void {
   if (message.toolName === undefined) return;
   const lines = editLines(message, path);
   if (lines === null) db.prepare('DELETE FROM edits WHERE message_id = ?').run(message.id);
@@ -87,7 +87,7 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
       isStreaming(added),
       JSON.stringify(added),
     );
-  keepEditLines(ctx.db, added, origin.path ?? null);
+  saveEditLines(ctx.db, added, origin.path ?? null);
   countChange(ctx, added.roomId);
   afterCommit(ctx, () => toChannel(ctx, roomChannel(added.roomId)).emit('chat-message', added));
   if (!isStreaming(added)) ctx.events.emit('message-settled', added);
@@ -103,7 +103,7 @@ export function saveMessage(ctx: ServerContext, message: ChatMessage, path?: str
     )
     .pluck()
     .get(JSON.stringify(message), isStreaming(message), path ?? null, message.id);
-  keepEditLines(ctx.db, message, file ?? null);
+  saveEditLines(ctx.db, message, file ?? null);
   if (!isStreaming(message)) ctx.events.emit('message-settled', message);
 }
 

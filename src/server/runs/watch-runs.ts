@@ -31,7 +31,7 @@ export function watchRuns(ctx: ServerContext): () => void {
     const active = new Set(activeRuns.map((each) => liveRunOn(ctx, machineId, each)));
     for (const run of liveRunsOn(ctx, machineId)) {
       if (run.row.state !== 'starting') run.missingSince = active.has(run) ? null : Date.now();
-      if (run.isOutOfSight) tellActivity(ctx, run, '');
+      if (run.isOutOfSight) sendActivity(ctx, run, '');
       run.isOutOfSight = false;
     }
     for (const each of activeRuns) {
@@ -63,7 +63,7 @@ export function watchRuns(ctx: ServerContext): () => void {
   return () => clearInterval(timer);
 }
 
-const tellActivity = (ctx: ServerContext, { row }: LiveRun, text: string) =>
+const sendActivity = (ctx: ServerContext, { row }: LiveRun, text: string) =>
   runOrigins(ctx).get(row.origin)?.onEvent(row, { kind: 'activity', text });
 
 /** Whether the machine has been away for so long that people need to know. */
@@ -90,6 +90,6 @@ function checkRun(ctx: ServerContext, run: LiveRun): void {
     endLostRun(ctx, run, `${machineName(ctx, machine_id)} went offline while the agent worked.`);
   } else if (!run.isOutOfSight && isMissed(ctx, machine_id)) {
     run.isOutOfSight = true;
-    tellActivity(ctx, run, absenceOf(ctx, machine_id));
+    sendActivity(ctx, run, absenceOf(ctx, machine_id));
   }
 }

@@ -203,11 +203,11 @@ export class MachineTerminalManager {
       if (!session.timer) flush();
     });
     shell.onExit(({ exitCode }) => {
-      const tellEnd = () => {
+      const reportEnd = () => {
         if (!isCurrent()) return;
         if (session.timer) clearTimeout(session.timer);
         if (isAway()) {
-          session.timer = setTimeout(tellEnd, AWAY_MS);
+          session.timer = setTimeout(reportEnd, AWAY_MS);
           return;
         }
         this.sessions.delete(sessionId);
@@ -215,7 +215,7 @@ export class MachineTerminalManager {
         const message = exitCode === 0 ? 'Shell closed.' : `Shell exited (${exitCode}).`;
         this.hooks.emitStatus(sessionId, 'closed', message, exitCode);
       };
-      tellEnd();
+      reportEnd();
     });
   }
 }
