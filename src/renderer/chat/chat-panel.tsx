@@ -20,7 +20,7 @@ import {
   type TranscriptPlace,
   TranscriptPlaceContext,
 } from './list/transcript-row';
-import { transcriptRows } from './list/transcript-rows';
+import { personMessage, startsAnew, transcriptRows } from './list/transcript-rows';
 import { type MessageActions, MessageBubble, type SenderAvatar } from './message/message-bubble';
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
@@ -216,10 +216,11 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
         {unplaced.map((request) => (
           <ApprovalRow key={request.id} request={request} />
         ))}
-        {props.sending?.map((message) => (
+        {props.sending?.map((message, index, sending) => (
           <div key={message.id} title="On its way" className="dimmed">
             <MessageBubble
               message={message}
+              showAvatar={startsAnew(message, sending[index - 1] ?? personMessage(items.at(-1)))}
               roomId={props.roomId}
               senderAvatar={props.avatarFor?.(message.senderUserId, message.senderName || 'User')}
             />

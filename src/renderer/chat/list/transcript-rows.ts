@@ -29,11 +29,11 @@ export interface TranscriptRow {
 
 const senderOf = ({ senderUserId, senderName }: ChatMessage) => senderUserId || senderName;
 
-const personMessage = (item?: ChatItem) =>
+export const personMessage = (item?: ChatItem) =>
   item?.type === 'message' && item.message.role === 'user' ? item.message : undefined;
 
 /** Whether a person's message has to say who speaks. */
-function startsAnew(message: ChatMessage, before?: ChatMessage): boolean {
+export function startsAnew(message: ChatMessage, before?: ChatMessage): boolean {
   if (!before || senderOf(message) !== senderOf(before)) return true;
   return message.ts - before.ts >= GROUP_WINDOW_MS;
 }

@@ -21,7 +21,7 @@ import { cn } from '../../lib/cn';
 import { useAuth } from '../../state/auth';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { type ModelProvider, ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
-import { adoptDraft, changeDraft, clearDraft, draftKey, getDraft, useRoomDraft } from '../context/drafts';
+import { adoptDraft, changeDraft, clearDraft, draftKey, getDraft, useRoomDraft, whatIsBack } from '../context/drafts';
 import { followMentions, type Meant, type MentionOption, type MentionTarget } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 import type { PromptModel } from '../prompt/model-picker';
@@ -320,7 +320,7 @@ export const PloveInput = memo(function PloveInput({
           onClose={closePanel}
         />
       )}
-      <DraftNote key={key} draft={draft} what="Unsent text" className="px-3 pb-1" />
+      <DraftNote key={key} draft={draft} what={whatIsBack(draft.value.notes[0])} className="px-3 pb-1" />
       {dictation.listening && (
         <VoiceRecordingBar
           compact={compact}

@@ -26,6 +26,9 @@ export interface Draft {
 
 const EMPTY: Draft = { text: '', attachments: [], docs: [], meant: [], notes: [] };
 
+/** How to call a text that is back: nobody knows of each whether it was taken. */
+export const whatIsBack = (note?: ReturnNote) => (note?.after === undefined ? 'Unsent text' : 'Your text');
+
 export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
 
 /** What would be sent now. */

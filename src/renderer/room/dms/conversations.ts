@@ -47,15 +47,17 @@ export const joinNewestPage = (held: DmPage | null, newest: DmPage): DmPage =>
 export type DmRow =
   { key: string; label: string; message?: undefined } | { key: string; message: DirectMessage; head: boolean };
 
+/** Whether a message has to say who speaks. */
+export const startsAnew = ({ senderId, createdAt }: DirectMessage, before?: DirectMessage): boolean =>
+  before?.senderId !== senderId || createdAt - before.createdAt > GROUP_WINDOW_MS;
+
 export function buildRows(messages: readonly DirectMessage[]): DmRow[] {
   const thisYear = new Date().getFullYear();
   return messages.flatMap((message, at): DmRow[] => {
-    const { id, createdAt, senderId } = message;
+    const { id, createdAt } = message;
     const before = messages[at - 1];
     if (before && dayKey(before.createdAt) === dayKey(createdAt)) {
-      return [
-        { key: id, message, head: before.senderId !== senderId || createdAt - before.createdAt > GROUP_WINDOW_MS },
-      ];
+      return [{ key: id, message, head: startsAnew(message, before) }];
     }
     const year = new Date(createdAt).getFullYear() === thisYear ? undefined : 'numeric';
     return [

@@ -18,7 +18,7 @@ import { moveCaretToEnd } from '../../lib/replace-as-typed';
 import { holdSent } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { SHOWN_AFTER_MS } from '../context/deliveries';
-import { changeDraft, clearDraft, draftKey, prependDraft, useRoomDraft } from '../context/drafts';
+import { changeDraft, clearDraft, draftKey, prependDraft, useRoomDraft, whatIsBack } from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
 import { noteOnTheWay, type ReturnNote } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
@@ -30,7 +30,7 @@ import { AUTHOR_CLASS, DayDivider, PostShell, ROW_CLASS } from '../spaces/post-s
 import { preserveLineBreaks } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { type DmInbox, useTeamNav } from '../spaces/team-nav';
-import { buildRows, type DmRow } from './conversations';
+import { buildRows, type DmRow, startsAnew } from './conversations';
 
 /** The open conversation, in the place of the room's chat. */
 export function RoomDmView() {
@@ -84,7 +84,7 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
         isLoadingOlder={dm.hasMore && dm.loadingOlder}
         renderHead={(loadOlder) => <Beginning peer={peer} dm={dm} onLoadOlder={loadOlder} />}
       >
-        <SendingMessages texts={sending} name={me.name} avatarUrl={me.avatarUrl} />
+        <SendingMessages texts={sending} before={dm.messages.at(-1)} name={me.name} avatarUrl={me.avatarUrl} />
       </RowScroller>
       <DmComposer
         // The conversation is the same in every room of the workspace.
@@ -161,7 +161,11 @@ const MessageRow = memo(function MessageRow({
 });
 
 /** What the server takes its time with. */
-function SendingMessages({ texts, ...me }: { texts: readonly string[]; name: string; avatarUrl?: string | null }) {
+function SendingMessages({
+  texts,
+  before,
+  ...me
+}: Pick<RowProps, 'name' | 'avatarUrl'> & { texts: readonly string[]; before?: DirectMessage }) {
   const { userId = '' } = useRoomContext('userId');
   const [late, setLate] = useState<{ texts: readonly string[]; at: number }>({ texts: [], at: 0 });
   useEffect(() => {
@@ -181,7 +185,7 @@ function SendingMessages({ texts, ...me }: { texts: readonly string[]; name: str
     };
     return (
       <div key={message.id} title="On its way" className="dimmed">
-        <MessageRow message={message} head={index === 0} {...me} />
+        <MessageRow message={message} head={index === 0 && startsAnew(message, before)} {...me} />
       </div>
     );
   });
@@ -261,7 +265,7 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     >
       {/* It is about the text that has come back, until that is gone. */}
       <ErrorNote text={text ? error || (note?.sentence ?? '') : ''} />
-      <DraftNote draft={written} what="Unsent text" />
+      <DraftNote draft={written} what={whatIsBack(note)} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <div className="relative min-w-0 flex-1">
           <textarea

@@ -8,9 +8,10 @@ import { AgentAvatar } from './agent-marks';
 import { SpaceAgentPost } from './agent-post';
 import { dayLabel } from './feed-time';
 import { SpaceHumanPost } from './human-post';
-import { type PostRow, postHeight, postText } from './post-rows';
+import { type PostRow, postHeight, postRows, postText } from './post-rows';
 import { DayDivider, NewMessagesDivider, ROW_CLASS } from './post-shell';
 import { useSpace } from './space-context';
+import type { SpaceEntry } from './space-entry';
 import { buildSpaceTimeline } from './timeline';
 import { SpaceTypingRow, TypingDots } from './typing';
 import { useShownSpace } from './use-space-controller';
@@ -55,7 +56,7 @@ export function SpacePostList({ threadId, ...scroller }: Props) {
       nearEnd={STICK_DISTANCE}
       fromBottom={!threadId}
     >
-      <SendingPosts threadId={threadId} />
+      <SendingPosts threadId={threadId} before={scroller.rows.at(-1)?.entry} />
       <WorkingAgents threadId={threadId} />
       <SpaceTypingRow threadId={threadId} />
     </RowScroller>
@@ -65,18 +66,20 @@ export function SpacePostList({ threadId, ...scroller }: Props) {
 const NOBODY: ReadonlySet<string> = new Set();
 
 /** What the person has sent there and the room doesn't show yet. */
-function SendingPosts({ threadId }: { threadId?: string }) {
+function SendingPosts({ threadId, before }: { threadId?: string; before?: SpaceEntry }) {
   const { spaceId } = useShownSpace();
   const sending = useSending();
   const posts = useMemo(() => {
     const { main, threads } = buildSpaceTimeline(sending, NOBODY);
     return threadId ? (threads.get(threadId) ?? []) : main.filter((post) => post.spaceId === spaceId);
   }, [sending, threadId, spaceId]);
-  return posts.map(
-    (entry) =>
+  const rows = postRows(before ? [before, ...posts] : posts, { inThread: true });
+  return rows.map(
+    ({ entry, continued }) =>
+      entry !== before &&
       entry.kind === 'human' && (
         <div key={entry.key} title="On its way" className={cn(ROW_CLASS, 'dimmed')}>
-          <SpaceHumanPost entry={entry} inThread continued={false} />
+          <SpaceHumanPost entry={entry} inThread continued={continued} />
         </div>
       ),
   );

@@ -24,7 +24,8 @@ export function MachineNameEditor({ name, onRename, className }: Props) {
   return (
     <>
       {editing && <NameForm name={name} onRename={onRename} onClose={close} />}
-      {/* Only hidden, so that the focus can return to the pencil. That stands last in its row, where it leaves no gap. */}
+      {/* Only hidden, so that the focus can return to the pencil. That stands last in its row, over the padding: it leaves
+          no gap and takes no line of its own. */}
       <span className={editing ? 'hidden' : 'contents'}>
         <span title={name} className={cn('min-w-0 truncate', className)}>
           {name}
@@ -35,7 +36,7 @@ export function MachineNameEditor({ name, onRename, className }: Props) {
           tooltip=""
           title="Rename"
           size="sm"
-          className="order-1 -my-1 opacity-0 group-hover/name:opacity-100 focus-visible:opacity-100"
+          className="order-1 -my-1 -mr-8.5 opacity-0 group-hover/name:opacity-100 focus-visible:opacity-100"
           onClick={(event) => {
             event.stopPropagation();
             setEditing(true);

@@ -1,5 +1,6 @@
 import type { Machine } from '../../../common/workspaces';
 import { Badge } from '../../kit/badge';
+import { cn } from '../../lib/cn';
 import { MachineNameEditor } from './machine-name-editor';
 import { TeamBadge } from './team-marks';
 
@@ -17,7 +18,7 @@ interface Props {
 export function MachineTitle({ machine, isThisComputer, onRename, nameClassName, teamTooltip }: Props) {
   const { id, name, canManage, kind, isOutdated } = machine;
   return (
-    <div className="group/name flex min-w-0 flex-wrap items-center gap-x-1.5 gap-y-0.5">
+    <div className={cn('group/name flex min-w-0 flex-wrap items-center gap-x-1.5 gap-y-0.5', canManage && 'pr-8.5')}>
       {canManage ? (
         <MachineNameEditor name={name} onRename={(next) => onRename(id, next)} className={nameClassName} />
       ) : (

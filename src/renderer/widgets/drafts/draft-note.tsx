@@ -9,7 +9,7 @@ import { type Draft, useDraftKey, useLeftBehind, writtenBelow } from '../../stat
 
 interface Props {
   draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'isOutdated' | 'overrule' | 'discard'>;
-  what?: 'Unsaved text' | 'Unsaved changes' | 'Unsent text';
+  what?: 'Unsaved text' | 'Unsaved changes' | 'Unsent text' | 'Your text';
   /** What has been saved meanwhile, to be read beside one's own. */
   saved?: string;
   className?: string;

@@ -12,6 +12,7 @@ import { Button } from '../../../kit/button';
 import { Disclosure } from '../../../kit/disclosure';
 import { Input } from '../../../kit/input';
 import { StatusLine } from '../../../kit/settings/status-line';
+import { cn } from '../../../lib/cn';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
 import { useDraft } from '../../../state/drafts';
@@ -150,7 +151,7 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
       <footer className="sticky bottom-0 z-10 -mx-1 flex items-center justify-end gap-2 border-t border-line bg-page px-1 py-3">
         <StatusLine error={error} className="flex-1" />
         {!error && (
-          <span className="flex-1 text-xs text-faint @max-2xl:hidden">
+          <span className={cn('flex-1 text-xs text-faint', runner.isKnown && '@max-2xl:hidden')}>
             {runner.isKnown ? '⌘↵ to create' : 'Looking for agents…'}
           </span>
         )}

@@ -94,7 +94,8 @@ function RunRow({ run, wait, isOpen, onClick }: RowProps) {
     >
       <span className="min-w-0 flex-1">
         <span className="block truncate text-ink">
-          {runPreview(run) || wait || (isLive ? 'Working…' : 'No result')}
+          {/* Opened, it says all of that below. */}
+          {runPreview(run) || (wait && isOpen ? 'Waiting…' : wait) || (isLive ? 'Working…' : 'No result')}
         </span>
         <span className="mt-0.5 flex h-5 items-center gap-1.5 text-sm whitespace-nowrap text-muted">
           <RunStatusPill status={status} />

@@ -25,12 +25,12 @@ function CopyButton({ text, label = 'Copy' }: { text: string; label?: string }) 
 export function CopyLine({ command }: { command: string }) {
   return (
     <div className={cn(BOX, 'items-center gap-2 pl-2.5')}>
-      <span aria-hidden className="font-mono text-sm text-faint select-none">
-        $
+      <span className="flex min-w-0 flex-1 gap-2 py-1.5 font-mono text-sm">
+        <span aria-hidden className="text-faint select-none">
+          $
+        </span>
+        <code className="min-w-0 font-mono wrap-anywhere">{command}</code>
       </span>
-      <code title={command} className="flex-1 truncate font-mono text-sm">
-        {command}
-      </code>
       <CopyButton text={command} label={`Copy ${command}`} />
     </div>
   );

@@ -9,9 +9,9 @@ export function UpdateAdvice({ machine: { client } }: { machine: Machine }) {
   return (
     <div className="flex flex-col gap-2">
       <Banner tone="warning">
-        Nuvra is out of date here. Pulling, switching branches and restoring a stash may overwrite files that git
-        ignores, and single edits can’t be reverted.{' '}
-        {isApp ? 'Update Nuvra on that computer and start it again.' : 'To update it, run this on the machine:'}
+        Pulling, switching branches and restoring a stash may overwrite files here that git ignores, and single edits
+        can’t be reverted.{' '}
+        {isApp ? 'Update Nuvra on that computer and start it again.' : 'To update Nuvra, run this on the machine:'}
       </Banner>
       {!isApp && <CopyLine command={`curl -fsSL ${WEB_URL}/install.sh | sh`} />}
     </div>
