@@ -1,16 +1,20 @@
+import { cn } from '../lib/cn';
+import { STILL_STARTING } from '../lib/no-answer';
 import { Banner } from './banner';
 import { Button } from './button';
 
 /** A load that failed: its sentence and another try, above the last good list when there is one. */
 export function LoadError({ message, onRetry }: { message: string; onRetry: () => void }) {
+  // Nothing is broken then.
+  const isFailure = message !== STILL_STARTING;
   return (
     <Banner
-      tone="danger"
+      tone={isFailure ? 'danger' : 'neutral'}
       action={
         <Button
           size="sm"
           variant="ghost"
-          className="text-danger-text hover:bg-danger-soft hover:text-danger-text"
+          className={cn(isFailure && 'text-danger-text hover:bg-danger-soft hover:text-danger-text')}
           onClick={onRetry}
         >
           Try again

@@ -7,12 +7,12 @@ export function noteServer(isStarting: boolean): void {
   isServerStarting = isStarting;
 }
 
+export const STILL_STARTING = 'The server is still starting. This can take some minutes.';
+
 /** The server took a request and said nothing. */
 export class NoAnswer extends Error {
   constructor() {
-    super(
-      isServerStarting ? 'The server is still starting. This can take some minutes.' : 'The server doesn’t answer.',
-    );
+    super(isServerStarting ? STILL_STARTING : 'The server doesn’t answer.');
   }
 }
 

@@ -446,8 +446,9 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
     if (!now) return;
     const isKept = now.status === 'active' && seatOf(ctx.db, room.id, seat.id).status !== 'stopped';
     const hint = isKept && !isFailure(error, 'needs_run') ? ' “Integrate” tries that again, without another run.' : '';
-    // Above git's own words, where there are any.
-    leaveOut(error.message.replace(/(?=\n|$)/, hint));
+    const [sentence, ...words] = error.message.trim().split('\n');
+    const ofGit = words.length > 0 ? `\n\n\`\`\`\n${words.join('\n')}\n\`\`\`` : '';
+    leaveOut(`${sentence}${hint}${ofGit}`);
   } finally {
     delivering(ctx).delete(room.id);
     if (roomById(ctx.db, room.id)) await nextJob(ctx, room.id);
