@@ -49,7 +49,10 @@ export function registerIpc(services: Services): void {
         worker: localWorker.getWorkerStatus(),
         sessions: hub.getSessionSummaries(),
         connection: hub.getConnectionState(),
-        unsent: unsent.leftIn(from.id),
+        unsent: unsent.leftIn(
+          from.id,
+          shell.windows().map(({ id }) => id),
+        ),
         isServerStarting: services.isServerStarting(),
       };
     },

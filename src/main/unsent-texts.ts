@@ -68,10 +68,13 @@ export function createUnsentTexts(files: UserFiles) {
       held.set(unsent[0], { text: unsent[1], at: Date.now(), from });
       storeIn(PAUSE_MS);
     },
-    /** For a page that starts: what the one before it in that window has left. Other windows still have theirs. */
-    leftIn(window: string): UnsentText[] {
+    /**
+     * For a page that starts: what the one before it in that window has left, and those of windows that are gone. The other
+     * `open` ones still have theirs.
+     */
+    leftIn(window: string, open: readonly string[]): UnsentText[] {
       return [...held].flatMap(([place, entry]): UnsentText[] => {
-        entry.from ??= window;
+        if (!entry.from || !open.includes(entry.from)) entry.from = window;
         return entry.from === window ? [[place, entry.text]] : [];
       });
     },

@@ -164,9 +164,11 @@ test('a browser that is killed loses no letter, brings back nothing that was sen
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   first.holdSent('mia:refused', { text: 'Half a' });
+  const answers = { chosen: [null, ['Red']], typed: ['So that'] };
+  first.holdSent('mia:answers', answers);
   write('mia:sent', '');
   // The host forgets after a minute, and the server may be away for longer.
-  kept.delete('mia:refused');
+  for (const place of ['mia:refused', 'mia:answers']) kept.delete(place);
   vi.advanceTimersByTime(60_000);
 
   localStorage.clear();
@@ -175,6 +177,7 @@ test('a browser that is killed loses no letter, brings back nothing that was sen
   recoverDrafts([...kept]);
   const found = ['mia:typed', 'mia:sent', 'mia:refused', ':signed-out'].map((place) => getDraft(place, start).text);
   expect(found).toEqual(['Half a sentence', '', 'Half a', '']);
+  expect(getDraft('mia:answers', { chosen: [], typed: [] })).toEqual(answers);
   expect(localStorage['nuvra:draft:mia:typed']).toContain('Half a sentence');
 });
 

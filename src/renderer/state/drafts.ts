@@ -122,15 +122,20 @@ function leftAt(key: string): Entry | null {
   const entry = entryOf(key);
   const sent = onTheirWay.get(key);
   if (!sent) return entry;
-  const fields = sent.reduceRight<Written>((now, written) => putInFront(written, now), entry?.fields ?? {});
+  const fields = sent.reduceRight<Written>(
+    (now, written) => ('text' in written ? putInFront(written, now) : Object.assign({}, written, now)),
+    entry?.fields ?? {},
+  );
   return { from: {}, begun: 0, typedAt: 0, ...entry, fields, at: Date.now() };
 }
 
-function tellHost(key: string): void {
+/** `stored` is what goes to the storage now, since a long text takes time to write out. */
+function tellHost(key: string, stored?: string): void {
   untold.delete(key);
   if (isNobodys(key)) return;
   const left = leftAt(key);
-  const record = left ? recordOf(left) : JSON.stringify({ at: Date.now() });
+  const isStored = stored !== undefined && left === entryOf(key);
+  const record = isStored ? stored : left ? recordOf(left) : JSON.stringify({ at: Date.now() });
   lengths.set(key, record.length);
   desktop.keepUnsent(key, record);
 }
@@ -157,7 +162,7 @@ export function holdSent<T extends object>(key: string, written: T): () => void 
   const sent = written as Written;
   onTheirWay.set(key, [...(onTheirWay.get(key) ?? []), sent]);
   tellHost(key);
-  const retelling = setInterval(tellHost, RETELL_MS, key);
+  const retelling = setInterval(() => tellHost(key), RETELL_MS);
   return () => {
     clearInterval(retelling);
     const left = (onTheirWay.get(key) ?? []).filter((other) => other !== sent);
@@ -171,16 +176,16 @@ function save(): void {
   clearTimeout(saving);
   for (const key of unsaved.keys()) {
     if (isNobodys(key)) continue;
-    if (untold.has(key)) tellHost(key);
     const entry = entryOf(key);
+    const text = entry ? recordOf(entry) : undefined;
+    if (untold.has(key)) tellHost(key, text);
     wroteAt.set(key, Date.now());
     unstorable.get(key)?.();
     unstorable.delete(key);
-    if (!entry) {
+    if (text === undefined) {
       removeStored(PREFIX + key);
       continue;
     }
-    const text = recordOf(entry);
     if (tryWriteStored(PREFIX + key, text) || writeInPlaceOfOld(PREFIX + key, text)) continue;
     unstorable.set(
       key,
@@ -311,6 +316,8 @@ function withReturned(key: string, theirs: Entry | null): Entry | null {
 const fits = (value: unknown, example: unknown) =>
   example === null ||
   example === undefined ||
+  // None chosen.
+  (value === null && typeof example !== 'object') ||
   (typeof value === typeof example && Array.isArray(value) === Array.isArray(example));
 
 /** The fields that differ from `start` now, which others may have changed since. */

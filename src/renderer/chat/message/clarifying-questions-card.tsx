@@ -7,20 +7,38 @@ import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
 import { createKeptState } from '../../lib/kept-state';
 import { useStore } from '../../lib/store';
-import { useDraft } from '../../state/drafts';
+import { holdSent, useDraft, useDraftKey } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 
 /** By the question's text, as the agent gets its answers. */
 export type Answers = Record<string, string>;
+export type AnswerQuestions = (
+  messageId: string,
+  answers: Answers,
+  /** They didn't arrive, or nobody knows. */
+  onMissed?: (isInDoubt: boolean) => void,
+  /** They are no longer on their way; called first. */
+  onEnd?: () => void,
+) => void;
 
 interface Props {
   messageId: string;
   questions: ClarifyingQuestion[];
-  onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: () => void) => void;
+  onAnswerQuestions?: AnswerQuestions;
 }
 
 /** By the place of the question on the card. */
-const NO_ANSWERS = { chosen: [] as (string[] | null)[], typed: [] as (string | null)[] };
+const NO_ANSWERS = {
+  chosen: [] as (string[] | null)[],
+  typed: [] as (string | null)[],
+  /** They were on their way when their writer left. */
+  isInDoubt: false,
+};
+
+const placeOf = (messageId: string) => `answers:${messageId}`;
+
+/** What the person has answered there and not yet sent. */
+export const useAnswers = (messageId: string) => useDraft(placeOf(messageId), NO_ANSWERS);
 
 /** By message. */
 const stateOf = createKeptState<'open' | 'skipped' | 'sent' | 'missed'>('open');
@@ -31,8 +49,9 @@ const withItem = <T,>(list: (T | null)[], index: number, item: T): (T | null)[] 
 export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestions }: Props) {
   const store = stateOf(messageId);
   const state = useStore(store, (state) => state);
-  const draft = useDraft(`answers:${messageId}`, NO_ANSWERS);
-  const { chosen, typed } = draft.value;
+  const draft = useAnswers(messageId);
+  const key = useDraftKey(placeOf(messageId));
+  const { chosen, typed, isInDoubt } = draft.value;
 
   const answerTo = (_: ClarifyingQuestion, index: number) => chosen[index]?.join(', ') || typed[index]?.trim() || '';
 
@@ -46,10 +65,13 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
     const answers = questions.map((question, index) => [question.question, answerTo(question, index)] as const);
     store.set('sent');
     const restore = draft.discard();
-    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), () => {
+    const onMissed = (isInDoubt: boolean) => {
       store.set('missed');
       restore();
-    });
+      draft.change({ isInDoubt });
+    };
+    const onEnd = holdSent(key, { chosen, typed, isInDoubt: true });
+    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), onMissed, onEnd);
   };
 
   const skip = () => {
@@ -102,9 +124,11 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
           <Button size="sm" variant="ghost" onClick={skip}>
             Skip
           </Button>
-          {state === 'missed' && (
+          {(state === 'missed' || isInDoubt) && (
             <p role="alert" className="self-center text-sm text-danger-text">
-              The answers didn’t reach the agent.
+              {isInDoubt
+                ? 'You left while these were on their way. Look whether they have arrived before you send them again.'
+                : 'The answers didn’t reach the agent.'}
             </p>
           )}
         </div>

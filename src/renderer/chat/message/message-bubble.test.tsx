@@ -120,12 +120,17 @@ describe('questions', () => {
     await user.type(screen.getByPlaceholderText('Your answer…'), 'x');
     await user.click(send);
     expect(answer.mock.calls).toEqual([
-      [asking.id, { 'Which ones?': 'A, C', 'Where?': 'Elsewhere', constructor: 'x' }, expect.any(Function)],
+      [
+        asking.id,
+        { 'Which ones?': 'A, C', 'Where?': 'Elsewhere', constructor: 'x' },
+        expect.any(Function),
+        expect.any(Function),
+      ],
     ]);
     expect(screen.getByText('Answers sent')).toBeTruthy();
 
     // Refused or lost on the way, they can be sent again as they were.
-    answer.mock.calls[0]![2]();
+    answer.mock.calls[0]![2](false);
     await screen.findByText('The answers didn’t reach the agent.');
     await press('Send answers');
     expect(answer.mock.calls[1]![1]).toEqual(answer.mock.calls[0]![1]);

@@ -13,7 +13,7 @@ import { MemoryUsedChip } from '../ardix/memory-used-chip';
 import { type StreamContent, useStreamContent } from '../timeline/stream-store';
 import { isArdixAnswer } from '../timeline/timeline';
 import { AgentAttachments } from './agent-attachments';
-import { type Answers, ClarifyingQuestionsCard } from './clarifying-questions-card';
+import { type AnswerQuestions, ClarifyingQuestionsCard } from './clarifying-questions-card';
 import { CompactMarkdown } from './compact-markdown';
 import { CopyMarkdownButton } from './copy-markdown-button';
 import { DocCard } from './doc-card';
@@ -37,7 +37,7 @@ export interface SenderAvatar {
 export interface MessageActions {
   onApprovePlan?: (messageId: string, agentId?: string) => void;
   onDismissPlan?: (messageId: string) => void;
-  onAnswerQuestions?: (messageId: string, answers: Answers, onMissed?: () => void) => void;
+  onAnswerQuestions?: AnswerQuestions;
   onRevertMessage?: OnRevertMessage;
 }
 

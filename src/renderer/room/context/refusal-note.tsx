@@ -8,7 +8,7 @@ import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
 import { changeDraft, clearDraft, type Draft, draftKey, isEmpty, useDraft, writtenIn } from './drafts';
-import { besideDraft, refusalAt } from './refusals';
+import { BROADCAST, besideDraft, refusalAt } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
 import type { RoomView } from './room-view';
 
@@ -80,25 +80,28 @@ function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOn
 
 /** Whether the room shows by now what was on its way when its writer left. */
 function hasArrived({ messages, userId }: RoomView, chat: string, draft: Draft): boolean {
-  const after = draft.notes[0]?.after;
+  const { after, agentIds } = draft.notes[0] ?? { agentIds: [] };
   if (after === undefined) return false;
+  const chats = chat === BROADCAST ? agentIds : [chat];
   const { text, attachmentIds, docIds = [] } = writtenIn(draft);
   const files = [...attachmentIds, ...docIds];
-  return messages.some(
-    ({ ts, role, senderUserId, content, attachments = [], agentId = '', space }) =>
-      ts > after &&
-      role === 'user' &&
-      senderUserId === userId &&
-      // Files alone go out with words of the app's own.
-      (content === text || text === '') &&
-      attachments.length === files.length &&
-      attachments.every(({ id }) => files.includes(id)) &&
-      (agentId === chat || space?.origin === 'space'),
+  return chats.every((chat) =>
+    messages.some(
+      ({ ts, role, senderUserId, content, attachments = [], agentId = '', space }) =>
+        ts > after &&
+        role === 'user' &&
+        senderUserId === userId &&
+        // Files alone go out with words of the app's own.
+        (content === text || text === '') &&
+        attachments.length === files.length &&
+        attachments.every(({ id }) => files.includes(id)) &&
+        (agentId === chat || space?.origin === 'space'),
+    ),
   );
 }
 
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
-export function ComposerRefusals({ chat }: { chat: string }) {
+export function ComposerRefusals({ chat, className }: { chat: string; className?: string }) {
   const {
     roomId,
     userId = '',
@@ -125,12 +128,13 @@ export function ComposerRefusals({ chat }: { chat: string }) {
     const { noteId } = refusalAt(key).get() ?? {};
     // Read, or answered, in another window.
     if (noteId && noteId !== note?.id) refusalAt(key).set(null);
-    if (note && isLive) tellOfReturned(chat, note);
+    // Whether it is still so, the room can tell only then.
+    if (note && (isLive || !note.passes)) tellOfReturned(chat, note);
   }, [chat, key, note, isLive, tellOfReturned]);
   return (
     <>
-      <RefusalNote owner={besideDraft(key)} />
-      <RefusalNote owner={key} onClose={() => changeDraft(key, () => ({ notes: [] }))} />
+      <RefusalNote owner={besideDraft(key)} className={className} />
+      <RefusalNote owner={key} onClose={() => changeDraft(key, () => ({ notes: [] }))} className={className} />
     </>
   );
 }

@@ -13,11 +13,11 @@ export interface Refusal {
   holds: (view: RoomView) => boolean;
   /** It is so until the machines of these agents are back. */
   awaits?: readonly string[];
-  /** The note beside the text that it is about. */
+  /** The note that it was made from. */
   noteId?: string;
 }
 
-/** A refusal as it lies beside the text that has come back, for the person's other windows. */
+/** Why a text has come back. It lies beside that text, so each of its writer's windows can tell of it. */
 export interface ReturnNote {
   id: string;
   sentence: string;
@@ -46,8 +46,8 @@ export const refusalAt = createKeptState<Refusal | null>(null);
 /** What a person did beside the text of that chat, which may have a refusal of its own. */
 export const besideDraft = (draftKey: string): string => `${draftKey} beside`;
 
-/** One text to all agents on view. */
-export const broadcastOf = (roomId: string): string => `broadcast ${roomId}`;
+/** Has the draft of a text to all agents on view. */
+export const BROADCAST = 'broadcast';
 
 /** A reason that the room can't check now stays until the person closes it, or tries again. */
 export const refusalWhile = (view: RoomView, text: string, holds: Refusal['holds']): Refusal => ({
@@ -87,22 +87,27 @@ export function refusalFrom(
   return refusalWhile(view, text, isLocked(view) ? isLocked : holds);
 }
 
-/** The notes that this window has told of. */
-const told = new Set<string>();
-
-/** Why a text comes back, for the window that has sent it and for the others. */
-export function refusalOfText(view: RoomView, failure: Error, agentIds: readonly string[]): [Refusal, ReturnNote] {
-  const id = crypto.randomUUID();
-  told.add(id);
-  const refusal = { ...refusalFrom(view, failure, agentIds), noteId: id };
-  const { code } = failure as { code?: FailureCode };
-  return [refusal, { id, sentence: refusal.text, code, agentIds, passes: refusal.holds !== always }];
+/** `after` is the time of the newest message that stood in the room before the text went out. */
+export function noteFrom(view: RoomView, failure: Error, agentIds: readonly string[], after: number): ReturnNote {
+  const { text, holds } = refusalFrom(view, failure, agentIds);
+  return {
+    id: crypto.randomUUID(),
+    sentence: text,
+    code: (failure as { code?: FailureCode }).code,
+    agentIds: concerned(view, text, agentIds),
+    passes: holds !== always,
+    ...(failure.message === LEFT_ON_THE_WAY && { after }),
+  };
 }
 
-/** The same in a window that finds the note; null when it has told of it already, or that is no longer so. */
+/** By the note's id: whether this window has told of it. */
+const isTold = createKeptState(false);
+
+/** Null when this window has told of it already, or it is no longer so. */
 export function refusalFromNote(view: RoomView, { id, sentence, code, agentIds, passes }: ReturnNote): Refusal | null {
-  if (told.has(id)) return null;
-  told.add(id);
-  const refusal = refusalFrom(view, refusedFor(sentence, code), agentIds);
-  return passes && refusal.holds === always ? null : { ...refusal, noteId: id };
+  if (isTold(id).get()) return null;
+  isTold(id).set(true);
+  const refusal = { ...refusalFrom(view, refusedFor(sentence, code), agentIds), noteId: id };
+  if (!passes) return { ...refusal, holds: always };
+  return refusal.holds === always ? null : refusal;
 }

@@ -25,18 +25,18 @@ import type { LiveRoom } from '../live/live-room';
 import type { OnRefused } from '../live/room-actions';
 import { drivesAgent } from '../live/room-state';
 import { awaitsAgents, deliveriesOver, LEFT_ON_THE_WAY } from './deliveries';
-import { type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
+import { clearDraft, type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
 import { messagesFrom, type Outgoing, type Written } from './handoff';
 import {
+  BROADCAST,
   besideDraft,
-  broadcastOf,
+  noteFrom,
   noteOnTheWay,
   type Refusal,
   type ReturnNote,
   refusalAt,
   refusalFrom,
   refusalFromNote,
-  refusalOfText,
   refusalWhile,
 } from './refusals';
 import { reportSent } from './report-sent';
@@ -95,6 +95,9 @@ function whoMissed({ agents, statusByAgent }: RoomView, undelivered: Outgoing[],
   const missed = agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
   const busy = missed.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
   const names = new Intl.ListFormat('en').format(missed.map(({ label }) => label));
+  if (refusal === LEFT_ON_THE_WAY) {
+    return `You left while this was on its way to ${names}. Look who has it before you send it again.`;
+  }
   if (busy.length < missed.length || refusal === CONNECTION_LOST) return `Not sent to ${names}. ${refusal}`;
   return `Not sent to ${names}, who ${busy.length === 1 ? 'is' : 'are'} still working.`;
 }
@@ -107,17 +110,19 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   const { removeMember: _, ...overSocket } = room.actions;
   const keyOf = (chat: string | null) => draftKey(getView().userId ?? '', room.id, chat ?? '');
 
-  /** The composer of a chat tells of a refusal; whoever has turned elsewhere by then is told there as well. */
-  function tell(owner: string, chat: string | null, refusal: Refusal): void {
-    const { splitActive, visibleIds, chatFilterAgentId, agents } = getView();
-    refusalAt(owner).set(refusal);
+  /** The composer of a chat says why something was refused; whoever has turned elsewhere by then is told there as well. */
+  function tellElsewhere(chat: string | null, sentence: string): void {
+    const { splitActive, visibleIds, chatFilterAgentId, agents, splitViewMenuOpen } = getView();
     const agentId = agents.find(({ id }) => id === chat)?.id ?? null;
-    const isOnView = splitActive ? visibleIds.some((id) => id === agentId) : chatFilterAgentId === agentId;
-    if (!isOnView || !room.isShown) showToast(refusal.text, 'danger');
+    const isChatOnView = splitActive ? visibleIds.some((id) => id === agentId) : chatFilterAgentId === agentId;
+    const isOnView = chat === BROADCAST ? splitViewMenuOpen : isChatOnView;
+    if (!isOnView || !room.isShown) showToast(sentence, 'danger');
   }
   /** Has the chat's composer say why something beside its text wasn't done for the agent. */
   function refuseBeside(chat: string | null, reason: unknown, more?: Parameters<typeof refusalFrom>[3]): void {
-    tell(besideDraft(keyOf(chat)), chat, refusalFrom(getView(), reason, chat ? [chat] : [], more));
+    const refusal = refusalFrom(getView(), reason, chat ? [chat] : [], more);
+    refusalAt(besideDraft(keyOf(chat))).set(refusal);
+    tellElsewhere(chat, refusal.text);
   }
   /** The same for a card in the transcript or above it. */
   const refuseOn = (cardId: string, agentId: string | undefined, isOpen: Refusal['holds']) => (reason: Error) =>
@@ -278,10 +283,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     const after = getView().messages.at(-1)?.ts ?? 0;
     const missed = (undelivered: Outgoing[], reason: Error) => {
       const agentIds = undelivered.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
-      const [refusal, note] = refusalOfText(getView(), reason, agentIds);
-      const isInDoubt = reason.message === LEFT_ON_THE_WAY;
-      giveBack(key, { ...sent, notes: [{ ...note, ...(isInDoubt && { after }) }] }, messages, undelivered);
-      tell(key, chat, refusal);
+      const note = noteFrom(getView(), reason, agentIds, after);
+      giveBack(key, { ...sent, notes: [note] }, messages, undelivered);
+      tellElsewhere(chat, note.sentence);
       onReturned?.(undelivered.length === messages.length);
     };
     const isSent = deliver(messages, missed, (reason) => refuseBeside(chat, reason), {
@@ -311,7 +315,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       return true;
     },
     sendFromDraft,
-    /** Says in this window why a text is back that was sent from another, or before this page was loaded again. */
+    /** Says in this window why a text is back, wherever it was sent. */
     tellOfReturned(chat: string, note: ReturnNote): void {
       const refusal = refusalFromNote(getView(), note);
       if (refusal) refusalAt(keyOf(chat)).set(refusal);
@@ -358,13 +362,16 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     },
 
     /**
-     * Sends to every agent on view that the person may message. When any of them doesn't take it, the broadcast box says
-     * why, and `onReturned` is called when none did.
+     * Sends to every agent on view that the person may message. The broadcast box names those that don't take it, and has
+     * the text again when none did, or nobody knows.
      */
-    handleBroadcast(text: string, onReturned?: () => void): void {
+    handleBroadcast(text: string): void {
       const view = getView();
-      const refusal = refusalAt(broadcastOf(room.id));
+      const key = keyOf(BROADCAST);
+      const refusal = refusalAt(key);
+      const beside = refusalAt(besideDraft(key));
       refusal.set(null);
+      beside.set(null);
       const { visibleIds, myRole, controlMode } = view;
       const messages = visibleIds
         .filter((agentId) =>
@@ -374,28 +381,45 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       if (messages.length === 0) {
         const reason = ploveDeniedReason({ role: myRole, controlMode, isDrivingAgent: false });
         refusal.set({ text: reason ?? 'No agent is shown.', holds: () => true });
-        onReturned?.();
         return;
       }
+      clearDraft(key);
+      const after = view.messages.at(-1)?.ts ?? 0;
+      const idsOf = (messages: Outgoing[]) => messages.flatMap(({ agentId }) => agentId ?? []);
       const missed = (undelivered: Outgoing[], reason: Error) => {
-        const text = whoMissed(getView(), undelivered, reason.message);
-        const ids = undelivered.flatMap(({ agentId }) => agentId ?? []);
-        refusal.set({ ...refusalFrom(getView(), reason, ids), text });
-        if (undelivered.length === messages.length) onReturned?.();
+        const sentence = whoMissed(getView(), undelivered, reason.message);
+        const note = { ...noteFrom(getView(), reason, idsOf(undelivered), after), sentence };
+        if (undelivered.length === messages.length || note.after !== undefined)
+          prependDraft(key, { text, notes: [note] });
+        else beside.set({ ...refusalFrom(getView(), reason, idsOf(undelivered)), text: sentence });
+        tellElsewhere(BROADCAST, sentence);
       };
-      const onLate: OnRefused = (reason) => refusal.set(refusalFrom(getView(), reason));
-      const onEnd = holdSent(keyOf('broadcast'), { text });
+      const sentence = whoMissed(view, messages, LEFT_ON_THE_WAY);
+      const notes = [{ ...noteOnTheWay(after), agentIds: idsOf(messages), sentence }];
+      const onLate: OnRefused = (reason) => beside.set(refusalFrom(getView(), reason));
+      const onEnd = holdSent(key, { text, notes });
       if (!deliver(messages, missed, onLate, { onEnd })) missed(messages, new Error(CONNECTION_LOST));
     },
-    /** Answers an agent's questions, given as question and answer, in a message of their own, which may be missed. */
-    handleAnswerQuestions(messageId: string, answers: Record<string, string>, onMissed?: () => void): void {
+    /**
+     * Answers an agent's questions, given as question and answer, in a message of their own. `onEnd` is called once that is
+     * no longer on its way, and `onMissed` after it when it didn't arrive, or nobody knows.
+     */
+    handleAnswerQuestions(
+      messageId: string,
+      answers: Record<string, string>,
+      onMissed?: (isInDoubt: boolean) => void,
+      onEnd = () => {},
+    ): void {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
       const text = Object.entries(answers)
         .filter(([, answer]) => answer)
         .map(([question, answer]) => `**${question}**\n${answer}`)
         .join('\n\n');
-      if (!message || !text) return;
+      if (!message || !text) {
+        onEnd();
+        return;
+      }
       reportSent(room.id, { text, agentId: message.agentId });
       // Work that was handed over in a space goes on there, so that its result comes back to the same place.
       const task = messages.findLast(
@@ -406,11 +430,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const refuse = refuseOn(messageId, message.agentId, () => true);
       const miss = (_: Outgoing[], reason: Error) => {
         refuse(reason);
-        onMissed?.();
+        onMissed?.(reason.message === LEFT_ON_THE_WAY);
       };
       refusalAt(messageId).set(null);
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      if (!deliver([{ text, agentId: message.agentId, extras }], miss, refuse)) onMissed?.();
+      if (!deliver([{ text, agentId: message.agentId, extras }], miss, refuse, { onEnd })) onMissed?.(false);
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {

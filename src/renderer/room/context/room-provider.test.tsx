@@ -209,7 +209,7 @@ test('each refusal belongs to its own text, also one that comes after the text w
   const [first, second] = received('plove-message').map((args) => args.at(-1) as (refusal: string | null) => void);
   await act(async () => second!('b is busy.'));
   await waitFor(() => expect(getDraft(toB).text).toBe('Second'));
-  expect([refusalAt(toA).get(), refusalAt(toB).get()?.text]).toEqual([null, 'b is busy.']);
+  expect([toA, toB].map((key) => getDraft(key).notes[0]?.sentence)).toEqual([undefined, 'b is busy.']);
 
   const shown = message('shown', 2, { role: 'user', agentId: 'a', senderUserId: 'me', content: '/integrate' });
   await act(async () => void server.io.emit('chat-message', shown));

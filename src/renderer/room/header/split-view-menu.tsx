@@ -3,10 +3,10 @@ import { IconButton } from '../../kit/icon-button';
 import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
 import { Popover } from '../../kit/popover';
-import { NO_TEXT, useDraft } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
-import { RefusalNote } from '../context/refusal-note';
-import { broadcastOf, refusalAt } from '../context/refusals';
+import { changeDraft, draftKey, useRoomDraft, whatIsBack } from '../context/drafts';
+import { ComposerRefusals } from '../context/refusal-note';
+import { BROADCAST } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { SplitAgentPicker } from './split-agent-picker';
 
@@ -39,14 +39,12 @@ export function SplitViewMenu() {
 }
 
 function BroadcastBox() {
-  const room = useRoomContext('roomId', 'visibleIds', 'connected', 'handleBroadcast');
-  const draft = useDraft(`room:${room.roomId}:broadcast`, NO_TEXT);
-  const owner = broadcastOf(room.roomId);
+  const room = useRoomContext('roomId', 'userId', 'visibleIds', 'connected', 'handleBroadcast');
+  const key = draftKey(room.userId ?? '', room.roomId, BROADCAST);
+  const draft = useRoomDraft(key);
+  const { text, notes } = draft.value;
   const send = () => {
-    const text = draft.value.text.trim();
-    if (!text) return;
-    draft.discard();
-    room.handleBroadcast(text, () => draft.change(({ text: typed }) => ({ text: typed ? `${text} ${typed}` : text })));
+    if (text.trim()) room.handleBroadcast(text.trim());
   };
   return (
     <div className="-mx-1 mt-1 flex flex-col gap-1.5 border-t border-line px-3 py-2">
@@ -54,16 +52,13 @@ function BroadcastBox() {
         <Radio size={12} strokeWidth={1.75} aria-hidden />
         Broadcast
       </Label>
-      <DraftNote draft={draft} what="Unsent text" />
+      <DraftNote draft={draft} what={whatIsBack(notes[0])} />
       <div className="flex gap-1.5">
         <Input
           aria-label="Broadcast"
           placeholder={`Message ${room.visibleIds.length} agents…`}
-          value={draft.value.text}
-          onChange={({ target }) => {
-            draft.change({ text: target.value });
-            if (!target.value) refusalAt(owner).set(null);
-          }}
+          value={text}
+          onChange={({ target }) => changeDraft(key, () => ({ text: target.value }))}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();
@@ -73,12 +68,12 @@ function BroadcastBox() {
         <IconButton
           icon={ArrowUp}
           label="Broadcast message"
-          disabled={!draft.value.text.trim() || !room.connected}
+          disabled={!text.trim() || !room.connected}
           onClick={send}
           className="bg-inverse text-on-inverse hover:bg-inverse-hover hover:text-on-inverse"
         />
       </div>
-      <RefusalNote owner={owner} className="pl-0" />
+      <ComposerRefusals chat={BROADCAST} className="pl-0" />
     </div>
   );
 }

@@ -3,8 +3,8 @@ import type { ToolApprovalRequest } from '../../../common/chat';
 import { ChatPanel } from '../../chat/chat-panel';
 import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
+import { CardRefusalNote } from '../context/card-refusal-note';
 import { useLinkedMessage } from '../context/linked-message';
-import { RefusalNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { useSending } from '../context/use-sending';
 import { resolveAgentRunStatus } from '../live/agent-status';
@@ -15,7 +15,7 @@ import { useIsTile } from './tile';
 import { useLockReason } from './use-lock-reason';
 import { useOnSent } from './use-on-sent';
 
-const drawRefusal = (messageId: string) => <RefusalNote owner={messageId} className="pl-0" />;
+const drawRefusal = (messageId: string) => <CardRefusalNote messageId={messageId} />;
 const drawApproval = (request: ToolApprovalRequest) => <RoomApproval request={request} />;
 
 /** Whoever comes for a request sees it, wherever in the chat they have read before. */

@@ -389,6 +389,27 @@ test('what was on its way when the window closed goes from the composer once the
   await waitFor(() => expect(getDraft(key).attachments).toEqual([]));
 });
 
+test('a text to all agents that was on its way when the window closed is back until each of them has it', async () => {
+  localStorage.setItem(`plove:roomView:${roomId}`, '{"viewMode":"split"}');
+  enter({ agents: [mine('Bolt'), mine('Scout')] });
+  await screen.findByRole('region', { name: 'Scout' });
+  fireEvent.click(screen.getByRole('button', { name: 'Visible agents' }));
+  const box = await screen.findByRole<HTMLInputElement>('textbox', { name: 'Broadcast' });
+  fireEvent.change(box, { target: { value: 'Stop there' } });
+  fireEvent.keyDown(box, { key: 'Enter' });
+  expect(box.value).toBe('');
+  window.dispatchEvent(new Event('pagehide'));
+  await screen.findByText(/^You left while this was on its way to Bolt and Scout\./);
+  expect(box.value).toBe('Stop there');
+  const said = (agentId: string) =>
+    message(`to ${agentId}`, 9, { role: 'user', agentId, content: 'Stop there', senderUserId: 'me' });
+  server.io.emit('chat-message', said('Bolt'));
+  await waitFor(() => expect(screen.getAllByText('Stop there')).toHaveLength(1));
+  expect(box.value).toBe('Stop there');
+  server.io.emit('chat-message', said('Scout'));
+  await waitFor(() => expect(box.value).toBe(''));
+});
+
 test('whoever speaks to an agent while it is stopped keeps the words, and says no more to it', async () => {
   await enterBoltsChat();
   fireEvent.click(screen.getByRole('button', { name: 'Voice typing' }));

@@ -145,7 +145,7 @@ test('a late answer stays out of the next conversation, and two clicks list an o
   await openDm('one');
   let answer!: (message: DirectMessage) => void;
   api.sendDm.mockReturnValue(new Promise((resolve) => (answer = resolve)));
-  let sent!: Promise<boolean>;
+  let sent!: Promise<boolean | null>;
   act(() => {
     sent = now.dm.send('Hi');
   });
@@ -173,7 +173,7 @@ test('a refused post returns to its composer with the server’s sentence', asyn
     clearDraft(key);
   });
   await waitFor(() =>
-    expect([refusalAt(key).get()?.text, getDraft(key).text]).toEqual(['That space is gone.', 'Hello']),
+    expect([getDraft(key).notes[0]?.sentence, getDraft(key).text]).toEqual(['That space is gone.', 'Hello']),
   );
 });
 

@@ -1,5 +1,5 @@
 import { ClarifyingQuestionsCard } from '../../chat/message/clarifying-questions-card';
-import { RefusalNote } from '../context/refusal-note';
+import { CardRefusalNote } from '../context/card-refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { lockReason } from '../context/room-view';
 import type { AgentEntry } from './space-entry';
@@ -12,7 +12,7 @@ export function PostQuestions({ entry: { agentId, cards = [], awaitsAnswers } }:
     awaitsAnswers && mayDirect ? (
       <div key={id} className="max-w-140">
         <ClarifyingQuestionsCard messageId={id} questions={questions} onAnswerQuestions={handleAnswerQuestions} />
-        <RefusalNote owner={id} className="pl-0" />
+        <CardRefusalNote messageId={id} />
       </div>
     ) : (
       <p
