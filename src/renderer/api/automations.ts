@@ -30,6 +30,7 @@ export const fetchAutomationRunTargets = async (orgId?: string | null) =>
 
 export const createAutomation = (input: AutomationInput) =>
   call('POST /automations', {
+    once: true,
     body: { ...input, orgId: input.orgId ?? undefined, timezone: localTimeZone() },
     fallback: 'Failed to create automation',
   });
@@ -87,7 +88,7 @@ export async function discardRunDraft(runId: string, draftId: string) {
 }
 
 export const addAutomationTrigger = (id: string, body: TriggerInput) =>
-  call('POST /automations/:id/triggers', { params: { id }, body, fallback: 'Failed to add trigger' });
+  call('POST /automations/:id/triggers', { once: true, params: { id }, body, fallback: 'Failed to add trigger' });
 
 export const updateAutomationTrigger = (id: string, triggerId: string, body: TriggerPatch) =>
   call('PATCH /automations/:id/triggers/:triggerId', {

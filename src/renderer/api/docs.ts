@@ -24,8 +24,8 @@ export const fetchPublicDoc = (id: string) =>
 export function createDoc(roomId: string | null, input: DocInput, orgId?: string | null) {
   const fallback = 'Failed to create doc';
   const created = roomId
-    ? call('POST /rooms/:id/docs', { params: { id: roomId }, body: input, fallback })
-    : call('POST /docs', { body: { ...input, ...(orgId && { orgId }) }, fallback });
+    ? call('POST /rooms/:id/docs', { once: true, params: { id: roomId }, body: input, fallback })
+    : call('POST /docs', { once: true, body: { ...input, ...(orgId && { orgId }) }, fallback });
   return created.then(docOf);
 }
 

@@ -78,6 +78,7 @@ export const fetchLeases = async (orgId: string) =>
 export const requestLease = async (orgId: string, { roomId, ...body }: LeaseRequest) =>
   (
     await call('POST /integrations/:orgId/leases', {
+      once: true,
       params: { orgId },
       body: { ...body, roomId: roomId?.trim() || undefined },
       fallback: 'Failed to request access',

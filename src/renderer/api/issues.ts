@@ -22,7 +22,8 @@ export const fetchIssues = (query: InWorkspace = {}) =>
 
 export const fetchIssue = (id: string) => call('GET /issues/:id', { params: { id }, fallback: 'Issue not found' });
 
-export const createIssue = (body: IssueInput) => call('POST /issues', { body, fallback: 'Failed to create issue' });
+export const createIssue = (body: IssueInput) =>
+  call('POST /issues', { once: true, body, fallback: 'Failed to create issue' });
 
 export const updateIssue = (id: string, body: IssuePatch) =>
   call('PATCH /issues/:id', { params: { id }, body, fallback: 'Failed to update issue' });
@@ -52,7 +53,7 @@ export const searchLinearIssues = async (query: InWorkspace & { q?: string } = {
   (await call('GET /issues/linear/search', { waits: true, query, fallback: 'Failed to search Linear' })).issues ?? [];
 
 export const importLinearIssues = (body: LinearImportInput) =>
-  call('POST /issues/import/linear', { body, fallback: 'Failed to import Linear issues' });
+  call('POST /issues/import/linear', { once: true, body, fallback: 'Failed to import Linear issues' });
 
 export const fetchOrchestrationBatches = (query: InWorkspace & { roomId?: string }) =>
   call('GET /issues/orchestration', { query, fallback: 'Failed to load orchestration' });
@@ -67,7 +68,7 @@ export const fetchIssuePullRequest = (id: string, { fresh = false } = {}) =>
   });
 
 export const submitIssuePullRequestReview = (id: string, body: PullRequestReviewInput) =>
-  call('POST /issues/:id/pull/review', { params: { id }, body, fallback: 'Failed to submit review' });
+  call('POST /issues/:id/pull/review', { once: true, params: { id }, body, fallback: 'Failed to submit review' });
 
 export const mergeIssuePullRequest = (id: string, body: { method: MergeMethod; headSha?: string }) =>
   call('POST /issues/:id/pull/merge', { params: { id }, body, fallback: 'Failed to merge pull request' });

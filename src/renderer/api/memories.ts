@@ -62,7 +62,14 @@ export const getMemory = async (orgId: string, id: string) =>
   (await call('GET /brain/:orgId/memories/:id', { params: { orgId, id } })).memory;
 
 export const createMemory = async (orgId: string, body: MemoryInput) =>
-  (await call('POST /brain/:orgId/memories', { params: { orgId }, body, fallback: 'Failed to save memory' })).memory;
+  (
+    await call('POST /brain/:orgId/memories', {
+      once: true,
+      params: { orgId },
+      body,
+      fallback: 'Failed to save memory',
+    })
+  ).memory;
 
 export async function updateMemory(orgId: string, id: string, body: MemoryPatch) {
   const fallback = 'Failed to update memory';

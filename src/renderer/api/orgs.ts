@@ -23,7 +23,7 @@ export const fetchOrg = async (id: string) =>
   (await call('GET /orgs/:id', { params: { id }, failure: 'quiet', fallback: 'Organization not found' })).org;
 
 export const createOrg = (body: { name: string }) =>
-  changed(call('POST /orgs', { body, failure: 'quiet', fallback: 'Failed to create organization' }));
+  changed(call('POST /orgs', { once: true, body, failure: 'quiet', fallback: 'Failed to create organization' }));
 
 export const updateOrg = (id: string, body: { name: string; allowedDomains: string[] }) =>
   changed(

@@ -5,6 +5,7 @@ import { installDesktop } from '../testing/desktop';
 installDesktop();
 const { apiJson, PLAN_LIMIT_EVENT } = await import('./request');
 const { setTokenGetter } = await import('./token');
+const { REQUEST_ID } = await import('../../common/request-id');
 const { fetchMachineDirs, fetchMachineRuns } = await import('./machines');
 const { deleteOrg } = await import('./orgs');
 const { noteServer } = await import('../lib/no-answer');
@@ -91,4 +92,18 @@ it('announces JSON only where something is sent, and reads nothing from an empty
   expect(address).toMatch(/\/api\/orgs\/team%2F1$/);
   expect(withBody).toMatchObject({ method: 'DELETE', body: '{"confirm":"Team"}' });
   expect(withBody.headers).toMatchObject({ 'Content-Type': 'application/json' });
+});
+
+it('makes the same thing under the same id until there is an answer, and then another one', async () => {
+  const ids: string[] = [];
+  const outcomes = [new TypeError('Failed to fetch'), new Response('', { status: 502 }), new Response('{}'), null];
+  answers.mockImplementation(async (_, init) => {
+    ids.push(new Headers(init?.headers).get(REQUEST_ID)!);
+    const outcome = outcomes.shift();
+    if (outcome instanceof Error) throw outcome;
+    return outcome ?? new Response('{}');
+  });
+  const ask = (name: string) => apiJson('/things', { method: 'POST', body: { name }, once: true }).catch(() => {});
+  for (const name of ['One', 'One', 'One', 'One']) await ask(name);
+  expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 0, 3]);
 });

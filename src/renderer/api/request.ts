@@ -1,7 +1,9 @@
 import { applyChanges, LIST_CHANGES, type ListChanges } from '../../common/list-changes';
+import { REQUEST_ID } from '../../common/request-id';
 import type { ApiErrorBody } from '../../common/workspaces';
 import { NoAnswer, noteServer } from '../lib/no-answer';
 import { apiUrl } from './platform';
+import { requestIdFor } from './request-ids';
 import { authHeaders } from './token';
 
 /** The detail of the window's event "plove-limit". */
@@ -47,6 +49,11 @@ export interface ApiRequest {
    * "fixed" says the fallback whatever the server says.
    */
   failure?: 'notice' | 'quiet' | 'fixed';
+  /**
+   * Makes something out of what a person wrote: there is only one of it, also when they have to try again after a lost
+   * line. Not for what may rightly be done a second time.
+   */
+  once?: true;
   /** Announces JSON although there is no body. */
   json?: boolean;
   headers?: Record<string, string>;
@@ -92,24 +99,34 @@ function createDeadline(timeoutMs: number | undefined, signal: AbortSignal | und
 const MAX_TEXT_BODY = 100_000;
 
 /** The browser gives the host a copy of each text that is sent, which holds the page for seconds when it is a file. */
-function jsonBody(value: unknown): string | Blob {
-  const json = JSON.stringify(value);
-  return json.length > MAX_TEXT_BODY ? new Blob([json]) : json;
+const jsonBody = (json: string): string | Blob => (json.length > MAX_TEXT_BODY ? new Blob([json]) : json);
+
+/** Sends it under an id, which is the same when somebody has to try again. */
+async function sendOnce(asked: string, send: (id: string) => Promise<Response>): Promise<Response> {
+  const { id, onAnswer } = requestIdFor(asked);
+  const answer = await send(id);
+  // Else it is a proxy's word, for the server behind it.
+  if (answer.status < 502 || answer.status > 504) onAnswer();
+  return answer;
 }
 
 /** Sends a request and answers a successful response; a failed one throws a sentence for people. */
 export async function apiFetch(path: string, request: ApiRequest = {}): Promise<Response> {
   const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers } = request;
   const { signal, onAnswer } = createDeadline(request.timeoutMs, request.signal);
-  const answer = await fetch(apiUrl(path), {
-    method,
-    headers: {
-      ...((json || body !== undefined) && { 'Content-Type': 'application/json' }),
-      ...(headers ?? (await authHeaders())),
-    },
-    body: body === undefined ? undefined : jsonBody(body),
-    ...(signal && { signal }),
-  });
+  const text = body === undefined ? undefined : JSON.stringify(body);
+  const send = async (id?: string) =>
+    fetch(apiUrl(path), {
+      method,
+      headers: {
+        ...((json || text !== undefined) && { 'Content-Type': 'application/json' }),
+        ...(id && { [REQUEST_ID]: id }),
+        ...(headers ?? (await authHeaders())),
+      },
+      body: text === undefined ? undefined : jsonBody(text),
+      ...(signal && { signal }),
+    });
+  const answer = await (request.once ? sendOnce(`${path} ${text}`, send) : send());
   onAnswer();
   noteServer(false);
   if (answer.ok) return answer;

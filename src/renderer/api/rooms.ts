@@ -54,7 +54,8 @@ export async function openRoom(id: string, { isChosen = true } = {}): Promise<Ro
  */
 export const fetchOrJoinRoom = openRoom;
 
-export const createRoom = (body: NewRoom) => call('POST /rooms', { body, fallback: 'Failed to create room' });
+export const createRoom = (body: NewRoom) =>
+  call('POST /rooms', { once: true, body, fallback: 'Failed to create room' });
 
 export const updateRoomSettings = (id: string, body: { controlMode?: ControlMode; approvalMode?: ApprovalMode }) =>
   call('PATCH /rooms/:id/settings', { params: { id }, body, ...quiet('Failed to update room settings') });
@@ -148,7 +149,7 @@ export const updateRoomCursorSession = (id: string, cursorSessionId: string | nu
   });
 
 export const addRoomAgent = (id: string, body: NewRoomAgent) =>
-  call('POST /rooms/:id/agents', { params: { id }, body, ...quiet('Failed to add agent') });
+  call('POST /rooms/:id/agents', { once: true, params: { id }, body, ...quiet('Failed to add agent') });
 
 export const updateRoomAgent = (id: string, agentId: string, body: { label?: string; planMode?: boolean }) =>
   call('PATCH /rooms/:id/agents/:agentId', { params: { id, agentId }, body, ...quiet('Failed to update agent') });

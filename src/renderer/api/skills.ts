@@ -27,7 +27,7 @@ export const fetchSkill = async (id: string, org?: string) =>
   (await call('GET /skills/:id', { params: { id }, query: { org }, fallback: 'Failed to load skill' })).skill;
 
 export const createSkill = async (org: string, body: SkillInput) =>
-  (await call('POST /skills', { query: { org }, body, fallback: 'Failed to create skill' })).skill;
+  (await call('POST /skills', { once: true, query: { org }, body, fallback: 'Failed to create skill' })).skill;
 
 export const updateSkill = async (id: string, org: string, body: SkillInput & { editedFrom?: EditedFrom }) =>
   (await call('PATCH /skills/:id', { params: { id }, query: { org }, body, fallback: 'Failed to save skill' })).skill;
@@ -42,7 +42,7 @@ export const previewUploadedSkillImport = async (body: { filename: string; data:
   (await call('POST /skills/import/upload', { body, fallback: 'Failed to preview that archive' })).preview;
 
 export const commitSkillImport = async (body: SkillDetails & { previewId: string; org: string }) =>
-  (await call('POST /skills/import/commit', { body, fallback: 'Failed to import skill' })).skill;
+  (await call('POST /skills/import/commit', { once: true, body, fallback: 'Failed to import skill' })).skill;
 
 export interface AgentSkill {
   roomId: string;

@@ -7,8 +7,14 @@ export const fetchSpaces = async (roomId: string) =>
   (await call('GET /rooms/:roomId/spaces', { params: { roomId }, fallback: 'Failed to load spaces' })).spaces;
 
 export const createSpace = async (roomId: string, name: string) =>
-  (await call('POST /rooms/:roomId/spaces', { params: { roomId }, body: { name }, fallback: 'Failed to create space' }))
-    .space;
+  (
+    await call('POST /rooms/:roomId/spaces', {
+      once: true,
+      params: { roomId },
+      body: { name },
+      fallback: 'Failed to create space',
+    })
+  ).space;
 
 const patchSpace = async (
   roomId: string,

@@ -13,7 +13,8 @@ export const fetchSwarms = (options?: { orgId?: string }) =>
 export const fetchSwarm = (id: string) =>
   call('GET /swarms/:id', { params: { id }, revalidate: true, read: readLargeJson, fallback: 'Swarm not found' });
 
-export const createSwarm = (body: SwarmInput) => call('POST /swarms', { body, fallback: 'Failed to create swarm' });
+export const createSwarm = (body: SwarmInput) =>
+  call('POST /swarms', { once: true, body, fallback: 'Failed to create swarm' });
 
 export const updateSwarm = (id: string, body: SwarmPatch) =>
   call('PATCH /swarms/:id', { params: { id }, body, fallback: 'Failed to update swarm' });
@@ -33,7 +34,12 @@ export const moveSwarm = (id: string, body: SwarmPlace) =>
   call('POST /swarms/:id/place', { params: { id }, body, fallback: 'Failed to change where the swarm runs' });
 
 export const postSwarmDirective = (id: string, body: string, channel: SwarmDirective['channel'] = 'plan') =>
-  call('POST /swarms/:id/directives', { params: { id }, body: { body, channel }, fallback: 'Failed to post' });
+  call('POST /swarms/:id/directives', {
+    once: true,
+    params: { id },
+    body: { body, channel },
+    fallback: 'Failed to post',
+  });
 
 export const fetchSwarmAgentMessages = (id: string, agentId: string) =>
   call('GET /swarms/:id/agents/:agentId/messages', {

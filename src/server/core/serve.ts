@@ -1,7 +1,9 @@
 import type { FastifyRequest } from 'fastify';
 import type { z } from 'zod';
 import { type Answer, type Endpoint, type Endpoints, type ParamsOf, splitRoute } from '../../common/api/endpoint';
+import { REQUEST_ID } from '../../common/request-id';
 import type { App, Person } from './app';
+import { createOnce } from './once';
 import { TaggedJson } from './tagged-json';
 import { untilClosed } from './until-closed';
 
@@ -26,6 +28,7 @@ export type Handlers<Table> = { [Route in keyof Table]: (call: Call<Route, Table
 
 /** Answers every request of a table. A missing handler or a wrong answer doesn't compile. */
 export function serve<Table extends Endpoints>(api: App, table: Table, handlers: NoInfer<Handlers<Table>>): void {
+  const once = createOnce();
   for (const [route, { query, body, answer, status = 200, open, bodyLimit }] of Object.entries<Endpoint>(
     table as Endpoints,
   )) {
@@ -39,15 +42,12 @@ export function serve<Table extends Endpoints>(api: App, table: Table, handlers:
       schema: { ...(query && { querystring: query }), ...(body && { body }) },
       handler: async (request, reply) => {
         const { person, params, query, body, headers, ip } = request;
-        const result = await handle({
-          person,
-          params,
-          query,
-          body,
-          headers,
-          ip,
-          untilClosed: () => untilClosed(reply),
-        });
+        const carryOut = () =>
+          handle({ person, params, query, body, headers, ip, untilClosed: () => untilClosed(reply) });
+        const id = method !== 'GET' && person && headers[REQUEST_ID];
+        const result = await (id
+          ? once(`${person.id} ${request.url} ${id}`, Number(headers['content-length']) || 0, carryOut)
+          : carryOut());
         if (result instanceof TaggedJson) return result.send(reply);
         return answer ? reply.status(status).send(result) : reply.status(204).send();
       },

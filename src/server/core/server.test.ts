@@ -5,6 +5,7 @@ import { text } from 'node:stream/consumers';
 import { io } from 'socket.io-client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
+import { REQUEST_ID } from '../../common/request-id';
 import { features } from '../features';
 import { keyForRun } from '../keys/provider-keys';
 import { nextEvent, startTestServer } from '../testing/server';
@@ -33,6 +34,22 @@ test('a restart keeps address, sign-ins and keys, and the clients come back by t
   expect((await person.call('GET', '/auth/me')).body.user.id).toBe(person.id);
   expect(keyForRun(server.ctx, person.id, '', 'openai')).toBe('sk-0123456789abcdef');
   expect(statSync(join(server.ctx.config.dataDir, 'secret.key')).mode & 0o777).toBe(0o600);
+});
+
+test('a change that its sender asks for again after a lost line is made once, and what failed is tried anew', async () => {
+  const server = await serve();
+  const { token, call } = await server.person('Owner');
+  const make = async (id: string, name: string) => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json', [REQUEST_ID]: id };
+    const answer = await fetch(`${server.url}/api/orgs`, { method: 'POST', headers, body: JSON.stringify({ name }) });
+    return answer.json();
+  };
+  const [first, again] = await Promise.all([make('one', 'Team'), make('one', 'Team')]);
+  expect(again).toEqual(first);
+  expect(await make('one', 'Team')).toEqual(first);
+  expect(await make('two', '')).toHaveProperty('error');
+  for (const id of ['two', 'three']) expect(await make(id, 'Team')).not.toHaveProperty('error');
+  expect(JSON.stringify((await call('GET', '/orgs')).body).match(/"name":"Team"/g)).toHaveLength(3);
 });
 
 test('a port that is taken is left, and the new one remembered', async () => {

@@ -201,8 +201,11 @@ interface ComposerProps {
   isSending: boolean;
   /** Gets what is on its way. */
   onSending: (texts: readonly string[]) => void;
-  onSend: (text: string) => Promise<boolean>;
+  onSend: DmInbox['send'];
 }
+
+const CONNECTION_LOST =
+  'The connection was lost while this was on its way. Look whether it has arrived before you send it again.';
 
 /** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
 function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend }: ComposerProps) {
@@ -247,9 +250,10 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     // What waits behind the first must not go out in the name of the next person.
     const stopListening = desktop.auth.onChange(leave);
     while (waiting.current[0]) {
-      if (await onSend(waiting.current[0].text)) waiting.current.shift()?.release();
+      const isSent = await onSend(waiting.current[0].text);
+      if (isSent) waiting.current.shift()?.release();
       // None of them may overtake it.
-      else returnWaiting();
+      else returnWaiting(isSent === null ? [{ ...notes[0]!, sentence: CONNECTION_LOST }] : []);
       tell();
     }
     window.removeEventListener('pagehide', leave);

@@ -2,6 +2,7 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { DmPage } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
 import { fetchDmConversations, fetchDmMessages, markDmRead, sendDm } from '../../api/dms';
+import { isAway } from '../../lib/no-answer';
 import { useOnView } from '../../lib/on-view';
 import { useAction } from '../../lib/use-action';
 import { useLiveResource, useRoomEvent } from '../context/use-live-resource';
@@ -107,13 +108,18 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
       close: () => setPeerId(null),
       loadOlder,
       async send(text) {
-        let isSent = false;
+        let isSent: boolean | null = false;
         if (!orgId || !openPeerId || !text.trim()) return isSent;
         await runSend(async () => {
-          const message = await sendDm(orgId, openPeerId, text);
-          // Also when another conversation is open by now.
-          isSent = true;
-          return message;
+          try {
+            const message = await sendDm(orgId, openPeerId, text);
+            // Also when another conversation is open by now.
+            isSent = true;
+            return message;
+          } catch (failure) {
+            if (isAway(failure)) isSent = null;
+            throw failure;
+          }
         }, take);
         return isSent;
       },

@@ -45,8 +45,8 @@ export interface DmInbox {
   open: (peerId: string) => void;
   close: () => void;
   loadOlder: () => Promise<void>;
-  /** Whether it was sent. */
-  send: (text: string) => Promise<boolean>;
+  /** False when it was refused, null when nobody knows whether it has arrived. */
+  send: (text: string) => Promise<boolean | null>;
 }
 
 export interface TeamNavValue {

@@ -1,0 +1,38 @@
+import { fingerprint } from '../../common/fingerprint';
+import { readStoredRecord, removeStored, writeStored } from '../lib/page-storage';
+
+const PLACE = 'nuvra:unanswered';
+/** As long as the server knows them. */
+const KEPT_MS = 60 * 60_000;
+/** Of a longer request, such as one with a file, only both ends are looked at. */
+const LOOKED_AT = 50_000;
+
+type Unanswered = Record<string, { id: string; at: number }>;
+
+const recent = (): Unanswered =>
+  Object.fromEntries(
+    Object.entries((readStoredRecord(PLACE) ?? {}) as Unanswered).filter(([, { at }]) => at > Date.now() - KEPT_MS),
+  );
+
+function store(unanswered: Unanswered): void {
+  if (Object.keys(unanswered).length > 0) writeStored(PLACE, JSON.stringify(unanswered));
+  else removeStored(PLACE);
+}
+
+/**
+ * Names what is to be made, so that the server knows it again: its writer may lose the line, or the window, before the
+ * answer, and then asks for the same once more. Call `onAnswer` when it has come.
+ */
+export function requestIdFor(asked: string): { id: string; onAnswer: () => void } {
+  const print = fingerprint([asked.length, asked.slice(0, LOOKED_AT), asked.slice(LOOKED_AT).slice(-LOOKED_AT)]);
+  const unanswered = recent();
+  const asking = unanswered[print] ?? { id: crypto.randomUUID(), at: Date.now() };
+  store({ ...unanswered, [print]: asking });
+  return {
+    id: asking.id,
+    onAnswer() {
+      const { [print]: _, ...others } = recent();
+      store(others);
+    },
+  };
+}

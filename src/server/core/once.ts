@@ -1,0 +1,41 @@
+/** Somebody may have to wait for their line that long. */
+const KEPT_MS = 60 * 60_000;
+/** Of requests, whose answers are about as long. */
+const MAX_BYTES = 4 * 1024 * 1024;
+const BYTES_OF_EACH = 1000;
+
+interface Done {
+  answer: Promise<unknown>;
+  at: number;
+  bytes: number;
+}
+
+/**
+ * Whoever loses their line before the answer can't know whether a request was carried out, and sends it again under the
+ * same id. They get the first one's answer, so that nothing is there twice. What failed is tried anew.
+ */
+export function createOnce(): (id: string, bytes: number, work: () => unknown) => Promise<unknown> {
+  /** The oldest first. */
+  const done = new Map<string, Done>();
+  let held = 0;
+
+  function forget(id: string): void {
+    held -= done.get(id)?.bytes ?? 0;
+    done.delete(id);
+  }
+
+  return (id, bytes, work) => {
+    const known = done.get(id);
+    if (known) return known.answer;
+    const answer = (async () => work())();
+    const entry = { answer, at: Date.now(), bytes: bytes + BYTES_OF_EACH };
+    done.set(id, entry);
+    held += entry.bytes;
+    for (const [old, { at }] of done) {
+      if (held <= MAX_BYTES && at > Date.now() - KEPT_MS) break;
+      forget(old);
+    }
+    answer.catch(() => done.get(id) === entry && forget(id));
+    return answer;
+  };
+}
