@@ -137,7 +137,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
       'pr',
       async (room, agent) => {
         const next = await openWorkspacePullRequest(room, agent, pr.title, pr.body);
-        draft.discard();
+        draft.sent(pr);
         return next;
       },
       () => setOpen(false),

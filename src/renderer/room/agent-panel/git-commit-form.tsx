@@ -19,8 +19,8 @@ export function GitCommitForm() {
   const commit = (mode: 'all' | 'staged') =>
     run('commit', async (room, agent) => {
       const next = await commitWorkspaceGit(room, agent, message, mode);
-      // Also when its writer has left: a commit hook takes its time.
-      draft.discard();
+      // Also when its writer has left, or writes the next one: a commit hook takes its time.
+      draft.sent({ text: message });
       return next;
     });
   const stash = (op: 'push' | 'pop') =>

@@ -3,6 +3,7 @@ import { showToast } from '../../kit/toast';
 import { cn } from '../../lib/cn';
 import { useLayer } from '../../lib/layers';
 import { failureText } from '../../lib/resource';
+import { useRenamed } from '../../lib/use-renamed';
 import { AGENT_LABEL_MAX, normalizeAgentLabel } from './agent-label';
 import { useFocusAfterEdit } from './use-focus-after-edit';
 
@@ -41,6 +42,7 @@ function NameField({ label, onRename, onEnd, className }: Omit<Props, 'canEdit'>
   const [isSaving, setIsSaving] = useState(false);
   /** Leaving the field saves, but not when it goes because it was saved or given up. */
   const isOver = useRef(false);
+  const renamed = useRenamed(label);
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => field.current!.select(), []);
   useLayer(true, () => {
@@ -52,7 +54,11 @@ function NameField({ label, onRename, onEnd, className }: Omit<Props, 'canEdit'>
     if (isOver.current) return;
     isOver.current = true;
     const next = normalizeAgentLabel(text);
-    if (next && next !== label) {
+    const isChanged = next !== '' && next !== label && next !== renamed.before();
+    const theirs = renamed.look();
+    if (isChanged && theirs) {
+      showToast(`Somebody has named it “${theirs}” meanwhile, so “${next}” wasn’t saved.`, 'danger');
+    } else if (isChanged) {
       setIsSaving(true);
       // The field goes and the old name stands again, so the reason can't be told here.
       await onRename(next).catch((error) => showToast(failureText(error), 'danger'));

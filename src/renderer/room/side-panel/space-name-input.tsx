@@ -4,6 +4,7 @@ import { EMPTY_SPACE_NAME, normalizeSpaceName } from '../../../common/spaces';
 import { cn } from '../../lib/cn';
 import { useLayer } from '../../lib/layers';
 import { useAction } from '../../lib/use-action';
+import { useRenamed } from '../../lib/use-renamed';
 
 interface Props {
   initial?: string;
@@ -24,7 +25,14 @@ export function SpaceNameInput({ initial = '', placeholder, onSubmit, onClose }:
   }, []);
 
   const name = normalizeSpaceName(text);
-  const save = () => (name ? run(() => onSubmit(name), onClose) : setError(EMPTY_SPACE_NAME));
+  const renamed = useRenamed(initial);
+  const save = () => {
+    if (!name) return setError(EMPTY_SPACE_NAME);
+    if (name === initial || name === renamed.before()) return onClose();
+    const theirs = renamed.look();
+    if (theirs) return setError(`Somebody has named it #${theirs} meanwhile. Enter replaces that.`);
+    void run(() => onSubmit(name), onClose);
+  };
   const Icon = pending ? LoaderCircle : Hash;
   return (
     <div>

@@ -105,7 +105,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
     void run(
       async () => {
         const room = await createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam });
-        draft.discard();
+        draft.sent(draft.value);
         return room;
       },
       (room) => {

@@ -191,7 +191,7 @@ function ListCard({ title, description, place, initial, disabled, onSave }: List
         className="self-end"
         disabled={disabled || draft.isOutdated}
         onClick={async () => {
-          if (await onSave(text.split(/[\n,]/).flatMap((piece) => piece.trim() || []))) draft.discard();
+          if (await onSave(text.split(/[\n,]/).flatMap((piece) => piece.trim() || []))) draft.saved({ text });
         }}
       >
         Save

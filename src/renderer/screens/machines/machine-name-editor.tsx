@@ -6,6 +6,7 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { cn } from '../../lib/cn';
 import { useLayer } from '../../lib/layers';
 import { useAction } from '../../lib/use-action';
+import { useRenamed } from '../../lib/use-renamed';
 
 export const MAX_MACHINE_NAME = 60;
 
@@ -49,7 +50,8 @@ export function MachineNameEditor({ name, onRename, className }: Props) {
 
 function NameForm({ name, onRename, onClose }: Props & { onClose: () => void }) {
   const [draft, setDraft] = useState(name);
-  const { run, pending, error } = useAction();
+  const { run, pending, error, setError } = useAction();
+  const renamed = useRenamed(name);
   const field = useRef<HTMLInputElement>(null);
   // Also after a failure: the field lost the focus while it was disabled.
   useEffect(() => {
@@ -60,7 +62,9 @@ function NameForm({ name, onRename, onClose }: Props & { onClose: () => void }) 
   function save(event: FormEvent) {
     event.preventDefault();
     const wanted = draft.trim();
-    if (!wanted || wanted === name) onClose();
+    if (!wanted || wanted === name || wanted === renamed.before()) return onClose();
+    const theirs = renamed.look();
+    if (theirs) setError(`Somebody has named it “${theirs}” meanwhile. Save again to replace that.`);
     else void run(() => onRename(wanted), onClose);
   }
 

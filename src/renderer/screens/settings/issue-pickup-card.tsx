@@ -1,5 +1,5 @@
 import { Bot, Cloud, Cpu, Layers, ListChecks, type LucideIcon, Timer, Users } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { fetchIssueSettings, updateIssueSettings } from '../../api/issues';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
@@ -10,7 +10,9 @@ import { StatusPill } from '../../kit/settings/status-pill';
 import { Switch } from '../../kit/switch';
 import { useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
+import { useDraft } from '../../state/drafts';
 import { scopeOf } from '../../state/scope-of';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 import { AgentBackendPicker } from '../../widgets/machines/agent-backend-picker';
 import { RunTargetPicker } from '../../widgets/machines/run-target-picker';
 import { useCloudBackends } from '../../widgets/machines/use-cloud-backends';
@@ -22,11 +24,11 @@ const MACHINES_POLL_MS = 30_000;
 /** The workspace's defaults for new issues. Give it a `key` for each workspace: edits belong to one. */
 export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; canManage?: boolean }) {
   const settings = useResource(scopeOf(orgId), (orgId) => fetchIssueSettings({ orgId }));
-  // Laid over the record, so that a late answer doesn't undo them.
-  const [edits, setEdits] = useState<Partial<PickupForm>>({});
+  const start = useMemo(() => pickupFormOf(settings.data), [settings.data]);
+  const draft = useDraft(`issue-pickup:${scopeOf(orgId)}`, start);
+  const form = draft.value;
   const [saved, setSaved] = useState(false);
   const { run, pending, error: saveError } = useAction(null, 'Failed to save');
-  const form = { ...pickupFormOf(settings.data), ...edits };
   const error = saveError || (saved ? '' : settings.error);
 
   const save = () => {
@@ -34,8 +36,8 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
     void run(
       () => updateIssueSettings({ ...pickupSettingsOf(form), orgId }),
       (answer) => {
-        setEdits((edits) => ({ ...form, ...edits }));
         settings.update(() => answer);
+        draft.saved(form);
         setSaved(true);
       },
     );
@@ -53,15 +55,22 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
         )
       }
     >
+      {canManage && settings.data && <DraftNote draft={draft} what="Unsaved changes" className="px-4 pt-3" />}
       <fieldset disabled={!canManage} className="min-w-0 divide-y divide-line">
-        <AgentRows orgId={orgId} form={form} onChange={(patch) => setEdits({ ...edits, ...patch })} />
-        <QueueRows form={form} onChange={(patch) => setEdits({ ...edits, ...patch })} />
+        <AgentRows orgId={orgId} form={form} onChange={draft.change} />
+        <QueueRows form={form} onChange={draft.change} />
       </fieldset>
       {(canManage || error) && (
         <footer className="flex items-center gap-3 px-4 py-3">
           <StatusLine error={error} notice={saved ? 'Pickup settings saved' : ''} />
           {canManage && (
-            <Button variant="primary" className="ml-auto" busy={pending} disabled={settings.loading} onClick={save}>
+            <Button
+              variant="primary"
+              className="ml-auto"
+              busy={pending}
+              disabled={settings.loading || draft.isOutdated}
+              onClick={save}
+            >
               {pending ? 'Saving…' : 'Save pickup'}
             </Button>
           )}

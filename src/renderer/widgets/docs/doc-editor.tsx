@@ -95,7 +95,8 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
           })
         : await createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
       // Also when its writer has left meanwhile.
-      draft.discard();
+      if (doc) draft.saved(draft.value);
+      else draft.sent(draft.value);
       return saved;
     }, onSaved);
   };

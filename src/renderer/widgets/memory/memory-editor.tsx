@@ -73,7 +73,8 @@ function EditorDialog({ open, place, onClose, onSubmit, initial, scopes, default
     };
     void run(async () => {
       await onSubmit(input);
-      draft.discard();
+      if (initial) draft.saved(draft.value);
+      else draft.sent(draft.value);
     }, onClose);
   };
 

@@ -86,7 +86,7 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
         actions,
       });
       // Also when its writer has left meanwhile.
-      draft.discard();
+      draft.sent(draft.value);
       return created;
     }, onCreated);
   };

@@ -35,7 +35,7 @@ export function AutomationTriggerModal({ automation, trigger, orgId, onClose, on
         ? await updateAutomationTrigger(automation.id, trigger.id, fields)
         : await addAutomationTrigger(automation.id, { kind, ...fields });
       // Also when its writer has left meanwhile.
-      unsaved.discard();
+      unsaved.saved(draft);
       return saved;
     }, onSaved);
 

@@ -36,7 +36,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
     run(
       async () => {
         await requestLease(orgId, { connectionId: connection.id, reason, roomId });
-        draft.discard();
+        draft.sent(draft.value);
       },
       () => {
         onClose();

@@ -99,7 +99,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
       const trigger = { ...triggerInputFromDraft(draft), enabled: true };
       const entries = { name: name.trim(), trigger, actions };
       await (rule ? updateRule(rule, entries) : createRule(orgId, entries)).finally(onChanged);
-      unsaved.discard();
+      unsaved.saved(unsaved.value);
     }, onClose);
   const remove = async ({ automation }: EventNotificationRule) => {
     if (!(await confirm.ask({ title: `Delete “${automation.name}”?`, action: 'Delete', danger: true }))) return;

@@ -16,6 +16,8 @@ import { Tabs } from '../../../kit/tabs';
 import { type Resource, useResource } from '../../../lib/resource';
 import { timeAgo } from '../../../lib/time-ago';
 import { useAction } from '../../../lib/use-action';
+import { useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { dailyLimit } from './ask-state';
 import { formatLatency, OutcomeBadge } from './outcome-badge';
 
@@ -37,7 +39,8 @@ interface Props {
 /** What Ardix may read and how much, for the whole workspace. Changes are saved together. */
 export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) {
   const { canManage, usedToday } = response;
-  const [draft, setDraft] = useState(response.settings);
+  const edited = useDraft(`ask-settings:${orgId}`, response.settings);
+  const draft = edited.value;
   const [isSaved, setSaved] = useState(false);
   const [chosenTab, setTab] = useState<(typeof TABS)[number]['id']>('sources');
   const saving = useAction(orgId, "Couldn't save settings");
@@ -50,7 +53,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
     draft,
     isReadOnly: !canManage,
     onChange(patch) {
-      setDraft({ ...draft, ...patch });
+      edited.change(patch);
       setSaved(false);
     },
   };
@@ -59,7 +62,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
       const saved = await saveAskSettings(orgId, draft);
       // Also when the dialog has been closed meanwhile.
       onSaved(saved);
-      setDraft(saved.settings);
+      edited.saved(draft);
       setSaved(true);
     });
 
@@ -83,7 +86,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
               )}
             </div>
             {canManage && (
-              <Button variant="primary" busy={saving.pending} onClick={save}>
+              <Button variant="primary" busy={saving.pending} disabled={edited.isOutdated} onClick={save}>
                 Save
               </Button>
             )}
@@ -91,6 +94,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
         )
       }
     >
+      {canManage && tab !== 'audit' && <DraftNote draft={edited} what="Unsaved changes" className="mb-3" />}
       {tab === 'sources' && <SourcesTab {...editing} usage={usage} />}
       {tab === 'limits' && <LimitsTab {...editing} />}
       {tab === 'audit' && <AuditTab log={log} />}

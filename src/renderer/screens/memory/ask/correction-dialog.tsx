@@ -32,7 +32,7 @@ export function CorrectionDialog({ messageId, onSave, onClose }: Props) {
             onClick={() =>
               saving.run(async () => {
                 await onSave(correction);
-                draft.discard();
+                draft.sent(draft.value);
               }, onClose)
             }
           >

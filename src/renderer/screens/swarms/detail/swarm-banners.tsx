@@ -94,7 +94,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
   const note = draft.value.text;
   const isBusy = controls.busy.length > 0;
   const decide = async (action: 'approve' | 'reject') => {
-    if (await controls.act(action, { note })) draft.discard();
+    if (await controls.act(action, { note })) draft.sent({ text: note });
   };
   return (
     <section aria-label="Build phase approval" className={cn(CARD, 'flex flex-col gap-3 border-warning-line p-4')}>

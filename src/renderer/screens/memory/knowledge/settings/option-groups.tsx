@@ -1,5 +1,5 @@
 import { Moon, Plug, Search } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { BRAIN_BOUNDS, type BrainOptions, type BrainSettings } from '../../../../../common/memory';
 import { Input } from '../../../../kit/input';
 import { Segmented } from '../../../../kit/segmented';
@@ -160,6 +160,9 @@ function NumberField({ label, stored, onSave, ...rest }: NumberProps) {
     // Unless the person has come back and typed again.
     setTyped((text) => (text === typed ? null : text));
   };
+  // Whoever turns to another page by a key hasn't left the field before.
+  const leave = useEffectEvent(() => void save());
+  useEffect(() => () => leave(), []);
   return (
     <Input
       {...rest}
