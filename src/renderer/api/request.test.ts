@@ -89,6 +89,8 @@ it('announces JSON only where something is sent, and reads nothing from an empty
   await deleteOrg('team/1', 'Team');
   const [[, plain], [address, withBody]] = answers.mock.calls as [[string, RequestInit], [string, RequestInit]];
   expect(plain.headers).toEqual({ Authorization: 'Bearer token' });
+  // The browser may send a change twice.
+  expect(withBody.headers).toHaveProperty(REQUEST_ID);
   expect(address).toMatch(/\/api\/orgs\/team%2F1$/);
   expect(withBody).toMatchObject({ method: 'DELETE', body: '{"confirm":"Team"}' });
   expect(withBody.headers).toMatchObject({ 'Content-Type': 'application/json' });

@@ -126,7 +126,9 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
       body: text === undefined ? undefined : jsonBody(text),
       ...(signal && { signal }),
     });
-  const answer = await (request.once ? sendOnce(`${path} ${text}`, send) : send());
+  // The browser itself sends a change a second time when a connection that it has used before breaks off.
+  const id = method === 'GET' ? undefined : crypto.randomUUID();
+  const answer = await (request.once ? sendOnce(`${path} ${text}`, send) : send(id));
   onAnswer();
   noteServer(false);
   if (answer.ok) return answer;
