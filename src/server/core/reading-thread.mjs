@@ -1,5 +1,5 @@
 // Plain JavaScript, because a worker thread gets no TypeScript loader when the server runs from its sources.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { parentPort, workerData } from 'node:worker_threads';
 import Sqlite from 'better-sqlite3';
 
@@ -7,7 +7,7 @@ const db = new Sqlite(workerData, { readonly: true });
 db.pragma('busy_timeout = 4000');
 db.pragma('cache_size = -64000');
 /** Tells two texts apart, so that nobody has to compare long ones on the server's own thread. */
-db.function('digest', { deterministic: true }, (text) => createHash('sha1').update(text).digest('base64url'));
+db.function('digest', { deterministic: true }, (text) => hash('sha1', text, 'base64url'));
 
 /** Writes no data: only a connection that could may bring the log into the file. */
 let checkpoints;

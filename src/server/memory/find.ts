@@ -6,6 +6,8 @@ import { clip } from '../search/passages';
 import { type Question, questionOf } from '../search/question';
 import { type SearchOptions, searchAside } from '../search/search';
 import { cosine, counted, wordWeights } from '../search/search-index';
+import { byStem } from '../search/stems';
+import { wordsOf } from '../search/words';
 import { type MemoryRow, memoryById, memoryIndex, SEARCHED } from './memory';
 import { isPrivate, isTeamWide, type Reader, readableTags } from './reader';
 import { optionsOf, supermemoryKey } from './settings';
@@ -94,6 +96,9 @@ export function inTurns(db: Database, orgId: string, own: MemoryRow[], outside: 
 
 const SIMILAR = { candidates: 20, least: 0.3, most: 5, excerpt: 400 };
 
+/** Each word that only the other text holds makes the two less alike, so a few show already that most texts aren't. */
+const FEW_WORDS = 8;
+
 /** The active memories that say nearly what this one says. */
 export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryRow): Promise<SimilarMemoryHit[]> {
   const { db } = ctx;
@@ -101,22 +106,33 @@ export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryR
   const textOf = ({ title, content }: Found | MemoryRow) => `${title}\n${content}`;
   const outsideTags = isPrivate(db, row.tag) ? [] : [...new Set<Tag>(['shared', row.tag])].filter(reader.reads);
   const outside = await searchOutside(ctx, orgId, outsideTags, textOf(row));
-  const index = memoryIndex(db, orgId);
-  const question = questionOf(await counted(index, [textOf(row)]), textOf(row));
+  const index = await counted(memoryIndex(db, orgId), [textOf(row)]);
   const options = { limit: SIMILAR.candidates, threshold: 0, rerank: false };
-  const own = await searchMemories(db, orgId, readableTags(db, reader), question, options);
-  const candidates = inTurns(db, orgId, own, outside);
-  const weigh = wordWeights(await counted(index, [row, ...candidates].map(textOf)));
-  const words = weigh(textOf(row));
-  return candidates
-    .map((found) => ({
+  const own = await searchMemories(db, orgId, readableTags(db, reader), questionOf(index, textOf(row)), options);
+
+  const words = wordWeights(index)(textOf(row));
+  async function alike(candidates: Found[], read: (text: string) => string) {
+    const texts = candidates.map((found) => read(textOf(found)));
+    const weigh = wordWeights(await counted(index, texts));
+    return candidates
+      .map((found, at) => ({ found, similarity: cosine(words, weigh(texts[at]!)) }))
+      .filter(({ similarity }) => similarity >= SIMILAR.least);
+  }
+  function openingOf(text: string): string {
+    let others = 0;
+    const read = [...byStem(wordsOf(text))].filter(([stem]) => words.has(stem) || others++ < FEW_WORDS);
+    return read.map(([, word]) => word).join(' ');
+  }
+  const candidates = inTurns(db, orgId, own, outside).filter(({ id }) => id !== row.id);
+  const likely = (await alike(candidates, openingOf)).map(({ found }) => found);
+  return (await alike(likely, (text) => text))
+    .sort((a, b) => b.similarity - a.similarity)
+    .slice(0, SIMILAR.most)
+    .map(({ found, similarity }) => ({
       id: found.id,
       title: found.title,
       text: clip(found.content, SIMILAR.excerpt),
-      similarity: cosine(words, weigh(textOf(found))),
+      similarity,
       memoryId: found.row?.id,
-    }))
-    .filter(({ id, similarity }) => id !== row.id && similarity >= SIMILAR.least)
-    .sort((a, b) => b.similarity - a.similarity)
-    .slice(0, SIMILAR.most);
+    }));
 }

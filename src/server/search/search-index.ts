@@ -95,10 +95,13 @@ export async function counted(index: SearchIndex, texts: string[]): Promise<Sear
   const { db, table } = index;
   const mark = ownTexts(index);
   const common = commonIn(index);
-  const counts = new Map<string, number>();
+  const counts = new Map(index.counts);
   async function count(phrases: string[]): Promise<void> {
-    for (const phrase of phrases) counts.set(phrase, common.get(phrase) ?? -1);
-    const unknown = phrases.filter((phrase) => counts.get(phrase) === -1);
+    const unknown = phrases.filter((phrase) => {
+      const known = counts.get(phrase) ?? common.get(phrase);
+      if (known !== undefined) counts.set(phrase, known);
+      return known === undefined;
+    });
     if (unknown.length === 0) return;
     const rows = await readAside<{ phrase: string; count: number }>(
       db,

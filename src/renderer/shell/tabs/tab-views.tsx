@@ -87,6 +87,9 @@ function useKeptFocus(active: boolean, area: RefObject<HTMLElement | null>): (ev
     focusHome.current = area;
     if (!takesInput || !focusIsLost()) return;
     const target = kept.current?.isConnected ? kept.current : area.current;
+    // It gets the selection anyway. The browser would first look for a visible place near the one in the hidden tab, and
+    // pass every element there.
+    if (target?.isContentEditable) getSelection()?.removeAllRanges();
     target?.focus({ preventScroll: true });
   }, [active, area, takesInput]);
   return useCallback((event) => {
