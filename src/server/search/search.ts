@@ -56,8 +56,11 @@ function* hitsOf(question: Question, options: SearchOptions): Generator<Read, Se
   if (terms.length === 0) return [];
   // Lower is better.
   const score = `bm25(${table}, 2, 1, 1, 0.5)`;
+  // Where most texts are the workspace's own, picking them out first takes longer than it spares.
+  const all: { texts: number }[] = yield [`SELECT count(*) AS texts FROM ${table}_docsize`];
+  const isMostlyOwn = 2 * (index.counts?.get(ownTexts(index)) ?? 0) > all[0]!.texts;
   // Before the conditions look up each row. In the match itself it would count for the score.
-  const isOwn = `+${table}.rowid IN (SELECT rowid FROM ${table} WHERE ${table} MATCH @searchOwn)`;
+  const isOwn = isMostlyOwn || `+${table}.rowid IN (SELECT rowid FROM ${table} WHERE ${table} MATCH @searchOwn)`;
   const matches = `SELECT ${table}.rowid AS rowid, ${limitBy ?? "''"} AS part, ${score} AS score
     FROM ${table} CROSS JOIN ${rows} ON ${rows.split(' ')[1]}.rowid = ${table}.rowid
     WHERE ${table} MATCH @searchMatch AND ${isOwn} AND (${where})`;
@@ -79,23 +82,23 @@ function* hitsOf(question: Question, options: SearchOptions): Generator<Read, Se
   if (found.size === 0) return [];
 
   // The plus keeps it one pass over the matches, where SQLite would else start a search for each row.
-  const amongFound = `FROM ${table} WHERE ${table} MATCH ? AND +rowid IN (SELECT value FROM json_each(?))`;
+  const isFound = `+${table}.rowid IN (SELECT value FROM json_each(@rowids))`;
   const rowids = JSON.stringify([...found.keys()]);
   // Whoever takes any hit weighs them by other means.
-  for (const { phrase, weight } of threshold > 0 ? terms : []) {
-    const holders: { rowid: number }[] = yield [
-      `SELECT rowid ${amongFound}`,
-      `${phrase} AND ${ownTexts(index)}`,
-      rowids,
+  if (threshold > 0) {
+    const phrases = terms.map(({ phrase }) => (isMostlyOwn ? phrase : `${phrase} AND ${ownTexts(index)}`));
+    const holders: { term: number; rowid: number }[] = yield [
+      `SELECT key AS term, ${table}.rowid FROM json_each(@phrases) CROSS JOIN ${table}
+         WHERE ${table} MATCH value AND ${isFound}`,
+      { phrases: JSON.stringify(phrases), rowids },
     ];
-    for (const { rowid } of holders) found.get(rowid)!.held += weight;
+    for (const { term, rowid } of holders) found.get(rowid)!.held += terms[term]!.weight;
   }
   if (rerank && neighbours.length > 0) {
     const near = neighbours.map((pair) => `NEAR(${pair.join(' ')}, 2)`).join(' OR ');
     const scores: { rowid: number; more: number }[] = yield [
-      `SELECT rowid, ${score} AS more ${amongFound}`,
-      near,
-      rowids,
+      `SELECT rowid, ${score} AS more FROM ${table} WHERE ${table} MATCH @near AND ${isFound}`,
+      { near, rowids },
     ];
     for (const { rowid, more } of scores) found.get(rowid)!.score += NEAR_WEIGHT * more;
   }
