@@ -98,6 +98,19 @@ export function lookAtSwarms(ctx: ServerContext): void {
   for (const id of liveSwarmIds(ctx.db)) look(ctx, id);
 }
 
+/** From when the server listens it notes every minute that it is there. */
+export function watchTime(ctx: ServerContext): void {
+  const note = () => {
+    if (!ctx.db.open) return;
+    // First they are given what has passed without it.
+    lookAtSwarms(ctx);
+    ctx.db.prepare('UPDATE swarms SET seen_at = ? WHERE started_at IS NOT NULL AND ended_at IS NULL').run(Date.now());
+  };
+  note();
+  const timer = setInterval(note, MINUTE).unref();
+  ctx.onClose(() => clearInterval(timer));
+}
+
 /** For a machine that has come or gone. */
 export function lookAtSwarmsOn(ctx: ServerContext, machineId: string): void {
   if (!ctx.db.open) return;

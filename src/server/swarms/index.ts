@@ -6,7 +6,7 @@ import { jobOwners } from '../jobs/owner';
 import { usageCounters } from '../keys/usage-counters';
 import { machineLink } from '../machines/link';
 import { memoryPlaces } from '../memory/tags';
-import { dropTimersOfGoneSwarms, lookAtSwarms, lookAtSwarmsOn } from './engine';
+import { dropTimersOfGoneSwarms, lookAtSwarms, lookAtSwarmsOn, watchTime } from './engine';
 import { swarmRoutes } from './routes';
 import { swarmRunner } from './runner';
 import { swarmMigrations } from './schema';
@@ -28,7 +28,8 @@ export const swarms: Feature = {
     });
     swarmRoutes(api, ctx);
 
-    for (const event of ['listening', 'member-gone', 'machine-removed'] as const) {
+    ctx.events.on('listening', () => watchTime(ctx));
+    for (const event of ['member-gone', 'machine-removed'] as const) {
       ctx.events.on(event, () => afterCommit(ctx, () => lookAtSwarms(ctx)));
     }
     machineLink(ctx)

@@ -144,6 +144,18 @@ test('the deadline stands still also while the swarm’s machine is away, and do
   expect(await swarm.standing()).toBe('stopped: deadline');
 });
 
+test('the deadline stands still also while the server is off', async () => {
+  const swarm = await withWorkers(['a']);
+  const friday = (await swarm.read()).swarm.deadlineAt!;
+  updateSwarm(world.server.ctx.db, swarm.id, { seen_at: Date.now() - 60 * HOUR });
+  world.pass(60 * HOUR);
+  expect(await swarm.standing()).toBe('researching');
+  const monday = (await swarm.read()).swarm.deadlineAt!;
+  expect((monday - friday) / HOUR).toBeCloseTo(60, 0);
+  world.pass(11 * HOUR);
+  expect(await swarm.standing()).toBe('stopped: deadline');
+});
+
 test('no cycle starts beyond the 500th, and that one ends the swarm', async () => {
   const swarm = await world.swarm();
   const lead = await swarm.next();

@@ -216,4 +216,6 @@ export const swarmMigrations = [
   `-- Whoever last chose where the swarm runs: every cycle runs as this person.
    ALTER TABLE swarms ADD COLUMN runner_id TEXT REFERENCES people (id) ON DELETE SET NULL;
    UPDATE swarms SET runner_id = creator_id;`,
+  `-- When the server last noted that it is there: what passes without it is no time at work.
+   ALTER TABLE swarms ADD COLUMN seen_at INTEGER;`,
 ];

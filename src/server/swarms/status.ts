@@ -60,11 +60,18 @@ function releasedDeadline(ctx: ServerContext, swarm: SwarmRow): Partial<SwarmRow
   return { held_at: null, deadline_at, warned_deadline: warned === before ? deadline_at : warned };
 }
 
-/** What to change so that the time of a swarm that is at work stands still while its machine is away. */
+/** A server that notes nothing for longer was off, or its computer slept. */
+const MAX_SILENCE_MS = 3 * 60_000;
+
+/** What to change so that the time of a swarm that is at work stands still while its machine or this server does. */
 export function followMachine(ctx: ServerContext, swarm: SwarmRow): Partial<SwarmRow> {
   if (!isActiveSwarmStatus(swarm.status)) return {};
-  if (!isAway(ctx, swarm.machine_id)) return releasedDeadline(ctx, swarm);
-  return swarm.held_at === null ? heldFrom(ctx, swarm) : {};
+  const silence = swarm.seen_at === null ? 0 : Date.now() - swarm.seen_at;
+  const wasOff = silence > MAX_SILENCE_MS;
+  const seen = wasOff && { seen_at: Date.now() };
+  const held_at = swarm.held_at ?? (wasOff ? swarmClock(ctx).now() - silence : null);
+  if (!isAway(ctx, swarm.machine_id)) return { ...releasedDeadline(ctx, { ...swarm, held_at }), ...seen };
+  return { ...(swarm.held_at === null && heldFrom(ctx, { ...swarm, held_at })), ...seen };
 }
 
 /** With a `text` the swarm has paused by itself, and people are told why. */

@@ -34,6 +34,7 @@ export interface SwarmRow extends NewSwarm {
   cycles_done: number;
   deadline_at: number | null;
   held_at: number | null;
+  seen_at: number | null;
   warned_budget: number | null;
   warned_deadline: number | null;
   stalls: number;
