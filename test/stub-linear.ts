@@ -22,7 +22,8 @@ const failure = (status: number, type: string, message: string) =>
 const SEARCH = 'query ($term: String!) { searchIssues(term: $term, first: 25) { nodes { id identifier title } } }';
 const RECENT = 'query { issues(first: 25, orderBy: updatedAt) { nodes { id identifier title } } }';
 const TICKET = 'query ($id: String!) { issue(id: $id) { id identifier title description url priority } }';
-const SINCE = `query ($filter: IssueFilter, $by: PaginationOrderBy, $after: String) {
+const SINCE = `query ($team: TeamFilter, $filter: IssueFilter, $by: PaginationOrderBy, $after: String) {
+  teams(filter: $team, first: 1) { nodes { id } }
   issues(filter: $filter, orderBy: $by, first: 50, after: $after) {
     pageInfo { hasNextPage endCursor }
     nodes { id identifier title description url priorityLabel createdAt updatedAt
@@ -31,6 +32,7 @@ const SINCE = `query ($filter: IssueFilter, $by: PaginationOrderBy, $after: Stri
 const PRIORITY_LABELS = ['No priority', 'Urgent', 'High', 'Medium', 'Low'];
 
 interface Since {
+  team?: { key: { eq: string } };
   filter: Record<'createdAt' | 'updatedAt', { gte: string }> & { team?: { key: { eq: string } } };
   by: 'createdAt' | 'updatedAt';
   after?: string;
@@ -62,6 +64,7 @@ function pageSince(tickets: Ticket[], { filter, by, after }: Since) {
 export async function startStubLinear(key: string) {
   const { url, route, requests, stop } = await startRouter();
   const tickets: Ticket[] = [];
+  const teams = ['ENG', 'OPS'];
   const limit = { isUsedUp: false };
   const nodes = (found: Ticket[]) => ({
     nodes: found.slice(0, 25).map(({ id, identifier, title }) => ({ id, identifier, title })),
@@ -71,7 +74,13 @@ export async function startStubLinear(key: string) {
     if (headers.authorization !== key) return failure(400, 'authentication error', 'Authentication required');
     if (limit.isUsedUp) return failure(200, 'ratelimited', 'Rate limit exceeded');
     if (query === RECENT) return { data: { issues: nodes([...tickets].reverse()) } };
-    if (query === SINCE) return { data: { issues: pageSince(tickets, variables) } };
+    if (query === SINCE) {
+      const { team }: Since = variables;
+      const found = teams.filter((key) => !team || team.key.eq === key);
+      return {
+        data: { teams: { nodes: found.slice(0, 1).map((id) => ({ id })) }, issues: pageSince(tickets, variables) },
+      };
+    }
     if (query === SEARCH) {
       const fits = ({ identifier, title }: Ticket) =>
         `${identifier} ${title}`.toLowerCase().includes(variables.term.toLowerCase());
@@ -87,6 +96,8 @@ export async function startStubLinear(key: string) {
     url: `${url}/graphql`,
     requests,
     limit,
+    /** The keys of its teams. */
+    teams,
     stop,
     addTicket(identifier: string, title: string, more: Partial<Ticket> = {}): Ticket {
       const address = `https://linear.app/team/issue/${identifier}`;

@@ -2,7 +2,7 @@ import { notFound, Reply, startRouter } from './stub-github/router';
 
 export type StubSentry = Awaited<ReturnType<typeof startStubSentry>>;
 
-/** Plays the list of issues of Sentry's organization "team" on loopback, for one token. */
+/** Plays the projects "api" and "web" of Sentry's organization "team" with their issues on loopback, for one token. */
 export async function startStubSentry(token: string) {
   const { url, route, requests, stop } = await startRouter();
   const issues: { status: string }[] = [];
@@ -17,6 +17,12 @@ export async function startStubSentry(token: string) {
       `<${url}${path}?cursor=0:${at}:0>; rel="${rel}"; results="${results}"; cursor="0:${at}:0"`;
     const Link = `${link('previous', start > 0, 0)}, ${link('next', end < found.length, end)}`;
     return new Reply(200, found.slice(start, end), { Link });
+  });
+
+  route('GET /api/0/projects/:organization/:project/', ({ params, token: given }) => {
+    if (given !== token) return new Reply(401, { detail: 'Invalid token' });
+    if (params.organization !== 'team' || !['api', 'web'].includes(params.project!)) throw notFound();
+    return { slug: params.project };
   });
 
   return {

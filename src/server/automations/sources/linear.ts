@@ -1,9 +1,11 @@
 import { z } from 'zod';
+import { conflict } from '../../core/failure';
 import { hashCode } from '../../core/secrets';
 import { linearApi } from '../../integrations/linear-api';
 import { type EventType, type Item, type Look, MAX_PAGES, payloadOf, type TimePlace, timeSpan } from './event-type';
 
-const QUERY = `query ($filter: IssueFilter, $by: PaginationOrderBy, $after: String) {
+const QUERY = `query ($team: TeamFilter, $filter: IssueFilter, $by: PaginationOrderBy, $after: String) {
+  teams(filter: $team, first: 1) { nodes { id } }
   issues(filter: $filter, orderBy: $by, first: 50, after: $after) {
     pageInfo { hasNextPage endCursor }
     nodes { id identifier title description url priorityLabel createdAt updatedAt
@@ -28,6 +30,7 @@ const issue = z.object({
 type Issue = z.output<typeof issue>;
 
 const answer = z.object({
+  teams: z.object({ nodes: z.array(z.unknown()) }),
   issues: z.object({
     pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullish() }),
     nodes: z.array(issue),
@@ -41,18 +44,17 @@ async function issuesSince(
   since: number,
 ) {
   const request = linearApi(ctx, connectionId);
-  const filter = {
-    [by]: { gte: new Date(since).toISOString() },
-    ...(settings.team_key && { team: { key: { eq: settings.team_key.toUpperCase() } } }),
-  };
+  const key = settings.team_key?.toUpperCase();
+  const team = key && { key: { eq: key } };
+  const filter = { [by]: { gte: new Date(since).toISOString() }, ...(team && { team }) };
   const found: Issue[] = [];
   let after: string | null | undefined;
   for (let page = 0; page < MAX_PAGES; page++) {
-    const { nodes, pageInfo }: z.output<typeof answer>['issues'] = (await request(QUERY, { filter, by, after }, answer))
-      .issues;
-    found.push(...nodes);
-    after = pageInfo.endCursor;
-    if (!pageInfo.hasNextPage) break;
+    const { teams, issues }: z.output<typeof answer> = await request(QUERY, { team, filter, by, after }, answer);
+    if (key && teams.nodes.length === 0) throw conflict(`Linear has no team “${key}” that the connection may read.`);
+    found.push(...issues.nodes);
+    after = issues.pageInfo.endCursor;
+    if (!issues.pageInfo.hasNextPage) break;
   }
   return found.reverse();
 }

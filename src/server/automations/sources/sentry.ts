@@ -35,24 +35,37 @@ function nextCursor(link: string | null): string | undefined {
   return next && /; cursor="([^"]+)"/.exec(next)?.[1];
 }
 
-async function askForPage({ ctx, connectionId, settings }: Look<TimePlace>, cursor?: string) {
+/** Null without an answer. */
+function ask({ ctx, connectionId }: Look<TimePlace>, path: string): Promise<Response | null> {
   const { token } = credentialsOf(ctx, connectionId);
   if (!token.startsWith(SENTRY_SCHEME)) throw noSentryToken();
+  return fetch(`${ctx.config.sentryApi}/api/0/${path}`, {
+    headers: { Authorization: `Bearer ${token.slice(SENTRY_SCHEME.length).trim()}` },
+    redirect: 'manual',
+    signal: AbortSignal.timeout(30_000),
+  }).catch(() => null);
+}
+
+/** The list of issues would stay empty without a word. A token that reads no projects, and an outage, say nothing. */
+async function requireProject(look: Look<TimePlace>, project: string): Promise<void> {
+  const { organization } = look.settings;
+  const { status = 0 } = (await ask(look, `projects/${organization}/${project}/`)) ?? {};
+  // One that was renamed leads to its new name.
+  if (status === 404 || (status >= 300 && status < 400)) {
+    throw conflict(`Sentry has no project “${project}” in “${organization}” for this token.`);
+  }
+}
+
+async function askForPage(look: Look<TimePlace>, cursor?: string) {
+  const { organization } = look.settings;
   // The empty query lifts the default, which leaves out what is resolved.
   const query = new URLSearchParams({ project: '-1', query: '', sort: 'new', limit: '100', ...(cursor && { cursor }) });
-  const response = await fetch(
-    `${ctx.config.sentryApi}/api/0/organizations/${settings.organization}/issues/?${query}`,
-    {
-      headers: { Authorization: `Bearer ${token.slice(SENTRY_SCHEME.length).trim()}` },
-      redirect: 'error',
-      signal: AbortSignal.timeout(30_000),
-    },
-  ).catch(() => null);
+  const response = await ask(look, `organizations/${organization}/issues/?${query}`);
   const body = await response?.json().catch(() => null);
   if (response?.status === 401 || response?.status === 403) {
     throw conflict('Sentry refuses the connection’s token. Give it one that may read issues under Integrations.');
   }
-  if (response?.status === 404) throw conflict(`Sentry has no organization “${settings.organization}” for this token.`);
+  if (response?.status === 404) throw conflict(`Sentry has no organization “${organization}” for this token.`);
   if (!response?.ok) throw new Failure(502, 'Sentry can’t be reached right now.');
   const parsed = issues.safeParse(body);
   if (!parsed.success) throw new Failure(502, 'Sentry’s answer can’t be read.');
@@ -61,11 +74,15 @@ async function askForPage({ ctx, connectionId, settings }: Look<TimePlace>, curs
 
 async function lookForIssues(look: Look<TimePlace>) {
   const { since, place } = timeSpan(look.place);
-  const { project } = look.settings;
+  // Sentry's own are in small letters.
+  const project = look.settings.project?.toLowerCase();
   const items: Item[] = [];
   let cursor: string | undefined;
   for (let page = 0; page < MAX_PAGES; page++) {
     const { found, next } = await askForPage(look, cursor);
+    if (page === 0 && project && !found.some((issue) => issue.project.slug === project)) {
+      await requireProject(look, project);
+    }
     for (const issue of found) {
       const firstSeen = Date.parse(issue.firstSeen ?? '');
       if (firstSeen < since) return { place, items };
