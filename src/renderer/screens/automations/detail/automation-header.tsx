@@ -18,6 +18,8 @@ function whenItRuns({ automation, triggers }: AutomationSnapshot): string {
   const primary = on.find(({ kind }) => kind !== 'manual') ?? on[0];
   if (!primary) return 'Every trigger is switched off — runs only when started manually.';
   const times = on.flatMap(({ nextRunAt }) => nextRunAt ?? []);
+  const isOver = primary.kind === 'schedule' && times.length === 0 && on.every(({ kind }) => kind !== 'composio_event');
+  if (isOver) return `${triggerTitle(primary)} · ended, no more runs`;
   return triggerTitle(primary) + nextRunSuffix(times.length > 0 ? Math.min(...times) : null);
 }
 

@@ -57,15 +57,13 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
 });
 
 function Triggers({ triggers }: { triggers: AutomationTrigger[] }) {
-  const primary =
-    triggers.find(({ kind }) => kind === 'schedule') ?? triggers.find(({ kind }) => kind !== 'manual') ?? triggers[0];
-  if (!primary) return <span className="mr-1.5">No triggers</span>;
+  const on = triggers.filter(({ enabled }) => enabled);
+  const primary = on.find(({ kind }) => kind === 'schedule') ?? on.find(({ kind }) => kind !== 'manual') ?? on[0];
+  if (!primary) return <span className="mr-1.5">{triggers.length > 0 ? 'Switched off' : 'No triggers'}</span>;
   return (
     <>
       <TriggerIcon kind={primary.kind} />
-      <span className="mr-1.5 truncate">
-        {triggers.length > 1 ? `${triggers.length} triggers` : triggerTitle(primary)}
-      </span>
+      <span className="mr-1.5 truncate">{on.length > 1 ? `${on.length} triggers` : triggerTitle(primary)}</span>
     </>
   );
 }
