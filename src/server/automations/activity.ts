@@ -9,7 +9,8 @@ export type ActivityKind =
   | 'resumed'
   | `trigger_${'added' | 'updated' | 'removed' | 'fired' | 'failed' | 'missed'}`
   | `run_${'queued' | 'started' | 'waiting' | 'completed' | 'failed' | 'cancelled' | 'skipped' | 'files_added'}`
-  | `approval_${'requested' | 'approved' | 'denied' | 'expired'}`;
+  | `approval_${'requested' | 'approved' | 'denied' | 'expired'}`
+  | 'delivery_failed';
 
 export interface ActivityRow {
   seq: number;

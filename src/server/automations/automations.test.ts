@@ -148,6 +148,9 @@ test('when its owner leaves it is paused and its runs end; whoever resumes it ow
     runs: [{ status: 'cancelled' }, { status: 'cancelled' }],
   });
   await expect(world.run(automation)).rejects.toThrow(/paused/);
+  const told = { title: `${automation.name} is paused`, body: expect.stringMatching(/^Member has left/) };
+  for (const manager of [owner, admin])
+    expect(await world.notices(manager)).toContainEqual(expect.objectContaining(told));
 
   await patch(admin, automation, { enabled: true });
   await world.run(automation);

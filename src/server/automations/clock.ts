@@ -7,7 +7,7 @@ import { settleRoomRuns, startWaitingRuns } from './dispatch';
 import { lookAtDueFeeds } from './feeds';
 import { sendDueLetters } from './outbox';
 import { removeSomeHistory } from './remove';
-import { fireDueSchedules, leaveOutMissedRuns } from './schedules';
+import { fireDueSchedules, leaveOutMissedRuns, notifyOfWaitingRuns } from './schedules';
 import { removeLooseUploads } from './uploads';
 import { clockSignal, clockState, errands, reportFault } from './wake';
 
@@ -56,6 +56,7 @@ export const automationClock = perServer((ctx) => {
     fireDueSchedules,
     lookAtDueFeeds,
     startWaitingRuns,
+    notifyOfWaitingRuns,
     sendDueLetters,
     removeSomeHistory,
     sweepUploads,

@@ -205,6 +205,10 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   for (let hours = 0; hours < 6; hours++) await world.pass(HOUR_MS);
   const [failed] = await log();
   expect(failed).toMatchObject({ status: 'failed', attempts: 5, maxAttempts: 5 });
+  const told = async () => (await world.notices(world.owner)).filter(({ kind }) => kind === 'run_failed');
+  expect(await told()).toMatchObject([
+    { title: `${automation.name} didn’t reach Slack`, body: expect.stringContaining('status 500') },
+  ]);
   const retry = (person = world.owner) => person.call('POST', `/automations/deliveries/${failed.id}/retry`, {});
   expect((await retry(world.member)).status).toBe(403);
   await Promise.all([retry(), retry()]);
@@ -212,9 +216,11 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   expect(slack.posts).toHaveLength(1);
 
   world.server.ctx.config.slackWebhookUrl = null;
-  await world.run(automation);
+  for (let runs = 0; runs < 3; runs++) await world.run(automation);
   await world.settle();
   expect((await log())[0]).toMatchObject({ status: 'failed', lastError: 'No Slack webhook is connected.' });
+  // Once for the three.
+  expect(await told()).toHaveLength(2);
 });
 
 test('a rule without texts of its own tells Slack the event in plain words', async () => {
@@ -299,7 +305,13 @@ test('a rule sums up a flood beyond its limit, and goes on afterwards', async ()
 
 test('what can’t be heard is refused when it is saved; what stops later reaches its owner once', async () => {
   const mistyped = trigger('GITHUB_ISSUE_ADDED_EVENT', { owner: 'team', repo: 'projekt' });
-  await expect(world.create({ triggers: [mistyped] })).rejects.toThrow('GitHub has no team/projekt');
+  for (const [wanted, sentence] of [
+    [mistyped, 'GitHub has no team/projekt'],
+    [trigger('LINEAR_ISSUE_CREATED_TRIGGER', { team_key: 'enq' }), 'Linear has no team “ENQ”'],
+    [trigger('SENTRY_NEW_ISSUE', { organization: 'team', project: 'apl' }), 'Sentry has no project “apl”'],
+  ] as const) {
+    await expect(world.create({ triggers: [wanted] })).rejects.toThrow(sentence);
+  }
   const rule = await listen(trigger('GITHUB_ISSUE_ADDED_EVENT', IN_REPOSITORY));
   const change = `/automations/${rule.id}/triggers/${(await world.read(rule)).triggers[0]!.id}`;
   expect((await world.owner.call('PATCH', change, mistyped)).status).toBe(409);

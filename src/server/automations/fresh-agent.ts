@@ -124,7 +124,7 @@ export function freshAgents(ctx: ServerContext): JobOwner {
       } else if (event.kind === 'delayed') {
         if (job.step !== 'delivering') addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
         else if (run.step) endWithWords(run, job);
-      } else if (event.kind === 'started') markStarted(db, run);
+      } else if (event.kind === 'started') markStarted(ctx, run);
       else if (event.kind === 'end' && run.step) endRun(ctx, run.id, endingOf(run, event));
       else if (event.kind === 'end') addFiles(run, event);
       else if (event.kind === 'prepared')

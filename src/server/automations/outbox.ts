@@ -15,11 +15,13 @@ import { escapeSlack, postToSlack } from '../slack/post';
 import { postAsArdix } from '../spaces/post';
 import { spacesOf } from '../spaces/space';
 import { isManager, membersOf } from '../workspaces/workspace-of';
-import { automationById, HOUR_MS, MINUTE_MS } from './automation';
+import { addActivity } from './activity';
+import { automationById, DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
 import { asMarkdownText } from './event-record';
 import type { Letter } from './letters';
 import { isOpenToWorkspace, requireRoomToPostIn, seesRun } from './rights';
 import { type AutomationRunRow, automationRunById, settingsOfRun } from './run';
+import { notifyOfTrouble } from './troubles';
 import { errands, pacer, reportFault, runErrand } from './wake';
 
 /** Between one attempt and the next. */
@@ -113,8 +115,28 @@ function sendToSlack(ctx: ServerContext, run: AutomationRunRow, { title, body, h
   return postToSlack(ctx, escapeSlack(lines.filter(Boolean).join('\n')), room && slackWebhookOf(ctx, room));
 }
 
-async function attempt(ctx: ServerContext, { id, run_id, channel, letter, attempts }: DeliveryRow): Promise<void> {
+const UNREACHED: Record<DeliveryRow['channel'], string> = {
+  in_app: 'reached nobody',
+  slack: 'didn’t reach Slack',
+  space: 'didn’t reach its session',
+};
+
+/** Whoever relies on a message doesn't look into a log for it. A storm of them is told once. */
+function tellOfFailure(ctx: ServerContext, { id, automation_id, run_id, channel }: DeliveryRow, why: string): void {
+  const automation = automationById(ctx.db, automation_id);
+  const isKnown = ctx.db.prepare(
+    `SELECT 1 FROM automation_deliveries WHERE automation_id = ? AND channel = ? AND status = 'failed' AND id <> ?
+     AND created_at > ?`,
+  );
+  if (!automation || isKnown.get(automation_id, channel, id, Date.now() - DAY_MS)) return;
+  const title = `${automation.name} ${UNREACHED[channel]}`;
+  addActivity(ctx.db, automation_id, 'delivery_failed', `${title}. ${why}`, run_id);
+  notifyOfTrouble(ctx, automation, { title, body: why, tab: 'runs' });
+}
+
+async function attempt(ctx: ServerContext, delivery: DeliveryRow): Promise<void> {
   const { db } = ctx;
+  const { id, run_id, channel, letter, attempts } = delivery;
   const pause = PAUSES_MS[attempts];
   const counted = { attempts: attempts + 1, next_try_at: Date.now() + (pause ?? HOUR_MS) };
   try {
@@ -134,7 +156,11 @@ async function attempt(ctx: ServerContext, { id, run_id, channel, letter, attemp
     // Waiting doesn't bring a webhook or a right.
     const isOver = pause === undefined || (error instanceof Failure && error.status < 500);
     const next = isOver ? { status: 'failed' as const, next_try_at: null } : { status: 'retrying' as const };
-    updateDelivery(db, id, { ...counted, ...next, last_error: sentenceFor(error) });
+    transaction(ctx, () => {
+      updateDelivery(db, id, { ...counted, ...next, last_error: sentenceFor(error) });
+      // Whoever presses "Retry" sees what comes of it.
+      if (isOver && delivery.status !== 'failed') tellOfFailure(ctx, delivery, sentenceFor(error));
+    });
   }
 }
 

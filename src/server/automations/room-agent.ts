@@ -66,7 +66,7 @@ export function startRoomAgent(
     focus: name,
   });
   updateRun(db, run.id, { step: 'agent', backend: seat.backend });
-  markStarted(db, run);
+  markStarted(ctx, run);
   addAgentRun(db, run, { id: liveRunOf(db, seat.room_id, seat.id)!.id, prompt });
 }
 

@@ -8,6 +8,7 @@ import type {
 import { nameText } from '../../common/api/name-text';
 import { DEFAULT_AUTOMATION_POLICY, MAX_AUTOMATION_TRIGGERS } from '../../common/automations';
 import { notificationPreview } from '../../common/notification-preview';
+import { personById } from '../accounts/people';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, notFound } from '../core/failure';
@@ -246,17 +247,49 @@ export function changeAutomation(
   });
 }
 
+const MAX_NAMED = 5;
+
+/** Tells those who can resume them, each once: their owners, or whoever manages the workspace where those have left. */
+function notifyOfPaused(ctx: ServerContext, orgId: string, leaverId: string, paused: AutomationRow[]): void {
+  const members = membersOf(ctx, orgId);
+  const leaver = personById(ctx.db, leaverId)?.name ?? 'Somebody';
+  for (const member of members) {
+    const theirs = paused.filter(({ owner_id }) =>
+      members.some(({ userId }) => userId === owner_id) ? owner_id === member.userId : isManager(member),
+    );
+    const [first] = theirs;
+    if (!first) continue;
+    const isOne = theirs.length === 1;
+    const named = theirs.slice(0, MAX_NAMED).map(({ name }) => `“${name}”`);
+    const more = theirs.length > MAX_NAMED ? ` and ${theirs.length - MAX_NAMED} more` : '';
+    notify(ctx, [member.userId], {
+      kind: 'run_failed',
+      title: isOne ? `${first.name} is paused` : `${theirs.length} automations are paused`,
+      body: isOne
+        ? `${leaver} has left the workspace. Whoever resumes it becomes its owner.`
+        : `${leaver} has left the workspace. Whoever resumes one becomes its owner: ${named.join(', ')}${more}.`,
+      href: isOne ? automationPath(first.id) : '/automations',
+      roomName: '',
+      orgId,
+    });
+  }
+}
+
 /** Nothing goes on in the name of somebody who has left. */
 export function pauseAutomationsOf(ctx: ServerContext, orgId: string, personId: string): void {
   const why = 'Its owner, or whoever its runs act as, has left the workspace.';
-  for (const { id, owner_id, actor_id } of automationsIn(ctx.db, orgId)) {
+  const paused: AutomationRow[] = [];
+  for (const automation of automationsIn(ctx.db, orgId)) {
+    const { id, owner_id, actor_id } = automation;
     const isTheirs = owner_id === personId || actor_id === personId;
     cancelRuns(ctx, id, why, (run) => isTheirs || (run.settings !== null && settingsOfRun(run).actor_id === personId));
     if (!isTheirs) continue;
+    if (automation.enabled) paused.push(automation);
     updateAutomation(ctx.db, id, { enabled: 0, is_orphaned: 1 });
     armTriggers(ctx, { id, enabled: 0 });
     addActivity(ctx.db, id, 'paused', `${why} Whoever resumes it becomes its owner.`);
   }
+  notifyOfPaused(ctx, orgId, personId, paused);
 }
 
 const asksTheSame = (a: TriggerPatch, b: TriggerPatch) =>

@@ -126,6 +126,25 @@ test.each([
   expect(told).toHaveLength(notices);
 });
 
+test('whoever relies on a run hears that its machine keeps it waiting, until it starts', async () => {
+  const made = [await world.create(schedule('run_once')), await world.create(schedule('run_once', 'FREQ=HOURLY'))];
+  const told = () =>
+    world.server.ctx.db
+      .prepare("SELECT title FROM notices WHERE read_at IS NULL AND title LIKE '%waits for its machine'")
+      .all().length;
+  await world.settle();
+  await world.unplug();
+  const at = async (hours: number) => {
+    vi.setSystemTime(midnight + hours * HOUR_MS);
+    await world.settle();
+    return told();
+  };
+  expect([await at(9), await at(9.5), await at(10.5), await at(12), await at(34)]).toEqual([0, 0, 1, 1, 2]);
+  await world.pass(MINUTE_MS);
+  for (const automation of made) await world.agentOf((await world.read(automation)).runs[0]!.id);
+  expect(told()).toBe(0);
+});
+
 test('an alert goes on beyond its daily limit, which only keeps it from making up for all that it missed', async () => {
   const rule = await world.create({
     ...schedule('catch_up', 'FREQ=HOURLY'),

@@ -1,12 +1,13 @@
 import type { AgentToolInfo } from '../../common/worker';
 import type { ServerContext } from '../core/app';
-import { isStoreDown } from '../core/database';
+import { type Database, isStoreDown } from '../core/database';
 import { transaction } from '../core/transaction';
 import { hasBackend } from '../hosted/backends';
-import { isOnline, type MachineRow, machineById } from '../machines/machine';
+import { isOnline, type MachineRow, machineById, machineName } from '../machines/machine';
+import { hasNotice } from '../notices/notice';
 import { seatsOf } from '../rooms/seat';
 import { activityOf, addActivity } from './activity';
-import { type AutomationRow, automationById, HOUR_MS, MINUTE_MS } from './automation';
+import { type AutomationRow, automationById, DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
 import { loadRecurrence } from './recurrence';
 import { type AutomationRunRow, liveRunsOf, updateRun } from './run';
 import { endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
@@ -47,17 +48,22 @@ function lacksTool({ agents }: MachineRow, { room_id, backend }: AutomationRow):
   return !room_id && tools.length > 0 && !hasBackend(tools, backend);
 }
 
-/** Of its machine, while that isn't there or can't start it. An agent on this server is started when it is needed. */
+/** The computer that its next run has to wait for. An agent on this server is started when it is needed. */
+function machineOf(db: Database, { machine_id, room_id, agent_id, notification_only }: AutomationRow) {
+  if (notification_only) return undefined;
+  const seat = room_id ? seatsOf(db, room_id).find(({ id }) => id === agent_id) : undefined;
+  // It waits for that agent, not for the machine.
+  if (seat?.status === 'running') return undefined;
+  const machineId = room_id ? seat?.machine_id : machine_id;
+  const machine = machineId ? machineById(db, machineId) : undefined;
+  return machine?.hosted_agent ? undefined : machine;
+}
+
+/** Of its machine, while that isn't there or can't start it. */
 function goneSince(ctx: ServerContext, { automation_id }: { automation_id: string }): number | null {
   const automation = automationById(ctx.db, automation_id)!;
-  const { machine_id, room_id, agent_id, notification_only } = automation;
-  if (notification_only) return null;
-  const seat = room_id ? seatsOf(ctx.db, room_id).find(({ id }) => id === agent_id) : undefined;
-  // It waits for that agent, not for the machine.
-  if (seat?.status === 'running') return null;
-  const machineId = room_id ? seat?.machine_id : machine_id;
-  const machine = machineId ? machineById(ctx.db, machineId) : undefined;
-  if (!machine || machine.hosted_agent) return null;
+  const machine = machineOf(ctx.db, automation);
+  if (!machine) return null;
   // Nobody knows since when. A run has its machine look for the tool, so one is tried each hour.
   if (isOnline(ctx, machine.id)) return lacksTool(machine, automation) ? Date.now() - HOUR_MS : null;
   // While this server stood still for a while, its machines were there; they take a moment to come back.
@@ -181,6 +187,32 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
       run.scheduled_for!,
       triggerById(db, run.trigger_id!)?.next_run_at ?? null,
     );
+  }
+}
+
+/** A run that waits for a computer is no news while that sleeps for a moment, or where the next one comes within hours. */
+export function notifyOfWaitingRuns(ctx: ServerContext): void {
+  const { db } = ctx;
+  const now = Date.now();
+  const oldest = db
+    .prepare<[number], AutomationRunRow>(
+      `SELECT * FROM automation_runs WHERE seq IN (
+         SELECT min(seq) FROM automation_runs INDEXED BY live_automation_runs
+         WHERE step IS NOT NULL AND status = 'queued' GROUP BY automation_id HAVING min(created_at) < ?)`,
+    )
+    .all(now - HOUR_MS);
+  for (const run of oldest) {
+    const next = run.trigger_id ? triggerById(db, run.trigger_id)?.next_run_at : null;
+    if (next && next - run.scheduled_for! < RARE_MS && now - run.created_at < DAY_MS) continue;
+    const automation = automationById(db, run.automation_id)!;
+    const machine = machineOf(db, automation);
+    if (!machine || isOnline(ctx, machine.id) || !isAway(goneSince(ctx, run)) || hasNotice(db, run.id)) continue;
+    notifyOfTrouble(ctx, automation, {
+      title: `${automation.name} waits for its machine`,
+      body: `${machineName(ctx, machine.id)} is offline. The run starts once that is back.`,
+      tab: 'runs',
+      subjectId: run.id,
+    });
   }
 }
 

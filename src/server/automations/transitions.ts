@@ -8,7 +8,7 @@ import { transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
 import { cancelJob } from '../jobs/transitions';
 import type { NewNotice } from '../notices/notice';
-import { notify } from '../notices/notify';
+import { notify, settleNotices } from '../notices/notify';
 import { runEngine } from '../runs/engine';
 import { runById } from '../runs/run';
 import { roleIn } from '../workspaces/workspace-of';
@@ -122,10 +122,12 @@ export function fixSettings(db: Database, automation: AutomationRow, run: Automa
   return automationRunById(db, run.id)!;
 }
 
-export function markStarted(db: Database, run: AutomationRunRow): void {
+export function markStarted(ctx: ServerContext, run: AutomationRunRow): void {
   if (run.started_at !== null) return;
-  updateRun(db, run.id, { status: 'running', started_at: Date.now() });
-  addActivity(db, run.automation_id, 'run_started', 'The run has begun.', run.id);
+  updateRun(ctx.db, run.id, { status: 'running', started_at: Date.now() });
+  // Nobody needs to hear any more that it waits.
+  settleNotices(ctx, run.id);
+  addActivity(ctx.db, run.automation_id, 'run_started', 'The run has begun.', run.id);
 }
 
 /** Moves the run to another step. Unless `next` keeps its job, whatever its agent does ends, which is then no news. */
@@ -186,6 +188,7 @@ export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void 
       answer: null,
     });
     releasePlaces(ctx, id);
+    settleNotices(ctx, id);
     addActivity(db, run.automation_id, `run_${ending.status}`, why ?? `The run was ${ending.status}.`, id);
     if (ending.status === 'completed') storeLetters(ctx, run);
     if (error) {

@@ -10,11 +10,11 @@ import { NOTED, TOLD, type TriggerRow, triggerById, triggersOf, updateTrigger } 
 export function notifyOfTrouble(
   ctx: ServerContext,
   { id, org_id, owner_id, actor_id }: AutomationRow,
-  { title, body, tab }: { title: string; body: string; tab: string },
+  { tab, ...notice }: { title: string; body: string; tab: string; subjectId?: string },
 ): void {
   const people = [...new Set([owner_id, actor_id])].filter((person) => roleIn(ctx.db, org_id, person));
   const href = automationPath(id, { tab });
-  notify(ctx, people, { kind: 'run_failed', title, body, href, roomName: '', orgId: org_id });
+  notify(ctx, people, { ...notice, kind: 'run_failed', href, roomName: '', orgId: org_id });
 }
 
 /** Notes why a trigger can't start runs. Said once, until it has gone well again. */

@@ -56,6 +56,10 @@ export function saveNotice(
   return saved;
 }
 
+/** Whether anybody has been told about a record within the last 30 days. */
+export const hasNotice = (db: Database, subjectId: string): boolean =>
+  db.prepare('SELECT 1 FROM notices WHERE subject_id = ?').get(subjectId) !== undefined;
+
 /** Marks these notices of the person read, or all of them; answers whether that changed any. */
 export const markRead = (db: Database, personId: string, ids?: string[]): boolean =>
   db
