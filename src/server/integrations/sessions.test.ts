@@ -40,20 +40,23 @@ beforeEach(async () => {
   return browser.stop;
 });
 
-/** An agent of this person in a private session of theirs. */
-async function startAgent(person: TestPerson, approvalMode = 'off') {
+/** An agent of this person in a private session of theirs, unless another visibility is given. */
+async function startAgent(person: TestPerson, approvalMode = 'off', visibility = 'private') {
   const machine = await playAgents(person, `desk-${++machines}`);
-  const roomId: string = (await person.call('POST', '/rooms', { name: 'Private', orgId })).body.id;
-  await person.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode, visibility: 'private' });
+  const roomId: string = (await person.call('POST', '/rooms', { name: 'Session', orgId, controlMode: 'open' })).body.id;
+  await person.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode, visibility });
   const { id } = (await person.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id })).body;
   const window = await enter(person, roomId);
   onTestFinished(() => void [machine.socket.disconnect(), window.socket.disconnect()]);
   /** Has the agent go on in its conversation, and answers how it uses the browser. */
-  async function work() {
+  async function work(
+    ask: () => unknown = () => window.socket.emit('plove-message', id, 'Work', null),
+    sessionId = 'conversation',
+  ) {
     const prompt = machine.nextPrompt();
-    window.socket.emit('plove-message', id, 'Work', null);
+    ask();
     const run = await prompt;
-    machine.say(run, { kind: 'session', sessionId: 'conversation' });
+    machine.say(run, { kind: 'session', sessionId });
     const hub = await hubOf(run);
     const use = (name: string, args = {}) => hub.call(`linear__${name}`, args).then(textOf);
     const end = async () => {
@@ -81,6 +84,27 @@ test('each agent’s conversation has the browser to itself, over several runs',
   first.window.socket.emit('plove-message', first.id, '/clear', null);
   await vi.waitUntil(() => first.window.chat().some((line) => line.includes('New conversation')));
   expect(await (await first.work()).page()).toBe('No page is open');
+});
+
+test('an automation that works apart from a session’s talk has a browser of its own, also there', async () => {
+  const { id, roomId, window, work } = await startAgent(owner, 'off', 'team');
+  const theirs = (await enter(member, roomId)).socket;
+  onTestFinished(() => void theirs.disconnect());
+  const asked = () => theirs.emit('plove-message', id, 'Look', null);
+  const talk = await work(asked);
+  await talk.open('News');
+  await talk.end();
+  const wanted = { orgId, prompt: 'Pay', mode: 'auto', backend: 'claude-code', modelId: 'auto', actions: [] };
+  const place = { roomId, roomAgentId: id, machineId: null, triggers: [{ kind: 'manual', enabled: true }] };
+  const { automation } = (await owner.call('POST', '/automations', { ...wanted, ...place })).body;
+  const apart = await work(() => owner.call('POST', `/automations/${automation.id}/run`, {}), 'apart');
+  // Its conversation has its name by now.
+  await vi.waitUntil(() => server.ctx.db.prepare("SELECT 1 FROM runs WHERE session_id = 'apart'").get());
+  expect(await apart.page()).toBe('No page is open');
+  await apart.open('Salaries');
+  await apart.end();
+  expect(await (await work(asked)).page()).toBe('News');
+  expect(window.errors).toEqual([]);
 });
 
 test('a session lasts while a card waits, however long, and ends some time after its run', async () => {

@@ -2,6 +2,7 @@ import type { ToolArguments, ToolResult } from '../agent-tools/hub';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
+import { conversationIdOf } from '../runs/conversation';
 import { latestRunOf, type RunRow } from '../runs/run';
 import type { ConnectionRow } from './connection';
 import { endpointOf } from './credentials';
@@ -38,18 +39,6 @@ interface Shared {
 const sessions = perServer(() => new Map<string, Shared>());
 
 const keyOf = (connectionId: string, { id }: Conversation) => `${connectionId} ${id}`;
-
-/** An agent's conversation goes by the run that began it. */
-function conversationIdOf(db: Database, { id, room_id, agent_id }: RunRow): string {
-  const first = db
-    .prepare<string[], string>(
-      `SELECT id FROM runs WHERE room_id = ? AND agent_id = ? AND session_id = ''
-         AND rowid <= (SELECT rowid FROM runs WHERE id = ?) ORDER BY rowid DESC LIMIT 1`,
-    )
-    .pluck()
-    .get(room_id, agent_id, id);
-  return first ?? `${room_id}/${agent_id}`;
-}
 
 export const conversationOf = (db: Database, { run, personId }: { run?: RunRow; personId: string }): Conversation =>
   run ? { id: conversationIdOf(db, run), seat: run } : { id: personId };

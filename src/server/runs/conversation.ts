@@ -1,4 +1,5 @@
 import type { Database } from '../core/database';
+import { automationOf } from './automation-terms';
 import type { RunRow } from './run';
 
 type Seat = Pick<RunRow, 'room_id' | 'agent_id'>;
@@ -12,6 +13,21 @@ const BEGAN = `ifnull((SELECT max(started_at) FROM runs
 
 export const conversationBegan = (db: Database, { room_id, agent_id }: Seat): number =>
   db.prepare<[object], number>(`SELECT ${BEGAN}`).pluck().get({ room_id, agent_id })!;
+
+/** A name for the conversation in which a run goes on: that of the run that began it. One that is apart goes on after an approval. */
+export function conversationIdOf(db: Database, run: RunRow): string {
+  const { id, room_id, agent_id } = run;
+  const terms = automationOf(run);
+  if (terms?.isApart) return terms.runId;
+  const first = db
+    .prepare<string[], string>(
+      `SELECT id FROM runs WHERE room_id = ? AND agent_id = ? AND session_id = '' AND ${IS_APART} = 0
+         AND rowid <= (SELECT rowid FROM runs WHERE id = ?) ORDER BY rowid DESC LIMIT 1`,
+    )
+    .pluck()
+    .get(room_id, agent_id, id);
+  return first ?? `${room_id}/${agent_id}`;
+}
 
 /**
  * Who else has told the agent something in its present conversation, also through another agent that gave it work. Null
