@@ -1,4 +1,6 @@
 import { afterAll, expect, test, vi } from 'vitest';
+import type { SpaceMeta } from '../../common/chat';
+import type { PloveExtras } from '../../common/room-events';
 import { runById } from '../runs/run';
 import { type MemoryTeam, memoryTeam } from '../testing/memory';
 import { NEW_AGENT } from '../testing/room';
@@ -50,6 +52,33 @@ test('an agent that is called in a space learns who calls it, where, and what wa
   const long = frameOf(await call('Sum that up'));
   expect(long).toContain(': Long.');
   expect(long.length).toBeLessThan(4200);
+});
+
+test('an agent that is called in a space gets the files of the posts before, once', async () => {
+  const { owner, member, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom();
+  async function postFile(name: string, extras: PloveExtras) {
+    const data = `data:image/png;base64,${Buffer.from(name).toString('base64')}`;
+    const { attachment } = (await owner.call('POST', `/rooms/${room.id}/uploads`, { name, mime: '', data })).body;
+    const { socket, messages } = await room.window(owner);
+    socket.emit('space-message', '(attached files)', { attachmentIds: [attachment.id], ...extras });
+    return (await vi.waitUntil(() => messages.find((each) => each.attachments?.[0]?.name === name))).id;
+  }
+  const filesOf = async (text: string, space: SpaceMeta = {}) => {
+    const { run, finish } = await room.ask(text, member, { space: { origin: 'space', ...space } });
+    await finish('Fine.', []);
+    expect(run.prompt.replace(/<material>[\s\S]*?<\/material>/g, '')).not.toContain('png');
+    return run.attachments!.map(({ relPath, data }) => {
+      expect(run.prompt).toContain(relPath);
+      return Buffer.from(data as string, 'base64').toString();
+    });
+  };
+  await postFile('Max leaves.png', { space: { offRecord: true } });
+  const threadId = await postFile('Fehler „eins“.png', {});
+  expect(await filesOf('Please mend that')).toEqual(['Fehler „eins“.png']);
+  expect(await filesOf('And now?')).toEqual([]);
+  await postFile('two.png', { space: { threadId } });
+  expect(await filesOf('Both, please', { threadId })).toEqual(['two.png', 'Fehler „eins“.png']);
 });
 
 test('an agent that is called in a space gets what the team knows of the posts there', async () => {

@@ -1,6 +1,7 @@
 /** Who speaks to an agent, where, and what was last said there. */
-import type { ChatMessage } from '../../common/chat';
+import { type ChatAttachment, type ChatMessage, MAX_ATTACHED_BYTES } from '../../common/chat';
 import { typedText } from '../../common/markdown-escapes';
+import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
 import { isCopyOfPost, spaceIdOf } from '../../common/spaces';
 import { othersWords } from '../agent-tools/material';
 import type { Database } from '../core/database';
@@ -23,6 +24,14 @@ function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): str
   return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
 }
 
+/** What an agent is told of a post: also which files and docs came with it. */
+function tellingOf(post: ChatMessage): string {
+  const attached = (post.attachments ?? []).map(({ id, name, mime }) =>
+    mime === DOC_ATTACHMENT_MIME ? `the doc “${name}” (${id})` : name,
+  );
+  return [wordsOf(post), attached.length > 0 && `[With ${attached.join(', ')}]`].filter(Boolean).join('\n');
+}
+
 const labelOf = (seats: SeatRow[], agentId: string | undefined) => seats.find(({ id }) => id === agentId)?.label;
 
 const authorOf = ({ senderName, agentId, space }: ChatMessage, seats: SeatRow[]) =>
@@ -31,14 +40,18 @@ const authorOf = ({ senderName, agentId, space }: ChatMessage, seats: SeatRow[])
   labelOf(seats, agentId) ??
   'Agent';
 
+function resultBefore(db: Database, message: ChatMessage | undefined): ChatMessage | undefined {
+  const { handoff } = message?.space ?? {};
+  return handoff && messageIn(db, message!.roomId, handoff.messageId)?.message;
+}
+
 /** The result of another agent with which this one is to go on. */
 export function handedOver(db: Database, roomId: string, message: ChatMessage | undefined): string | undefined {
-  const { handoff } = message?.space ?? {};
-  const result = handoff && messageIn(db, roomId, handoff.messageId)?.message;
+  const result = resultBefore(db, message);
   if (!result) return undefined;
   const seats = seatsOf(db, roomId);
   // Names are free text too. Its own tells an agent which part is its, where several go on.
-  const said = `You are ${labelOf(seats, message?.agentId)}. The result of ${authorOf(result, seats)}:\n\n${wordsOf(result)}`;
+  const said = `You are ${labelOf(seats, message?.agentId)}. The result of ${authorOf(result, seats)}:\n\n${tellingOf(result)}`;
   return `You are to go on from what another agent did. ${othersWords('from it', said)}`;
 }
 
@@ -46,18 +59,23 @@ export function handedOver(db: Database, roomId: string, message: ChatMessage | 
 export const isHidden = (db: Database, { id, roomId, space }: ChatMessage) =>
   isOffRecord(db, roomId, space) || answersOffRecord(db, id);
 
+interface Said {
+  post: ChatMessage;
+  text: string;
+}
+
 /** The newest posts before a message that fit, oldest first, each with its author. They come newest first. */
-function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], maxLength: number): string[] {
+function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], maxLength: number): Said[] {
   const seats = seatsOf(db, message.roomId);
   // The first copy of this very post, which went to another agent.
   const own = posts.find(({ role }) => role === 'user');
-  const said: string[] = [];
+  const said: Said[] = [];
   let left = maxLength;
   for (const post of posts) {
     if (post === own && isCopyOfPost(own, message, [own.agentId!])) continue;
-    const text = `${authorOf(post, seats)}: ${wordsOf(post)}`;
+    const text = `${authorOf(post, seats)}: ${tellingOf(post)}`;
     if (text.length > left && said.length > 0) break;
-    said.unshift(clip(text, left));
+    said.unshift({ post, text: clip(text, left) });
     left -= text.length + 2;
   }
   return said;
@@ -73,14 +91,20 @@ function placeOf(db: Database, { roomId, agentId, space }: ChatMessage): string 
 const MAX_REPLIES = 50;
 
 /** The thread as people see it: its root and the newest replies that fit. */
-export function threadBefore(db: Database, message: ChatMessage | undefined): string | undefined {
+function saidInThread(db: Database, message: ChatMessage | undefined): Said[] {
   const threadId = message?.space?.threadId;
   const root = threadId && messageIn(db, message.roomId, threadId)?.message;
-  if (!root) return undefined;
+  if (!root) return [];
   const isOpen = isHidden(db, message);
   const earlier = repliesBefore(db, message.roomId, threadId, message.ts, MAX_REPLIES);
   const replies = saidBefore(db, message, isOpen ? earlier : earlier.filter((post) => !isHidden(db, post)), MAX_QUOTED);
-  const posts = [placeOf(db, message), `${authorOf(root, seatsOf(db, message.roomId))}: ${wordsOf(root)}`, ...replies];
+  return [{ post: root, text: `${authorOf(root, seatsOf(db, message.roomId))}: ${tellingOf(root)}` }, ...replies];
+}
+
+export function threadBefore(db: Database, message: ChatMessage | undefined): string | undefined {
+  const said = saidInThread(db, message);
+  if (said.length === 0) return undefined;
+  const posts = [placeOf(db, message!), ...said.map(({ text }) => text)];
   return othersWords('from the thread that this belongs to', posts.join('\n\n'));
 }
 
@@ -93,14 +117,40 @@ const postsAround = (db: Database, { roomId, space, ts }: ChatMessage): ChatMess
     .filter((post) => !isHidden(db, post))
     .slice(0, MAX_POSTS);
 
+function saidInSpace(db: Database, message: ChatMessage | undefined): Said[] {
+  if (message?.space?.origin !== 'space' || message.space.threadId) return [];
+  return saidBefore(db, message, postsAround(db, message), MAX_POSTS_LENGTH);
+}
+
 /** Where a post to an agent stands, and what it most likely speaks of: "that", "the first one". A thread says it itself. */
 export function spaceBefore(db: Database, message: ChatMessage | undefined): string | false {
   if (message?.space?.origin !== 'space' || message.space.threadId) return false;
-  const said = saidBefore(db, message, postsAround(db, message), MAX_POSTS_LENGTH);
+  const said = saidInSpace(db, message).map(({ text }) => text);
   return othersWords(
     'from that space',
     [placeOf(db, message), said.length > 0 && 'Last said there:', ...said].filter(Boolean).join('\n\n'),
   );
+}
+
+/**
+ * The files that came with what is told beside a message, the newest first, as far as they fit. Those from before an
+ * earlier message to the agent came with that one, and its own it has.
+ */
+export function filesBefore(db: Database, message: ChatMessage | undefined): ChatAttachment[] {
+  if (!message) return [];
+  const isTo = ({ role, agentId }: ChatMessage) => role === 'user' && agentId === message.agentId;
+  const said = [...saidInThread(db, message), ...saidInSpace(db, message)].map(({ post }) => post);
+  const news = [...said.slice(said.findLastIndex(isTo) + 1), resultBefore(db, message) ?? []].flat();
+  let left = MAX_ATTACHED_BYTES;
+  return news
+    .toReversed()
+    .filter(({ role, agentId }) => role === 'user' || agentId !== message.agentId)
+    .flatMap(({ attachments = [] }) => attachments)
+    .filter(({ url, size }) => {
+      if (!url.startsWith(`/api/rooms/${message.roomId}/`)) return false;
+      left -= size;
+      return left >= 0;
+    });
 }
 
 /** What "that" most likely means in a post to an agent: the post before it, or the thread's root. */

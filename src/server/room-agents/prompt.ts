@@ -15,7 +15,16 @@ import { skillsNote } from '../skills/agent-skills';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
-import { handedOver, isHidden, orderedBy, quote, spaceBefore, threadBefore, whoAndWhere } from './briefing';
+import {
+  filesBefore,
+  handedOver,
+  isHidden,
+  orderedBy,
+  quote,
+  spaceBefore,
+  threadBefore,
+  whoAndWhere,
+} from './briefing';
 import { isToolCommand } from './commands';
 import { type MemoryDetails, memoryFor } from './memory';
 import { unheardRuns } from './unheard';
@@ -111,10 +120,11 @@ async function askedIn(ctx: ServerContext, run: RunRow) {
   const { messageId, fromAgentId } = detailsOf(run);
   const message = messageId ? messageIn(ctx.db, run.room_id, messageId)?.message : undefined;
   const files = await readFiles(ctx, run.room_id, message);
+  const filesThere = isToolCommand(run.prompt) ? [] : await readFilesBefore(ctx, message);
   const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_ATTACHMENT_MIME);
   return {
     message,
-    files,
+    files: [...files, ...filesThere],
     words: [
       fromAgentId && !isToolCommand(run.prompt) && orderedBy(ctx.db, run.room_id, fromAgentId),
       run.prompt,
@@ -123,13 +133,26 @@ async function askedIn(ctx: ServerContext, run: RunRow) {
       docs.length > 0 &&
         `The person attached these team docs. Read them with plove_read_doc: ${docs.map(({ id }) => id).join(', ')}. ${othersWords('from their titles', docs.map(({ id, name }) => `${id}: ${name}`).join('\n'))}`,
     ],
-    context: [handedOver(ctx.db, run.room_id, message), threadBefore(ctx.db, message)],
+    context: [
+      handedOver(ctx.db, run.room_id, message),
+      threadBefore(ctx.db, message),
+      filesThere.length > 0 &&
+        `The files that came with what was said there lie in your folder. ${othersWords('from their names', filesThere.map(({ relPath }) => relPath).join('\n'))}`,
+    ],
   };
 }
 
 async function readFiles(ctx: ServerContext, roomId: string, message: ChatMessage | undefined) {
   const uploads = (message?.attachments ?? []).filter(({ url }) => url.startsWith(`/api/rooms/${roomId}/uploads/`));
   return Promise.all(uploads.map(({ id }) => attachmentFor(ctx, roomId, uploadIn(ctx.db, roomId, id))));
+}
+
+async function readFilesBefore(ctx: ServerContext, message: ChatMessage | undefined) {
+  const found = filesBefore(ctx.db, message).map((file) =>
+    // One that is gone meanwhile keeps nobody from asking.
+    attachmentFor(ctx, message!.roomId, file).catch(() => []),
+  );
+  return (await Promise.all(found)).flat();
 }
 
 const MAX_ENTRIES = 200;
