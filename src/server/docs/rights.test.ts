@@ -194,6 +194,20 @@ describe('in a run without a room', () => {
   });
 });
 
+test('an agent finds a doc by the words that it holds, whatever their order and endings', async () => {
+  for (const [title, content] of [
+    ['Handbook', 'Everybody has 30 days of paid vacation.'],
+    ['Office', 'Lunch is paid for.'],
+  ]) {
+    await people.owner.call('POST', '/docs', { orgId, title, content });
+  }
+  const found = (query: string) =>
+    [...callTool('plove_list_docs', {}, { query }).matchAll(/"title": "(\w+)/g)].map(([, title]) => title);
+  expect(found('paid')).toEqual(['Office', 'Handbook']);
+  expect(found('How many paid vacations?')).toEqual(['Handbook', 'Office']);
+  expect(found('quarterly figures')).toEqual([]);
+});
+
 test('in an archived room the text stays as it is, but a doc can be unshared and deleted', async () => {
   const { owner, viewer } = people;
   const text = { title: 'New', content: 'Text' };

@@ -17,6 +17,7 @@ import { automationOf, purposeOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
+import { wordsOf } from '../search/words';
 import { type DocRow, isAgentsText, isWrittenBy, markByAgent, versionOf } from './doc';
 import { excerptOf } from './excerpt';
 import { listDocs } from './list';
@@ -61,6 +62,25 @@ const isShownIn = (db: Database, caller: ToolCaller, { room_id, visibility }: Do
   visibility === 'workspace' ||
   visibility === 'public' ||
   (room_id !== null && roomById(db, room_id)?.visibility === 'team');
+
+const MAX_WORDS = 8;
+/** The index knows nothing shorter. */
+const MIN_STEM = 3;
+
+/** The docs that hold a text as it stands, or else as many of its words as possible, whatever their endings. */
+function docsOn(query: string, holding: (text: string) => DocAccess[]): DocAccess[] {
+  const found = holding(query);
+  if (found.length > 0) return found;
+  const stems = wordsOf(query).map((word) => word.slice(0, Math.max(MIN_STEM + 1, word.length - 2)));
+  const counts = new Map<string, { access: DocAccess; count: number }>();
+  for (const stem of [...new Set(stems)].filter(({ length }) => length >= MIN_STEM).slice(0, MAX_WORDS)) {
+    for (const access of holding(stem)) {
+      const { count } = counts.get(access.doc.id) ?? { count: 0 };
+      counts.set(access.doc.id, { access, count: count + 1 });
+    }
+  }
+  return [...counts.values()].sort((a, b) => b.count - a.count).map(({ access }) => access);
+}
 
 /** One card for each doc that a run writes, however often it does. */
 function showCard(ctx: ServerContext, caller: ToolCaller, doc: DocRow, change: MessageDoc['change']): void {
@@ -123,13 +143,17 @@ export function docTools(ctx: ServerContext): RoomToolSet {
 
   const list = agentTool({
     name: 'plove_list_docs',
-    description: `Lists the ${MAX_LISTED} newest docs of this session and of its workspace. With a query, only those that hold exactly that text.`,
-    input: z.object({ query: docQuery.optional() }),
+    description: `Lists the ${MAX_LISTED} newest docs of this session and of its workspace. With a query, only those that hold that text or, where none does, the most of its words.`,
+    input: z.object({ query: docQuery.default('') }),
     effect: 'read',
     call(caller, { query }) {
       const isAlone = !hasRoom(caller) && isPersonalWorkspace(db, caller.orgId) && isOwnWork(db, caller);
-      const found = listDocs(db, personBehind(db, caller.personId), { kind: 'workspace', id: caller.orgId }, query)
-        .filter(({ doc }) => isAlone || isShownIn(db, caller, doc))
+      const person = personBehind(db, caller.personId);
+      const holding = (text: string) =>
+        listDocs(db, person, { kind: 'workspace', id: caller.orgId }, text).filter(
+          ({ doc }) => isAlone || isShownIn(db, caller, doc),
+        );
+      const found = docsOn(query, holding)
         .slice(0, MAX_LISTED)
         .map(({ doc: { id, title, summary, version } }) => ({
           id,
