@@ -120,6 +120,7 @@ test('an HTML file is shown without its scripts and without our origin', async (
   await showFile(
     'page.html',
     `<p>Still here</p><script>document.querySelector('p').textContent = 'changed'</script>
+    <img alt="" src="https://a.example/?data"><style>p { background: url(//a.example/1.png) }</style>
     <a href="javascript:alert(1)">press</a><form action="/"><button>send</button></form>`,
   );
   const frame = page.frameLocator('iframe');

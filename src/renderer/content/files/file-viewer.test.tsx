@@ -133,3 +133,19 @@ test('a page under the name of a PDF never runs as a page', async () => {
   expect(shown.at(-1)).toBe('application/pdf');
   expect(document.querySelector('iframe')?.title).toBe('a.pdf');
 });
+
+test.each([
+  ['<img alt="" src="https://a.example/?data">', true],
+  ['<svg xmlns="http://www.w3.org/2000/svg"><image href="//a.example/1.png" /></svg>', true],
+  ['<style>body { background: url(https://a.example/1.png) }</style>', true],
+  ['<a href="https://a.example">More</a><img src="data:image/gif;base64,R0">', false],
+])('a page loads nothing from other sites unasked: %s', async (html, isAsked) => {
+  await show([file('a.html', { mime: 'text/html', load: async () => new Blob([html]) })]);
+  const policy = () => /img-src ([^;]*);/.exec(document.querySelector('iframe')!.srcdoc)?.[1];
+  await vi.waitFor(() => expect(policy()).toBe('data: blob:'));
+  const button = screen.queryByRole('button', { name: 'Load them' });
+  expect(button !== null).toBe(isAsked);
+  if (!button) return;
+  await act(async () => void fireEvent.click(button));
+  expect(policy()).toBe(undefined);
+});

@@ -1,5 +1,6 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import { isExternalHref } from '../../api/tab-nav';
+import { Button } from '../../kit/button';
 import { lastSegment } from '../code/highlight-language';
 
 /** Where a link leads from this page: many tools link to a part of a page by the page's own name. */
@@ -14,8 +15,7 @@ function targetOf(link: Element, fileName: string): string {
  * A page whose links within itself scroll, and whose other links open a window, which the shell turns into the system's
  * browser: none may show another site under the file's name.
  */
-function withLinksOut(html: string, fileName: string): string {
-  const page = new DOMParser().parseFromString(html, 'text/html');
+function withLinksOut(page: Document, fileName: string): void {
   for (const link of page.querySelectorAll('a, area')) {
     const target = targetOf(link, fileName);
     for (const each of ['href', 'xlink:href']) link.removeAttribute(each);
@@ -28,12 +28,52 @@ function withLinksOut(html: string, fileName: string): string {
   const base = page.createElement('base');
   base.href = 'about:srcdoc';
   page.head.prepend(base);
+}
+
+/** An address elsewhere that the browser would ask for by itself. */
+const ELSEWHERE =
+  /\b(?:src|srcset|poster|background|href)\s*=\s*["']?\s*(?:https?:)?\/\/|url\(\s*["']?\s*(?:https?:)?\/\//i;
+const LOADING = 'img, image, source, video, audio, iframe, style, [style], [background]';
+
+const loadsFromElsewhere = (page: Document) =>
+  [...page.querySelectorAll(LOADING)].some((each) =>
+    ELSEWHERE.test(each.localName === 'style' ? each.textContent : (each.cloneNode() as Element).outerHTML),
+  );
+
+/** Agents write most of these files, and an address may carry data to another site: nothing is loaded from there unasked. */
+function withoutOtherSites(page: Document): void {
+  const policy = page.createElement('meta');
+  policy.httpEquiv = 'Content-Security-Policy';
+  policy.content = "img-src data: blob:; media-src data: blob:; frame-src 'none'";
+  page.head.prepend(policy);
+}
+
+function textOf(page: Document): string {
   const doctype = page.doctype ? new XMLSerializer().serializeToString(page.doctype) : '';
   return doctype + page.documentElement.outerHTML;
 }
 
 /** An HTML file without scripts, forms and our origin. */
 export function HtmlPreview({ html, title }: { html: string; title: string }) {
-  const page = useMemo(() => withLinksOut(html, lastSegment(title)), [html, title]);
-  return <iframe srcDoc={page} sandbox="allow-popups" title={title} className="size-full bg-white" />;
+  const [loaded, load] = useState<string>();
+  const { text, isHeldBack } = useMemo(() => {
+    const page = new DOMParser().parseFromString(html, 'text/html');
+    const isHeldBack = loaded !== html && loadsFromElsewhere(page);
+    withLinksOut(page, lastSegment(title));
+    if (loaded !== html) withoutOtherSites(page);
+    return { text: textOf(page), isHeldBack };
+  }, [html, title, loaded]);
+  return (
+    <div className="flex size-full flex-col">
+      {isHeldBack && (
+        <div className="flex items-center justify-between gap-3 border-b border-line px-3 py-1.5 text-sm text-secondary">
+          Pictures from other sites aren’t loaded.
+          <Button size="sm" onClick={() => load(html)}>
+            Load them
+          </Button>
+        </div>
+      )}
+      <iframe srcDoc={text} sandbox="allow-popups" title={title} className="min-h-0 w-full flex-1 bg-white" />
+    </div>
+  );
 }
