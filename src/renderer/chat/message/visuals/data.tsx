@@ -8,10 +8,14 @@ import { CardDepthContext } from './layout';
 
 const looksNumeric = (text: string) => /^(?:[+-]\s*)?(?:[$€£]\s*)?\d[\d,.\s]*%?$/.test(text.trim());
 
+/** More than a visual has room to fill. Empty ones cost a few letters each, and would be millions. */
+const [MAX_COLUMNS, MAX_CELLS] = [200, 20_000];
+
 export function Table({ props }: ElementProps<'Table'>) {
   const depth = useContext(CardDepthContext);
-  const columns = props.columns ?? [];
-  const rows = (props.rows ?? []).map((row) => row.map((cell) => String(cell ?? '')));
+  const columns = (props.columns ?? []).slice(0, MAX_COLUMNS);
+  const shown = (props.rows ?? []).slice(0, MAX_CELLS / Math.max(1, columns.length));
+  const rows = shown.map((row) => row.map((cell) => String(cell ?? '')));
   const aligns = columns.map((_, at) =>
     rows.length > 0 && rows.every((row) => !row[at] || looksNumeric(row[at])) ? 'text-right tabular-nums' : 'text-left',
   );

@@ -46,6 +46,11 @@ test('a spec that repeats its children draws 200 elements at most', () => {
   expect(draw(Object.fromEntries(levels)).textContent).toBe('x'.repeat(200));
 });
 
+test('a table of a few kilobytes can’t ask for millions of cells', () => {
+  draw({ a: of('Table', { columns: Array(5000).fill('x'), rows: Array(13_000).fill([]) }) });
+  expect(document.querySelectorAll('td').length).toBeLessThan(25_000);
+});
+
 test('numbers stand at the right, and a bar stays within its ends', () => {
   const rows = [['$1,200.50', '3 days', ''], ['', '4', ''], ['- 12 %']];
   draw({
