@@ -18,7 +18,7 @@ import { codexCheck } from './backends/codex';
 import { codexHookTrust } from './backends/codex-trust';
 import { mountCursorProjectMcp } from './backends/cursor-mcp';
 import { getBackend } from './backends/index';
-import { placeOpencodeProvider } from './backends/opencode-config';
+import { placeOpencodeProvider, withRunKeys } from './backends/opencode-config';
 import { opencodeRunOptions, opencodeSessionInDirectory } from './backends/opencode-sessions';
 import type { RunEdits } from './edits/run-edits';
 import { type ExtraFolders, withFolders } from './gate-folders';
@@ -172,7 +172,10 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   const check = backend.kind === 'codex' && codexCheck(build);
   if (check) build.codexTrust = ['-c', await codexHookTrust(tool, check, env)];
   const args = backend.buildArgs(build);
-  const backendEnv = await placeOpencodeProvider(backend.buildEnv?.(build) ?? {});
+  const built = backend.buildEnv?.(build) ?? {};
+  const backendEnv = await placeOpencodeProvider(
+    backend.kind === 'opencode' ? await withRunKeys(built, runEnv) : built,
+  );
   const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;
   return {
     tool,

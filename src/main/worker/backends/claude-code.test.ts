@@ -256,6 +256,19 @@ describe('the command line', () => {
     expect(statSync(mcp).mode & 0o777).toBe(0o600);
     expect(readFileSync(settings, 'utf8')).not.toContain('secret');
   });
+
+  it('has the run’s key hold over those of the person’s own settings', () => {
+    const options = { prompt: 'Hi', modelId: 'auto', sessionId: null, mode: 'agent' as const, cwd: '/x', runDir };
+    const settingsFor = (env: Record<string, string>) => {
+      const args = new ClaudeCodeBackend().buildArgs({ ...options, env });
+      return args.includes('--settings') && JSON.parse(readFileSync(args[args.indexOf('--settings') + 1]!, 'utf8'));
+    };
+    expect(settingsFor({ ANTHROPIC_API_KEY: '' })).toBe(false);
+    expect(settingsFor({ ANTHROPIC_API_KEY: 'team-key' })).toMatchObject({
+      env: { ANTHROPIC_API_KEY: 'team-key', ANTHROPIC_AUTH_TOKEN: '' },
+      apiKeyHelper: '',
+    });
+  });
 });
 
 it('tells a failure once, which older versions also give as a reply', () => {

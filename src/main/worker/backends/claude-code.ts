@@ -64,6 +64,12 @@ interface MessageSegment {
   next?: 'line' | 'paragraph';
 }
 
+/** The person's own settings may name a key or a login, which would go before the run's. */
+const keySettings = ({ ANTHROPIC_API_KEY = '' }: Record<string, string> = {}): JsonRecord =>
+  ANTHROPIC_API_KEY.trim()
+    ? { env: { ANTHROPIC_API_KEY, ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: '' }, apiKeyHelper: '' }
+    : {};
+
 /**
  * Claude Code tells most things twice: in pieces while they stream, then whole, each text and each tool call of a
  * message on a line of its own. A whole text corrects its own pieces and nothing else; a tool call is announced when it
@@ -84,7 +90,7 @@ export class ClaudeCodeBackend implements AgentBackend {
   private refusals = 0;
 
   buildArgs(options: BackendBuildOptions): string[] {
-    const { prompt, readsPrompt, modelId, sessionId, mode, mcpServers = {}, gate, runDir } = options;
+    const { prompt, readsPrompt, modelId, sessionId, mode, mcpServers = {}, env, gate, runDir } = options;
     const args = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
     args.push(...(mode === 'plan' ? ['--permission-mode', 'plan'] : ['--dangerously-skip-permissions']));
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
@@ -103,15 +109,16 @@ export class ClaudeCodeBackend implements AgentBackend {
     // Plan mode then lets our servers' read-only tools through, and still no other.
     const ours = Object.keys(mcpServers).filter((name) => name.startsWith('plove_'));
     if (ours.length > 0) args.push(`--allowedTools=${ours.map((name) => `mcp__${name}`).join(',')}`);
+    const settings: JsonRecord = keySettings(env);
     if (gate) {
       const hook = { type: 'command', ...claudeGate(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
       const matchers = gate.coversServers ? [GATED_TOOLS, OTHER_SERVERS] : [GATED_TOOLS];
       const PreToolUse = matchers.map((matcher) => ({ matcher, hooks: [hook] }));
       // A file that the prompt names as @path is read without any hook.
       const deny = [...(gate.unreadable ?? []).map(denyReadRule), ...(gate.coversServers ? WORKTREE_TOOLS : [])];
-      const settings = compactJson({ disableAllHooks: false, hooks: { PreToolUse }, permissions: { deny } });
-      args.push('--settings', writePrivateFile(runDir, 'settings.json', settings));
+      Object.assign(settings, { disableAllHooks: false, hooks: { PreToolUse }, permissions: { deny } });
     }
+    if (hasKeys(settings)) args.push('--settings', writePrivateFile(runDir, 'settings.json', compactJson(settings)));
     return readsPrompt ? args : [...args, '--', prompt];
   }
 

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { BackendBuildOptions } from '../backend';
 import { OpencodeBackend } from './opencode';
-import { parseNuvraModels, placeOpencodeProvider } from './opencode-config';
+import { parseNuvraModels, placeOpencodeProvider, withRunKeys } from './opencode-config';
 
 let home = '';
 let file = '';
@@ -108,4 +108,26 @@ it('reads the models of the proxy', () => {
     { id: 'd', name: 'D' },
   ]);
   for (const none of [undefined, '', 'x', '{}', '[]']) expect(parseNuvraModels(none)).toHaveLength(2);
+});
+
+it('a run’s keys hold over those in the person’s configuration, and one apart from their sign-ins gets none of them', async () => {
+  const withKey = { options: { apiKey: 'own' } };
+  const providers = {
+    anthropic: withKey,
+    openai: withKey,
+    nuvra: withKey,
+    ollama: { options: { baseURL: 'http://a' } },
+  };
+  writeFileSync(file, `// Mine\n${JSON.stringify({ provider: providers })}`);
+  const configOf = async (env: Record<string, string>) => {
+    const built = await withRunKeys(new OpencodeBackend().buildEnv(options(env)), env);
+    const { provider, disabled_providers } = JSON.parse(built.OPENCODE_CONFIG_CONTENT!);
+    return [provider, disabled_providers];
+  };
+  const team = { anthropic: { options: { apiKey: 'team-key' } } };
+  const apart = { OPENCODE_AUTH_CONTENT: '{}', OPENAI_API_KEY: '' };
+  expect(await configOf({})).toEqual([undefined, undefined]);
+  expect(await configOf({ ANTHROPIC_API_KEY: 'team-key' })).toEqual([team, undefined]);
+  expect(await configOf({ ...apart, ANTHROPIC_API_KEY: 'team-key' })).toEqual([team, ['openai', 'nuvra']]);
+  expect(await configOf({ ...apart, ...proxy })).toEqual([{}, ['anthropic', 'openai']]);
 });

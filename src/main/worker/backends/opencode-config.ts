@@ -60,8 +60,48 @@ export async function placeOpencodeProvider(env: Record<string, string>): Promis
   const shown = compactJson(JSON.parse(block, (key, value) => (key === 'apiKey' ? '[redacted]' : value)));
   console.log(`[opencode] provider config ${shown}`.slice(0, 2000));
   if (await writeOpencodeGlobalConfig(block).catch(() => false)) return rest;
-  const content = { ...parseRecord(rest.OPENCODE_CONFIG_CONTENT ?? null), provider: JSON.parse(block) };
-  return { ...rest, OPENCODE_CONFIG_CONTENT: compactJson(content) };
+  const content = parseRecord(rest.OPENCODE_CONFIG_CONTENT ?? null);
+  const provider = { ...asRecord(content?.provider), ...JSON.parse(block) };
+  return { ...rest, OPENCODE_CONFIG_CONTENT: compactJson({ ...content, provider }) };
+}
+
+const configFolder = () => join(homedir(), '.config', 'opencode');
+
+/** The providers to which the person's own configuration holds a key. */
+async function providersWithKeys(): Promise<string[]> {
+  const texts = await Promise.all(
+    ['config.json', 'opencode.json', 'opencode.jsonc'].map((name) =>
+      readFile(join(configFolder(), name), 'utf8').catch(() => ''),
+    ),
+  );
+  return texts.flatMap((text) =>
+    Object.entries(asRecord(asRecord(parse(text, [], { allowTrailingComma: true }))?.provider) ?? {}).flatMap(
+      ([id, provider]) => {
+        const { apiKey, headers } = asRecord(asRecord(provider)?.options) ?? {};
+        return apiKey || headers ? [id] : [];
+      },
+    ),
+  );
+}
+
+/**
+ * The person's own configuration may hold keys, which would go before the run's. A run that gets none of the machine's
+ * sign-ins does without the providers of those keys.
+ */
+export async function withRunKeys(
+  env: Record<string, string>,
+  runEnv: Record<string, string> = {},
+): Promise<Record<string, string>> {
+  const keys = { anthropic: runEnv.ANTHROPIC_API_KEY, openai: runEnv.OPENAI_API_KEY };
+  const given = Object.entries(keys).filter(([, apiKey]) => apiKey?.trim());
+  const open = [...given.map(([id]) => id), ...Object.keys(parseRecord(env[PROVIDER_VARIABLE] ?? null) ?? {})];
+  const isApart = runEnv.OPENCODE_AUTH_CONTENT !== undefined;
+  const closed = isApart ? (await providersWithKeys()).filter((id) => !open.includes(id)) : [];
+  if (given.length + closed.length === 0) return env;
+  const content = parseRecord(env.OPENCODE_CONFIG_CONTENT ?? null);
+  const provider = Object.fromEntries(given.map(([id, apiKey]) => [id, { options: { apiKey } }]));
+  const more = { provider, ...(closed.length > 0 && { disabled_providers: closed }) };
+  return { ...env, OPENCODE_CONFIG_CONTENT: compactJson({ ...content, ...more }) };
 }
 
 /** Merges providers into OpenCode's global configuration; answers no, and leaves it alone, when it can't be read. */
@@ -74,7 +114,7 @@ function writeOpencodeGlobalConfig(block: string): Promise<boolean> {
 let lastWrite: Promise<unknown> = Promise.resolve();
 
 async function mergeProviders(providers: Record<string, unknown>): Promise<boolean> {
-  const wanted = join(homedir(), '.config', 'opencode', 'opencode.jsonc');
+  const wanted = join(configFolder(), 'opencode.jsonc');
   await mkdir(dirname(wanted), { recursive: true });
   const file = await realpath(wanted).catch(() => wanted);
   const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
