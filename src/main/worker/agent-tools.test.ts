@@ -60,7 +60,7 @@ describe('detectAgentTools', () => {
   });
 
   it('refuses a version that can’t ask only where it must, until it is brought up to date', async () => {
-    program('bin/codex', 'echo codex-cli 0.140.0');
+    program('bin/codex', 'echo "An update is there"; echo codex-cli 0.140.0');
     const sentence = 'Codex 0.140 is too old to ask for approval. Run `codex update`';
     expect((await detectAgentTools())[2]).toMatchObject({ tooOld: 'to ask', update: 'codex update' });
     expect(await toolForRun('codex', false)).toMatchObject({ command: 'codex' });

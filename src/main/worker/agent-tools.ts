@@ -61,12 +61,15 @@ const fileState = ({ path }: InstalledTool) =>
     () => '',
   );
 
-/** The first line of what the tool says about its version; "installed" when it won't say. */
+/** The line in which the tool says its version, as some print news before it; "installed" when it won't say. */
 async function askVersion(tool: InstalledTool): Promise<string> {
   const file = await fileState(tool);
   const [, ...args] = AGENT_TOOLS[tool.kind].versionCommands.find(([command]) => command === tool.command)!;
   const version = await execTool(tool, args, { timeout: PROBE_TIMEOUT_MS }).then(
-    ({ stdout }) => stdout.trim().split(/\r?\n/)[0] || 'installed',
+    ({ stdout }) => {
+      const lines = stdout.trim().split(/\r?\n/);
+      return lines.find((line) => versionNumber(line)) || lines[0] || 'installed';
+    },
     () => 'installed',
   );
   versions.set(tool.path, { version, file });
