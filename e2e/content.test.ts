@@ -8,6 +8,8 @@ let page: Page;
 /** Whatever a text did to the window, or asked of others. */
 const heard: string[] = [];
 const isDiagramFrame = (frame: Frame) => frame.url().endsWith('/diagram.html');
+/** Frames whose own policy stops their requests before they leave. */
+const isGuarded = (frame: Frame) => isDiagramFrame(frame) || frame.url() === 'about:srcdoc';
 
 beforeAll(async () => {
   built = await buildPage('test/pages/content');
@@ -17,12 +19,11 @@ beforeAll(async () => {
     await dialog.dismiss();
   });
   const isOutside = (url: string) => /^https?:\/\/(?!nuvra\.localhost)/.test(url);
-  // The policy of the frame that draws diagrams stops its requests before they leave.
   page.on('request', (request) => {
-    if (isOutside(request.url()) && !isDiagramFrame(request.frame())) heard.push(request.url());
+    if (isOutside(request.url()) && !isGuarded(request.frame())) heard.push(request.url());
   });
   page.on('requestfailed', (request) => {
-    if (isDiagramFrame(request.frame()) && request.failure()?.errorText !== 'csp') heard.push(request.url());
+    if (isGuarded(request.frame()) && request.failure()?.errorText !== 'csp') heard.push(request.url());
   });
   page.on('popup', (popup) => heard.push(popup.url()));
   page.on('framenavigated', (frame) => frame === page.mainFrame() && heard.push(frame.url()));
