@@ -18,7 +18,7 @@ import { NO_TEXT, useDraft } from '../../state/drafts';
 import { AgentFace } from '../../widgets/faces/agent-face';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machinesForWorkspace } from '../../widgets/machines/machine-choice';
-import { machineToolForBackend } from '../../widgets/machines/machines';
+import { machineToolForBackend, usesTeamKeys } from '../../widgets/machines/machines';
 import { useFreshTools, useMachines } from '../../widgets/machines/use-machines';
 import { AgentFacePicker } from './agent-face-picker';
 import {
@@ -302,9 +302,11 @@ export function AddAgentForm({
       <Field
         label="Auth"
         hint={
-          isLocal
-            ? isCli && `Uses the ${machineToolForBackend(backend)} CLI on the selected machine.`
-            : authStatus.data && hostingLine(keys.hostsAgents, workspace !== 'none')
+          isLocal && machine && usesTeamKeys(machine)
+            ? 'Agents on this machine use the team’s keys, and no sign-in there.'
+            : isLocal
+              ? isCli && `Uses the ${machineToolForBackend(backend)} CLI on the selected machine.`
+              : authStatus.data && hostingLine(keys.hostsAgents, workspace !== 'none')
         }
       >
         {(control) => (

@@ -1,4 +1,5 @@
 import { CircleAlert, LoaderCircle } from 'lucide-react';
+import { AGENT_TOOLS } from '../../../common/agent-tools';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import type { AgentBackendOption, Machine } from '../../../common/workspaces';
 import { RadioCards } from '../../kit/radio-cards';
@@ -7,7 +8,7 @@ import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { ModelProviderLogo } from '../logos/model-provider-logo';
 import { cloudBackendLogo, cloudBackendName } from './agent-backends';
-import { machineHasBackend, outdatedTool } from './machines';
+import { machineHasBackend, outdatedTool, usesTeamKeys } from './machines';
 
 export interface AgentBackendChoice {
   backend: string;
@@ -22,7 +23,10 @@ const BLURB: Record<AgentBackendKind, string> = {
   opencode: 'Free models, no API key',
 };
 
-function readyLine({ auth, backend }: AgentBackendOption, onMachine?: boolean): string {
+function readyLine({ auth, backend }: AgentBackendOption, onMachine?: boolean, machine?: Machine): string {
+  if (machine && usesTeamKeys(machine)) {
+    return AGENT_TOOLS[backend].hasFreeModels ? 'Free models or team key' : 'Team key';
+  }
   if (onMachine) return 'Machine’s sign-in';
   if (auth === 'subscription') return 'Uses your plan sign-in';
   return auth === 'free' ? 'Free models, no API key' : BLURB[backend];
@@ -100,7 +104,7 @@ export function AgentBackendPicker({
                   {outdatedTool(machine, option.backend) ? 'Too old there' : 'Not installed there'}
                 </span>
               ) : isReady(option) ? (
-                readyLine(option, onMachine)
+                readyLine(option, onMachine, machine)
               ) : (
                 <span className="text-warning-text">Not set up</span>
               ),

@@ -17,6 +17,10 @@ export function machineHasBackend({ agents }: Pick<Machine, 'agents'>, backend: 
   );
 }
 
+/** Whether its agents work with the workspace's keys alone, and with nobody's sign-in there. */
+export const usesTeamKeys = ({ kind, keyPolicy }: Pick<Machine, 'kind' | 'keyPolicy'>): boolean =>
+  kind === 'team' && keyPolicy === 'team_keys';
+
 /** What to do about a machine's tool that is too old for the backend, or to ask before it acts; "" when it isn't. */
 export function outdatedTool({ agents }: Pick<Machine, 'agents'>, backend: string): string {
   const { id, name } = AGENT_TOOLS[knownBackend(backend)];
