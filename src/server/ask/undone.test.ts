@@ -123,6 +123,25 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
   ],
   ['its commit was reset, and is there again', true, looks(CRIMSON, BEGIN, CRIMSON)],
   [
+    'its commit was reset, and picked back',
+    true,
+    looks(CRIMSON, BEGIN, { commits: [], paths: [] }, ['Crimson again', 'Begin']),
+  ],
+  [
+    'its branch was reset to what was just fetched',
+    false,
+    looks(CRIMSON, { commits: ['Crimson'], paths: [] }, ['Fetched', 'Begin']),
+  ],
+  [
+    'its files were discarded for what was just fetched',
+    false,
+    async (room) => {
+      await look(room, [HEADER], 'Begin');
+      await looks({ commits: [], paths: [HEADER] }, ['Fetched', 'Begin'])(room);
+    },
+  ],
+  ['its commit was rebased', true, looks(CRIMSON, { commits: [], paths: [] }, ['Crimson anew', 'Fetched', 'Begin'])],
+  [
     'its commit was reset, and another agent still has it',
     false,
     async (room) => {

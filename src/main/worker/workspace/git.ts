@@ -89,6 +89,9 @@ export async function gitChecked(folder: string, args: string[], options: GitOpt
   }
 }
 
+/** Git was ended before it had an answer. */
+export class TookTooLong extends Error {}
+
 async function inWords(folder: string, args: string[], options: GitOptions, failure: CliFailure): Promise<Error> {
   const { code, stdout = '', stderr = '', message } = failure;
   if (code === 'ENOENT') {
@@ -97,7 +100,7 @@ async function inWords(folder: string, args: string[], options: GitOptions, fail
     return new Error("Git isn't installed on this machine");
   }
   // What it had printed until then reads like the reason, and isn't.
-  if (code === 'ETIMEDOUT') return new Error(options.tooLong ?? `${nameOf(args)} took too long`);
+  if (code === 'ETIMEDOUT') return new TookTooLong(options.tooLong ?? `${nameOf(args)} took too long`);
   // Of a line that git wrote over and over, the last state counts.
   const words = stderr.replace(/^.*\r(?!\n)/gm, '').trim();
   // A stash that comes back with conflicts names them on standard output only.

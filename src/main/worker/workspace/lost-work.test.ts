@@ -50,6 +50,62 @@ it.each<[string, boolean, (folder: string, sha: string) => void]>([
   expect(lost).toEqual({ commits: isLost ? [sha] : [], paths: [] });
 });
 
+it.each<[string, string[], (folder: string) => void]>([
+  [
+    'squashed on another branch, then reset',
+    [],
+    (folder) => {
+      runGit(folder, 'switch', '-q', 'other');
+      runGit(folder, 'merge', '-q', '--squash', 'work');
+      commitFiles(folder, 'Both', { 'c.txt': 'more\n' });
+      runGit(folder, 'switch', '-q', 'work');
+      runGit(folder, 'reset', '-q', '--hard', 'HEAD~2');
+    },
+  ],
+  [
+    'amended in words and lines',
+    [],
+    (folder) => {
+      writeFiles(folder, { 'a.txt': 'mine at last\n' });
+      runGit(folder, 'commit', '-q', '-a', '--amend', '-m', 'In other words');
+    },
+  ],
+  [
+    'rebased onto others’ work on the same lines',
+    [],
+    (folder) => {
+      runGit(folder, 'switch', '-q', 'other');
+      commitFiles(folder, 'Theirs', { 'a.txt': 'theirs\n' });
+      runGit(folder, 'switch', '-q', 'work');
+      runGit(folder, 'rebase', '-q', '-X', 'theirs', 'other');
+    },
+  ],
+  [
+    'rebased without the first',
+    ['First'],
+    (folder) => void runGit(folder, 'rebase', '-q', '-X', 'theirs', '--onto', 'HEAD~2', 'HEAD~1'),
+  ],
+  [
+    'reset to what was just fetched',
+    ['First', 'Second'],
+    (folder) => {
+      runGit(folder, 'push', '-q', 'origin', 'other:main');
+      runGit(folder, 'reset', '-q', '--hard', 'origin/main');
+    },
+  ],
+])('of two commits that were %s, %j are lost', async (_, expected, happen) => {
+  const folder = cloned();
+  const subjects = new Map<string, string>();
+  for (const [subject, text] of Object.entries({ First: 'mine', Second: 'mine too' })) {
+    commitFiles(folder, subject, { 'a.txt': `${text}\n` });
+    subjects.set(runGit(folder, 'rev-parse', '--short', 'HEAD'), subject);
+  }
+  happen(folder);
+  const missing = { commits: [...subjects.keys()], paths: [], ago: 60_000 };
+  const { lost } = await getWorkspaceGit({ repoPath: folder, missing });
+  expect(lost!.commits.map((sha) => subjects.get(sha))).toEqual(expected);
+});
+
 it('an edit that was committed on another branch isn’t lost, a discarded one is', async () => {
   const folder = cloned();
   // A colleague’s work on the same file came along meanwhile.

@@ -33,6 +33,8 @@ const MAX_HEADS = 50;
 const MAX_OTHERS = 5;
 /** Of more changes in one folder nothing is kept. */
 const MAX_PATHS = 500;
+/** For how long a commit that was reset is looked for in others. */
+const KNOWN_MS = 7 * 24 * 60 * 60_000;
 
 function seenBefore(db: Database, agentId: string): Seen | undefined {
   const body = db.prepare<[string], string>('SELECT body FROM seen_folders WHERE agent_id = ?').pluck().get(agentId);
@@ -82,6 +84,15 @@ const takenBackHere = ({ db }: ServerContext, { id, room_id }: Seat, by: string)
 /** Names a reset in `undone_by`: what it dropped is there again once the branch has that commit again. */
 const resetOf = (sha: string) => `reset ${sha}`;
 
+/** The agent's runs that a reset has taken back of late. Of older commits git may know nothing any more. */
+const resetBefore = (db: Database, { id, room_id }: Seat) =>
+  db
+    .prepare<unknown[], { runId: string; sha: string }>(
+      `SELECT id AS runId, substr(undone_by, 7) AS sha FROM runs
+       WHERE room_id = ? AND agent_id = ? AND started_at > ? AND is_undone = 1 AND undone_by LIKE 'reset %'`,
+    )
+    .all(room_id, id, Date.now() - KNOWN_MS);
+
 function followReturn(ctx: ServerContext, seat: Seat, { commits }: WorkspaceGitSnapshot): void {
   for (const { sha } of commits) {
     for (const id of takenBackHere(ctx, seat, resetOf(sha))) markUndone(ctx.db, id, false);
@@ -110,13 +121,19 @@ interface Loss {
   commit?: string;
 }
 
-/** What was only stashed may come back, and what was changed since may hide the rest. */
-function findLosses(ctx: ServerContext, seat: Seat, before: Seen, now: Seen): Loss[] {
-  const dropped = before.heads.slice(now.heads.length);
+/** What was only stashed may come back, and what was changed since may hide the rest. `dropped` are ends that are gone. */
+function findLosses(
+  ctx: ServerContext,
+  seat: Seat,
+  before: Seen,
+  now: Seen,
+  dropped: Seen['heads'],
+  from: number,
+): Loss[] {
   const [was, is] = [new Set(before.paths), new Set(now.paths)];
   if (now.paths.some((path) => !was.has(path)) || now.stashCount > before.stashCount) return [];
   if (dropped.length === 0 && is.size === was.size) return [];
-  return runsIn(ctx, seat, before, now.heads.at(-1)!.since).flatMap((run) => {
+  return runsIn(ctx, seat, before, from).flatMap((run) => {
     const files = filesChangedBy(ctx.db, run);
     // Its own commit, or the first one after it.
     const commit =
@@ -129,30 +146,14 @@ function findLosses(ctx: ServerContext, seat: Seat, before: Seen, now: Seen): Lo
   });
 }
 
-/** Those that were not only carried to another branch. The machine tells, unless it is an older one. */
-async function withoutMoved(
-  ctx: ServerContext,
-  { id, room_id }: Seat,
-  before: Seen,
-  now: Seen,
-  losses: Loss[],
-): Promise<Loss[]> {
-  const machine = seatMachine(ctx.db, seatOf(ctx.db, room_id, id), roomById(ctx.db, room_id)!);
-  const { lost, snapshot } = await machineLink(ctx).request(machine.id, 'worker:workspace-git', {
-    repoPath: now.folder,
-    missing: {
-      commits: [...new Set(losses.flatMap(({ commit }) => commit ?? []))],
-      paths: [...new Set(losses.flatMap(({ commit, files }) => (commit ? [] : files)))],
-      ago: Date.now() - before.at,
-    },
+/** What the agent's machine says of missing commits and edits: which are in no branch. An older one doesn't tell. */
+async function askMachine(ctx: ServerContext, { id, room_id }: Seat, before: Seen, commits: string[], paths: string[]) {
+  const { db } = ctx;
+  const machine = seatMachine(db, seatOf(db, room_id, id), roomById(db, room_id)!);
+  return machineLink(ctx).request(machine.id, 'worker:workspace-git', {
+    repoPath: before.folder,
+    missing: { commits: [...new Set(commits)], paths: [...new Set(paths)], ago: Date.now() - before.at },
   });
-  if (lost) {
-    return losses.filter(({ commit, files }) =>
-      commit ? lost.commits.includes(commit) : files.every((file) => lost.paths.includes(file)),
-    );
-  }
-  const dropped = before.heads[now.heads.length];
-  return dropped && snapshot.branches.length > dropped.branchCount ? [] : losses;
 }
 
 /** How the branch was when it was there last. A person may have had their own there meanwhile. */
@@ -192,21 +193,38 @@ async function compare(ctx: ServerContext, seat: Seat, folder: string, snapshot:
     return;
   }
   const index = before.heads.findLastIndex(({ sha }) => sha === head.sha);
-  if (index < 0) {
-    now.heads = [...before.heads, head].slice(-MAX_HEADS);
-    transaction(ctx, () => {
-      remember(db, seat.id, now);
-      followReturn(ctx, seat, snapshot);
-      followRevert(ctx, seat, before, snapshot);
-    });
-    return;
+  const isFurther = index < 0;
+  // The last of the former ends that the branch has. After a reset or a rebase to something new it isn't the latest.
+  const here = new Set(commits.map(({ sha }) => sha));
+  const kept = isFurther ? before.heads.findLastIndex(({ sha }) => here.has(sha)) : index;
+  const dropped = before.heads.slice(kept + 1);
+  const losses = findLosses(ctx, seat, before, now, dropped, before.heads[Math.max(0, kept)]!.since);
+  const reset = isFurther ? resetBefore(db, seat).filter(({ sha }) => !here.has(sha)) : [];
+  let lost = losses;
+  let returned: typeof reset = [];
+  if (losses.length + reset.length > 0) {
+    const missing = [...reset, ...dropped].map(({ sha }) => sha);
+    const paths = losses.flatMap(({ commit, files }) => (commit ? [] : files));
+    // Without an answer the next look finds the same.
+    const answer = await askMachine(ctx, seat, before, missing, paths);
+    const isGone = ({ commit, files }: Loss) =>
+      commit ? answer.lost!.commits.includes(commit) : files.every((file) => answer.lost!.paths.includes(file));
+    const wasMoved = dropped[0] && answer.snapshot.branches.length > dropped[0].branchCount;
+    if (answer.lost) lost = losses.filter(isGone);
+    else if (isFurther || wasMoved) lost = [];
+    if (answer.lost) returned = reset.filter(({ sha }) => !answer.lost!.commits.includes(sha));
   }
-  now.heads = before.heads.slice(0, index + 1);
-  const losses = findLosses(ctx, seat, before, now);
-  // Without an answer the next look finds the same.
-  const lost = losses.length > 0 ? await withoutMoved(ctx, seat, before, now, losses) : [];
+  const isLost = ({ sha }: { sha: string }) => lost.some(({ commit }) => commit === sha);
+  now.heads = isFurther
+    ? [...before.heads.filter((each) => !isLost(each)), head].slice(-MAX_HEADS)
+    : before.heads.slice(0, index + 1);
   transaction(ctx, () => {
     remember(db, seat.id, now);
+    if (isFurther) {
+      followReturn(ctx, seat, snapshot);
+      followRevert(ctx, seat, before, snapshot);
+    }
+    for (const { runId } of returned) markUndone(db, runId, false);
     for (const { run, commit } of lost) unlearn(ctx, run, commit ? { id: resetOf(commit) } : undefined);
   });
 }
