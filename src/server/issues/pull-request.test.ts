@@ -377,6 +377,35 @@ test('a repository keeps what the memory knows of it under a new name, until ano
   expect(await promptOf(former)).not.toContain('three times');
 });
 
+test('a renamed repository keeps one memory, also when GitHub was away at its first run and something was saved then', async () => {
+  const { github, owner, orgId, server } = world;
+  const [former, present] = [world.repository(), world.repository()];
+  const addressOf = (fullName: string) => `https://github.com/${fullName}`;
+  const save = (title: string, fullName: string) =>
+    owner.call('POST', `/brain/${orgId}/memories`, {
+      ...{ scope: 'repo', kind: 'note', title, content: `${title} are retried three times.` },
+      repoUrl: addressOf(fullName),
+    });
+  await save('Payouts', former);
+  const askAbout = async () => {
+    readCache(server.ctx).expire();
+    await followRename(server.ctx, orgId, addressOf(present));
+  };
+  const comeBack = github.route(`GET /repos/${former}`, () => new Reply(503, ''));
+  await askAbout();
+  await save('Refunds', present);
+  comeBack();
+  const location = `${github.url}/repos/${present}`;
+  const endRedirect = github.route(`GET /repos/${former}`, () => new Reply(301, {}, { location }));
+  vi.setSystemTime(Date.now() + 5 * 60_000);
+  await askAbout();
+  vi.useRealTimers();
+  endRedirect();
+  const { repos } = (await owner.call('GET', `/brain/${orgId}/overview`)).body;
+  expect(repos).toContainEqual(expect.objectContaining({ repoUrl: addressOf(present), count: 2 }));
+  expect(repos).not.toContainEqual(expect.objectContaining({ repoUrl: addressOf(former) }));
+});
+
 test('a repository that gets its former name back keeps what the memory knows of it', async () => {
   const { github, owner, orgId, server } = world;
   const [name, other] = [world.repository(), world.repository()];

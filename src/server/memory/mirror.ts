@@ -138,7 +138,10 @@ async function step(ctx: ServerContext, { id, org_id: orgId }: MirrorRow): Promi
   const key = supermemoryKey(ctx, orgId);
   try {
     if (!key) throw new Failure(409, 'The key can’t be read.');
-    if (!row || row.status === 'deleted' || isPrivate(db, row.tag)) await remove(ctx, { orgId, key }, copy);
+    // One whose repository was renamed is sent anew.
+    const isElsewhere = row && row.tag !== copy.tag;
+    if (!row || row.status === 'deleted' || isElsewhere || isPrivate(db, row.tag))
+      await remove(ctx, { orgId, key }, copy);
     else if (row.status === 'archived') settle(ctx, copy, { status: 'done' }, null);
     else if (copy.sent_version < copy.version) await send(ctx, { orgId, key }, copy, row);
     else await check(ctx, { orgId, key }, copy);

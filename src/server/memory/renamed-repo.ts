@@ -4,11 +4,15 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
-import { transaction } from '../core/transaction';
+import { afterCommit, transaction } from '../core/transaction';
 import { GithubDenied } from '../github/client';
 import { workspaceRepository } from '../github/repository';
 import { githubToken } from '../keys/github';
+import { broadcastMemory } from './broadcast';
+import { wakeMirror } from './mirror';
 import { addressOf, keyByAddress } from './repos';
+import { raiseEpoch } from './settings';
+import type { Tag } from './tags';
 
 /** The first run doesn't wait longer for GitHub, and those after it don't wait again. */
 const WAIT_MS = 3000;
@@ -34,10 +38,13 @@ async function presentAddress(ctx: ServerContext, orgId: string, address: string
   }
 }
 
-const isKnown = (db: Database, orgId: string, address: string): boolean =>
+const isSettled = (db: Database, orgId: string, address: string): boolean =>
   db
-    .prepare("SELECT 1 FROM memories WHERE org_id = ? AND tag = 'repo:' || ?")
-    .get(orgId, keyByAddress(db, orgId, address) ?? '') !== undefined;
+    .prepare(
+      `SELECT 1 FROM memory_repos WHERE org_id = @orgId AND address = @address AND is_settled = 1
+         AND EXISTS (SELECT 1 FROM memories WHERE org_id = @orgId AND tag = 'repo:' || key)`,
+    )
+    .get({ orgId, address }) !== undefined;
 
 const isFormer = (db: Database, orgId: string, address: string): boolean =>
   db.prepare('SELECT 1 FROM former_repo_addresses WHERE org_id = ? AND address = ?').get(orgId, address) !== undefined;
@@ -56,21 +63,37 @@ const knownAddresses = (db: Database, orgId: string): string[] =>
 function join(ctx: ServerContext, orgId: string, former: string, address: string): void {
   const { db } = ctx;
   const [key, other] = [keyByAddress(db, orgId, former), keyByAddress(db, orgId, address)];
-  if (!key || key === other || isKnown(db, orgId, address)) return;
-  const params = { orgId, key, other, former, address };
+  if (!key || key === other) return;
   transaction(ctx, () => {
-    if (other) {
-      // Runs that began before GitHub's answer save there too.
-      db.prepare(
-        `UPDATE memory_receipts SET repo_key = @key, tags = replace(tags, '"repo:' || @other || '"', '"repo:' || @key || '"')
-         WHERE repo_key = @other AND run_id IN (SELECT id FROM runs WHERE org_id = @orgId AND ended_at IS NULL)`,
-      ).run(params);
-      db.prepare('UPDATE memories SET repo_key = @key WHERE org_id = @orgId AND repo_key = @other').run(params);
-      db.prepare('DELETE FROM memory_repos WHERE org_id = @orgId AND key = @other').run(params);
-    }
-    db.prepare('UPDATE memory_repos SET address = @address WHERE org_id = @orgId AND key = @key').run(params);
-    db.prepare('REPLACE INTO former_repo_addresses (org_id, address, key) VALUES (@orgId, @former, @key)').run(params);
+    if (other) takeOver(ctx, orgId, other, key);
+    db.prepare('UPDATE memory_repos SET address = ? WHERE org_id = ? AND key = ?').run(address, orgId, key);
+    db.prepare('REPLACE INTO former_repo_addresses (org_id, address, key) VALUES (?, ?, ?)').run(orgId, former, key);
   });
+}
+
+/** What runs have saved under the new name before GitHub's answer goes to the rest. */
+function takeOver(ctx: ServerContext, orgId: string, other: string, key: string): void {
+  const { db } = ctx;
+  const tag: Tag = `repo:${key}`;
+  const params = { orgId, other, key, tag, otherTag: `repo:${other}`, now: Date.now() };
+  const run = (sql: string) => db.prepare(sql).run(params);
+  run(`UPDATE receipt_memories SET tag = @tag WHERE tag = @otherTag
+    AND receipt_id IN (SELECT id FROM memory_receipts WHERE org_id = @orgId)`);
+  run(`UPDATE memory_receipts SET repo_key = @key, tags = replace(tags, json_quote(@otherTag), json_quote(@tag))
+    WHERE org_id = @orgId AND repo_key = @other`);
+  run('UPDATE memories SET repo_key = @key WHERE org_id = @orgId AND repo_key = @other');
+  const { changes } = run('UPDATE memories SET tag = @tag WHERE org_id = @orgId AND tag = @otherTag');
+  for (const table of ['forgotten_facts', 'memory_audit']) {
+    run(`UPDATE ${table} SET tag = @tag WHERE org_id = @orgId AND tag = @otherTag`);
+  }
+  run('DELETE FROM memory_repos WHERE org_id = @orgId AND key = @other');
+  run('UPDATE former_repo_addresses SET key = @key WHERE org_id = @orgId AND key = @other');
+  if (changes === 0) return;
+  // Supermemory's copies follow one by one.
+  run('UPDATE memory_mirror SET resends = 0, due_at = @now WHERE org_id = @orgId AND tag = @otherTag');
+  afterCommit(ctx, wakeMirror(ctx));
+  raiseEpoch(db, orgId);
+  broadcastMemory(ctx, orgId, tag, 'memory-updated', 'memory-epoch-bumped');
 }
 
 /** Asks GitHub, and answers what to do about it. */
@@ -78,13 +101,15 @@ async function look(ctx: ServerContext, orgId: string, address: string): Promise
   const { db } = ctx;
   const leadsElsewhere = isFormer(db, orgId, address) && !isSame(await presentAddress(ctx, orgId, address), address);
   if (leadsElsewhere) return () => {};
-  const known = knownAddresses(db, orgId);
+  const known = knownAddresses(db, orgId).filter((each) => !isSame(each, address));
   const present = await Promise.all(known.map((each) => presentAddress(ctx, orgId, each)));
-  const index = present.findIndex((each) => isSame(each, address));
   return () => {
     db.prepare('DELETE FROM former_repo_addresses WHERE org_id = ? AND address = ?').run(orgId, address);
     // That may be the same repository, which has got its former name back.
-    if (index >= 0) join(ctx, orgId, known[index]!, present[index]!);
+    known.forEach((former, at) => {
+      if (isSame(present[at]!, address)) join(ctx, orgId, former, present[at]!);
+    });
+    db.prepare('UPDATE memory_repos SET is_settled = 1 WHERE org_id = ? AND address = ?').run(orgId, address);
   };
 }
 
@@ -99,7 +124,7 @@ export async function followRename(ctx: ServerContext, orgId: string, url: strin
   const mark = `${orgId} ${address.toLowerCase()} ${wasFormer}`;
   const before = asked.get(mark);
   if (before && before.until > Date.now()) return void (await before.wait);
-  if (isKnown(db, orgId, address) && !wasFormer) return;
+  if (isSettled(db, orgId, address) && !wasFormer) return;
   const answer = look(ctx, orgId, address)
     .then((act) => {
       if (!db.open) return;

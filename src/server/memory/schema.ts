@@ -184,4 +184,7 @@ export const memoryMigrations = [
      key TEXT NOT NULL,
      PRIMARY KEY (org_id, address)
    ) STRICT;`,
+  `-- Whether GitHub was asked under which other names the repository may be known.
+   ALTER TABLE memory_repos ADD COLUMN is_settled INTEGER NOT NULL DEFAULT 0;
+   UPDATE memory_repos SET is_settled = 1;`,
 ];
