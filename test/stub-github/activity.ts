@@ -1,3 +1,4 @@
+import { changedFiles } from './diff';
 import { githubTime, type Pulls, userOf } from './pulls';
 import { type Repositories, repositoryOf } from './repositories';
 import { notFound, paged, Reply, type Router } from './router';
@@ -55,7 +56,11 @@ export function serveActivity({ route }: Router, { git, headOf, reached }: Repos
   route('GET /repos/:owner/:repo/compare/:range', (request) => {
     reached(request);
     try {
-      return { commits: commitsOf(repositoryOf(request), '--reverse', request.params.range!.replace('...', '..')) };
+      const [repository, range] = [repositoryOf(request), request.params.range!];
+      return {
+        commits: commitsOf(repository, '--reverse', range.replace('...', '..')),
+        files: changedFiles((...args) => git(repository, ...args), range),
+      };
     } catch {
       throw notFound();
     }

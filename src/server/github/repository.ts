@@ -18,6 +18,9 @@ export const repositoryOnGithub = (url: string): string | null => ADDRESS.exec(u
 
 const gitRef = z.object({ object: z.object({ sha: z.string() }) });
 const comparison = z.object({ commits: z.array(z.unknown()) });
+const changedFiles = z.object({ files: z.array(z.object({ filename: z.string() })) });
+/** GitHub names no more in one comparison. */
+const MAX_COMPARED = 300;
 const newCommits = z.object({
   commits: z.array(z.object({ commit: z.object({ message: z.string() }) }).transform(({ commit }) => commit.message)),
 });
@@ -81,6 +84,14 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     return isDenied(response) ? [] : parse(response, newCommits).commits;
   }
 
+  /** The files that `head` has changed since it parted from `base`; null where GitHub can't tell all. */
+  async function filesChanged(base: string, head: string): Promise<Set<string> | null> {
+    const response = await compare(base, head);
+    if (isDenied(response)) return null;
+    const { files } = parse(response, changedFiles);
+    return files.length < MAX_COMPARED ? new Set(files.map(({ filename }) => filename)) : null;
+  }
+
   return {
     fullName,
     parse,
@@ -108,6 +119,7 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     hasBranch,
     contains,
     messagesBetween,
+    filesChanged,
     defaultBranch: async () => parse(await get(''), z.object({ default_branch: z.string() })).default_branch,
 
     /** Refuses unless the token reaches the repository, and `branch` in it, right now. */

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
+import { lookAtRepositories, lookEvery, passFailures } from '../github/look-now-and-then';
 import type { GithubRepository } from '../github/repository';
 import { type IssueRow, issuesWithPull } from './issue';
-import { lookAtRepositories, lookEvery, passFailures } from './look-now-and-then';
 import { loadPullRequest, numberOf } from './pull-request';
 
 const LOOK_MS = 2 * 60_000;

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
+import { lookAtRepositories, lookEvery } from '../github/look-now-and-then';
 import type { GithubRepository } from '../github/repository';
 import { type IssueRow, issueById } from './issue';
 import { followPullEnd } from './issue-lessons';
-import { lookAtRepositories, lookEvery } from './look-now-and-then';
 import { numberOf } from './pull-request';
 
 const LOOK_MS = 10 * 60_000;

@@ -1,11 +1,11 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ServerContext } from '../core/app';
+import { passFailures } from '../github/look-now-and-then';
 import { readCache } from '../github/read-cache';
 import { readDiscussion, readPullRequest } from '../github/read-pull-request';
 import { undeliveredJobsOf } from '../jobs/job';
 import { wantsMore } from './actions';
 import { addIssueEvent, type IssueRow, issueById } from './issue';
-import { passFailures } from './look-now-and-then';
 import { locate } from './pull-request';
 import { saidByTeam } from './review';
 
@@ -20,7 +20,9 @@ async function look(ctx: ServerContext, issue: IssueRow): Promise<void> {
   const news = saidByTeam(ctx.db, issue.id, discussion).findLast(
     ({ id, what }) => what !== 'approved' && !known.includes(id),
   );
-  if (!news || !issueById(ctx.db, issue.id)) return;
+  const now = issueById(ctx.db, issue.id);
+  // Somebody else may have pressed it in the same moment.
+  if (!news || !now || wantsMore(ctx, now)) return;
   addIssueEvent(ctx.db, issue.id, 'reviewed', `${news.author || 'Somebody'} ${news.what} on GitHub`);
 }
 

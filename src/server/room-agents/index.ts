@@ -12,6 +12,7 @@ import {
   settleIntegrations,
 } from './integrate';
 import { rememberCommand } from './memory';
+import { followOwnPulls } from './own-pulls';
 import { serveReverts } from './reverts';
 import { roomAgentRoutes } from './routes';
 import { teamTools } from './tools';
@@ -29,6 +30,7 @@ export const roomAgents: Feature = {
       finishMerges(ctx);
     });
     serveReverts(ctx);
+    followOwnPulls(ctx);
     workEnded(ctx).push((seat, end) => afterWork(ctx, seat, end));
     chatCommands(ctx).set('integrate', {
       anytime: false,

@@ -12,6 +12,7 @@ import { runById } from '../runs/run';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
 import { settleIntegrations } from './integrate';
+import { lookAtOwnPulls } from './own-pulls';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
 
@@ -87,6 +88,26 @@ test('the work of a single agent becomes its own pull request', async () => {
   expect(filesOn(only.branch)).toContain('Bolt.txt');
   await vi.waitFor(() => expect(window.agents).toMatchObject([{ prUrl }]));
   await vi.waitFor(() => expect(window.chat()).toEqual([`* The work of Bolt is in its pull request: ${prUrl}`]));
+});
+
+test('what a run changed is gone once its pull request is closed on GitHub, unless it came in by another way', async () => {
+  const { github, server } = world;
+  const only = await addAgent('Bolt');
+  const asked = machine.nextPrompt();
+  window.socket.emit('plove-message', only.id, 'Work', null);
+  const run = await asked;
+  machine.say(run, DONE);
+  await vi.waitUntil(() => window.statuses[only.id] === 'idle');
+  await integrate(only);
+  const pull = github.pulls.find((each) => each.repository === repository)!;
+  const isUndone = async (state: PullRequest['state']) => {
+    pull.state = state;
+    await lookAtOwnPulls(server.ctx);
+    return runById(server.ctx.db, run.runId!)!.is_undone === 1;
+  };
+  expect([await isUndone('open'), await isUndone('closed'), await isUndone('open')]).toEqual([false, true, false]);
+  github.commitFiles(repository, 'develop', { 'Bolt.txt': 'new\n' });
+  expect(await isUndone('closed')).toBe(false);
 });
 
 test('the work of several comes together in one branch, one after the other', async () => {

@@ -29,6 +29,7 @@ import { addMessage, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd } from '../runs/run';
 import { openFocusOf } from './focus';
 import { requireFree, startAgent } from './messaging';
+import { noteRunsIn } from './own-pulls';
 import { type PushedWork, pushWork } from './push-work';
 
 /** What a page is told about bringing an agent's work together with the others'. */
@@ -36,7 +37,7 @@ const IDLE: StoredJob = { status: 'idle', queue: [] };
 const jobOf = (room: RoomRow): StoredJob => (room.integration_job ? JSON.parse(room.integration_job) : IDLE);
 
 function saveJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
-  const text = JSON.stringify(job);
+  const text = JSON.stringify({ isOwed: jobOf(roomById(ctx.db, roomId)!).isOwed, ...job });
   updateRoom(ctx.db, roomId, { integration_job: text });
   const room = roomById(ctx.db, roomId)!;
   toChannel(ctx, roomChannel(roomId)).emit('integration-updated', {
@@ -46,6 +47,10 @@ function saveJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
     ...(room.integration_agent_id && { integratorAgentId: room.integration_agent_id }),
     job: shownJob(text),
   });
+}
+
+function noteOwed({ db }: ServerContext, roomId: string, isOwed: boolean): void {
+  updateRoom(db, roomId, { integration_job: JSON.stringify({ ...jobOf(roomById(db, roomId)!), isOwed }) });
 }
 
 /** Pushes what the agent has done, where there must be something to go on with. */
@@ -86,7 +91,10 @@ async function offerOwnWork(
   work: PushedWork,
   isAskedFor: boolean,
 ): Promise<string> {
+  // Before its push it may have been on another branch, with another pull request.
+  const { pr_url: former } = seatOf(ctx.db, room.id, seat.id);
   const prUrl = await openPullRequest(ctx, room, seat, work, ownWork(room, seat));
+  noteRunsIn(ctx.db, seat, prUrl, former);
   if (isAskedFor || prUrl !== seat.pr_url) {
     note(ctx, seat, `The work of ${seat.label} is in its pull request: ${prUrl}`);
   }
@@ -255,13 +263,13 @@ async function merge(ctx: ServerContext, person: Person, access: RoomAccess, sou
   runEngine(ctx).requireMachine(integrator.machine_id);
   requireFree(integrator);
   const branch = await readyToMerge(ctx, room, integrator);
-  if (await offerEarlierMerge(ctx, room, integrator, source, work.sha)) return goOn(ctx, room.id);
+  if (await offerEarlierMerge(ctx, room, integrator, branch, source, work.sha)) return goOn(ctx, room.id);
   // The machines may have taken their time.
   requireActive(requireRoomRole(db, person, room.id, 'manage'));
   requireFree(seatOf(db, room.id, integrator.id));
   transaction(ctx, () => {
     note(ctx, integrator, `Bringing in the work of ${source.label} (\`${work.branch}\`).`);
-    saveJob(ctx, room.id, { ...jobOf(roomById(db, room.id)!), isMerging: true, sourceSha: work.sha });
+    saveJob(ctx, room.id, { ...jobOf(roomById(db, room.id)!), isMerging: true, isOwed: false, sourceSha: work.sha });
     startAgent(ctx, person, access, integrator, {
       prompt: `Merge the work of another agent into the branch ${branch}, on which you are.
 
@@ -368,15 +376,21 @@ async function offerEarlierMerge(
   ctx: ServerContext,
   room: RoomRow,
   integrator: SeatRow,
+  branch: string,
   source: SeatRow,
   sourceSha: string,
 ): Promise<boolean> {
   // What a run left that was cut off is for the next one to look at.
   if (latestRunOf(ctx.db, room.id, integrator.id)?.state !== 'done') return false;
+  const isSettled = jobOf(roomById(ctx.db, room.id)!).isOwed === false;
+  const github = workspaceRepository(ctx, room.org_id, integrator.repo_url!);
+  if (isSettled && !(await github.contains(branch, sourceSha))) return false;
   try {
-    const { branch, prUrl } = await offerMerge(ctx, room, integrator, { sourceLabel: source.label, sourceSha });
-    if (prUrl) noteMerge(ctx, integrator, source.label, { branch, prUrl });
-    return prUrl !== undefined;
+    const merged = await offerMerge(ctx, room, integrator, { sourceLabel: source.label, sourceSha });
+    if (!merged.prUrl) return false;
+    noteMerge(ctx, integrator, source.label, { branch: merged.branch, prUrl: merged.prUrl });
+    noteOwed(ctx, room.id, false);
+    return true;
   } catch (error) {
     if (isFailure(error, 'needs_run')) return false;
     throw error;
@@ -428,8 +442,10 @@ const delivering = perServer(() => new Set<string>());
 /** The integrator is done with a branch: what came of it is pushed and offered, and the next one follows. */
 async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { outcome, error }: RunEnd): Promise<void> {
   const job = jobOf(room);
-  // People may also talk to it, and while that waits there is time for it.
-  if (!job.isMerging || delivering(ctx).has(room.id)) return;
+  // People may also talk to it, and have it merge something.
+  if (!job.isMerging) return noteOwed(ctx, room.id, true);
+  // While that waits there is time for it.
+  if (delivering(ctx).has(room.id)) return;
   delivering(ctx).add(room.id);
   const leaveOut = (why: string) => note(ctx, seat, `The work of ${job.sourceLabel} was left out. ${why}`);
   try {
@@ -441,8 +457,9 @@ async function afterMerge(ctx: ServerContext, room: RoomRow, seat: SeatRow, { ou
     if (prUrl) noteMerge(ctx, seat, job.sourceLabel, { branch, prUrl });
     else leaveOut(`${seat.label} ended without having merged it into ${branch}.`);
   } catch (error) {
-    if (!(error instanceof Failure)) throw error;
     const now = roomById(ctx.db, room.id);
+    if (now) noteOwed(ctx, room.id, true);
+    if (!(error instanceof Failure)) throw error;
     if (!now) return;
     const isKept = now.status === 'active' && seatOf(ctx.db, room.id, seat.id).status !== 'stopped';
     const hint = isKept && !isFailure(error, 'needs_run') ? ' “Integrate” tries that again, without another run.' : '';

@@ -5,6 +5,8 @@ export interface StoredJob extends IntegrationJob {
   personId?: string;
   /** The integrator is at it; until then what it does is something else. */
   isMerging?: true;
+  /** Whether the integrator has merged something that couldn't be pushed or offered. Absent where nobody knows. */
+  isOwed?: boolean;
   /** The commit that it is to take in. */
   sourceSha?: string;
   queue: (IntegrationJob['queue'][number] & { personId: string })[];

@@ -27,6 +27,7 @@ export interface RunRow {
   ended_at: number | null;
   is_undone: number;
   undone_by: string | null;
+  pull_url: string | null;
 }
 
 export type RunOriginName = 'room' | 'issue' | 'automation' | 'swarm';

@@ -78,4 +78,6 @@ export const runMigrations = [
   EDITS,
   // For stores that had a column of the messages for it.
   EDITS,
+  // The pull request of its agent that has what it changed; empty for none yet, null for runs of which nobody knows.
+  'ALTER TABLE runs ADD COLUMN pull_url TEXT;',
 ];

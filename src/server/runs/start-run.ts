@@ -54,9 +54,9 @@ export function startRun(ctx: ServerContext, wanted: NewRun): RunRow {
     if (liveRunOf(db, wanted.roomId, wanted.agentId)) throw conflict('This agent is still working.', 'agent_busy');
     db.prepare(
       `INSERT INTO runs (id, origin, room_id, agent_id, org_id, person_id, machine_id, backend, model_id, mode,
-         folder, session_id, prompt, details, state, started_at)
+         folder, session_id, prompt, details, state, started_at, pull_url)
        VALUES (@id, @origin, @roomId, @agentId, @orgId, @personId, @machineId, @backend, @modelId, @mode,
-         @folder, @sessionId, @prompt, @details, 'starting', @now)`,
+         @folder, @sessionId, @prompt, @details, 'starting', @now, '')`,
     ).run({ ...wanted, id, details: JSON.stringify(wanted.details) ?? null, now: Date.now() });
     const row = runById(db, id)!;
     afterCommit(ctx, () => {

@@ -2,8 +2,7 @@
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { grouped } from '../core/grouped';
-import { type GithubRepository, workspaceRepository } from '../github/repository';
-import type { IssueRow } from './issue';
+import { type GithubRepository, workspaceRepository } from './repository';
 
 /** GitHub may be away or no longer connected, or a pull request gone. The others may be reached. */
 export async function passFailures(work: Promise<unknown>): Promise<void> {
@@ -12,13 +11,13 @@ export async function passFailures(work: Promise<unknown>): Promise<void> {
   });
 }
 
-/** Looks once for all issues of a repository. */
-export async function lookAtRepositories(
+/** Looks once for all that has its work in the same repository. */
+export async function lookAtRepositories<T extends { org_id: string; repo_url: string }>(
   ctx: ServerContext,
-  issues: IssueRow[],
-  look: (ctx: ServerContext, repository: GithubRepository, issues: IssueRow[]) => Promise<void>,
+  rows: T[],
+  look: (ctx: ServerContext, repository: GithubRepository, rows: T[]) => Promise<void>,
 ): Promise<void> {
-  const places = grouped(issues, ({ org_id, repo_url }) => `${org_id} ${repo_url}`);
+  const places = grouped(rows, ({ org_id, repo_url }) => `${org_id} ${repo_url}`);
   for (const [, ofOne] of places) {
     const { org_id, repo_url } = ofOne[0]!;
     await passFailures((async () => look(ctx, workspaceRepository(ctx, org_id, repo_url), ofOne))());
