@@ -10,16 +10,16 @@ import type { WaitReason } from './owner';
 export const deliveryAbsence = (ctx: ServerContext, machineId: string): string =>
   `${machineName(ctx, machineId)} is offline. What the agent has finished there is delivered when it is back.`;
 
-/** Other waits end by themselves. */
-const NEEDS_PEOPLE: WaitReason[] = ['machine_offline', 'tool_missing'];
+/** Other waits are those for a turn. */
+const TOLD: WaitReason[] = ['machine_offline', 'tool_missing', 'github_away'];
 
-/** Why a job that is due can't start before somebody does something about its machine. */
+/** What keeps a job that is due from starting, other than jobs before it. */
 function whyWaiting(ctx: ServerContext, job: JobRow): string | undefined {
   if (job.step !== 'waiting' || job.not_before > Date.now()) return;
   const [reason, text] = obstacleOn(ctx, job, activeJobs(ctx.db)) ?? [];
   // The machine may be back in a moment.
   const isBrief = isAway(ctx, job.machine_id) && !isMissed(ctx, job.machine_id!);
-  return reason && NEEDS_PEOPLE.includes(reason) && !isBrief ? text : undefined;
+  return reason && TOLD.includes(reason) && !isBrief ? text : undefined;
 }
 
 /** What a page says of an owner whose agents' machine is away or can't reach GitHub; undefined while all goes on. */

@@ -16,7 +16,7 @@ import { forgetDeliveries, jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { outlastOutages, tellDelay } from './outage';
 import { emitJobEvent, type JobEnd, JobFailure, ownerOf } from './owner';
-import { type PlaceRow, placeOf, updatePlace, whereIn } from './place-row';
+import { type PlaceRow, placeOfWork, updatePlace, whereIn } from './place-row';
 import { reachMachine, type Step } from './step';
 import { endJob, replyOf } from './transitions';
 import { queueSignal } from './wake';
@@ -45,7 +45,7 @@ async function untilBack(ctx: ServerContext, { job, wait }: Step): Promise<void>
 /** Answers the pull request, where there is to be one and the branch has work. */
 async function deliver(ctx: ServerContext, step: Step): Promise<Pick<JobEnd, 'prUrl' | 'prText'>> {
   const { job, wait } = step;
-  const place = placeOf(ctx.db, job)!;
+  const place = placeOfWork(ctx.db, job)!;
   const readFile = (path: string) => readPlaceFile(ctx, step, place, path);
   const reply = replyOf(ctx, job);
   const listArtifacts = async () => {

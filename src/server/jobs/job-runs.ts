@@ -4,7 +4,6 @@ import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
 import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
-import { conflict } from '../core/failure';
 import { afterCommit } from '../core/transaction';
 import { recallFor } from '../memory/recall';
 import { isRestricted } from '../runs/automation-terms';
@@ -13,10 +12,9 @@ import { addMessage } from '../runs/messages';
 import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
-import { type JobRow, jobById, jobOfRun, updateJob } from './job';
+import { type JobRow, jobOfRun, updateJob } from './job';
 import { jobKeys, withoutSecrets } from './keys';
-import { outlast, tellDelay } from './outage';
-import { type Brief, emitJobEvent, type FailureCause, ownerOf } from './owner';
+import { type Brief, briefs, emitJobEvent, type FailureCause, ownerOf } from './owner';
 import { placeOf, updatePlace } from './place-row';
 import { endJob, holdJob } from './transitions';
 import { jobPatience, wakeJobs } from './wake';
@@ -46,18 +44,12 @@ function causeOf(error: string, code?: FailureCode): FailureCause {
   return [VENDOR_LIMIT, PLAN_LIMIT, NO_CONNECTION].some((limit) => limit.test(error)) ? 'capacity' : 'other';
 }
 
-/** While GitHub can't say what belongs into it, that is waited for, which takes none of the run's time. */
-const briefFor = (ctx: ServerContext, job: JobRow): Promise<Brief> =>
-  outlast(ctx, () => ownerOf(ctx, job).brief(job), {
-    async wait(work) {
-      const result = await work;
-      if (!ctx.db.open || jobById(ctx.db, job.id)?.step !== 'running') throw conflict('The agent was stopped.');
-      updateJob(ctx.db, job.id, { deadline_at: Date.now() + job.time_limit_ms });
-      return result;
-    },
-    follows: 'The agent starts',
-    onDelay: (text) => tellDelay(ctx, job, 'outage', text),
-  });
+function takeBrief(ctx: ServerContext, job: JobRow): Brief | Promise<Brief> {
+  const brief = briefs(ctx).get(job.id);
+  briefs(ctx).delete(job.id);
+  // One without a repository waits for nobody. Else the server was restarted right before the run.
+  return brief ?? ownerOf(ctx, job).brief(job);
+}
 
 /** The runs of jobs, whatever their origin. */
 export const jobRuns = (ctx: ServerContext): RunOrigin => ({
@@ -65,7 +57,7 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
     const job = jobOfRun(ctx.db, run.id)!;
     const token = issueRunToken(ctx.db, run);
     const [{ prompt, attachments = [], memoryQuery = null, maxMemoryChars }, mcpServers] = await Promise.all([
-      briefFor(ctx, job),
+      takeBrief(ctx, job),
       toolServersFor(ctx, run, token),
     ]);
     const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url, maxChars: maxMemoryChars });

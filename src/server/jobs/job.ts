@@ -99,6 +99,14 @@ export const forgetDeliveries = (db: Database, ownerId: string, agentId?: string
     )
     .run(ownerId, agentId ?? null);
 
+/** For finished work in a place that is gone for good. */
+export const forgetDeliveriesIn = (db: Database, place: { id: string; owner_id: string }) =>
+  db
+    .prepare(
+      "UPDATE jobs SET can_deliver = 0, left_place = NULL WHERE owner_id = @owner_id AND left_place ->> '$.id' = @id",
+    )
+    .run(place);
+
 /** Those that have begun and not ended. */
 export const activeJobs = (db: Database) =>
   db

@@ -233,7 +233,8 @@ test('work whose machine can’t reach GitHub waits for as long as that lasts, i
   await vi.waitUntil(() => job.steps() === 'started delayed');
   expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('The agent starts'));
   const third = add({ machineId: 'train' }, world.repository());
-  await vi.waitUntil(() => third.steps() === 'machine_offline');
+  await vi.waitUntil(() => third.steps() === 'github_away');
+  expect(absenceOfJobs(server.ctx, third.id)).toMatch(/^Waiting for \S+ to reach GitHub again\.$/);
   cancelJob(server.ctx, third.jobId);
   const other = add({ machineId: 'train', groupId: 'trip' });
   const inBetween = await world.agentOf(other, train);

@@ -6,14 +6,14 @@ import { machineLink } from '../machines/link';
 import { machineById, machineName, runBooks } from '../machines/machine';
 import type { JobRow } from './job';
 import { heldUp } from './outage';
-import type { Obstacle } from './slots';
+import { freeSlots, GROUP_FULL, type Obstacle } from './slots';
 
 const MAX_HOSTED_JOBS = 8;
 /** Of one workspace, whose connection may be the only one that GitHub doesn't serve right now. */
 const MAX_HELD_UP = 2;
 
 /** Whether this server has its fill of agents. Those that wait for GitHub don't work, though each keeps a process. */
-export function isServerFull(ctx: ServerContext, others: JobRow[]): boolean {
+function isServerFull(ctx: ServerContext, others: JobRow[]): boolean {
   const hosted = others.filter((job) => !job.machine_id);
   const working = hosted.filter((job) => !heldUp(ctx).has(job.id));
   return working.length >= MAX_HOSTED_JOBS || hosted.length >= 2 * MAX_HOSTED_JOBS;
@@ -34,7 +34,7 @@ export function obstacleOn(
     if (isServerFull(ctx, active)) return ['machine_full', 'Waiting for a free slot on the server.'];
     const held = active.filter((other) => !other.machine_id && other.org_id === org_id && heldUp(ctx).has(other.id));
     const isOutOfReach = repo_url && held.length >= MAX_HELD_UP;
-    return isOutOfReach ? ['machine_full', 'Waiting until GitHub can be reached again.'] : null;
+    return isOutOfReach ? ['github_away', 'Waiting until GitHub can be reached again.'] : null;
   }
   if (!machineLink(ctx).online(machine_id)) return offline(ctx, machine_id);
   const machine = machineById(ctx.db, machine_id)!;
@@ -49,8 +49,16 @@ export function obstacleOn(
   // Those that are held up try again and again. More of them would only use up what GitHub allows.
   const held = active.filter((job) => job.machine_id === machine_id && heldUp(ctx).has(job.id));
   if (repo_url && held.length >= machine.max_concurrent) {
-    return ['machine_offline', `Waiting for ${name} to reach GitHub again.`];
+    return ['github_away', `Waiting for ${name} to reach GitHub again.`];
   }
   const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine_id), 0);
   return running >= machine.max_concurrent ? ['machine_full', `Waiting for a free slot on ${name}.`] : null;
 }
+
+/** Why a job can't start beside these others, or go on after it was held up; `slots` is what its group has left. */
+export const obstacleTo = (
+  ctx: ServerContext,
+  job: JobRow,
+  others: JobRow[],
+  slots = freeSlots(ctx, job, others),
+): Obstacle | null => (slots <= 0 ? GROUP_FULL : obstacleOn(ctx, job, others));

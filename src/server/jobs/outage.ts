@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ServerContext } from '../core/app';
 import type { Failure } from '../core/failure';
@@ -12,7 +13,7 @@ import { type JobRow, jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent } from './owner';
 import type { Step } from './step';
-import { jobPatience, wakeJobs } from './wake';
+import { jobPatience, queueSignal, wakeJobs } from './wake';
 
 const MAX_RETRY_MS = 30_000;
 const LOOK_MS = 60_000;
@@ -31,10 +32,6 @@ export function tellDelay(ctx: ServerContext, { id }: JobRow, cause: 'away' | 'o
   });
 }
 
-/** Longer after each try. */
-const beforeRetry = (ctx: ServerContext, tries: number): Promise<unknown> =>
-  delay(Math.min(MAX_RETRY_MS, jobPatience(ctx).retryMs * 2 ** tries), null, { ref: false });
-
 /** Whoever needs GitHub for their work. */
 interface Waiting {
   /** Waits, then throws if nobody wants the work any more. */
@@ -45,6 +42,20 @@ interface Waiting {
   untilBack?: (error: Failure) => Promise<boolean>;
   /** Hears why it waits, but not at the first time: that may have been a moment. */
   onDelay: (text: string, isUnreached: boolean) => void;
+}
+
+/** Longer after each try. It ends at once when nobody wants the work any more. */
+async function pause(ctx: ServerContext, tries: number, wait: Waiting['wait']): Promise<void> {
+  const stop = new AbortController();
+  const { signal } = stop;
+  const ms = Math.min(MAX_RETRY_MS, jobPatience(ctx).retryMs * 2 ** tries);
+  const isOver = delay(ms, true, { ref: false, signal });
+  const wake = () => once(queueSignal(ctx), 'wake', { signal }).then(() => false);
+  try {
+    while (!(await wait(Promise.race([isOver, wake()]))));
+  } finally {
+    stop.abort();
+  }
 }
 
 /**
@@ -81,7 +92,7 @@ export async function outlast<T>(
         const isUnreached = error instanceof RemoteAway || error instanceof GithubAway;
         if (isUnreached) until = Date.now() + deliveryMs;
         else if (Date.now() >= until) throw error;
-        await wait(beforeRetry(ctx, tries));
+        await pause(ctx, tries, wait);
         if (tries === 0) continue;
         const text = isUnreached
           ? `${error.sentence} ${follows} as soon as that works.`

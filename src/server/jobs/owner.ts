@@ -5,7 +5,14 @@ import { perServer } from '../core/per-server';
 import type { AutomationTerms } from '../runs/automation-terms';
 import type { JobOrigin, JobOutcome, JobRow } from './job';
 
-export type WaitReason = 'group_full' | 'machine_offline' | 'machine_full' | 'tool_missing' | 'interrupted';
+export type WaitReason =
+  | 'group_full'
+  | 'machine_offline'
+  | 'machine_full'
+  | 'tool_missing'
+  /** Others wait for GitHub already, from the same place. */
+  | 'github_away'
+  | 'interrupted';
 
 /**
  * `needs_key` is a tool that isn't set up or has no credit, `capacity` a vendor that limits, is overloaded or can't be
@@ -100,7 +107,7 @@ export interface JobOwner {
   mergesBranches?(job: JobRow): boolean;
   /** Of an automation's job: what is kept with its run, and holds for it. */
   termsOf?(job: JobRow): AutomationTerms;
-  /** Asked right before the run, and never stored. */
+  /** Asked right before the run, which begins later with a repository while GitHub is away. Never stored. */
   brief(job: JobRow): Promise<Brief>;
   /** Asked when the run has ended well, and again whenever the delivery begins anew. Null delivers nothing. */
   delivery(job: JobRow, run: FinishedRun): Promise<Delivery | null>;
@@ -114,6 +121,9 @@ export interface JobOwner {
 
 /** Filled in `register`, by features that start before `hosted`. */
 export const jobOwners = perServer(() => new Map<JobOrigin, JobOwner>());
+
+/** What the runs that are about to begin are given, by job. */
+export const briefs = perServer(() => new Map<string, Brief>());
 
 export const ownerOf = (ctx: ServerContext, { origin }: Pick<JobRow, 'origin'>): JobOwner =>
   jobOwners(ctx).get(origin)!;

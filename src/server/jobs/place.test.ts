@@ -1,8 +1,11 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Reply } from '../../../test/stub-github';
 import type { Issue } from '../../common/issues';
+import type { SwarmSnapshot } from '../../common/swarms';
 import { insertAgent } from '../swarms/agent';
+import { openCyclesOf, updateCycle } from '../swarms/cycle';
 import { lookAtSwarms } from '../swarms/engine';
 import { updateSwarm } from '../swarms/swarm';
 import { saveTask } from '../swarms/task';
@@ -100,11 +103,12 @@ test('a pull request that is merged while another attempt works takes none of it
   expect(added(repository, ['main'])).toEqual([{ x: 'x\n' }]);
 });
 
-test('an engineer’s work outlives its swarm', async () => {
+/** A swarm on this server that builds, whose engineer does this. */
+async function buildingSwarm(script: string): Promise<{ id: string; repository: string }> {
   const { owner, orgId, server } = world;
   const { db } = server.ctx;
   const repository = world.repository();
-  world.play('case "$PROMPT" in *"the engineer of"*) echo x > x; commit x; touch ../ready;; esac; sleep 600');
+  world.play(`case "$PROMPT" in *"the engineer of"*) ${script};; *) sleep 600;; esac`);
   const wanted = {
     orgId,
     goal: 'Build the thing that we need.',
@@ -131,14 +135,42 @@ test('an engineer’s work outlives its swarm', async () => {
   });
   lookAtSwarms(server.ctx);
   await vi.waitUntil(isReady);
+  return { id, repository };
+}
+
+const readSwarm = async (id: string): Promise<SwarmSnapshot> => (await world.owner.call('GET', `/swarms/${id}`)).body;
+
+test('an engineer’s work outlives its swarm', async () => {
+  const { id, repository } = await buildingSwarm('echo x > x; commit x; touch ../ready; sleep 600');
+  await world.owner.call('POST', `/swarms/${id}/stop`, {});
+  await gone();
+  const { events } = await readSwarm(id);
+  const named = events.filter(({ kind }) => kind === 'unfinished_work_pushed').map(({ message }) => message!);
+  expect(added(repository, named)).toEqual([{ x: 'x\n' }]);
+});
+
+test('what an engineer has finished on this server is delivered from there, without another run, once its swarm is elsewhere', async () => {
+  const { github, home, owner, server } = world;
+  const { db } = server.ctx;
+  jobPatience(server.ctx).retryMs = 10;
+  const [log, go] = [join(home.path, 'runs'), join(home.path, 'go')];
+  const work = `echo run >> '${log}'; echo x > x; touch ../ready; until [ -e '${go}' ]; do sleep 0.05; done`;
+  const { id, repository } = await buildingSwarm(work);
+  const cycle = openCyclesOf(db, id).find(({ task_id }) => task_id === 't1')!;
+  const completion = JSON.stringify({ taskId: 't1', resultMd: 'Built.', failed: false });
+  updateCycle(db, cycle.id, { has_called: 1, completion });
+  const reconnect = github.route(`GET /repos/${repository}/*rest`, () => new Reply(503, ''));
+  writeFileSync(go, '');
+  const kinds = async () => (await readSwarm(id)).events.map(({ kind }) => kind);
+  await expect.poll(kinds).toContain('delivery_delayed');
+  await owner.call('POST', `/swarms/${id}/place`, { machineId: world.desk.id, backend: 'claude-code' });
+  await expect.poll(kinds).toContain('delivery_resumed');
+  reconnect();
+  await expect.poll(async () => (await readSwarm(id)).tasks[0]!.status).toBe('done');
+  const branch = world.branchesOf(repository).find((name) => name.endsWith('-smith'))!;
+  expect(added(repository, [branch])).toEqual([{ x: 'x\n' }]);
+  expect(readFileSync(log, 'utf8')).toBe('run\n');
   await owner.call('POST', `/swarms/${id}/stop`, {});
   await gone();
-  const { events } = (await owner.call('GET', `/swarms/${id}`)).body;
-  const named = events.filter(({ kind }: { kind: string }) => kind === 'unfinished_work_pushed');
-  expect(
-    added(
-      repository,
-      named.map(({ message }: { message: string }) => message),
-    ),
-  ).toEqual([{ x: 'x\n' }]);
+  expect(await kinds()).not.toContain('unfinished_work_pushed');
 });

@@ -8,7 +8,15 @@ import { createHostedMachine, removeHosted, restHosted } from '../hosted/hosted'
 import { machineById } from '../machines/machine';
 import { notify } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
-import { branchHasWork, forgetDeliveries, type JobRow, openJobsOf, undeliveredJobsOf, updateJob } from './job';
+import {
+  branchHasWork,
+  forgetDeliveries,
+  forgetDeliveriesIn,
+  type JobRow,
+  openJobsOf,
+  undeliveredJobsOf,
+  updateJob,
+} from './job';
 import { saveLeftovers } from './leftovers';
 import { jobOwners, type Leftovers, ownerOf } from './owner';
 import {
@@ -68,7 +76,8 @@ export function returnToPlace(ctx: ServerContext, left: PlaceRow): PlaceRow {
   const { db } = ctx;
   const { id, folder, session_id, session_backend } = left;
   const present = placeOf(db, left);
-  if (present) leavePlace(ctx, present);
+  if (present && present.id !== id) leavePlace(ctx, present);
+  deletePlaceRow(db, id);
   insertPlace(db, left);
   updatePlace(db, id, { folder, session_id, session_backend });
   for (const job of undeliveredJobsOf(db, left)) {
@@ -146,18 +155,22 @@ function removal(ctx: ServerContext, id: string): Promise<void> {
 async function takeDown(ctx: ServerContext, id: string): Promise<void> {
   const place = placeById(ctx.db, id);
   if (place?.agent_id !== id) return;
+  // Its last job has removals looked at again.
+  if (openJobsOf(ctx.db, place.owner_id).some((job) => placeOfWork(ctx.db, job)?.id === id)) return;
   const owner = place.origin ? jobOwners(ctx).get(place.origin) : undefined;
   const tell = (left: Leftovers) => owner?.onLeftovers?.(place.owner_id, left) || notifyStarter(ctx, place, left);
   try {
     const branches = await saveLeftovers(ctx, place);
     if (!ctx.db.open) return;
     transaction(ctx, () => {
-      if (!placeById(ctx.db, id)) return;
+      // Its agent may be back there.
+      if (placeById(ctx.db, id)?.agent_id !== id) return;
       if (branches.length > 0) tell({ branches });
+      forgetDeliveriesIn(ctx.db, place);
       dropPlace(ctx, place);
     });
   } catch (error) {
-    if (!removals(ctx).isOpen || !placeById(ctx.db, id)) return;
+    if (!removals(ctx).isOpen || placeById(ctx.db, id)?.agent_id !== id) return;
     restHosted(ctx, place.machine_id);
     const tries = place.removal_tries;
     const wait = Math.min(DAY_MS, jobPatience(ctx).removalMs * 2 ** tries);

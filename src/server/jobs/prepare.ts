@@ -10,13 +10,12 @@ import { runEngine } from '../runs/engine';
 import { explainGitFailure } from './git-failure';
 import { activeJobs, type JobRow, undeliveredJobsOf, updateJob } from './job';
 import { jobKeys } from './keys';
-import { isServerFull } from './obstacle';
+import { obstacleTo } from './obstacle';
 import { heldUp, outlastOutages } from './outage';
-import { emitJobEvent, JobFailure, ownerOf } from './owner';
+import { briefs, emitJobEvent, JobFailure, ownerOf } from './owner';
 import { assignPlace } from './place';
 import { type PlaceRow, updatePlace } from './place-row';
 import { requireJobRights } from './rights';
-import { freeSlots, GROUP_FULL } from './slots';
 import { reachMachine, type Step } from './step';
 import { holdJob } from './transitions';
 
@@ -40,13 +39,17 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
   const foundChanges = await wait(hasChanges(ctx, place));
   const folder = foundChanges ? place.folder! : await updateFolder(ctx, step, place, machine, !!head);
 
+  // What belongs into it may be on GitHub, which the run doesn't wait for.
+  const brief = job.repo_url && (await wait(ownerOf(ctx, job).brief(job)));
+
   // Cloning takes long enough for somebody to lose a right.
   requireJobRights(ctx.db, job.person_id, job.org_id, job.machine_id);
   // Others may have taken its slot while it was held up.
-  if (heldUp(ctx).delete(job.id)) {
-    const others = activeJobs(ctx.db).filter(({ id }) => id !== job.id);
-    const isFull = freeSlots(ctx, job, others) <= 0 || (!job.machine_id && isServerFull(ctx, others));
-    if (isFull) return holdJob(ctx, job, ...GROUP_FULL);
+  if (heldUp(ctx).has(job.id)) {
+    const atWork = activeJobs(ctx.db).filter(({ id }) => !heldUp(ctx).has(id));
+    const obstacle = obstacleTo(ctx, job, atWork);
+    heldUp(ctx).delete(job.id);
+    if (obstacle) return holdJob(ctx, job, ...obstacle);
   }
   transaction(ctx, () => {
     updatePlace(ctx.db, place.id, { folder });
@@ -54,6 +57,7 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
     for (const { id, left_place } of undeliveredJobsOf(ctx.db, job)) {
       if (!left_place) updateJob(ctx.db, id, { can_deliver: 0 });
     }
+    if (brief) briefs(ctx).set(job.id, brief);
     const run = startRun(ctx, job, place, folder);
     updateJob(ctx.db, job.id, {
       step: 'running',

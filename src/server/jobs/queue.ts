@@ -7,12 +7,12 @@ import { lostTime } from '../machines/lost-time';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
-import { obstacleOn, offline } from './obstacle';
+import { obstacleTo, offline } from './obstacle';
 import { emitJobEvent, JobFailure } from './owner';
-import { placeOf } from './place-row';
+import { placeOfWork } from './place-row';
 import { prepareJob } from './prepare';
 import { notAMember, requireJobRights } from './rights';
-import { freeSlots, GROUP_FULL } from './slots';
+import { freeSlots } from './slots';
 import { failJob, hasHeard, holdJob } from './transitions';
 import { queueSignal, wakeJobs } from './wake';
 import { whereWorkIs } from './where-work-is';
@@ -24,13 +24,13 @@ const MAX_WAIT_MS = 60_000;
 /** How soon the queue is looked at again when the store took nothing, as with a full disk. */
 const RETRY_MS = 1000;
 
-const placeKey = ({ owner_id, agent_id }: JobRow) => `${owner_id}/${agent_id}`;
+const placeKey = ({ owner_id, agent_id, left_place }: JobRow) => `${owner_id}/${agent_id}/${left_place ?? ''}`;
 const groupKey = ({ origin, group_id }: DueJob) => `${origin}/${group_id}`;
 
 /** Starts what is due and has room. Each step is stored before it is taken, so a new server goes on by looking. */
 export const jobQueue = perServer((ctx) => {
   const { db } = ctx;
-  /** The places in which a step is under way. That of a cancelled job may still be, and the next job waits for it. */
+  /** The places in which a step is under way, and the jobs. That of a cancelled one may still be, and the next waits for it. */
   const busy = new Set<string>();
   const lookAtLostTime = lostTime(ctx);
   let isOpen = false;
@@ -56,7 +56,9 @@ export const jobQueue = perServer((ctx) => {
         else if (job.step === 'running' && job.deadline_at! + lost <= now) failJob(ctx, job.id, timeIsUp(job));
       }
       startDueJobs(ctx, busy, now);
-      for (const job of activeJobs(db)) if (job.step !== 'running' && !busy.has(placeKey(job))) void takeStep(job);
+      for (const job of activeJobs(db)) {
+        if (job.step !== 'running' && !busy.has(placeKey(job)) && !busy.has(job.id)) void takeStep(job);
+      }
       const next = nextJobTime(db, now);
       lookIn(next === null ? MAX_WAIT_MS : next - now);
     } catch (error) {
@@ -71,13 +73,18 @@ export const jobQueue = perServer((ctx) => {
   }
 
   async function takeStep(job: JobRow): Promise<void> {
-    const isWanted = () => isOpen && jobById(db, job.id)?.step === job.step;
+    const isWanted = () => {
+      const now = isOpen ? jobById(db, job.id) : undefined;
+      // Its agent may have got another place, and this one is delivered from afar.
+      return now?.step === job.step && now.left_place === job.left_place;
+    };
     const wait = async <T>(work: Promise<T>) => {
       const result = await work;
       if (!isWanted()) throw new Error('The job has left this step.');
       return result;
     };
-    busy.add(placeKey(job));
+    const mine = [placeKey(job), job.id];
+    for (const each of mine) busy.add(each);
     try {
       await (job.step === 'preparing' ? prepareJob : deliverJob)(ctx, { job, wait }).catch((error) => {
         if (!isWanted()) return;
@@ -90,7 +97,7 @@ export const jobQueue = perServer((ctx) => {
       console.error('[server] jobs', error);
       lookIn(RETRY_MS);
     } finally {
-      busy.delete(placeKey(job));
+      for (const each of mine) busy.delete(each);
     }
   }
 
@@ -114,7 +121,7 @@ export const jobQueue = perServer((ctx) => {
 
 /** Finished work on a computer isn't lost, and only this names where it is. */
 function starterLeft(ctx: ServerContext, job: JobRow): Failure {
-  const place = job.step === 'delivering' ? placeOf(ctx.db, job) : undefined;
+  const place = job.step === 'delivering' ? placeOfWork(ctx.db, job) : undefined;
   if (!place?.folder || place.is_hosted) return notAMember();
   return forbidden(`${notAMember().message} The agent had finished. Its work is still ${whereWorkIs(ctx, place)}.`);
 }
@@ -150,7 +157,7 @@ function startDueJobs(ctx: ServerContext, busy: ReadonlySet<string>, now: number
       failJob(ctx, job.id, error);
       continue;
     }
-    const obstacle = slots <= 0 ? GROUP_FULL : obstacleOn(ctx, job, active);
+    const obstacle = obstacleTo(ctx, job, active, slots);
     if (!obstacle || !hasHeard(job, obstacle[0])) writes++;
     if (obstacle) {
       // It may have been installed or updated just now.

@@ -1,7 +1,7 @@
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { Failure, sentenceFor } from '../core/failure';
-import { transaction } from '../core/transaction';
+import { afterCommit, transaction } from '../core/transaction';
 import { GithubDenied } from '../github/client';
 import { MachineAway } from '../machines/link';
 import { machineById, mayReturn } from '../machines/machine';
@@ -22,9 +22,9 @@ import {
 } from './job';
 import { withoutSecrets } from './keys';
 import { emitJobEvent, type FailureCause, type JobEnd, JobFailure, type WaitReason } from './owner';
-import { releasePlaces, returnToPlace, settlePlace } from './place';
+import { releasePlaces, removeLeavingPlaces, returnToPlace, settlePlace } from './place';
 import { isPlaceFor, placeOfWork } from './place-row';
-import { requireJobRights } from './rights';
+import { mayRunJobsOn, requireJobRights } from './rights';
 import { wakeJobs } from './wake';
 
 /** Stores a job with whatever else the caller's transaction holds, and answers its id. */
@@ -64,6 +64,23 @@ export function resumeDelivery(
     wakeJobs(ctx);
   });
   return job.id;
+}
+
+/**
+ * Has finished work delivered from where its agent was before, while that goes on elsewhere. It waits for its machine as
+ * every delivery does. Answers whether somebody who may still use that machine had it done.
+ */
+export function deliverFromAfar(ctx: ServerContext, job: JobRow): boolean {
+  const { db } = ctx;
+  const place = placeOfWork(db, job);
+  const mayUse = job.machine_id === null || mayRunJobsOn(db, job.person_id, job.org_id, job.machine_id);
+  if (!place?.folder || !isPlaceFor(place, job) || !mayUse || !roleIn(db, job.org_id, job.person_id)) return false;
+  updateJob(db, job.id, {
+    ...{ step: 'delivering', ended_at: null, can_deliver: 0, heard_reasons: '' },
+    left_place: JSON.stringify(place),
+  });
+  wakeJobs(ctx);
+  return true;
 }
 
 export const hasHeard = ({ heard_reasons }: Pick<JobRow, 'heard_reasons'>, reason: WaitReason) =>
@@ -120,6 +137,7 @@ export function endJob(ctx: ServerContext, id: string, { isOutside, ...end }: En
     });
     // After the owner has heard: it may have added the next job of this place.
     settlePlace(ctx, job);
+    if (job.left_place) afterCommit(ctx, () => removeLeavingPlaces(ctx));
     wakeJobs(ctx);
   });
 }

@@ -201,83 +201,93 @@ test('a branch whose pull request was refused at first counts as changed once', 
   expect(head()).toBe(1);
 });
 
-type Way = (swarm: TestSwarm, person: TestPerson, machine: PlayedMachine) => Promise<unknown>;
+interface Way {
+  happens?: (swarm: TestSwarm, person: TestPerson, machine: PlayedMachine) => Promise<unknown>;
+  standing: string;
+  back?: (
+    swarm: TestSwarm,
+    reconnect: () => Promise<unknown>,
+    person: TestPerson,
+    machineId: string,
+  ) => Promise<unknown>;
+  cycles?: number;
+}
 
-test.each<[string, { happens: Way; standing: string; back: Way; cycles?: number }]>([
-  [
-    'GitHub refuses it',
-    { happens: async () => {}, standing: 'paused: needs_input', back: (swarm) => swarm.act('resume') },
-  ],
+const beginElsewhere: Way['happens'] = async (swarm, _, { socket }) => {
+  socket.disconnect();
+  await move(swarm);
+  await nextOnLaptop(swarm, 'smith');
+};
+
+test.each<[string, Way]>([
+  ['GitHub refuses it', { standing: 'paused: needs_input', back: (swarm) => swarm.act('resume') }],
   [
     'its machine was removed and is back',
     {
       happens: (_, person, { id }) => person.call('DELETE', `/machines/${id}`),
       standing: 'paused: needs_place',
-      back: (swarm) => swarm.act('resume'),
+      back: (swarm, reconnect) => reconnect().then(() => swarm.act('resume')),
     },
   ],
   [
-    'the swarm was to go on elsewhere, and never began there',
+    'the swarm is to go on elsewhere',
     {
-      happens: async (swarm, person) => {
+      async happens(swarm, person) {
         const { id, socket } = await world.connect(person, 'closed');
         socket.disconnect();
         await move(swarm, { machineId: id }, person);
       },
       standing: 'building',
-      back: (swarm, person, { id }) => move(swarm, { machineId: id }, person),
     },
   ],
   [
-    'the swarm has begun elsewhere, and is back with another tool',
+    'the swarm has begun elsewhere, and the machine is back',
+    { happens: beginElsewhere, standing: 'building', back: (_, reconnect) => reconnect(), cycles: 2 },
+  ],
+  [
+    'the swarm has begun elsewhere, and goes back with another tool',
     {
-      happens: async (swarm, _, { socket }) => {
-        socket.disconnect();
-        await move(swarm);
-        await nextOnLaptop(swarm, 'smith');
-      },
+      happens: beginElsewhere,
       standing: 'building',
-      back: (swarm, person, { id }) => move(swarm, { machineId: id, backend: 'codex' }, person),
+      back: (swarm, reconnect, person, machineId) =>
+        move(swarm, { machineId, backend: 'codex' }, person).then(reconnect),
       cycles: 2,
     },
   ],
 ])('finished work is delivered later, and paid for once, when %s', async (what, way) => {
   const { happens, standing, back, cycles = 1 } = way;
   returnPatience(world.server.ctx).ms = 0;
-  const { person, machine: first } = await colleague(`finisher-${what.length}`);
   const repository = `team/finished-${what.length}`;
   const isRefused = what.startsWith('GitHub');
   let isOpen = false;
   let pushes = 0;
-  const answerPushes = ({ socket }: PlayedMachine) =>
-    socket.off('worker:finalize-git').on('worker:finalize-git', async ({ requestId, branch }) => {
-      pushes++;
-      if (isRefused && !isOpen) {
-        socket.emit('worker:git-finalized', { requestId, error: 'The requested URL returned error: 403' });
-        return;
-      }
+  const answers = {
+    async 'worker:finalize-git'({ branch }: { branch: string }) {
+      const push = ++pushes;
+      if (isRefused && !isOpen) return { error: 'The requested URL returned error: 403' };
       await vi.waitUntil(() => isOpen);
-      if (!socket.connected) return;
-      world.github.commitFiles(repository, branch, { b: 'b' });
-      const sha = world.github.git(repository, 'rev-parse', branch).trim();
-      socket.emit('worker:git-finalized', { requestId, pushed: true, branch, sha });
-    });
-  answerPushes(first);
+      // Of one that was cut off nothing got through.
+      if (push === pushes) world.github.commitFiles(repository, branch, { b: 'b' });
+      return { pushed: true, branch, sha: world.github.git(repository, 'rev-parse', branch).trim() };
+    },
+  };
+  const { person } = await colleague(`finisher-${what.length}`);
+  const first = await world.connect(person, `finisher-${what.length}`, answers);
+  const machines = [first, world.machine];
   const { swarm, smith } = await builtBy(person, first, repository);
   first.say(smith.run, { kind: 'done', result: 'Done.', usage: { ...NO_TOKENS, costUsd: 3 } });
   await vi.waitUntil(() => pushes === 1);
-  await happens(swarm, person, first);
+  await happens?.(swarm, person, first);
   await expect.poll(swarm.standing).toBe(standing);
   expect((await swarm.read()).tasks[0]!.status).toBe('claimed');
 
-  const machine = first.socket.connected ? first : await world.connect(person, first.id);
-  answerPushes(machine);
   isOpen = true;
-  await back(swarm, person, machine);
+  const reconnect = async () => machines.push(await world.connect(person, first.id, answers));
+  await back?.(swarm, reconnect, person, first.id);
   await expect.poll(async () => (await swarm.read()).tasks[0]!.status).toBe('done');
-  expect(await swarm.events('delivery_resumed')).toHaveLength(1);
-  const prompts = [...new Set([first, machine])].flatMap((each) => each.prompts);
-  expect(prompts.filter(({ prompt }) => prompt.startsWith('You are @smith,'))).toHaveLength(1);
+  expect(await swarm.events('branch_pushed')).toHaveLength(1);
+  const prompts = machines.flatMap((each) => each.prompts.filter(({ roomId }) => roomId === swarm.id));
+  expect(prompts.filter(({ prompt }) => prompt.startsWith('You are @smith,'))).toHaveLength(cycles);
   const { agents } = await swarm.read();
   expect(agents.find(({ label }) => label === 'smith')).toMatchObject({
     ...{ cycles, status: 'idle' },

@@ -3,14 +3,20 @@ import type { ParsedSwarmPlace } from '../../common/api/swarms';
 import type { SwarmStatus } from '../../common/swarms';
 import type { Person, ServerContext } from '../core/app';
 import { repositoryOnGithub } from '../github/repository';
+import { type JobRow, undeliveredJobsOf } from '../jobs/job';
 import { requireJobRights } from '../jobs/rights';
+import { deliverFromAfar } from '../jobs/transitions';
+import { isAway } from '../machines/away';
 import { machineById } from '../machines/machine';
-import { agentsOf, updateAgent, workersOf } from './agent';
+import { type AgentRow, agentsOf, updateAgent, workersOf } from './agent';
 import { delivers } from './branches';
+import { cycleById, updateCycle } from './cycle';
+import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
 import { retireWorker } from './retire';
 import { cancelCycles, continueSwarm } from './status';
-import { type SwarmRow, swarmById, updateSwarm } from './swarm';
+import { liveSwarmIds, type SwarmRow, swarmById, updateSwarm } from './swarm';
+import { isAtTaskOf } from './task';
 import { wakeOrchestrator } from './wake';
 
 /** All that the swarm knows stays. Whoever chooses the place answers for it, so the agents run as this person. */
@@ -21,7 +27,7 @@ export function changePlace(ctx: ServerContext, person: Person, swarm: SwarmRow,
   requireJobRights(db, person.id, swarm.org_id, machine_id);
   if (place.dropsRepository && swarm.repo_url) dropRepository(ctx, person, swarm);
   // Their reasons stay, so they begin again at the new place.
-  cancelCycles(ctx, id);
+  cancelCycles(ctx, id, { machine_id });
   const tool = { backend, model_id: place.modelId || 'auto' };
   updateSwarm(db, id, { ...tool, machine_id, runner_id: person.id, wait_reason: null });
   for (const agent of agentsOf(db, id)) {
@@ -32,6 +38,47 @@ export function changePlace(ctx: ServerContext, person: Person, swarm: SwarmRow,
   const machine = machine_id && machineById(db, machine_id);
   const where = machine ? `on ${machine.name ?? machine.hostname}` : 'in the cloud';
   addSwarmEvent(db, id, 'place_changed', `${AGENT_TOOLS[backend].name} ${where}, chosen by ${person.name}`);
+  for (const agent of agentsOf(db, id)) fetchFinished(ctx, agent, (job) => job.machine_id !== machine_id);
+}
+
+/**
+ * What the agent had finished where the swarm isn't any more is delivered from there, since another run would be paid for
+ * again. What couldn't be delivered already is tried again only with a new place.
+ */
+function fetchFinished(ctx: ServerContext, agent: AgentRow, isWanted: (job: JobRow) => boolean): void {
+  const { db } = ctx;
+  const { id, swarm_id, label } = agent;
+  const job = undeliveredJobsOf(db, { owner_id: swarm_id, agent_id: id }).find((each) => {
+    const cycle = cycleById(db, each.id);
+    return isWanted(each) && cycle?.has_called && isAtTaskOf(db, cycle);
+  });
+  if (!job || !delivers(agent) || !deliverFromAfar(ctx, job)) return;
+  addSwarmEvent(
+    db,
+    swarm_id,
+    'delivery_resumed',
+    `@${label} had finished, so its work is delivered without another run.`,
+    id,
+  );
+  // Its agent waits for that, but not for a machine that is away.
+  if (!isAway(ctx, job.machine_id)) updateCycle(db, job.id, { started_at: Date.now(), ended_at: null });
+}
+
+/** For a machine that is back, on which swarms had been that go on elsewhere. */
+export function fetchFinishedOn(ctx: ServerContext, machineId: string): void {
+  const { db } = ctx;
+  if (!db.open) return;
+  const isWanted = ({ machine_id, step }: JobRow) => machine_id === machineId && step === 'cancelled';
+  for (const swarmId of liveSwarmIds(db)) {
+    if (swarmById(db, swarmId)!.machine_id === machineId) continue;
+    const agents = agentsOf(db, swarmId).filter(({ id }) =>
+      undeliveredJobsOf(db, { owner_id: swarmId, agent_id: id }).some(isWanted),
+    );
+    if (agents.length === 0) continue;
+    changeSwarm(ctx, swarmId, () => {
+      for (const agent of agents) fetchFinished(ctx, agent, isWanted);
+    });
+  }
 }
 
 /** Without it nothing can be built, so the swarm is back at its research. */

@@ -5,9 +5,11 @@ import { isActiveSwarmStatus, isTerminalSwarmStatus, MAX_SWARM_TEXT_LENGTH } fro
 import type { RunUsage } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import type { JobRow } from '../jobs/job';
+import { type JobRow, openJobsOf } from '../jobs/job';
 import type { JobEnd } from '../jobs/owner';
+import { releasePlaces } from '../jobs/place';
 import { placeOf } from '../jobs/place-row';
+import { cancelJob } from '../jobs/transitions';
 import { whereWorkIs } from '../jobs/where-work-is';
 import { type AgentRow, agentById, agentsOf, updateAgent } from './agent';
 import { postQuietly } from './board';
@@ -22,7 +24,7 @@ import { loadState, obstacleOf } from './state';
 import { endSwarm, pauseSwarm } from './status';
 import { deleteStoredCalls } from './stored-call';
 import { type SwarmRow, swarmById, updateSwarm } from './swarm';
-import { saveTask, taskHeldBy } from './task';
+import { isAtTaskOf, saveTask, taskHeldBy } from './task';
 import { finishTask, releaseTask, threadOf } from './task-steps';
 import { deleteWakesUpTo, wakeOrchestrator } from './wake';
 
@@ -63,12 +65,18 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
     updateSwarm(db, swarmId, { cycles_done: swarmById(db, swarmId)!.cycles_done + 1 });
     updateAgent(db, agentId, { cycles: cycle.number, last_cycle_at: Date.now() });
   }
-  recordDelivery(db, cycle, job, end);
-  if (job.step === 'delivering' && end.outcome !== 'done' && !end.hasChanges) tellWhereWorkIs(ctx, cycle, job, end);
+  const isFromAfar = job.left_place !== null;
+  if (!isFromAfar || end.hasChanges) recordDelivery(db, cycle, job, end);
+  const isLeft = job.step === 'delivering' && end.outcome !== 'done' && !end.hasChanges;
+  if (isLeft && !isFromAfar) tellWhereWorkIs(ctx, cycle, job, end);
 
   const swarm = swarmById(db, swarmId)!;
   const agent = agentById(db, agentId)!;
   if (end.outcome === 'cancelled' || isTerminalSwarmStatus(swarm.status)) return;
+  if (isFromAfar) {
+    endFromAfar(ctx, agent, cycle, end);
+    return;
+  }
   // No agent's fault: the swarm pauses until it has another place.
   if (end.outcome === 'failed' && obstacleOf(db, swarm)) return;
   const error = shorten(end.error ?? SILENT, MAX_ERROR);
@@ -91,6 +99,21 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
   } else {
     addSwarmEvent(db, swarmId, 'cycle_failed', error, agentId);
     countFailure(ctx, swarm, agent, error);
+  }
+}
+
+/** Finished work has come from where the swarm was before, or can't. Its agent may have begun anew meanwhile. */
+function endFromAfar(ctx: ServerContext, agent: AgentRow, cycle: CycleRow, { outcome, error }: JobEnd): void {
+  const { db } = ctx;
+  const { id, swarm_id, label } = agent;
+  if (outcome !== 'done') {
+    const text = `@${label} had finished, but its work couldn’t be delivered from there: ${error}`;
+    addSwarmEvent(db, swarm_id, 'delivery_failed', text, id);
+  } else if (isAtTaskOf(db, cycle)) {
+    for (const job of openJobsOf(db, swarm_id)) if (job.agent_id === id) cancelJob(ctx, job.id);
+    // Its new folder lacks this work.
+    releasePlaces(ctx, swarm_id, id);
+    endWell(ctx, agent, cycle);
   }
 }
 
@@ -123,7 +146,10 @@ function tellWhereWorkIs(ctx: ServerContext, { swarm_id, agent_id }: CycleRow, j
   const isOver = agent.state === 'retired' || isTerminalSwarmStatus(swarmById(db, swarm_id)!.status);
   const text = [
     `@${agent.label} had finished, but its work wasn’t pushed. It is still ${whereWorkIs(ctx, place)}.`,
-    end.canDeliver && !isOver && 'If the swarm goes on there again, it is delivered without another run.',
+    end.canDeliver &&
+      !isOver &&
+      end.outcome === 'cancelled' &&
+      'Once that is back, it is delivered without another run.',
   ];
   addSwarmEvent(db, swarm_id, 'finished_work_stays', text.filter(Boolean).join(' '), agent_id);
 }

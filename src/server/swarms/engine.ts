@@ -14,7 +14,7 @@ import { MAX_CYCLES, type NextStep, nextStep, type Turn } from './schedule';
 import { loadState } from './state';
 import { cancelCycles, cancelWaitingCycles, endSwarm, followMachine, pauseSwarm } from './status';
 import { liveSwarmIds, type SwarmRow, swarmById, touchSwarm, updateSwarm } from './swarm';
-import { taskById, taskHeldBy } from './task';
+import { isAtTaskOf, taskById, taskHeldBy } from './task';
 import { claimTask } from './task-steps';
 import { wakeOrchestrator } from './wake';
 
@@ -179,15 +179,15 @@ function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Tu
     groupId: id,
     timeLimitMs: cycleMinutes(agent) * MINUTE,
   };
-  const task_id = taskHeldBy(db, agent)?.id ?? null;
   // Whichever tool did it. For a new task its folder still has the work, which is pushed with that of the next run.
-  const resumed = taskId ? null : resumeDelivery(ctx, wanted, ({ id }) => cycleById(db, id)?.task_id === task_id);
+  const resumed = taskId ? null : resumeDelivery(ctx, wanted, ({ id }) => isAtTaskOf(db, cycleById(db, id)!));
   if (resumed) {
     updateCycle(db, resumed, { started_at: Date.now(), ended_at: null });
     const text = `@${agent.label} had finished, so its work is delivered without another run.`;
     addSwarmEvent(db, id, 'delivery_resumed', text, agentId);
     return;
   }
+  const task_id = taskHeldBy(db, agent)?.id ?? null;
   updateAgent(db, agentId, { head });
   const jobId = addJob(ctx, wanted);
   insertCycle(db, { id: jobId, swarm_id: id, agent_id: agentId, number: agent.cycles + 1, task_id, head });

@@ -6,6 +6,7 @@ import { jobOwners } from '../jobs/owner';
 import { usageCounters } from '../keys/usage-counters';
 import { machineLink } from '../machines/link';
 import { memoryPlaces } from '../memory/tags';
+import { fetchFinishedOn } from './change-place';
 import { dropTimersOfGoneSwarms, lookAtSwarms, lookAtSwarmsOn, watchTime } from './engine';
 import { swarmRoutes } from './routes';
 import { swarmRunner } from './runner';
@@ -33,7 +34,10 @@ export const swarms: Feature = {
       ctx.events.on(event, () => afterCommit(ctx, () => lookAtSwarms(ctx)));
     }
     machineLink(ctx)
-      .events.on('ready', (machineId) => lookAtSwarmsOn(ctx, machineId))
+      .events.on('ready', (machineId) => {
+        lookAtSwarmsOn(ctx, machineId);
+        fetchFinishedOn(ctx, machineId);
+      })
       .on('gone', (machineId) => lookAtSwarmsOn(ctx, machineId));
     ctx.events.on('workspace-ending', () => afterCommit(ctx, () => dropTimersOfGoneSwarms(ctx)));
   },

@@ -1,8 +1,8 @@
 import type { ServerContext } from '../core/app';
+import { openJobsOf } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
 import { cancelJob } from '../jobs/transitions';
 import { type AgentRow, updateAgent } from './agent';
-import { openCyclesOf } from './cycle';
 import { addSwarmEvent } from './event';
 import type { TaskRow } from './task';
 import { releaseTask } from './task-steps';
@@ -13,7 +13,7 @@ export function retireWorker(ctx: ServerContext, worker: AgentRow): TaskRow | un
   const { id, swarm_id: swarmId, label } = worker;
   updateAgent(db, id, { state: 'retired' });
   const task = releaseTask(db, worker);
-  for (const cycle of openCyclesOf(db, swarmId)) if (cycle.agent_id === id) cancelJob(ctx, cycle.id);
+  for (const job of openJobsOf(db, swarmId)) if (job.agent_id === id) cancelJob(ctx, job.id);
   releasePlaces(ctx, swarmId, id);
   addSwarmEvent(db, swarmId, 'agent_retired', `@${label} was retired`, id);
   return task;

@@ -12,7 +12,7 @@ import { addSwarmEvent } from './event';
 import { headOnGithub, noticeOutsidePush } from './outside-push';
 import { briefOf } from './prompt';
 import { swarmById, touchSwarm, updateSwarm } from './swarm';
-import { taskHeldBy } from './task';
+import { isAtTaskOf, taskHeldBy } from './task';
 
 /** Each cycle is a job; this turns what becomes of it into the swarm's books. */
 export const swarmRunner = (ctx: ServerContext): JobOwner => ({
@@ -45,8 +45,11 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
     const swarm = swarmById(db, job.owner_id)!;
     const agent = agentById(db, job.agent_id)!;
     if (swarm.phase !== 'build' || !delivers(agent)) return null;
+    const cycle = cycleById(db, job.id)!;
+    // Finished at a former place, and done again since at the present one.
+    if (job.left_place && !isAtTaskOf(db, cycle)) return null;
     const task = taskHeldBy(db, agent);
-    const completion = completionOf(cycleById(db, job.id)!);
+    const completion = completionOf(cycle);
     const isFinished = completion && completion.taskId === task?.id && !completion.failed;
     const opens = isFinished && agent.role === 'integrator' && !swarm.pr_url;
     return {
@@ -68,8 +71,8 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
       changeSwarm(ctx, swarmId, () => recordWait(ctx, cycle, job, event));
     } else if (event.kind === 'started') {
       updateCycle(db, cycle.id, { started_at: Date.now() });
-      // A machine that is always full is told of once; one that was away, each time.
-      const isOver = !job.heard_reasons || swarmById(db, swarmId)!.wait_reason === 'machine_offline';
+      // A machine that is always full is told of once; one that was away, or GitHub, each time.
+      const isOver = !job.heard_reasons || swarmById(db, swarmId)!.wait_reason !== 'machine_full';
       if (isOver) updateSwarm(db, swarmId, { wait_reason: null });
       touchSwarm(db, swarmId);
     } else if (event.kind === 'delayed') {
@@ -80,6 +83,10 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
         event.text,
         cycle.agent_id,
       );
+      // It doesn't wait for a former place that is away: the agent goes on where the swarm is.
+      if (job.left_place && job.machine_id) {
+        changeSwarm(ctx, swarmId, () => updateCycle(db, cycle.id, { ended_at: Date.now() }));
+      }
       touchSwarm(db, swarmId);
     } else if (event.kind === 'pushed') {
       // Comes once, however often the delivery is tried.

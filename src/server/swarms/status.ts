@@ -44,9 +44,11 @@ export function cancelWaitingCycles(ctx: ServerContext, swarmId: string): void {
   }
 }
 
-/** Calls off all of them. */
-export function cancelCycles(ctx: ServerContext, swarmId: string): void {
-  for (const { id } of openJobsOf(ctx.db, swarmId)) cancelJob(ctx, id);
+/** Calls off all of them. What is delivered from a former place goes on, unless that is the `next` one. */
+export function cancelCycles(ctx: ServerContext, swarmId: string, next?: Pick<SwarmRow, 'machine_id'>): void {
+  for (const { id, left_place, machine_id } of openJobsOf(ctx.db, swarmId)) {
+    if (!left_place || machine_id === next?.machine_id) cancelJob(ctx, id);
+  }
 }
 
 /** From now on the swarm waits for a person, if it didn't already. */

@@ -1,5 +1,6 @@
 import type { SwarmRole, SwarmTask, SwarmTaskStatus } from '../../common/swarms';
 import type { Database } from '../core/database';
+import type { CycleRow } from './cycle';
 
 /** What the schedule needs of a task. */
 export interface TaskHead {
@@ -41,6 +42,10 @@ export const taskById = (db: Database, swarmId: string, id: string): TaskRow | u
 
 export const taskHeldBy = (db: Database, agent: { id: string; swarm_id: string }): TaskRow | undefined =>
   selectTasks<TaskRow>(db, '*', "AND status = 'claimed' AND owner_id = ?", agent.swarm_id, agent.id)[0];
+
+/** Whether the agent is still at the task of this cycle, or at none as it was then. */
+export const isAtTaskOf = (db: Database, { swarm_id, agent_id, task_id }: CycleRow): boolean =>
+  task_id === (taskHeldBy(db, { id: agent_id, swarm_id })?.id ?? null);
 
 /** Adds the task, or replaces the one with its id. */
 export const saveTask = (db: Database, task: Omit<TaskRow, 'updated_at'>) =>

@@ -31,7 +31,8 @@ export async function startSwarmWorld() {
     'worker:prepare-repo': ({ dir }: { dir: string }) => ({ path: `/folders/${dir}` }),
     'worker:workspace-git': () => ({ snapshot: { ...EMPTY_GIT, ahead: 0 } }),
   };
-  const connect = (person: TestPerson, id: string) => playAgents(person, id, { answers, maxConcurrent: 16 });
+  const connect = (person: TestPerson, id: string, more: object = {}) =>
+    playAgents(person, id, { answers: { ...answers, ...more }, maxConcurrent: 16 });
   const machine = await connect(owner, 'laptop');
   let now = Date.now();
   swarmClock(server.ctx).now = () => now;
