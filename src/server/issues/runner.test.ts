@@ -313,7 +313,7 @@ test('what the GitHub connection may not take is delivered once it may, without 
 });
 
 test('a review on GitHub’s own site has the next run go on from work that else would only be delivered', async () => {
-  const { github, machine, server } = world;
+  const { github, machine, server, owner, member } = world;
   jobPatience(server.ctx).retryMs = 10;
   const { issue, pull } = await world.inReview();
   await world.act(issue, 'run-now');
@@ -325,7 +325,9 @@ test('a review on GitHub’s own site has the next run go on from work that else
   await world.act(issue, 'cancel');
   reconnect();
   github.addReview(pull, { login: 'colleague', state: 'CHANGES_REQUESTED', body: 'Spell it out' });
-  await world.act(issue, 'run-now');
+  // Two people press it in the same moment.
+  await Promise.all([owner, member].map((person) => world.act(issue, 'run-now', {}, person)));
+  expect(kinds(await world.read(issue)).filter((kind) => kind === 'reviewed')).toHaveLength(1);
   const second = await world.agentOf(issue);
   expect(second.run.prompt).toContain('colleague requested changes:\nSpell it out');
   second.end();
@@ -333,10 +335,11 @@ test('a review on GitHub’s own site has the next run go on from work that else
   expect(github.git(pull.repository, 'show', `${issue.branch}:b.txt`)).toBe('b\n');
 });
 
-test('an attempt whose pull request GitHub can’t show right now begins once it can', async () => {
+test('an attempt whose pull request GitHub can’t show right now begins once it can, and takes nobody’s slot meanwhile', async () => {
   const { github, machine, server } = world;
   jobPatience(server.ctx).retryMs = 10;
   const { issue } = await world.inReview();
+  await world.setPickup({ maxConcurrent: 1 });
   const runs = machine.prompts.length;
   const undo = github.route('GET /repos/:owner/:repo/pulls/:number', () => new Reply(503, ''));
   await world.act(issue, 'run-now');
@@ -346,10 +349,14 @@ test('an attempt whose pull request GitHub can’t show right now begins once it
       message: 'GitHub can’t be reached right now. The agent starts as soon as that works.',
     }),
   );
+  const other = await world.file(world.repository());
+  (await world.agentOf(other)).end();
+  await world.until(other, 'failed');
   undo();
   (await world.agentOf(issue)).end();
   expect((await world.until(issue, 'in_review')).attempt).toBe(2);
-  expect(machine.prompts).toHaveLength(runs + 1);
+  expect(machine.prompts).toHaveLength(runs + 2);
+  await world.setPickup({ maxConcurrent: 5 });
 });
 
 test('the files of a writeup don’t stay on the disk when its issue was deleted while they came', async () => {
