@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { AgentBackendKind } from '../../common/agent-tools';
 import { detectAgentTools, displayPath, toolForRun, updateCommand } from './agent-tools';
 import { collectMachineStats } from './machine-stats';
@@ -49,6 +49,16 @@ describe('detectAgentTools', () => {
       expect((await toolForRun('claude-code', false)).path).toBe(join(home, folder, 'claude'));
       rmSync(join(home, folder, 'claude'));
     }
+  });
+
+  it.runIf(process.platform === 'linux')('finds what only a terminal’s bash knows, as a tool of nvm', async () => {
+    vi.stubEnv('SHELL', '/bin/bash');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    program('.nvm/bin/claude', 'echo 2.1.358');
+    program('.local/bin/claude', 'echo 2.0.76');
+    program('.bashrc', `case $- in *i*) PATH=${home}/.nvm/bin:$PATH ;; esac`);
+    program('.bash_profile', 'export EDITOR=vi');
+    expect((await detectAgentTools())[1]).toMatchObject({ version: '2.1.358', path: '~/.nvm/bin/claude' });
   });
 
   it('finds a tool for a run that was installed into a folder new to PATH since', async () => {

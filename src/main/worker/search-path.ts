@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { access, stat } from 'node:fs/promises';
+import { access, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -53,8 +53,8 @@ let latest: Reading | undefined;
 /** The PATH that this process was given, where the login shell's was put before it. */
 let givenPath: string | undefined;
 
-/** Where a login shell searches for programs; nothing when it doesn't say so. */
-async function askLoginShell(flags: string): Promise<string[]> {
+/** Where a shell searches for programs; nothing when it doesn't say so. */
+async function askShell(flags: string): Promise<string[]> {
   const shell = process.env.SHELL || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh');
   const print = `printf '%s%s%s' ${MARKER} "$PATH" ${MARKER}`;
   const env = { ...process.env, PATH: givenPath ?? process.env.PATH, DISABLE_AUTO_UPDATE: 'true' };
@@ -66,6 +66,16 @@ async function askLoginShell(flags: string): Promise<string[]> {
   }
 }
 
+/** On Linux a terminal's bash is no login shell. It reads `.bashrc`, to which the profile needn't lead. */
+async function hasOtherTerminal(): Promise<boolean> {
+  if (process.platform !== 'linux' || !/\/bash$/.test(process.env.SHELL ?? '')) return false;
+  const texts = ['.bashrc', '.bash_profile', '.bash_login', '.profile'].map((name) =>
+    readFile(join(homedir(), name), 'utf8').catch(() => null),
+  );
+  const [terminals, ...profiles] = await Promise.all(texts);
+  return terminals !== null && !profiles.find((text) => text !== null)?.includes('bashrc');
+}
+
 const shellOwner = () => [process.env.SHELL, homedir()].join(delimiter);
 
 function read(): Reading {
@@ -75,9 +85,10 @@ function read(): Reading {
   latest = reading;
   reading.ended = (async () => {
     // A terminal's shell is interactive: much is set only where such a one reads it. Some profiles fail without a terminal.
-    const found = isWindows() ? [] : await askLoginShell('-ilc');
-    const told = found.length > 0 || isWindows() ? found : await askLoginShell('-lc');
-    if (told.length > 0) reading.folders = told;
+    const found = isWindows() ? [] : await askShell('-ilc');
+    const told = found.length > 0 || isWindows() ? found : await askShell('-lc');
+    const inTerminal = (await hasOtherTerminal()) ? await askShell('-ic') : [];
+    if (inTerminal.length + told.length > 0) reading.folders = [...new Set([...inTerminal, ...told])];
     reading.isDone = true;
     if (givenPath !== undefined && latest === reading) putLoginPathFirst();
   })();
