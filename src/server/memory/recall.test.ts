@@ -107,6 +107,22 @@ test('what people decided is told whatever a run is about, the later of two that
   expect(block.length).toBeLessThan(700);
 });
 
+test.each([
+  ['Die Rechnung steht in der Vorlage.', 'Wo steht die Rechnung?', 'Mach bitte die Startseite in der App schöner'],
+  [
+    'Le modèle est dans le dossier des factures.',
+    'Où est le modèle des factures ?',
+    'Le titre de la page est trop long',
+  ],
+  ['La factura está en el archivo.', '¿Dónde está la factura?', 'Mejora la página de inicio en el móvil'],
+])('function words of other languages are no reason to tell a memory: %s', async (fact, asked, other) => {
+  const { write, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom();
+  await write('Template', { content: fact });
+  expect(await room.promptFor(asked)).toContain(fact);
+  expect(await room.promptFor(other)).not.toContain(fact);
+});
+
 test('agents search without the personal scope, and save within the rules', async () => {
   const { write, list, brain, owner, room } = await memoryTeam(server);
   const [open, closed] = [await room(), await room('private')];

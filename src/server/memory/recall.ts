@@ -11,6 +11,7 @@ import { counted } from '../search/search-index';
 import { asReference, type Entry, entryOf, headOf, wholeEntry } from './block';
 import { broadcastReceipt } from './broadcast';
 import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
+import { withoutFunctionWords } from './function-words';
 import { type MemoryRow, memoryIndex } from './memory';
 import { changedSince, noteGoneTold, toldBefore } from './out-of-force';
 import { isPrivate, readerOf } from './reader';
@@ -79,7 +80,8 @@ export async function findForRun(
   const staysHere = receipt.is_off_record || isPrivate(db, receipt.place);
   const outside = staysHere ? [] : await searchOutside(ctx, orgId, tags, text);
   const { searchLimit: limit, searchThreshold: threshold, rerank } = optionsOf(db, orgId);
-  const question = questionOf(await counted(memoryIndex(db, orgId), [text]), text);
+  const asked = withoutFunctionWords(text);
+  const question = questionOf(await counted(memoryIndex(db, orgId), [asked]), asked);
   const own = await searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
   return { question, hits: inTurns(db, orgId, pick(own), outside) };
 }
