@@ -1,4 +1,5 @@
-import type { ApprovalMode } from './rooms';
+/** Of an agent or a run, wherever its state shows. */
+export const WAITS_FOR_APPROVAL = 'Waits for approval';
 
 /** What an agent or a person is about to do, as far as approvals go. */
 type ApprovableAction =
@@ -25,8 +26,8 @@ interface ModeTerms {
   asks: Record<ApprovableAction, boolean>;
 }
 
-/** In the order of the menus. */
-const MODES: Record<ApprovalMode, ModeTerms> = {
+/** In the order of the menus, which are made from it, as are the requests' schemas. */
+const MODES = {
   off: {
     label: 'No approvals',
     option: 'Approvals off',
@@ -48,7 +49,9 @@ const MODES: Record<ApprovalMode, ModeTerms> = {
     description: 'Every edit and shell command pauses for room approval.',
     asks: { danger: true, outside: true, workspace: true, edit: true, read: true },
   },
-};
+} satisfies Record<string, ModeTerms>;
+
+export type ApprovalMode = keyof typeof MODES;
 
 /** Of a mode that only a newer version knows. Everything waits. */
 const NEWER: ModeTerms = {

@@ -1,8 +1,5 @@
 import type { DesktopSettings } from './desktop';
 
-export type NoticeKind =
-  'approval' | 'review' | 'run_finished' | 'run_failed' | 'automation_created' | 'automation_finished' | 'event';
-
 interface NoticeTerms {
   /** The switch in the preferences that it obeys outside the app's windows. */
   preference: Extract<keyof DesktopSettings, `notify${string}`>;
@@ -28,7 +25,7 @@ const USUAL: NoticeTerms = {
   body: 'markdown',
 };
 
-const KINDS: Record<NoticeKind, NoticeTerms> = {
+const KINDS = {
   approval: { ...USUAL, preference: 'notifyApprovals', body: 'command' },
   review: { ...USUAL, preference: 'notifyReviews', isReadOnPage: true },
   run_finished: { ...USUAL, isSilent: true, countsInInbox: false, isReadInRoom: true, isReadOnPage: true },
@@ -36,7 +33,9 @@ const KINDS: Record<NoticeKind, NoticeTerms> = {
   automation_created: USUAL,
   automation_finished: USUAL,
   event: USUAL,
-};
+} satisfies Record<string, NoticeTerms>;
+
+export type NoticeKind = keyof typeof KINDS;
 
 export const noticeTerms = (kind: string): NoticeTerms =>
   Object.hasOwn(KINDS, kind) ? KINDS[kind as NoticeKind] : USUAL;

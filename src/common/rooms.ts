@@ -1,10 +1,10 @@
 /** Rooms, their agent seats and the people in them. */
+import type { ApprovalMode } from './approval-modes';
 import type { ChatMessage, ToolApprovalRequest } from './chat';
 import type { AgentBackendKind, CliCommandCatalog } from './worker';
 
 export type RoomRole = 'owner' | 'editor' | 'viewer';
 export type ControlMode = 'open' | 'driver' | 'host';
-export type ApprovalMode = 'off' | 'dangerous' | 'all';
 export type RoomVisibility = 'team' | 'private';
 export type AgentRuntime = 'local' | 'cloud';
 export type AgentStatus = 'idle' | 'running' | 'error' | 'stopped';
@@ -158,6 +158,8 @@ export interface RoomSeat {
   agentId: string;
   agentLabel: string;
   working: boolean;
+  /** One of its calls waits for a person's approval. Older servers don't say. */
+  waiting?: boolean;
   userId?: string;
   name: string;
   avatarUrl?: string | null;

@@ -1,6 +1,7 @@
 import type { NewRoomAgent, roomAgentEndpoints } from '../../common/api/room-agents';
 import type { NewRoom, RoomPerson, roomEndpoints } from '../../common/api/rooms';
-import type { ApprovalMode, ControlMode, RoomInfo, RoomVisibility } from '../../common/rooms';
+import type { ApprovalMode } from '../../common/approval-modes';
+import type { ControlMode, RoomInfo, RoomVisibility } from '../../common/rooms';
 import { client, RECORDS_MS } from './client';
 import { Refusal } from './request';
 import { authHeadersFast, invalidateAuthToken } from './token';

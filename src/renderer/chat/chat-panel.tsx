@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { type Ref, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { WAITS_FOR_APPROVAL } from '../../common/approval-modes';
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
 import type { MemoryReceipt } from '../../common/memory';
 import { isRoomNote, isSpaceMessage } from '../../common/message-kinds';
@@ -263,9 +264,9 @@ function AtWork({
         size={compact ? 24 : undefined}
         colors={colors}
         resting={isAsking}
-        aria-label="Agent is working"
+        aria-label={isAsking ? 'Agent is waiting' : 'Agent is working'}
       />
-      {agentStatusDetail}
+      {isAsking ? WAITS_FOR_APPROVAL : agentStatusDetail}
     </div>
   );
 }

@@ -82,7 +82,12 @@ test('an edit waits until somebody decides; the first decision counts', async ()
   await expect.poll(() => host.chat().at(-1)).toBe('{approval pending}');
   // It stands wherever people look: for who comes in now, in the room list and among the notices.
   expect((await enter(owner, roomId)).snapshot.pendingApprovals).toMatchObject([{ id: request.id }]);
-  expect((await owner.call('GET', '/rooms')).body[0].pendingApprovals).toBe(1);
+  // It doesn't work meanwhile, whatever its run says.
+  expect((await owner.call('GET', '/rooms')).body[0]).toMatchObject({
+    pendingApprovals: 1,
+    workingAgents: 0,
+    seats: [{ waiting: true }],
+  });
   expect((await editor.call('GET', '/notifications')).body.items[0]).toMatchObject({
     kind: 'approval',
     roomId,

@@ -6,8 +6,9 @@ import { GithubDenied } from '../github/client';
 import { MachineAway } from '../machines/link';
 import { machineById, mayReturn } from '../machines/machine';
 import { runEngine } from '../runs/engine';
-import { deleteMessagesIn, lastReply } from '../runs/messages';
+import { lastReply } from '../runs/messages';
 import { runById } from '../runs/run';
+import { clearLater, clearLeftovers } from '../workspaces/clearing';
 import { roleIn } from '../workspaces/workspace-of';
 import { isGithubAway } from './git-failure';
 import {
@@ -157,12 +158,13 @@ function causeOf(error: unknown): FailureCause {
 /** Aborts its run, and nothing that has not begun is pushed or opened afterwards. */
 export const cancelJob = (ctx: ServerContext, id: string) => endJob(ctx, id, { outcome: 'cancelled' });
 
-/** For an owner that is being deleted: its jobs, its transcript and its places go too. */
+/** For an owner that is being deleted: its jobs and places go too, and bit by bit its transcript, which may be long. */
 export function deleteJobsOf(ctx: ServerContext, ownerId: string): void {
   transaction(ctx, () => {
     releasePlaces(ctx, ownerId);
     for (const { id } of openJobsOf(ctx.db, ownerId)) cancelJob(ctx, id);
     deleteJobRows(ctx.db, ownerId);
-    deleteMessagesIn(ctx.db, ownerId);
+    clearLater(ctx.db, 'messages', 'room_id', [ownerId]);
+    afterCommit(ctx, () => void clearLeftovers(ctx));
   });
 }

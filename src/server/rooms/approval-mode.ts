@@ -1,5 +1,4 @@
-import { approvalModeLabel, hasApprovals } from '../../common/approval-modes';
-import type { ApprovalMode } from '../../common/rooms';
+import { type ApprovalMode, approvalModeLabel, hasApprovals } from '../../common/approval-modes';
 import type { Person, ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
 import { addMessage } from '../runs/messages';

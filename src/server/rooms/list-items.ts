@@ -8,7 +8,6 @@ import type { RoomRow } from './room';
 
 interface ListedRoom extends RoomRow {
   org_name: string;
-  approvals: number;
 }
 
 interface ListedPerson {
@@ -57,11 +56,20 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
   const ids = JSON.stringify(roomIds);
   const rooms = db
     .prepare<[string], ListedRoom>(
-      `SELECT r.*, o.name AS org_name,
-         (SELECT count(*) FROM approvals a WHERE a.room_id = r.id AND a.status = 'pending') AS approvals
+      `SELECT r.*, o.name AS org_name
        FROM rooms r JOIN orgs o ON o.id = r.org_id WHERE r.id IN (SELECT value FROM json_each(?))`,
     )
     .all(ids);
+  const asking = byRoom(
+    db
+      .prepare<[string], [string, string]>(
+        `SELECT room_id, agent_id FROM approvals
+         WHERE status = 'pending' AND room_id IN (SELECT value FROM json_each(?))`,
+      )
+      .raw()
+      .all(ids),
+    (request) => request,
+  );
   const seats = byRoom(
     db
       .prepare<[string], ListedSeat>(
@@ -97,6 +105,7 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
   return rooms.map((room) => {
     const online = peopleOnline(ctx, room.id);
     const own = seats.get(room.id) ?? [];
+    const askers = asking.get(room.id) ?? [];
     const roster = members.get(room.id) ?? [];
     const there = roster.filter((id) => online.has(id));
     const others = roster.filter((id) => !online.has(id)).slice(0, Math.max(0, MAX_FACES - there.length));
@@ -124,14 +133,15 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
           agentId: seat.id,
           agentLabel: seat.label,
           working: seat.status === 'running',
+          ...(askers.includes(seat.id) && { waiting: true }),
           ...(person && { userId: person.id, avatarUrl: person.avatarUrl }),
           name: person?.name ?? '',
           backend: seat.backend,
           ...(seat.focus && { focus: seat.focus }),
         };
       }),
-      workingAgents: own.filter(({ status }) => status === 'running').length,
-      pendingApprovals: room.approvals,
+      workingAgents: own.filter(({ id, status }) => status === 'running' && !askers.includes(id)).length,
+      pendingApprovals: askers.length,
       ...repoOf(latest),
       ...(latest && { modelId: latest.model_id }),
       ...(latest?.pr_url && { prUrl: latest.pr_url }),

@@ -1,5 +1,6 @@
+import type { ApprovalMode } from '../../common/approval-modes';
 import { mayInRoom, type RoomAction } from '../../common/room-rights';
-import type { ApprovalMode, ControlMode, RoomRole, RoomVisibility } from '../../common/rooms';
+import type { ControlMode, RoomRole, RoomVisibility } from '../../common/rooms';
 import type { Database } from '../core/database';
 import { conflict, forbidden, notFound } from '../core/failure';
 import { updateRow } from '../core/update-row';

@@ -163,9 +163,6 @@ export function messagesBefore(
   return { messages: messages.reverse(), hasMore: false };
 }
 
-export const deleteMessagesIn = (db: Database, roomId: string) =>
-  db.prepare('DELETE FROM messages WHERE room_id = ?').run(roomId);
-
 /** The last words of a run's agent. The line of a failure counts as such, unless `onlyFinished` is set. */
 export function lastReply(db: Database, runId: string, { onlyFinished = false } = {}): ChatMessage | null {
   const rows = db

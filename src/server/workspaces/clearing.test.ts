@@ -13,16 +13,21 @@ afterEach(() => server.close());
 
 const MESSAGES = 20_000;
 
+function addMessages(room: string): void {
+  server.ctx.db
+    .prepare(
+      `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${MESSAGES})
+       INSERT INTO messages (id, room_id, ts, streaming, body) SELECT ? || i, ?, i, 0, '{}' FROM n`,
+    )
+    .run(`${room}-`, room);
+}
+
 /** A team's session with years of messages, and a file. */
 async function fullTeam(): Promise<{ team: string; room: string; file: string }> {
   const team = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
   const room = (await owner.call('POST', '/rooms', { orgId: team, name: 'Long' })).body.id;
-  const { db, config } = server.ctx;
-  db.prepare(
-    `WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${MESSAGES})
-     INSERT INTO messages (id, room_id, ts, streaming, body) SELECT ? || i, ?, i, 0, '{}' FROM n`,
-  ).run(`${room}-`, room);
-  const folder = join(config.dataDir, 'files', room);
+  addMessages(room);
+  const folder = join(server.ctx.config.dataDir, 'files', room);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'file_1'), 'words');
   return { team, room, file: join(folder, 'file_1') };
@@ -45,6 +50,16 @@ test('a deleted workspace is gone at once, and its history goes bit by bit, also
   // While the first one's space is still given back.
   expect((await owner.call('DELETE', `/orgs/${kept.team}`, { confirm: 'Team' })).status).toBe(204);
   await expect.poll(() => messagesIn(kept.room)).toBe(0);
+});
+
+test('so does what the agents of a deleted swarm have said', async () => {
+  const orgId = (await owner.call('POST', '/orgs', { name: 'Team' })).body.org.id;
+  const swarm = { orgId, goal: 'Why is the checkout slow?', autoStart: false };
+  const { id } = (await owner.call('POST', '/swarms', swarm)).body.swarm;
+  addMessages(id);
+  expect((await owner.call('DELETE', `/swarms/${id}`)).status).toBe(204);
+  expect(messagesIn(id)).toBeGreaterThan(0);
+  await expect.poll(() => messagesIn(id)).toBe(0);
 });
 
 test('a server that was killed right after a workspace had ended removes it when it starts', async () => {

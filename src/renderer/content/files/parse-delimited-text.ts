@@ -56,11 +56,13 @@ export function separatorOf(text: string): string {
     .slice(0, LOOKED_AT)
     .replace(QUOTED_CELL, '')
     .split(/[\r\n]+/)
+    .filter(Boolean)
     .slice(0, ROWS_LOOKED_AT);
+  const isNamedApart = rows[0]?.includes(',');
   let [best, most] = [NONE, 0];
   for (const separator of SEPARATORS) {
-    // A list of prices has commas in its numbers alone.
-    if (separator === ',' && !rows[0]!.includes(',') && !/\D,|,\D/.test(rows.join('\n'))) continue;
+    // A list of prices has commas in its numbers alone, and one of sentences only before a blank.
+    if (separator === ',' && !isNamedApart && !/\D,\S|,[^\s\d]/.test(rows.join('\n'))) continue;
     const alike = new Map<number, number>();
     for (const row of rows) {
       const columns = row.split(separator).length;
@@ -68,7 +70,7 @@ export function separatorOf(text: string): string {
     }
     const rowsAlike = Math.max(0, ...alike.values());
     // Single sentences of a column have commas too.
-    if (separator === ',' && !rows[0]!.includes(',') && rowsAlike < rows.filter(Boolean).length / 2) continue;
+    if (separator === ',' && !isNamedApart && rowsAlike < rows.length / 2) continue;
     if (rowsAlike > most) [best, most] = [separator, rowsAlike];
   }
   return best;
@@ -90,6 +92,7 @@ export function parseDelimitedText(text: string, delimiter: string): Table {
     delimiter,
     newline: '\n',
   });
+  while (data[0]?.length === 1 && data[0][0] === '') data.shift();
   while (data.at(-1)?.every((cell) => cell === '')) data.pop();
   const [headers = [], ...rows] = data.map((cells) => cells.slice(0, TABLE_PREVIEW_MAX_COLS));
   const widest = isAboveTheNames(headers, rows) ? Math.max(0, ...rows.map(widthOf)) : 0;

@@ -33,7 +33,8 @@ test.each([
   ['one column of prices', 'Betrag\n1,50\n2,50', ['Betrag'], ['1,50']],
   ['a first line that tells it', 'sep=;\r\nName;Preis, netto\r\nA;1,50', ['Name', 'Preis, netto'], ['A', '1,50']],
   ['a sign that patterns read otherwise', 'sep=^\nName^Note\n"A"^"b^c"', ['Name', 'Note'], ['A', 'b^c']],
-  ['one column of sentences', 'Comment\nHello, world\nFine\nThanks', ['Comment'], ['Hello, world']],
+  ['one column of sentences', 'Comment\nHello, world\nNo, thanks\nFine', ['Comment'], ['Hello, world']],
+  ['blank lines above the names', '\n\nName;Betrag\nA;1,5', ['Name', 'Betrag'], ['A', '1,5']],
   [
     'a bank’s lines above the names',
     `"Konto";"DE12"\n"Tag";"Name";"Betrag"\n${'"30.01.26";"B, C";"1,50"\n'.repeat(3)}`,

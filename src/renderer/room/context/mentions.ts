@@ -1,6 +1,7 @@
+import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
 import type { AgentFaceConfig, RoomAgent } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
-import { shownAgentStatus, WAITS_FOR_APPROVAL } from '../live/agent-status';
+import { shownAgentStatus } from '../live/agent-status';
 
 /** One entry of the composer's @ menu. */
 export interface MentionOption {

@@ -1,6 +1,7 @@
+import type { ApprovalMode } from '../../../common/approval-modes';
 import { questionToArdix } from '../../../common/ask';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
-import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
+import type { ControlMode, RoomVisibility } from '../../../common/rooms';
 import { exportRoomTranscript } from '../../api/room-files';
 import {
   abortRoomRun,

@@ -1,10 +1,10 @@
 /** What one view of a room shows, worked out of the live room, its record and what the person chose. Plain data. */
 
+import type { ApprovalMode } from '../../../common/approval-modes';
 import { isFeatureAgent, isIntegratorAgent } from '../../../common/message-kinds';
 import { mayInRoom } from '../../../common/room-rights';
 import type {
   AgentRuntime,
-  ApprovalMode,
   ControlMode,
   ReviewPing,
   RoomAgent,

@@ -39,8 +39,6 @@ export function resolveAgentRunStatus(
 /** "waiting" while one of its calls needs a person's approval: it doesn't work then, whatever its run says. */
 export type ShownAgentStatus = AgentStatus | 'waiting';
 
-export const WAITS_FOR_APPROVAL = 'Waits for approval';
-
 /** How an agent is shown wherever its state shows. */
 export function shownAgentStatus(
   agent: Pick<RoomAgent, 'id' | 'status'>,

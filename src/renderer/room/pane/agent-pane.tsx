@@ -1,5 +1,6 @@
 import { Crown, Maximize2, Minimize2, X } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
 import type { RoomAgent } from '../../../common/rooms';
 import { Badge } from '../../kit/badge';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
@@ -9,7 +10,7 @@ import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
 import { useRoomContext, useRoomValue } from '../context/room-context';
-import { shownAgentStatus, WAITS_FOR_APPROVAL } from '../live/agent-status';
+import { shownAgentStatus } from '../live/agent-status';
 import { statusTone } from '../live/status-tone';
 import { AgentNameEditor } from '../side-panel/agent-name-editor';
 import { AgentComposer } from './agent-composer';

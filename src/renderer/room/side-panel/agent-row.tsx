@@ -1,4 +1,5 @@
 import { LoaderCircle, ShieldAlert, Square } from 'lucide-react';
+import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
 import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { RoomAgent } from '../../../common/rooms';
 import { IconButton } from '../../kit/icon-button';
@@ -6,7 +7,7 @@ import { cn } from '../../lib/cn';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { MachineChip } from '../../widgets/machines/machine-chip';
 import { useRoomContext, useRoomValue } from '../context/room-context';
-import { type ShownAgentStatus, shownAgentStatus, WAITS_FOR_APPROVAL } from '../live/agent-status';
+import { type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
 import { TypingLine } from '../spaces/typing';
 import type { ChannelUnread } from '../spaces/unread';
 import { AgentNameEditor } from './agent-name-editor';

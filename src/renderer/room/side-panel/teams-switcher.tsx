@@ -176,7 +176,11 @@ function TeamList({
 }
 
 function TeamRow({ team, isCurrent, onPick }: { team: RoomListItem; isCurrent: boolean; onPick: () => void }) {
-  const { id, name, workingAgents } = team;
+  const { id, name, workingAgents, pendingApprovals } = team;
+  const [count, state, tone, dot] =
+    pendingApprovals > 0
+      ? [pendingApprovals, 'waiting for approval', 'text-warning-text', 'bg-warning']
+      : [workingAgents, 'working', 'text-success-text', 'animate-live bg-success'];
   return (
     <button
       type="button"
@@ -187,13 +191,10 @@ function TeamRow({ team, isCurrent, onPick }: { team: RoomListItem; isCurrent: b
       <PatternTile seed={id} label={name} size={22} radius={6} />
       <span className="min-w-0 flex-1 truncate">{name}</span>
       {isArchived(team) && <span className="text-xs text-muted">Archived</span>}
-      {!isCurrent && workingAgents > 0 && (
-        <span
-          title={`${workingAgents} working`}
-          className="flex items-center gap-1 text-xs text-success-text tabular-nums"
-        >
-          <span className="size-1.5 animate-live rounded-full bg-success" />
-          {workingAgents}
+      {!isCurrent && count > 0 && (
+        <span title={`${count} ${state}`} className={cn('flex items-center gap-1 text-xs tabular-nums', tone)}>
+          <span className={cn('size-1.5 rounded-full', dot)} />
+          {count}
         </span>
       )}
       {isCurrent && (

@@ -1,4 +1,5 @@
-import { type ShownAgentStatus, WAITS_FOR_APPROVAL } from '../live/agent-status';
+import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
+import type { ShownAgentStatus } from '../live/agent-status';
 
 const TEXTS: Record<ShownAgentStatus, string> = {
   idle: 'Idle',

@@ -296,6 +296,14 @@ describe('an automation’s page', () => {
     expect([shows('log.md'), shows('The laptop is offline.')]).toEqual([true, false]);
   });
 
+  test('a run that waits for a person doesn’t say that it works', async () => {
+    const waiting = run({ status: 'awaiting_approval', finishedAt: null });
+    serve('GET /automations/runs/r1', { ...waiting, transcript: [], drafts: [], artifacts: [] });
+    await openPage(snapshot({}, { runs: [waiting] }), '?tab=runs&run=r1');
+    await settle();
+    expect([shows('Waits for approval'), shows('Working…')]).toEqual([true, false]);
+  });
+
   test('a link opens a run that is no longer among the newest', async () => {
     serve('GET /automations/runs/r1', { ...run(), outputText: 'Long ago.', transcript: [], drafts: [], artifacts: [] });
     await openPage(snapshot({}, { runs: [run({ id: 'r2' })] }), '?tab=runs&run=r1');

@@ -1,7 +1,12 @@
 import { Lock, Users } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react';
-import { APPROVAL_MODES, approvalModeDescription, approvalModeShortOption } from '../../../common/approval-modes';
-import type { ApprovalMode, ControlMode, RoomVisibility } from '../../../common/rooms';
+import {
+  APPROVAL_MODES,
+  type ApprovalMode,
+  approvalModeDescription,
+  approvalModeShortOption,
+} from '../../../common/approval-modes';
+import type { ControlMode, RoomVisibility } from '../../../common/rooms';
 import type { Org } from '../../../common/workspaces';
 import { fetchOrgs } from '../../api/orgs';
 import { createRoom } from '../../api/rooms';

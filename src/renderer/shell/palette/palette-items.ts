@@ -26,6 +26,11 @@ const PAGES = ROUTES.filter(
   ({ pattern, redirect }) => !redirect && !pattern.includes(':') && pattern !== '/create' && pattern !== '/issues/new',
 );
 
+function stateOf({ workingAgents, pendingApprovals }: RoomListItem): string | undefined {
+  if (pendingApprovals > 0) return 'Needs approval';
+  return workingAgents > 0 ? `${workingAgents} working` : undefined;
+}
+
 /** Everything that the palette offers, in the order of an empty search. */
 export function paletteItems(
   rooms: readonly RoomListItem[],
@@ -64,13 +69,13 @@ export function paletteItems(
     ...rooms
       .filter(({ status }) => status !== 'archived')
       .map(
-        ({ id, name, workingAgents }): PaletteItem => ({
-          id: `room:${id}`,
-          label: name,
-          hint: workingAgents > 0 ? `${workingAgents} working` : undefined,
+        (room): PaletteItem => ({
+          id: `room:${room.id}`,
+          label: room.name,
+          hint: stateOf(room),
           group: 'Sessions',
           icon: MessagesSquare,
-          run: leadsTo(roomHref(id)),
+          run: leadsTo(roomHref(room.id)),
         }),
       ),
   ];

@@ -1,3 +1,4 @@
+import { WAITS_FOR_APPROVAL } from '../../../../common/approval-modes';
 import type { AutomationEvent, AutomationRun } from '../../../../common/automations';
 import { withoutEscapes } from '../../../../common/markdown-escapes';
 
@@ -10,8 +11,9 @@ export const runPreview = ({ error, summary }: Pick<AutomationRun, 'error' | 'su
     .replace(/\s+/g, ' ')
     .trim();
 
-/** What a run that hasn't begun waits for, as its newest event says. */
+/** What a run waits for: a person, or, if it hasn't begun, what its newest event says. */
 export const waitOf = ({ id, status }: Pick<AutomationRun, 'id' | 'status'>, events: readonly AutomationEvent[]) => {
+  if (status === 'awaiting_approval') return WAITS_FOR_APPROVAL;
   const newest = status === 'queued' ? events.find(({ runId }) => runId === id) : undefined;
   return newest?.kind === 'run_waiting' ? newest.message : undefined;
 };

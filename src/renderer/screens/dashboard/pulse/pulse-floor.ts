@@ -93,7 +93,7 @@ function buildCluster(room: RoomListItem): PulseCluster {
     roomName: room.name,
     href: roomHref(room.id),
     needsYou: roomNeedsYou(room),
-    workingCount: working.length,
+    workingCount: room.seats.filter((seat) => seat.working && !seat.waiting).length,
     availableCount: present.length,
     members: [...working.sort(byName), ...present.sort(byName)],
   };

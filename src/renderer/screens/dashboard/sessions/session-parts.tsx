@@ -1,6 +1,7 @@
 /** What the rows and the cards of sessions share. */
 import { Archive, Lock } from 'lucide-react';
 import { useState } from 'react';
+import { WAITS_FOR_APPROVAL } from '../../../../common/approval-modes';
 import type { RoomListItem, RoomSeat } from '../../../../common/rooms';
 import { IconButton } from '../../../kit/icon-button';
 import { cn } from '../../../lib/cn';
@@ -70,11 +71,15 @@ export function SessionPeople({ seats, className }: { seats: RoomSeat[]; classNa
       {working.slice(0, MAX_PILLS).map((seat) => {
         const name = firstName(seat.name);
         const shown = name || seat.agentLabel;
+        const state = seat.waiting ? WAITS_FOR_APPROVAL.toLowerCase() : 'working';
         return (
           <span
             key={seat.agentId}
-            title={[name, seat.agentLabel, `${backendShortLabel(seat.backend)} working`].filter(Boolean).join(' · ')}
-            className="relative flex max-w-40 min-w-18 items-center gap-1.5 rounded-full bg-success-soft p-0.5 pr-2.5 text-sm font-medium text-success-text"
+            title={[name, seat.agentLabel, `${backendShortLabel(seat.backend)} ${state}`].filter(Boolean).join(' · ')}
+            className={cn(
+              'relative flex max-w-40 min-w-18 items-center gap-1.5 rounded-full p-0.5 pr-2.5 text-sm font-medium',
+              seat.waiting ? 'bg-warning-soft text-warning-text' : 'bg-success-soft text-success-text',
+            )}
           >
             <SeatFace person={{ ...seat, name: shown }} size={32} />
             <BackendMark backend={seat.backend} size={15} className="size-5.5 border-0" />
