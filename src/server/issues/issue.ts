@@ -256,14 +256,14 @@ export const isCancelledByClosing = (db: Database, id: string): boolean =>
   db.prepare(`SELECT 1 FROM issues WHERE id = ? AND status = 'cancelled' AND ${LAST_CANCELLED}`).get(id) !== undefined;
 
 /**
- * Those that wait with a pull request, for people or for the next attempt, whose machine may be away for long. And of
+ * Those with a pull request that wait for people, or whose next attempt waits or is at work, which may take long. And of
  * those that ended since `closedAfter`, the ones that were marked done and whose pull request may still be merged, or
  * that ended with it.
  */
 export const issuesWithPull = (db: Database, closedAfter: number) =>
   db
     .prepare<[number], IssueRow>(
-      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('in_review', 'needs_input', 'queued')
+      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('in_review', 'needs_input', 'queued', 'running')
        UNION ALL SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('done', 'cancelled') AND finished_at > ?
          AND iif(status = 'done', ifnull(pull_end, 'closed') = 'closed', ${LAST_CANCELLED})`,
     )

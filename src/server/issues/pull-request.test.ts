@@ -304,11 +304,11 @@ test('an issue follows its pull request: a second reviewer, a push, a conflict, 
   expect(github.requests.filter(({ path }) => path.startsWith(`/repos/${repository}/`))).toHaveLength(1);
 });
 
-test('a merge elsewhere is noticed also while the issue waits for an answer or a machine, and though another pull request is gone', async () => {
+test('a merge elsewhere is noticed also while the issue waits for an answer or an agent works on it, and though another pull request is gone', async () => {
   const { github, server } = world;
   const { repository, issue: lost, pull } = await world.inReview();
   const waiting = [];
-  for (const status of ['needs_input', 'queued'] as const) {
+  for (const status of ['needs_input', 'queued', 'running'] as const) {
     const issue = await world.file(repository, { autoStart: false });
     updateIssue(server.ctx.db, issue.id, { status, pr_url: lost.prUrl });
     waiting.push(issue);
@@ -318,7 +318,7 @@ test('a merge elsewhere is noticed also while the issue waits for an answer or a
   readCache(server.ctx).expire();
   await lookAtPullRequests(server.ctx);
   const found = await Promise.all([lost, ...waiting].map(world.read));
-  expect(found.map(({ status }) => status)).toEqual(['in_review', 'done', 'done']);
+  expect(found.map(({ status }) => status)).toEqual(['in_review', 'done', 'done', 'done']);
 });
 
 test('an issue goes on after its repository was renamed on GitHub, or given to another owner', async () => {
