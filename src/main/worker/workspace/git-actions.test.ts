@@ -218,8 +218,18 @@ describe('branches and stashes', () => {
     await expect(act(fresh, { action: 'stash', op: 'pop' })).rejects.toThrow('Nothing stashed');
   });
 
-  it('names the files in which a stash conflicts', async () => {
+  it('brings back what was selected', async () => {
+    writeFiles(repo, { 'a.txt': 'selected\n' });
+    runGit(repo, 'add', 'a.txt');
+    writeFiles(repo, { 'a.txt': 'edited again\n', 'old.txt': 'edited\n' });
+    await act(repo, { action: 'stash', op: 'push' });
+    await act(repo, { action: 'stash', op: 'pop' });
+    expect([status(repo), runGit(repo, 'show', ':a.txt')]).toEqual(['MM a.txt\n M old.txt', 'selected']);
+  });
+
+  it.each([false, true])('names the files in which a stash conflicts, selected: %s', async (isStaged) => {
     writeFiles(repo, { 'a.txt': 'stashed\n' });
+    if (isStaged) runGit(repo, 'add', 'a.txt');
     await act(repo, { action: 'stash', op: 'push' });
     commitFiles(repo, 'Meanwhile', { 'a.txt': 'committed\n' });
     await expect(act(repo, { action: 'stash', op: 'pop' })).rejects.toThrow('Merge conflict in a.txt');

@@ -101,9 +101,12 @@ async function inWords(folder: string, args: string[], options: GitOptions, fail
   }
   // What it had printed until then reads like the reason, and isn't.
   if (code === 'ETIMEDOUT') return new TookTooLong(options.tooLong ?? `${nameOf(args)} took too long`);
-  // Of a line that git wrote over and over, the last state counts.
-  const words = stderr.replace(/^.*\r(?!\n)/gm, '').trim();
-  // A stash that comes back with conflicts names them on standard output only.
+  // Of a line that git wrote over and over, the last state counts. A stash that comes back with conflicts names them on
+  // standard output only.
+  const words = stderr
+    .replace(/^.*\r(?!\n)/gm, '')
+    .replace('Index was not unstashed.', '')
+    .trim();
   const conflicts = stdout.match(/^CONFLICT .*/gm)?.join('\n');
   if (!words && !conflicts && code === 1) return new Error(`${nameOf(args)} failed and gave no reason`);
   return new Error(maskCredentials(words) || conflicts || message || 'Git failed');

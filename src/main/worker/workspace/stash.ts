@@ -44,7 +44,14 @@ export async function popStash(folder: string, confirmed: string[]): Promise<voi
   const origin = await stashedElsewhere(folder);
   if (origin) requireConfirmation(`This was stashed ${origin}. Restore it here?`, confirmed);
   await assertIgnoredKept(await readIgnored(folder), await writtenBy(folder, ['diff', 'refs/stash^1', 'refs/stash']));
-  await gitChecked(folder, ['stash', 'pop'], TO_ITS_END);
+  const pop = (...options: string[]) => gitChecked(folder, ['stash', 'pop', ...options], TO_ITS_END);
+  // What others have staged beside the agent's folder may be older than what they have there now.
+  if (await readPrefix(folder)) return void (await pop());
+  await pop('--index').catch((error: Error) => {
+    // What was staged no longer fits.
+    if (!/without --index/.test(error.message)) throw error;
+    return pop();
+  });
 }
 
 /** A sentence about work that an agent has put aside, and may have forgotten. */
