@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { SUMMING_UP } from '../events/waiting-status';
 import { newContext, replay } from '../fixtures/replay';
 import { ClaudeCodeBackend } from './claude-code';
@@ -263,8 +263,16 @@ describe('the command line', () => {
       const args = new ClaudeCodeBackend().buildArgs({ ...options, env });
       return args.includes('--settings') && JSON.parse(readFileSync(args[args.indexOf('--settings') + 1]!, 'utf8'));
     };
+    const write = (own: object) => writeFileSync(join(runDir, 'settings.json'), JSON.stringify(own));
+    vi.stubEnv('CLAUDE_CONFIG_DIR', runDir);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const withKey = { ANTHROPIC_API_KEY: 'team-key' };
+    write({ model: 'opus', env: { EDITOR: 'vi' } });
+    expect(settingsFor(withKey)).toBe(false);
+    const own = { env: { ANTHROPIC_API_KEY: 'own', ANTHROPIC_AUTH_TOKEN: 'own' }, apiKeyHelper: 'cat key' };
+    write(own);
     expect(settingsFor({ ANTHROPIC_API_KEY: '' })).toBe(false);
-    expect(settingsFor({ ANTHROPIC_API_KEY: 'team-key' })).toMatchObject({
+    expect(settingsFor(withKey)).toEqual({
       env: { ANTHROPIC_API_KEY: 'team-key', ANTHROPIC_AUTH_TOKEN: '' },
       apiKeyHelper: '',
     });

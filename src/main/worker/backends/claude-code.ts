@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { AGENT_TOOLS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
@@ -64,11 +67,24 @@ interface MessageSegment {
   next?: 'line' | 'paragraph';
 }
 
-/** The person's own settings may name a key or a login, which would go before the run's. */
-const keySettings = ({ ANTHROPIC_API_KEY = '' }: Record<string, string> = {}): JsonRecord =>
-  ANTHROPIC_API_KEY.trim()
-    ? { env: { ANTHROPIC_API_KEY, ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_OAUTH_TOKEN: '' }, apiKeyHelper: '' }
-    : {};
+const SIGN_INS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'];
+
+/** What takes the place of a key or login in the person's own settings, which would go before the run's key. */
+function keySettings({ ANTHROPIC_API_KEY: key = '' }: Record<string, string> = {}): JsonRecord {
+  if (!key.trim()) return {};
+  const folder = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
+  let own: JsonRecord | undefined;
+  try {
+    own = asRecord(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8')));
+  } catch {
+    return {};
+  }
+  const named = SIGN_INS.filter((name) => asRecord(own?.env)?.[name]);
+  return {
+    ...(named.length > 0 && { env: Object.fromEntries(named.map((name) => [name, name === SIGN_INS[0] ? key : ''])) }),
+    ...(own?.apiKeyHelper !== undefined && { apiKeyHelper: '' }),
+  };
+}
 
 /**
  * Claude Code tells most things twice: in pieces while they stream, then whole, each text and each tool call of a
