@@ -15,7 +15,8 @@ function NoteLink({ href = '', title, children }: ComponentProps<'a'>) {
   return inTab && path !== href ? <Link href={path} {...link} /> : <a href={href} rel="noreferrer" {...link} />;
 }
 
-const COMPONENTS: Components = { a: NoteLink };
+/** A note may quote an agent, whose pictures could carry data to another site. */
+const COMPONENTS: Components = { a: NoteLink, img: ({ alt }) => alt };
 const PLUGINS = [remarkGfm, htmlPlugin];
 
 function asText(content: unknown): string {

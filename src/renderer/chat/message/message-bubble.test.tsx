@@ -51,6 +51,7 @@ test.each<[string, Partial<ChatMessage>, string[], string[]]>([
   ],
   ['an answer of Ardix', { role: 'system', senderName: 'Vorn', content: 'Yes.' }, ['Ardix', 'Save to memory'], []],
   ['a note', { role: 'system', senderName: 'Owner', content: 'Yes.' }, ['Yes.'], ['Ardix', 'Save to memory']],
+  ['a picture in a note as its words', { role: 'system', content: '![Chart](https://a.example/?data)' }, ['Chart'], []],
 ])('shows %s', (_what, fields, shown, hidden) => {
   const { container } = render(<MessageBubble message={message(fields)} orgId="o" roomId="r" canApprovePlan />);
   const nodes = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
