@@ -75,6 +75,20 @@ export function readAside<Row>(db: Database, sql: string | Prepared, ...values: 
   return send(db, { ...statement, values });
 }
 
+/** A long list as one JSON text. Of each record, with commas between them, there is its id, its length and a digest. */
+export interface JsonList {
+  body: Uint8Array<ArrayBuffer>;
+  ids: string;
+  sizes: string;
+  digests: string;
+}
+
+/** The same for a statement whose rows are an id and a record's JSON. The list stands between the two ends. */
+export async function readListAside(db: Database, ends: [string, string], sql: string, ...values: unknown[]) {
+  const [list] = await send<JsonList>(db, { sql, values, ends });
+  return list!;
+}
+
 /** Has another thread bring the log of the store into its file, as far as that holds up nobody. */
 export const checkpointAside = (db: Database): Promise<unknown> => send(db, { isCheckpoint: true });
 
