@@ -26,7 +26,7 @@ export const farAway = (piece: string, lineHeight: number): CSSProperties => ({
 export const columnsOf = (text: string, tab = 4): number =>
   text.split('\n').reduce((most, line) => {
     if (line.length * tab <= most) return most;
-    const wide = line.replace(/[\x20-\x7e]/g, '');
+    const wide = line.replace(/[\x20-\x7e]+/g, '');
     return Math.max(most, line.length + wide.length + (tab - 2) * (wide.split('\t').length - 1));
   }, 0);
 
