@@ -212,7 +212,7 @@ it('who was away during a mention and a long run finds it counted, and scrolls b
     (await notices).items.map(({ title }) => title);
   await vi.waitFor(async () =>
     expect(await titles(editor.call('GET', '/notifications'))).toEqual(
-      expect.arrayContaining(['Bolt is done', 'Patch is done']),
+      expect.arrayContaining(['Bolt asks you something', 'Patch asks you something']),
     ),
   );
   storeMessages(

@@ -30,6 +30,7 @@ const KINDS = {
   review: { ...USUAL, preference: 'notifyReviews', isReadOnPage: true },
   run_finished: { ...USUAL, isSilent: true, countsInInbox: false, isReadInRoom: true, isReadOnPage: true },
   run_failed: { ...USUAL, isReadOnPage: true },
+  question: { ...USUAL, isReadInRoom: true },
   automation_created: USUAL,
   automation_finished: USUAL,
   event: USUAL,

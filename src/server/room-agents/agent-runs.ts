@@ -12,6 +12,7 @@ import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
 import { maskSecrets } from '../masking/mask-secrets';
 import { learnFromRun } from '../memory/learning/learn';
+import type { NewNotice } from '../notices/notice';
 import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
@@ -27,7 +28,7 @@ import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
 import { recordResult } from '../spaces/post';
 import { artifactsPublished, publishArtifacts } from '../uploads/artifacts';
-import { hasAsked } from './ask-questions';
+import { questionOf } from './ask-questions';
 import { newConversationNote } from './commands';
 import { refreshDiff } from './diffs';
 import { composePrompt, detailsOf } from './prompt';
@@ -147,7 +148,8 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   const postId = place && (last?.id ?? firstCardId(ctx, run.id));
   if (postId) recordResult(ctx, postId, place);
   const reply = outcome === 'done' ? last : null;
-  if (reply && run.mode === 'plan' && !hasAsked(db, run.id)) changeMessage(ctx, reply.id, { planStatus: 'pending' });
+  const question = outcome === 'done' ? questionOf(db, run.id) : undefined;
+  if (reply && run.mode === 'plan' && question === undefined) changeMessage(ctx, reply.id, { planStatus: 'pending' });
   if (outcome === 'aborted' && error === undefined) {
     addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
   }
@@ -181,11 +183,16 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
     if (outcome === 'aborted' || !run.person_id || !access) return;
     notifyFrom(ctx, access.room, [run.person_id], {
-      kind: outcome === 'done' ? 'run_finished' : 'run_failed',
-      title: outcome === 'done' ? `${seat.label} is done` : `${seat.label} failed`,
-      body: error ?? reply?.content ?? result ?? '',
+      ...noticeOfEnd(seat.label, outcome, question),
+      body: question || (error ?? reply?.content ?? result ?? ''),
     });
   });
+}
+
+function noticeOfEnd(name: string, outcome: RunEnd['outcome'], question?: string): Pick<NewNotice, 'kind' | 'title'> {
+  if (question !== undefined) return { kind: 'question', title: `${name} asks you something` };
+  if (outcome === 'done') return { kind: 'run_finished', title: `${name} is done` };
+  return { kind: 'run_failed', title: `${name} failed` };
 }
 
 /** A visual or a card of questions is the post of a run that has no words. */

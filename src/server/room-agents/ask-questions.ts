@@ -49,8 +49,14 @@ export function questionTools(ctx: ServerContext): RoomToolSet {
   };
 }
 
-/** Whether a run has put questions to people, so that its last words only wait for the answers. */
-export const hasAsked = (db: Database, runId: string): boolean =>
+/** The first question that a run has put to people. Its last words only wait for the answer then. */
+export const questionOf = (db: Database, runId: string): string | undefined =>
   db
-    .prepare("SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NULL AND body -> '$.questions' IS NOT NULL")
-    .get(runId) !== undefined;
+    .prepare<[string], string>(
+      `SELECT ifnull(body ->> '$.questions[0].question', '') FROM messages
+       WHERE run_id = ? AND call_id IS NULL AND body -> '$.questions' IS NOT NULL ORDER BY ts LIMIT 1`,
+    )
+    .pluck()
+    .get(runId);
+
+export const hasAsked = (db: Database, runId: string): boolean => questionOf(db, runId) !== undefined;

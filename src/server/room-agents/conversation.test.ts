@@ -82,6 +82,18 @@ test('two people watch one agent work, and a third finds it all', async () => {
   expect((await instruct(one, 'And now?')).sessionId).toBe('s-1');
 });
 
+test('whoever asked an agent hears that it has a question, and not that it is done', async () => {
+  const window = await enter(owner, roomId);
+  const run = await instruct(window, 'Write the list');
+  const questions = [{ id: 'q-1', question: 'In which currency?' }];
+  const call = { callId: '1', name: 'AskUserQuestion', detail: '' };
+  machine.say(run, { kind: 'tool_start', ...call, questions }, { kind: 'tool_done', ...call }, reply('I wait.'), DONE);
+  await idle(window);
+  const { items, unread } = (await owner.call('GET', '/notifications')).body;
+  expect(items[0]).toMatchObject({ kind: 'question', title: 'Bolt asks you something', body: 'In which currency?' });
+  expect(unread).toBeGreaterThan(0);
+});
+
 test('what an agent can’t take on is refused before anything is stored', async () => {
   const viewer = await server.person('Viewer');
   const { code } = (await owner.call('POST', `/auth/${roomId}/invite`, { role: 'viewer' })).body;

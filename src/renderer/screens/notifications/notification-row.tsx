@@ -2,6 +2,7 @@ import {
   Bell,
   ChevronRight,
   CircleCheck,
+  CircleHelp,
   CircleX,
   type LucideIcon,
   MessageSquareText,
@@ -23,6 +24,7 @@ const ACCENT = 'bg-accent-soft text-accent-text';
 const NOTIFICATION_KIND: Record<NoticeKind, { icon: LucideIcon; tone: string }> = {
   run_finished: { icon: CircleCheck, tone: 'bg-success-soft text-success-text' },
   run_failed: { icon: CircleX, tone: 'bg-danger-soft text-danger-text' },
+  question: { icon: CircleHelp, tone: 'bg-warning-soft text-warning-text' },
   approval: { icon: ShieldAlert, tone: 'bg-warning-soft text-warning-text' },
   review: { icon: MessageSquareText, tone: ACCENT },
   automation_created: { icon: Zap, tone: ACCENT },

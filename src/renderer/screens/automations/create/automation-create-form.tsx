@@ -7,6 +7,7 @@ import {
   MAX_AUTOMATION_NAME_LENGTH,
 } from '../../../../common/automations';
 import { createAutomation } from '../../../api/automations';
+import { MOD_KEY } from '../../../api/platform';
 import type { WorkspaceScope } from '../../../api/workspace-scope';
 import { Button } from '../../../kit/button';
 import { Disclosure } from '../../../kit/disclosure';
@@ -152,7 +153,7 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
         <StatusLine error={error} className="flex-1" />
         {!error && (
           <span className={cn('flex-1 text-xs text-faint', runner.isKnown && '@max-2xl:hidden')}>
-            {runner.isKnown ? '⌘↵ to create' : 'Looking for agents…'}
+            {runner.isKnown ? `${MOD_KEY}↵ to create` : 'Looking for agents…'}
           </span>
         )}
         <Button disabled={create.pending} onClick={onCancel}>

@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react';
 import { useMemo } from 'react';
 import type { Automation, AutomationSnapshot, AutomationTrigger } from '../../../../common/automations';
 import { addAutomationTrigger, updateAutomationTrigger } from '../../../api/automations';
+import { MOD_KEY } from '../../../api/platform';
 import { Button } from '../../../kit/button';
 import { Dialog } from '../../../kit/dialog';
 import { StatusLine } from '../../../kit/settings/status-line';
@@ -50,7 +51,7 @@ export function AutomationTriggerModal({ automation, trigger, orgId, onClose, on
   const footer = (
     <>
       <StatusLine error={save.error} className="w-full" />
-      <span className="mr-auto self-center text-xs text-faint">⌘↵ to save</span>
+      <span className="mr-auto self-center text-xs text-faint">{MOD_KEY}↵ to save</span>
       <Button disabled={save.pending} onClick={onClose}>
         Cancel
       </Button>

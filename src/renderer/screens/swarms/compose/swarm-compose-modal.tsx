@@ -2,7 +2,7 @@ import { ChevronDown, GitBranch } from 'lucide-react';
 import { useState } from 'react';
 import { isFailure } from '../../../../common/failure-codes';
 import { MAX_SWARM_RUNNING, MAX_SWARM_WORKERS } from '../../../../common/swarms';
-import { IS_MAC } from '../../../api/platform';
+import { MOD_KEY } from '../../../api/platform';
 import { createSwarm } from '../../../api/swarms';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
@@ -90,7 +90,7 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
               {form.missing ? (
                 <span className="text-sm text-muted">{form.missing}</span>
               ) : (
-                <span className="text-xs text-faint max-sm:hidden">{IS_MAC ? '⌘↵' : 'Ctrl ↵'}</span>
+                <span className="text-xs text-faint max-sm:hidden">{MOD_KEY}↵</span>
               )}
               <Button variant="primary" busy={pending} disabled={!input} onClick={submit}>
                 {pending ? 'Creating…' : startNow ? 'Launch swarm' : 'Create draft'}
