@@ -21,6 +21,7 @@ it.each<[Partial<RoomListItem>, boolean]>([
   [{ pendingApprovals: 1 }, true],
   [{ agentBackends: ['codex'] }, true],
   [{ seats: [workingSeat('1', 'v')] }, true],
+  [{ seats: [{ ...workingSeat('1', 'u'), waiting: true }] }, true],
 ])('replaces a room that changes by %j: %s', (change, isReplaced) => {
   const seats = [workingSeat('1', 'u')];
   const shown = [listedRoom('a'), listedRoom('b', { seats })];

@@ -30,7 +30,9 @@ const COMPARED = [
 
 const seatSignature = ({ seats }: RoomListItem): string =>
   seats
-    .map(({ agentId, working, userId, backend, name }) => [agentId, +working, userId, backend, name].join(':'))
+    .map(({ agentId, working, waiting, userId, backend, name }) =>
+      [agentId, +working, waiting, userId, backend, name].join(':'),
+    )
     .join('|');
 
 /** Whether a room's row can stay as it is. */
