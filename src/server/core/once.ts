@@ -24,9 +24,10 @@ export function createOnce(): (id: string, bytes: number, work: () => unknown) =
     done.delete(id);
   }
 
-  return (id, bytes, work) => {
+  return function once(id, bytes, work) {
     const known = done.get(id);
-    if (known) return known.answer;
+    // It may have been given up because its sender was gone.
+    if (known) return known.answer.catch(() => once(id, bytes, work));
     const answer = (async () => work())();
     const entry = { answer, at: Date.now(), bytes: bytes + BYTES_OF_EACH };
     done.set(id, entry);

@@ -105,7 +105,7 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="text-warning" />
         Clarifying questions
       </h3>
-      <DraftNote draft={draft} what="Unsent text" className="mt-2" />
+      <DraftNote draft={draft} what={isInDoubt ? 'Your text' : 'Unsent text'} className="mt-2" />
       {questions.map((question, index) => (
         <Question
           key={question.id || index}

@@ -316,10 +316,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       return true;
     },
     sendFromDraft,
-    /** Says in this window why a text is back, wherever it was sent. */
-    tellOfReturned(chat: string, note: ReturnNote): void {
+    /** Says in this window why a text is back, wherever it was sent. Answers whether that is news here. */
+    tellOfReturned(chat: string, note: ReturnNote): boolean {
       const refusal = refusalFromNote(getView(), note);
       if (refusal) refusalAt(keyOf(chat)).set(refusal);
+      return refusal !== null;
     },
     /** Call it with what the server refuses, before the message that it may be about is given back. */
     takeLateRefusal(reason: Error): void {
@@ -390,9 +391,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const missed = (undelivered: Outgoing[], reason: Error) => {
         const sentence = whoMissed(getView(), undelivered, reason.message);
         const note = { ...noteFrom(getView(), reason, idsOf(undelivered), after), sentence };
-        if (undelivered.length === messages.length || note.after !== undefined)
+        if (undelivered.length === messages.length || note.after !== undefined) {
           prependDraft(key, { text, notes: [note] });
-        else beside.set({ ...refusalFrom(getView(), reason, idsOf(undelivered)), text: sentence });
+          return;
+        }
+        beside.set({ ...refusalFrom(getView(), reason, idsOf(undelivered)), text: sentence });
         tellElsewhere(BROADCAST, sentence);
       };
       const sentence = whoMissed(view, messages, LEFT_ON_THE_WAY);

@@ -1,10 +1,12 @@
 import { ArrowUp, Eye, Radio } from 'lucide-react';
+import { useEffect } from 'react';
 import { IconButton } from '../../kit/icon-button';
 import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
 import { Popover } from '../../kit/popover';
+import { showToast } from '../../kit/toast';
 import { DraftNote } from '../../widgets/drafts/draft-note';
-import { changeDraft, draftKey, useRoomDraft, whatIsBack } from '../context/drafts';
+import { changeDraft, draftKey, useDraft, useRoomDraft, whatIsBack } from '../context/drafts';
 import { ComposerRefusals } from '../context/refusal-note';
 import { BROADCAST } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
@@ -13,6 +15,7 @@ import { SplitAgentPicker } from './split-agent-picker';
 /** Which agents stand side by side, and one message to all of them. */
 export function SplitViewMenu() {
   const room = useRoomContext('splitViewMenuOpen', 'setSplitViewMenuOpen', 'broadcastEnabled');
+  useNewsOfBroadcast(room.splitViewMenuOpen);
   return (
     <Popover
       role="dialog"
@@ -38,9 +41,23 @@ export function SplitViewMenu() {
   );
 }
 
+function useBroadcastKey(): string {
+  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  return draftKey(userId, roomId, BROADCAST);
+}
+
+/** While the menu is closed, nobody would see that a text is back in it. */
+function useNewsOfBroadcast(isOpen: boolean): void {
+  const { isLive, tellOfReturned } = useRoomContext('isLive', 'tellOfReturned');
+  const [note] = useDraft(useBroadcastKey()).notes;
+  useEffect(() => {
+    if (note && isLive && !isOpen && tellOfReturned(BROADCAST, note)) showToast(note.sentence, 'danger');
+  }, [note, isLive, isOpen, tellOfReturned]);
+}
+
 function BroadcastBox() {
-  const room = useRoomContext('roomId', 'userId', 'visibleIds', 'connected', 'handleBroadcast');
-  const key = draftKey(room.userId ?? '', room.roomId, BROADCAST);
+  const room = useRoomContext('visibleIds', 'connected', 'handleBroadcast');
+  const key = useBroadcastKey();
   const draft = useRoomDraft(key);
   const { text, notes } = draft.value;
   const send = () => {
