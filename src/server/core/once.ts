@@ -14,7 +14,7 @@ interface Done {
  * Whoever loses their line before the answer can't know whether a request was carried out, and sends it again under the
  * same id. They get the first one's answer, so that nothing is there twice. What failed is tried anew.
  */
-export function createOnce(): (id: string, bytes: number, work: () => unknown) => Promise<unknown> {
+export function createOnce() {
   /** The oldest first. */
   const done = new Map<string, Done>();
   let held = 0;
@@ -24,7 +24,7 @@ export function createOnce(): (id: string, bytes: number, work: () => unknown) =
     done.delete(id);
   }
 
-  return function once(id, bytes, work) {
+  return function once(id: string, bytes: number, work: () => unknown): Promise<unknown> {
     const known = done.get(id);
     // It may have been given up because its sender was gone.
     if (known) return known.answer.catch(() => once(id, bytes, work));
