@@ -124,7 +124,10 @@ async function readAmends(folder: string): Promise<(sha: string) => string> {
 async function committedSince(folder: string, time: number): Promise<Set<string>> {
   const range = ['--branches', '--remotes', `--max-age=${Math.floor(time / 1000) - LATE}`, '--'];
   const recent = linesOf(await queryGit(folder, ['rev-list', ...range], ALL_NAMES));
-  const moves = recent.length > 0 ? await readMoves(folder) : [];
+  if (recent.length === 0) return new Set();
+  const moves = await readMoves(folder);
+  // Git can be told to keep no log.
+  if (moves.length === 0) throw new Error('Nobody can tell what was committed here.');
   const made = recent.filter((sha) => isMadeHere(moves, sha)).slice(0, MAX_COMMITS);
   if (made.length === 0) return new Set();
   const options = ['--no-walk', '-z', '--name-only', '--no-renames', '--relative', '--format='];
