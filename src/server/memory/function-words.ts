@@ -9,7 +9,7 @@ const LANGUAGES = [
    | die was war hat man an in am im so also gut bin mal`,
   `le les des une est pas vous nous je tu il elle dans avec sur que qui quoi pourquoi quand où peux peut faire fais sont
    être avoir cette ces mais donc aussi très notre votre nos vos ses leur aux du au et
-   | la de en un a on si son comment sans par pour se te me ce plus`,
+   | la de en un a on si son comment sans par pour se te me ce plus l d n qu j c`,
   `el los las una unos es está están qué por para del al cómo cuándo dónde quién puedes puede hacer haz nuestro nuestra su
    sus muy también pero porque
    | la de en un a no me te si sin son con como se lo le mis tu y o ni ya hay ser que`,
