@@ -1,6 +1,9 @@
 /** The providers whose keys the agent tools take. */
 export type KeyProvider = 'cursor' | 'anthropic' | 'openai';
 
+/** Tells a worker that a run goes by its own keys alone, and by nobody's on the machine. */
+export const ONLY_GIVEN_KEYS = 'NUVRA_ONLY_GIVEN_KEYS';
+
 interface AgentTool {
   /** Under which machines report it. */
   id: string;

@@ -67,7 +67,7 @@ test('a cloud agent gets no key once its room’s owner has chosen their plan fo
 
 test.each([
   ['claude-code', 'Anthropic', 'anthropic', { ANTHROPIC_API_KEY: 'team-key' }],
-  ['codex', 'OpenAI', 'openai', { CODEX_API_KEY: 'team-key' }],
+  ['codex', 'OpenAI', 'openai', { CODEX_API_KEY: 'team-key', NUVRA_ONLY_GIVEN_KEYS: '1' }],
   ['cursor', 'Cursor', 'cursor', { CURSOR_API_KEY: 'team-key' }],
   ['opencode', null, 'openai', { OPENAI_API_KEY: 'team-key', ANTHROPIC_API_KEY: '' }],
 ] as const)('on a machine with team keys nobody’s sign-in serves %s', async (backend, vendor, provider, withKey) => {

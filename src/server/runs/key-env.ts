@@ -1,4 +1,4 @@
-import { AGENT_TOOLS, type AgentBackendKind, type KeyProvider } from '../../common/agent-tools';
+import { AGENT_TOOLS, type AgentBackendKind, type KeyProvider, ONLY_GIVEN_KEYS } from '../../common/agent-tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
@@ -24,7 +24,7 @@ const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
 const NO_SIGN_IN: Record<AgentBackendKind, Record<string, string>> = {
   cursor: {},
   'claude-code': {},
-  codex: {},
+  codex: { [ONLY_GIVEN_KEYS]: '1' },
   opencode: {
     // Stands in for the file in which it stores its sign-ins.
     OPENCODE_AUTH_CONTENT: '{}',

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { ONLY_GIVEN_KEYS } from '../../../common/agent-tools';
 import type { BackendBuildOptions } from '../backend';
 import { newContext, replay } from '../fixtures/replay';
 import { CodexBackend } from './codex';
@@ -148,6 +149,7 @@ describe('the command line', () => {
     expect(build({ sessionId: 's' })).toEqual([...start, 'resume', 's', 'Hello']);
     expect(build({ prompt: '-v' })).toEqual([...start, '--', '-v']);
     expect(build({ prompt: 'review' })).toEqual([...start, '--', 'review']);
+    expect(build({ env: { [ONLY_GIVEN_KEYS]: '1' } })).toContain('model_provider="openai"');
   });
 
   it('hands over the headers of tool servers by environment', () => {

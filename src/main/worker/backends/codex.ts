@@ -1,4 +1,4 @@
-import { AGENT_TOOLS } from '../../../common/agent-tools';
+import { AGENT_TOOLS, ONLY_GIVEN_KEYS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
@@ -32,7 +32,7 @@ export class CodexBackend implements AgentBackend {
   private changes: CodexChanges | undefined;
 
   buildArgs(options: BackendBuildOptions): string[] {
-    const { prompt, readsPrompt, modelId, sessionId, mode, cwd, mcpServers = {}, codexTrust = [] } = options;
+    const { prompt, readsPrompt, modelId, sessionId, mode, cwd, mcpServers = {}, env = {}, codexTrust = [] } = options;
     const args = ['exec', '--json'];
     if (!isBlank(cwd)) args.push('--cd', cwd.trim());
     args.push('--skip-git-repo-check');
@@ -41,6 +41,8 @@ export class CodexBackend implements AgentBackend {
     args.push('-c', 'tools.update_plan.enabled=true');
     // It runs in a login shell already. One more for each command would put the profile's PATH before the terminal's.
     args.push('-c', 'allow_login_shell=false');
+    // The person's own configuration may name another vendor, with a key of theirs.
+    if (env[ONLY_GIVEN_KEYS]) args.push('-c', 'model_provider="openai"');
 
     // Header values travel by environment: every user of the computer can read command lines.
     const headers = mcpHeaders(mcpServers);
