@@ -71,6 +71,8 @@ export interface RoomAgent {
   backend: AgentBackendKind;
   runtime: AgentRuntime;
   status: AgentStatus;
+  /** Questions of its last run wait for answers. Older servers don't say. */
+  asks?: boolean;
   planMode: boolean;
   modelId?: string;
   sessionId?: string;
@@ -160,6 +162,8 @@ export interface RoomSeat {
   working: boolean;
   /** One of its calls waits for a person's approval. Older servers don't say. */
   waiting?: boolean;
+  /** It has put questions that nobody has answered yet. */
+  asks?: boolean;
   userId?: string;
   name: string;
   avatarUrl?: string | null;

@@ -63,6 +63,7 @@ function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
             usage: null,
             focus: null,
             unheard_runs: null,
+            asks: 0,
           });
           broadcastAgents(ctx, call.room.id);
           note(call, newConversationNote(call.seat));

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { RoomListItem } from '../../common/rooms';
 import type { AgentEvent } from '../../common/worker';
 import { machineLink, returnPatience } from '../machines/link';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
@@ -92,6 +93,13 @@ test('whoever asked an agent hears that it has a question, and not that it is do
   const { items, unread } = (await owner.call('GET', '/notifications')).body;
   expect(items[0]).toMatchObject({ kind: 'question', title: 'Bolt asks you something', body: 'In which currency?' });
   expect(unread).toBeGreaterThan(0);
+  const asks = async () => {
+    const rooms: RoomListItem[] = (await owner.call('GET', `/rooms?orgId=${team}`)).body;
+    return [window.agents[0]!.asks, rooms.find(({ id }) => id === roomId)!.seats[0]!.asks];
+  };
+  await expect.poll(asks).toEqual([true, true]);
+  machine.say(await instruct(window, 'Euro'), reply('Written.'), DONE);
+  await expect.poll(asks).toEqual([undefined, undefined]);
 });
 
 test('what an agent can’t take on is refused before anything is stored', async () => {

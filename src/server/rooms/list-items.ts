@@ -30,6 +30,7 @@ interface ListedSeat {
   pr_url: string | null;
   model_id: string;
   focus: string | null;
+  asks: number;
   /** Who has control of it, else who last gave it work. */
   person_id: string | null;
 }
@@ -74,7 +75,7 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
     db
       .prepare<[string], ListedSeat>(
         `SELECT id, room_id, label, kind, status, backend, runtime, auth_mode, repo_url, repo_path, pr_url, model_id,
-           focus, ifnull(driver_id, instructed_by) AS person_id
+           focus, asks, ifnull(driver_id, instructed_by) AS person_id
          FROM seats WHERE room_id IN (SELECT value FROM json_each(?)) ORDER BY room_id, created_at, rowid`,
       )
       .all(ids),
@@ -134,6 +135,7 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
           agentLabel: seat.label,
           working: seat.status === 'running',
           ...(askers.includes(seat.id) && { waiting: true }),
+          ...(seat.asks === 1 && { asks: true }),
           ...(person && { userId: person.id, avatarUrl: person.avatarUrl }),
           name: person?.name ?? '',
           backend: seat.backend,

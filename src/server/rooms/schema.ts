@@ -120,4 +120,6 @@ export const roomMigrations = [
   'ALTER TABLE seats ADD COLUMN owes_pr INTEGER NOT NULL DEFAULT 0;',
   // Whether the agent's present conversation holds the notes that are the same for every message.
   'ALTER TABLE seats ADD COLUMN knows_notes INTEGER NOT NULL DEFAULT 0;',
+  // Whether the agent's last run ended with questions to people.
+  'ALTER TABLE seats ADD COLUMN asks INTEGER NOT NULL DEFAULT 0;',
 ];

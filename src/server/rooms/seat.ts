@@ -38,6 +38,7 @@ export interface SeatRow {
   unheard_runs: string | null;
   owes_pr: number;
   knows_notes: number;
+  asks: number;
   created_by: string;
   created_at: number;
 }
@@ -124,9 +125,9 @@ export const updateSeat = (
   changes: Partial<Omit<SeatRow, 'id' | 'room_id' | 'status' | 'branch'>>,
 ) => updateRow(db, 'seats', id, changes);
 
-/** A stopped agent stays stopped. */
+/** A stopped agent stays stopped. What it has asked is answered, or of no account any more. */
 export function setSeatStatus(db: Database, id: string, status: AgentStatus): void {
-  db.prepare("UPDATE seats SET status = ? WHERE id = ? AND status <> 'stopped'").run(status, id);
+  db.prepare("UPDATE seats SET status = ?, asks = 0 WHERE id = ? AND status <> 'stopped'").run(status, id);
 }
 
 /** Says whether it is another branch; the pull request belonged to the one before. */
@@ -178,6 +179,7 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     backend: seat.backend,
     runtime: seat.runtime,
     status: seat.status,
+    ...(seat.asks === 1 && { asks: true }),
     planMode: seat.plan_mode === 1,
     modelId: seat.model_id,
     ...(seat.session_id && { sessionId: seat.session_id }),

@@ -1,3 +1,4 @@
+import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import type { AgentStatus, RoomAgent } from '../../../common/rooms';
 
@@ -37,11 +38,17 @@ export function resolveAgentRunStatus(
 }
 
 /** "waiting" while one of its calls needs a person's approval: it doesn't work then, whatever its run says. */
-export type ShownAgentStatus = AgentStatus | 'waiting';
+export type ShownAgentStatus = AgentStatus | 'waiting' | 'asking';
+
+/** What an agent wants from people. */
+export const WISHES: Partial<Record<ShownAgentStatus, string>> = {
+  waiting: WAITS_FOR_APPROVAL,
+  asking: 'Asks a question',
+};
 
 /** How an agent is shown wherever its state shows. */
 export function shownAgentStatus(
-  agent: Pick<RoomAgent, 'id' | 'status'>,
+  agent: Pick<RoomAgent, 'id' | 'status' | 'asks'>,
   room: {
     statusByAgent: Record<string, AgentRunStatus>;
     pendingApprovals: readonly Pick<ToolApprovalRequest, 'agentId'>[];
@@ -49,5 +56,6 @@ export function shownAgentStatus(
 ): ShownAgentStatus {
   if (agent.status === 'stopped') return 'stopped';
   if (room.pendingApprovals.some(({ agentId }) => agentId === agent.id)) return 'waiting';
-  return resolveAgentRunStatus(agent, room.statusByAgent);
+  const status = resolveAgentRunStatus(agent, room.statusByAgent);
+  return status === 'idle' && agent.asks ? 'asking' : status;
 }

@@ -3,6 +3,7 @@ import type { ShownAgentStatus } from './agent-status';
 const TONES: Partial<Record<ShownAgentStatus, string>> = {
   running: 'animate-live bg-success',
   waiting: 'bg-warning',
+  asking: 'bg-warning',
   error: 'bg-danger',
   stopped: 'bg-line-strong',
 };

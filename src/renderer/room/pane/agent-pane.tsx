@@ -1,6 +1,5 @@
 import { Crown, Maximize2, Minimize2, X } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
 import type { RoomAgent } from '../../../common/rooms';
 import { Badge } from '../../kit/badge';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
@@ -10,7 +9,7 @@ import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
 import { useRoomContext, useRoomValue } from '../context/room-context';
-import { shownAgentStatus } from '../live/agent-status';
+import { shownAgentStatus, WISHES } from '../live/agent-status';
 import { statusTone } from '../live/status-tone';
 import { AgentNameEditor } from '../side-panel/agent-name-editor';
 import { AgentComposer } from './agent-composer';
@@ -81,10 +80,8 @@ function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
           <span className="@max-md:sr-only">Driving</span>
         </Badge>
       )}
-      <span
-        className={cn('ml-auto truncate text-xs', status === 'waiting' ? 'text-warning-text' : 'shrink-0 text-muted')}
-      >
-        {status === 'waiting' ? WAITS_FOR_APPROVAL : status}
+      <span className={cn('ml-auto truncate text-xs', WISHES[status] ? 'text-warning-text' : 'shrink-0 text-muted')}>
+        {WISHES[status] ?? status}
       </span>
       <AgentIntegration agent={agent} compact />
       <IconButton

@@ -7,7 +7,7 @@ import { cn } from '../../lib/cn';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { MachineChip } from '../../widgets/machines/machine-chip';
 import { useRoomContext, useRoomValue } from '../context/room-context';
-import { type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
+import { type ShownAgentStatus, shownAgentStatus, WISHES } from '../live/agent-status';
 import { TypingLine } from '../spaces/typing';
 import type { ChannelUnread } from '../spaces/unread';
 import { AgentNameEditor } from './agent-name-editor';
@@ -114,7 +114,7 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
 }
 
 function whereabouts({ runtime, machineId, machineName }: RoomAgent, status: ShownAgentStatus) {
-  if (status === 'waiting') return <span className="truncate text-warning-text">{WAITS_FOR_APPROVAL}</span>;
+  if (WISHES[status]) return <span className="truncate text-warning-text">{WISHES[status]}</span>;
   if (status === 'running') return <span className="shrink-0 text-success-text">Working…</span>;
   if (status === 'error') return <span className="shrink-0 text-danger-text">Needs attention</span>;
   if (runtime === 'cloud') return 'Cloud';

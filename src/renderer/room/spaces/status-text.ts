@@ -5,6 +5,7 @@ const TEXTS: Record<ShownAgentStatus, string> = {
   idle: 'Idle',
   running: 'Working',
   waiting: WAITS_FOR_APPROVAL,
+  asking: 'Asks a question',
   error: 'Error',
   stopped: 'Stopped',
 };

@@ -2,6 +2,7 @@
 
 import type { RoomListItem, RoomSeat } from '../../../../common/rooms';
 import { roomHref } from '../../../navigation/room-href';
+import { sessionGroupOf } from '../sessions/room-list';
 
 export interface PulsePerson {
   userId: string;
@@ -54,7 +55,7 @@ export type PulseFilter = 'all' | 'working' | 'needs' | 'available';
 
 const { compare } = new Intl.Collator();
 
-const roomNeedsYou = (room: RoomListItem): boolean => room.status === 'active' && room.pendingApprovals > 0;
+const roomNeedsYou = (room: RoomListItem): boolean => sessionGroupOf(room) === 'needs';
 
 const fromWorkingSeat = (room: RoomListItem, seat: RoomSeat): PulseMember => ({
   id: `${room.id}:${seat.agentId}`,

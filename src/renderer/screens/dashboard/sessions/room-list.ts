@@ -10,9 +10,13 @@ export const SESSION_GROUP_LABEL: Record<SessionGroup, string> = {
   archived: 'Archived',
 };
 
-export function sessionGroupOf({ status, pendingApprovals, workingAgents }: RoomListItem): SessionGroup {
+/** How many agents have asked something that nobody has answered yet. */
+export const questionsIn = ({ seats }: RoomListItem): number => seats.filter(({ asks }) => asks).length;
+
+export function sessionGroupOf(room: RoomListItem): SessionGroup {
+  const { status, pendingApprovals, workingAgents } = room;
   if (status !== 'active') return 'archived';
-  if (pendingApprovals > 0) return 'needs';
+  if (pendingApprovals > 0 || questionsIn(room) > 0) return 'needs';
   return workingAgents > 0 ? 'working' : 'idle';
 }
 
@@ -30,8 +34,8 @@ const COMPARED = [
 
 const seatSignature = ({ seats }: RoomListItem): string =>
   seats
-    .map(({ agentId, working, waiting, userId, backend, name }) =>
-      [agentId, +working, waiting, userId, backend, name].join(':'),
+    .map(({ agentId, working, waiting, asks, userId, backend, name }) =>
+      [agentId, +working, waiting, asks, userId, backend, name].join(':'),
     )
     .join('|');
 

@@ -12,13 +12,16 @@ import { Link } from '../../../navigation/router';
 import { SeatFace } from '../faces';
 import { runtimeLabel } from '../labels';
 import { prefetchHandlers } from './prefetch-room';
-import { SESSION_GROUP_LABEL, SESSION_GROUP_ORDER, type SessionGroup, sessionGroupOf } from './room-list';
+import { questionsIn, SESSION_GROUP_LABEL, SESSION_GROUP_ORDER, type SessionGroup, sessionGroupOf } from './room-list';
 import { ArchiveButton, HarnessMarks, SessionName, SessionPeople, type SessionProps } from './session-parts';
 
 const MAX_FACES = 3;
 
+const neededFrom = (room: RoomListItem) =>
+  room.pendingApprovals > 0 ? counted(room.pendingApprovals, 'approval') : counted(questionsIn(room), 'question');
+
 const GROUPS: Record<SessionGroup, { dot: string; tone: string; status: (room: RoomListItem) => string }> = {
-  needs: { dot: 'bg-warning', tone: 'text-warning-text', status: (room) => counted(room.pendingApprovals, 'approval') },
+  needs: { dot: 'bg-warning', tone: 'text-warning-text', status: neededFrom },
   working: { dot: 'bg-success', tone: 'text-success-text', status: (room) => `${room.workingAgents} working` },
   idle: { dot: 'bg-offline', tone: 'text-faint', status: () => 'Idle' },
   archived: { dot: 'border border-line-strong', tone: 'text-faint', status: () => 'Archived' },
