@@ -83,10 +83,18 @@ export interface JsonList {
   digests: string;
 }
 
-/** The same for a statement whose rows are an id and a record's JSON. The list stands between the two ends. */
-export async function readListAside(db: Database, ends: [string, string], sql: string, ...values: unknown[]) {
-  const [list] = await send<JsonList>(db, { sql, values, ends });
-  return list!;
+/**
+ * The same for a statement that reads a list: its one row has all but the digests. The first record starts at `listStart`.
+ * Undefined without any record.
+ */
+export async function readListAside(
+  db: Database,
+  listStart: number,
+  sql: string,
+  ...values: unknown[]
+): Promise<JsonList | undefined> {
+  const [list] = await send<JsonList | { body: null }>(db, { sql, values, listStart });
+  return list?.body ? list : undefined;
 }
 
 /** Has another thread bring the log of the store into its file, as far as that holds up nobody. */

@@ -6,7 +6,6 @@ import Sqlite from 'better-sqlite3';
 const db = new Sqlite(workerData, { readonly: true });
 db.pragma('busy_timeout = 4000');
 db.pragma('cache_size = -64000');
-
 /** Tells two texts apart, so that nobody has to compare long ones on the server's own thread. */
 const digest = (text) => hash('sha1', text, 'base64url');
 db.function('digest', { deterministic: true }, digest);
@@ -19,33 +18,18 @@ function checkpoint() {
   return checkpoints.pragma('wal_checkpoint(PASSIVE)');
 }
 
-/**
- * Rows of an id and a JSON text as one text, between the two ends. SQLite would copy the whole again and again while it
- * grows, into memory that the system has to find first.
- */
-function listed(rows, [opening, closing]) {
-  const sizes = rows.map(([, json]) => Buffer.byteLength(json));
-  const around = opening.length + Math.max(rows.length - 1, 0) + closing.length;
-  const body = Buffer.allocUnsafeSlow(sizes.reduce((sum, size) => sum + size, around));
-  let end = body.write(opening);
-  for (const [index, [, json]] of rows.entries()) {
-    if (index > 0) end += body.write(',', end);
-    end += body.write(json, end);
-  }
-  body.write(closing, end);
-  // Thousands of small texts would take longer to hand over.
-  return {
-    body,
-    ids: rows.map(([id]) => id).join(),
-    sizes: sizes.join(),
-    digests: rows.map(([, json]) => digest(json)).join(),
-  };
+/** Those of the records of a list. As texts of their own they would each have to be made first. */
+function digestsIn({ body, sizes }, start) {
+  let next = start;
+  const digests = sizes.split(',').map((size) => {
+    const from = next;
+    next += Number(size) + 1;
+    return digest(body.subarray(from, next - 1));
+  });
+  return digests.join();
 }
 
-const read = (statement, values, ends) =>
-  ends ? [listed(statement.raw().all(...values), ends)] : statement.all(...values);
-
-parentPort.on('message', ({ id, sql, needs, values, isCheckpoint, ends }) => {
+parentPort.on('message', ({ id, sql, needs, values, isCheckpoint, listStart }) => {
   if (!id) {
     db.close();
     checkpoints?.close();
@@ -54,7 +38,8 @@ parentPort.on('message', ({ id, sql, needs, values, isCheckpoint, ends }) => {
   }
   try {
     if (needs) db.exec(needs);
-    const rows = isCheckpoint ? checkpoint() : read(db.prepare(sql), values, ends);
+    const rows = isCheckpoint ? checkpoint() : db.prepare(sql).all(...values);
+    if (listStart && rows[0].body) rows[0].digests = digestsIn(rows[0], listStart);
     // Megabytes are handed over, and not copied.
     const bytes = rows.length === 1 ? Object.values(rows[0]).filter((value) => value instanceof Uint8Array) : [];
     parentPort.postMessage(

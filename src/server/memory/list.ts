@@ -12,6 +12,7 @@ import { IN_TAGS, scopeOf, type Tag } from './tags';
 const codesOf = (text: string | undefined) => (text ? text.split(',') : null);
 
 const OPENING = '{"memories":[';
+const CLOSING = ']}';
 
 /** One memory within the answer; thousands of buffers would keep the server's thread busy with freeing them. */
 class Part implements ListEntry {
@@ -29,7 +30,6 @@ class Part implements ListEntry {
 }
 
 function entriesOf(body: Buffer, { ids, sizes, digests }: JsonList): ListEntry[] {
-  if (!ids) return [];
   const [lengths, versions] = [sizes.split(','), digests.split(',')];
   let end = OPENING.length - 1;
   return ids.split(',').map((id, index) => {
@@ -71,13 +71,19 @@ export async function listMemories(
     filter.author && '@author IN (author_id, agent_id, author_name)',
     ...words.map(() => 'instr(folded, ?)'),
   ].flatMap((condition) => (condition ? `AND ${condition}` : []));
+  // As bytes, so that megabytes aren't decoded only to be encoded again. The first and the last memory bring the ends of
+  // the answer: put around the whole, they would make SQLite copy it, which takes longer than everything else.
   const list = await readListAside(
     db,
-    [OPENING, ']}'],
-    `SELECT m.id, ${LISTED} FROM memories m WHERE seq IN (
-         SELECT seq FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
-           ${conditions.join(' ')} ORDER BY seq DESC LIMIT @limit)
-       ORDER BY seq DESC`,
+    OPENING.length,
+    `WITH chosen AS MATERIALIZED (SELECT seq FROM memories WHERE org_id = @orgId AND tag ${IN_TAGS} AND status <> 'deleted'
+         ${conditions.join(' ')} ORDER BY seq DESC LIMIT @limit)
+       SELECT CAST(group_concat(concat(opening, listed, closing)) AS BLOB) AS body,
+         group_concat(id) AS ids, group_concat(octet_length(listed)) AS sizes
+       FROM (SELECT m.id, ${LISTED} AS listed,
+           iif(m.seq = (SELECT max(seq) FROM chosen), '${OPENING}', '') AS opening,
+           iif(m.seq = (SELECT min(seq) FROM chosen), '${CLOSING}', '') AS closing
+         FROM memories m WHERE seq IN chosen ORDER BY seq DESC)`,
     ...words,
     {
       orgId,
@@ -89,6 +95,7 @@ export async function listMemories(
       limit: filter.limit || -1,
     },
   );
+  if (!list) return new TaggedList('none', () => [], Buffer.from(OPENING + CLOSING));
   const body = Buffer.from(list.body.buffer, list.body.byteOffset, list.body.byteLength);
   return new TaggedList(hashCode(list.digests), () => entriesOf(body, list), body);
 }
