@@ -55,7 +55,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
         )
       }
     >
-      {canManage && settings.data && <DraftNote draft={draft} what="Unsaved changes" className="px-4 pt-3" />}
+      {canManage && settings.data && <DraftNote draft={draft} what="Unsaved changes" className="px-4 py-3" />}
       <fieldset disabled={!canManage} className="min-w-0 divide-y divide-line">
         <AgentRows orgId={orgId} form={form} onChange={draft.change} />
         <QueueRows form={form} onChange={draft.change} />
