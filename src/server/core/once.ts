@@ -1,8 +1,8 @@
 /** Somebody may have to wait for their line that long. */
 const KEPT_MS = 60 * 60_000;
-/** Of requests, whose answers are about as long. */
-const MAX_BYTES = 4 * 1024 * 1024;
-const BYTES_OF_EACH = 1000;
+/** The answers aren't measured: each counts as its request and a record more. */
+const MAX_BYTES = 2 * 1024 * 1024;
+const RECORD_BYTES = 10_000;
 
 interface Done {
   answer: Promise<unknown>;
@@ -29,7 +29,7 @@ export function createOnce() {
     // It may have been given up because its sender was gone.
     if (known) return known.answer.catch(() => once(id, bytes, work));
     const answer = (async () => work())();
-    const entry = { answer, at: Date.now(), bytes: bytes + BYTES_OF_EACH };
+    const entry = { answer, at: Date.now(), bytes: Math.min(bytes + RECORD_BYTES, MAX_BYTES / 2) };
     done.set(id, entry);
     held += entry.bytes;
     for (const [old, { at }] of done) {

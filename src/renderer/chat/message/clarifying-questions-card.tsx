@@ -11,7 +11,7 @@ import { holdSent, useDraft, useDraftKey } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 
 /** By the question's text, as the agent gets its answers. */
-export type Answers = Record<string, string>;
+type Answers = Record<string, string>;
 export type AnswerQuestions = (
   messageId: string,
   answers: Answers,
