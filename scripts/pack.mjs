@@ -21,8 +21,10 @@ writeFileSync(join(app, 'package.json'), JSON.stringify({ name, version, type, d
 for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'dist/cli', 'resources', 'scripts/launch.mjs']) {
   cpSync(join(root, part), join(app, part), { recursive: true, filter: (file) => !file.endsWith('.map') });
 }
-// The built server holds a word list that may only be copied with its licence.
-cpSync(join(root, 'src/server/ask/related-words.license.txt'), join(app, 'licenses/related-words.txt'));
+// The built server holds word lists that may only be copied with their licences.
+for (const list of ['related-words', 'word-meanings']) {
+  cpSync(join(root, `src/server/ask/${list}.license.txt`), join(app, `licenses/${list}.txt`));
+}
 writeFileSync(join(app, 'licenses/packages.txt'), licencesIn(root));
 
 /** The packages with compiled parts, which no bundle can hold, and what they need themselves. */

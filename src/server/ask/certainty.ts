@@ -137,26 +137,35 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   // A time beside the thing is seldom that of another.
   if (wanted === 'time') return coverage >= MOST ? 'sure' : 'probable';
   const isPlain = wanted === 'reason' || (wanted === undefined && !asksDoer && !isYesNo);
-  // Of one thing alone much may be told: "Which customer left us?" And "What was wrong with it?" asks for just that.
+  // Of one thing alone much may be told: "Which customer left us?" "What was wrong with it?" or its name asks for just that.
   const mustBeSaid = ({ word, isLight, isAttribute, isTold }: Concept) =>
-    !isLight || isAttribute || word === 'wrong' || (isTold && common < 2);
+    !isLight || isAttribute || word === 'wrong' || word === 'name' || (isTold && common < 2);
   return isPlain && !unsaid.some(mustBeSaid) ? 'sure' : 'probable';
 }
 
-const NEXT = { least: 0.25, behind: 0.6, later: 0.15 };
+/** What a later text is worth more that may be the newer word. */
+const LATER = 0.15;
+/** What is worth less is no guess worth making, by itself and beside another. */
+export const LEAST_GUESS = { alone: 0.6, beside: 0.4 };
 /** How many more are shown beside one that isn't sure. */
 const MORE: Record<Exclude<Certainty, 'sure'>, number> = { probable: 1, near: 2 };
 
 /** What else may be meant beside a quote that isn't sure. */
-export function nextTo(best: Quote, quotes: Quote[], asked: Asked, certainty: Exclude<Certainty, 'sure'>): Quote[] {
-  const worthOf = (each: Quote) => each.evidence.worth + (timeOf(each) > timeOf(best) ? NEXT.later : 0);
+export function nextTo(
+  best: Quote,
+  quotes: Quote[],
+  asked: Asked,
+  certainty: Exclude<Certainty, 'sure'>,
+  guessOf: (quote: Quote) => number,
+): Quote[] {
+  const worthOf = (each: Quote) => guessOf(each) + (timeOf(each) > timeOf(best) ? LATER : 0);
   const near = quotes.filter(
     (each) =>
       isApart(each, best) &&
       !isOfOther(each) &&
       !each.evidence.passage.isRequest &&
       !each.evidence.passage.onlyAsks &&
-      each.evidence.worth >= Math.max(NEXT.least, best.evidence.worth - NEXT.behind),
+      guessOf(each) >= LEAST_GUESS.beside,
   );
   const inOrder = (its: Quote[]) => its.sort((a, b) => worthOf(b) - worthOf(a));
   // What may be the newer word comes first.

@@ -187,6 +187,17 @@ test.each([
   for (const fact of facts) expect(content).toContain(fact);
 });
 
+test.each([
+  ['why is it so cold in here', 'heating is dead'],
+  ['which country comes next', 'Austria'],
+  ['how do people get their money returned', '14 days'],
+  ['did the electrician repair our photocopier', 'technician'],
+])('“%s” is answered with a guess, though the text shares no word with it', async (question, fact) => {
+  const { content } = await company.ask(company.people.get('Ben')!, question);
+  expect(content).toMatch(/^(?:I'm not sure|.*I may be wrong)/);
+  expect(content).toContain(fact);
+});
+
 test('yesterday is that of the asker, whose app sends its time zone', async () => {
   const asked = async (timeZone: string) =>
     (await company.ask(company.people.get('Ann')!, 'What did Eva do yesterday?', { timeZone })).content;

@@ -72,7 +72,7 @@ const NEWS = new RegExp(
 /** As in "Which issues shipped today?". Without a time they are words like any other. */
 const FINISHED_THEN = new RegExp(`\\b(?:${FINISHED}|happened)\\b`, 'gi');
 const NEEDS =
-  /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\b(?:anything|something|is there something) for me(?: to \w+)?(?=\W*$)|\b(?:is there )?anything (?:that )?I (?:(?:have|need) to|must|should) \w+(?=\W*$)|\bwhat (?:do|does) (?:you|we|they|people|everybody|everyone|anybody|anyone|the others) (?:need|want) from me\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review|answer|decide|approve|sign|reply to)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
+  /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\b(?:anything|something|is there something) for me(?: to \w+)?(?=\W*$)|\b(?:is there )?anything (?:that )?I (?:(?:have|need) to|must|should) (?!review\b)\w+(?=\W*$)|\bwhat (?:do|does) (?:you|we|they|people|everybody|everyone|anybody|anyone|the others) (?:need|want) from me\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review|answer|decide|approve|sign|reply to)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
 const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
 const DOER =
   /\bwho(?:['’]s| is| has| had| was)?(?: \p{L}+ly| already| last)? (?:work(?:ing|s)?|(?!need|want|agreed)\p{L}{2,}ed|built|building|wrote|writing|made|making|did|doing|fixing|adding|said|found)\b/iu;

@@ -11,6 +11,7 @@ import {
   isOfOther,
   isWithin,
   LEADS,
+  LEAST_GUESS,
   nextTo,
   type Quote,
   saidBy,
@@ -216,7 +217,7 @@ function quoteOf({ found, evidence, n }: Quote, { asked }: Retrieved, clock: Clo
     .map((sentence) => clip(sentence, MAX_SENTENCE))
     .join(' ');
   // The title may be the answer, or say what the sentence speaks of.
-  const ofWords = asked.concepts.map(({ word }) => word);
+  const ofWords = asked.concepts.every(({ isLight }) => isLight) ? [] : asked.concepts.map(({ word }) => word);
   const tells =
     kind !== 'room' &&
     !words.toLowerCase().includes(title.toLowerCase()) &&
@@ -266,6 +267,7 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
     })
     .sort((a, b) => b.evidence.worth - a.evidence.worth);
   const quoted = (each: Quote) => quoteOf(each, retrieved, clock);
+  const guessOf = (each: Quote) => retrieved.guessOf(each.found, each.evidence);
   // What was taken back neither answers nor makes anything else out of date.
   const standing = quotes.filter(({ evidence }) => !evidence.passage.isUndone);
   /** Where one quote may not be the answer, the next often is. */
@@ -278,7 +280,7 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
         !isReplacedBy(each, best, asked) &&
         !isOverBy(each, best, asked),
     );
-    const all = sourcesOf(its) > 1 ? its : [...its, ...nextTo(best, lasting, asked, certainty)];
+    const all = sourcesOf(its) > 1 ? its : [...its, ...nextTo(best, lasting, asked, certainty, guessOf)];
     return [LEADS[certainty][sourcesOf(all) > 1 ? 1 : 0], ...all.map(quoted)];
   }
   // Without a subject of its own, whatever was decided or said in that time is asked for.
@@ -358,12 +360,15 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
     const itself = pinnedQuote(pinned, found.indexOf(pinned) + 1);
     return { text: own ?? `I found nothing else about this.\n\n${itself}`, isSure: true };
   }
-  const nearest = quotes.find(
-    (each) =>
-      !isOfOther(each) &&
-      (each.evidence.coverage >= (each.evidence.isLikely ? MIN_LIKELY : MIN_GUESS) ||
-        (each.evidence.gives && each.evidence.worth >= MIN_REPLY)),
-  );
+  const isGuess = (each: Quote) =>
+    !isOfOther(each) && !each.evidence.passage.onlyAsks && guessOf(each) >= LEAST_GUESS.alone;
+  const nearest =
+    quotes.find(
+      (each) =>
+        !isOfOther(each) &&
+        (each.evidence.coverage >= (each.evidence.isLikely ? MIN_LIKELY : MIN_GUESS) ||
+          (each.evidence.gives && each.evidence.worth >= MIN_REPLY)),
+    ) ?? standing.filter(isGuess).sort((a, b) => guessOf(b) - guessOf(a))[0];
   if (!nearest) return undefined;
   return { text: [note, ...guess('near', withReply(nearest))].filter(Boolean).join('\n\n'), isSure: false };
 }

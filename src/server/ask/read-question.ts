@@ -143,7 +143,8 @@ const MEASURES: [asks: RegExp, measure: RegExp][] = [
   [/\bwhere\b.*\b(?:buy|bought|order(?:ed)?)\b/i, /\b(?:from|at|with|by) (?!now|today|then|least|all|\d)\p{L}/iu],
   [
     /\bhow old\b/i,
-    /\byears?|\bmonths?\b|\bsince\b|\b(?:19|20)\d\d\b|\b(?:under|over|below|above|least|turn(?:s|ed)?) \d/i,
+    // "The third one this year" tells no age.
+    /(?<!\b(?:this|last|next|per|every|each) )(?:\byears?|\bmonths?\b)|\bsince\b|\b(?:19|20)\d\d\b|\b(?:under|over|below|above|least|turn(?:s|ed)?) \d/i,
   ],
   [/\bhow far\b/i, /\d ?(?:km|m|mi)\b|\bkilomet|\bmet(?:re|er)s?\b|\bmiles?\b|\bminutes?\b/i],
   [

@@ -3,14 +3,17 @@ import type { AskSource, AskToolStep } from '../../common/ask';
 import { bestPassage, clip } from '../search/passages';
 import { wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
+import { LEAST_GUESS } from './certainty';
 import { answeringSentences, CHANGED, contests, type Evidence, evidenceIn, takesUp } from './evidence';
 import { type Found, MIN_BEST_SCORE, MIN_SCORE, type Passage, type Search, type StepResult } from './found';
 import { holds, stemOf } from './held-words';
+import { nearness, wordMeanings } from './meaning';
 import { withoutCopies } from './near-copies';
 import { conceptsOf, wordOfStem } from './read-question';
 import { STATES, type State } from './states';
 import { connectedToolStep } from './steps/connected-tools';
 import { issueStep } from './steps/issues';
+import { latestStep } from './steps/latest';
 import { memoryStep, writtenDownIn } from './steps/memories';
 import { needsYouStep } from './steps/needs-you';
 import { peopleStep } from './steps/people';
@@ -27,6 +30,8 @@ export interface Retrieved {
   /** How well each passage of theirs answers, the best first. */
   evidence: Map<Found, Evidence[]>;
   asked: Asked;
+  /** How good a guess it is where nothing is sure, by its words and by what it means. */
+  guessOf(found: Found, evidence: Evidence): number;
   /** What the answer says first. */
   note?: string;
   tools: AskToolStep[];
@@ -256,7 +261,13 @@ async function toldOf(search: Search): Promise<Found[]> {
     .slice(0, MAX_TOLD);
 }
 
-const [MAX_SPARE, MIN_SPARE] = [3, 0.3];
+/** How much what a text means counts beside its words, as fitted to the questions of many teams. */
+const MEANING = 1.2;
+/** Where nothing is sure, how many sources are there for what they mean. */
+const MAX_GUESSES = 3;
+
+/** What says all of the question itself needs no other. */
+const saysAll = ({ isSure, unsaid }: Evidence) => isSure && unsaid.length === 0;
 
 const spanMs = (span: Span | undefined) => (span ? span.to - span.from : Number.POSITIVE_INFINITY);
 
@@ -278,20 +289,24 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
 
   async function step(name: string, look: (search: Search) => StepResult | Promise<StepResult>): Promise<Found[]> {
     const began = performance.now();
+    // Those that run at once stand in the order in which they began.
+    const row: AskToolStep = { name, status: 'ok', detail: '', count: 0, ms: 0 };
+    tools.push(row);
     const result = await look(search);
     const { found, status = 'ok', detail = '', withheld = 0 } = result;
     note ??= result.note;
     search.signal.throwIfAborted();
-    tools.push({ name, status, detail, count: found.length, ms: Math.round(performance.now() - began) });
+    Object.assign(row, { status, detail, count: found.length, ms: Math.round(performance.now() - began) });
     privateRoomsExcluded += withheld;
     return found;
   }
 
-  const searchTexts = async () => [
-    await step('search_memory', memoryStep),
-    await step('search_sessions', sessionStep),
-    await step('search_issues', issueStep),
-  ];
+  const searchTexts = () =>
+    Promise.all([
+      step('search_memory', memoryStep),
+      step('search_sessions', sessionStep),
+      step('search_issues', issueStep),
+    ]);
   let texts = await searchTexts();
   const { words, background = [], isFragment } = search.intent;
   if (isFragment && background.length > 0 && inTurns(texts).length === 0) {
@@ -316,20 +331,48 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
     return false;
   }
   const worthOf = (found: Found) => weigh(found)[0]?.worth ?? 0;
-  const isWorthALook = (found: Found) =>
-    weigh(found).some(({ isLikely, coverage }) => coverage >= (isLikely ? MIN_SCORE : MIN_SPARE));
+  const meanings = await wordMeanings();
+  const meant = meanings.meaningOf(`${search.intent.before ?? ''} ${question}`);
+  const guesses = new WeakMap<Evidence, number>();
+  function guessOf({ kind, title }: Found, each: Evidence): number {
+    const meaningsOf = () => meanings.meaningsOf(kind === 'room' ? '' : title, each.passage.text);
+    const guess = guesses.get(each) ?? each.worth + MEANING * nearness(meant, meaningsOf());
+    guesses.set(each, guess);
+    return guess;
+  }
+  const bestGuessOf = (found: Found) =>
+    Math.max(...weigh(found).map((each) => (each.isOther ? 0 : guessOf(found, each))));
   const candidates = new Map(texts.flat().map((found) => [`${found.kind} ${found.id}`, found]));
-  // Where nobody used the question's words, those may be found who said it in others.
   const isUnsure = !(await weighEach(candidates.values(), ([best]) => best?.isSure === true));
-  if (isUnsure && asked.concepts.length > 0 && !search.intent.pinned && !search.judgedPostId) {
+  const asksText = asked.concepts.length > 0 && !search.intent.pinned && !search.judgedPostId;
+  function add(others: Found[]): void {
+    for (const found of others) {
+      const key = `${found.kind} ${found.id}`;
+      if (candidates.has(key)) continue;
+      const its = weigh(found);
+      const candidate = { ...found, score: its[0]?.coverage ?? 0 };
+      evidence.set(candidate, its);
+      candidates.set(key, candidate);
+    }
+  }
+  const isNew = ({ kind, id }: Found) => !candidates.has(`${kind} ${id}`);
+  // Where nobody used the question's words, those may be found who said it in others.
+  if (isUnsure && asksText) {
     const [best] = [...candidates.values()].sort((a, b) => worthOf(b) - worthOf(a));
     const wide = await widened(search, asked, best);
     const hits = wide ? await Promise.all([memoryStep, sessionStep, issueStep].map((look) => look(wide))) : [];
     const others = [...hits.flatMap((result) => result.found), ...(await toldLater(search))];
-    await weighEach(others.filter(({ kind, id }) => !candidates.has(`${kind} ${id}`)));
-    for (const found of others) {
-      const key = `${found.kind} ${found.id}`;
-      if (!candidates.has(key)) candidates.set(key, { ...found, score: weigh(found)[0]?.coverage ?? 0 });
+    await weighEach(others.filter(isNew));
+    add(others);
+  }
+  const isGuess = asksText && ![...candidates.values()].some((found) => weigh(found).some(saysAll));
+  if (isGuess) {
+    const near = await latestStep(search, meanings, [meant, meanings.meaningOf(question)]);
+    await weighEach(near.filter(isNew));
+    add(near);
+    for (const found of candidates.values()) {
+      await nextTurn();
+      bestGuessOf(found);
     }
   }
 
@@ -355,24 +398,27 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   const usual = withoutCopies(inTurns([waiting, people, records, ...texts, said, told, outside]));
   await weighEach([...usual.slice(0, maxSources), ...candidates.values()]);
   const least = Math.max(...usual.slice(0, maxSources).map(worthOf), 0);
-  const fuller = (search.judgedPostId ? [] : [...changes, ...candidates.values()])
-    .filter(
-      (found) => !usual.slice(0, maxSources).includes(found) && (weigh(found)[0]?.coverage ?? 0) >= MIN_BEST_SCORE,
-    )
-    .filter((found) => worthOf(found) > least)
-    .sort((a, b) => worthOf(b) - worthOf(a))
-    .slice(0, Math.ceil(OTHERS_SHARE * maxSources));
-  const first = usual.slice(0, Math.max(0, maxSources - fuller.length));
-  // Where nothing is sure, the next best may be it, and takes no other's place.
-  const spare = isUnsure && !search.judgedPostId ? [...candidates.values()].filter(isWorthALook) : [];
-  spare.sort((a, b) => worthOf(b) - worthOf(a));
+  const isBeyond = (found: Found) => !usual.slice(0, maxSources).includes(found);
+  const near = isGuess ? [...candidates.values()].sort((a, b) => bestGuessOf(b) - bestGuessOf(a)) : [];
+  const hasGuess = usual.length > 0 || (near[0] !== undefined && bestGuessOf(near[0]) >= LEAST_GUESS.alone);
+  const guessed = near.filter((found) => hasGuess && bestGuessOf(found) >= LEAST_GUESS.beside).slice(0, MAX_GUESSES);
+  const fullest = (search.judgedPostId ? [] : [...changes, ...candidates.values()])
+    .filter((found) => isBeyond(found) && worthOf(found) > least)
+    .filter((found) => weigh(found)[0]!.coverage >= MIN_BEST_SCORE && !weigh(found)[0]!.isOther)
+    .sort((a, b) => worthOf(b) - worthOf(a));
+  const fuller = [...new Set([...guessed.filter(isBeyond), ...fullest])].slice(0, Math.ceil(OTHERS_SHARE * maxSources));
+  // They take the places of the last, unless those are guesses themselves.
+  const first = usual.slice(0, maxSources);
+  const others = first.filter((found) => !guessed.includes(found));
+  const left = Math.max(0, maxSources - fuller.length - (first.length - others.length));
+  const dropped = new Set(others.slice(left));
   // The record behind a text that is asked about tells more than that, but not the very same text.
-  const others = withoutCopies([...first, ...fuller, ...usual, ...spare.slice(0, MAX_SPARE)]).filter(
+  const all = withoutCopies([...first.filter((found) => !dropped.has(found)), ...fuller, ...usual]).filter(
     (each) => !pinned || textOf(each) !== textOf(pinned),
   );
-  const found = folded([...(pinned ? [pinned] : []), ...others], maxSources);
+  const found = folded([...(pinned ? [pinned] : []), ...all], maxSources);
   for (const each of found) if (!each.heading) weigh(each);
-  return { found, pinned, evidence, asked, note, tools, privateRoomsExcluded };
+  return { found, pinned, evidence, guessOf, asked, note, tools, privateRoomsExcluded };
 }
 
 function snippetOf({ passages, weights }: Found): string {

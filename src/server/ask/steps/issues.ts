@@ -20,6 +20,7 @@ import {
   type StepResult,
   skipped,
   subtitleOf,
+  type Weights,
 } from '../found';
 import { issueIndex } from '../issue-index';
 import { STATES } from '../states';
@@ -50,6 +51,37 @@ function indexStaleIssues(db: Database, orgId: string): boolean {
   return false;
 }
 
+/** Undefined where it was deleted, or is of another time or person than is asked for. */
+export function foundIssue(asking: Search, issueId: string, similarity: number, weights: Weights): Found | undefined {
+  const { db } = asking.ctx;
+  const issue = issueById(db, issueId);
+  if (!issue || !isWithin(boundsOf(asking), issue.finished_at ?? issue.created_at, issue.creator_id)) return undefined;
+  const [title, who, at] = [maskSecrets(issue.title), creatorOf(db, issue), issue.finished_at ?? issue.created_at];
+  const isReverted = issue.pull_end === 'reverted';
+  const passages = [
+    { text: read(issue.description) || title, who, personId: issue.creator_id, at: issue.created_at },
+    {
+      text: [issue.status === 'failed' && issue.error, read(issue.writeup_md)].filter(Boolean).join('\n'),
+      who: 'Writeup',
+      at,
+      isUndone: isReverted || issue.pull_end === 'closed' || (issue.status === 'cancelled' && issue.pr_url !== null),
+    },
+  ];
+  return {
+    kind: 'issue',
+    id: issue.id,
+    title,
+    subtitle: subtitleOf(asking, `Issue, ${isReverted ? STATES.undone : issue.status.replace('_', ' ')}`, who, at),
+    href: `/issues/${issue.id}`,
+    at,
+    score: similarity,
+    passages: passages.filter(({ text }) => text.trim()),
+    weights,
+    places: ['shared'],
+    deed: { personId: issue.creator_id, did: 'filed the issue', what: title },
+  };
+}
+
 export async function issueStep(asking: Search): Promise<StepResult> {
   const { ctx, reach, intent, signal } = asking;
   if (reach.isOnlyRoom) return skipped(ONLY_THIS_ROOM);
@@ -58,7 +90,6 @@ export async function issueStep(asking: Search): Promise<StepResult> {
   const { orgId } = reach;
   while (!transaction(ctx, () => indexStaleIssues(db, orgId))) await nextTurn(null, { signal });
   const { question, threshold } = await askIndex(issueIndex(db, orgId), asking);
-  const bounds = boundsOf(asking);
   const idAt = db.prepare<[number], string>('SELECT issue_id FROM indexed_issues WHERE seq = ?').pluck();
   const hits = await searchAside(question, {
     rows: 'indexed_issues i',
@@ -68,36 +99,8 @@ export async function issueStep(asking: Search): Promise<StepResult> {
     threshold,
     rerank: optionsOf(db, orgId).rerank,
   });
-  const found = hits.flatMap(({ rowid, similarity }): Found[] => {
-    const issue = issueById(db, idAt.get(rowid) ?? '');
-    // It may have been deleted meanwhile.
-    if (!issue || !isWithin(bounds, issue.finished_at ?? issue.created_at, issue.creator_id)) return [];
-    const [title, who, at] = [maskSecrets(issue.title), creatorOf(db, issue), issue.finished_at ?? issue.created_at];
-    const isReverted = issue.pull_end === 'reverted';
-    const passages = [
-      { text: read(issue.description) || title, who, personId: issue.creator_id, at: issue.created_at },
-      {
-        text: [issue.status === 'failed' && issue.error, read(issue.writeup_md)].filter(Boolean).join('\n'),
-        who: 'Writeup',
-        at,
-        isUndone: isReverted || issue.pull_end === 'closed' || (issue.status === 'cancelled' && issue.pr_url !== null),
-      },
-    ];
-    return [
-      {
-        kind: 'issue',
-        id: issue.id,
-        title,
-        subtitle: subtitleOf(asking, `Issue, ${isReverted ? STATES.undone : issue.status.replace('_', ' ')}`, who, at),
-        href: `/issues/${issue.id}`,
-        at,
-        score: similarity,
-        passages: passages.filter(({ text }) => text.trim()),
-        weights: question,
-        places: ['shared'],
-        deed: { personId: issue.creator_id, did: 'filed the issue', what: title },
-      },
-    ];
-  });
+  const found = hits.flatMap(
+    ({ rowid, similarity }) => foundIssue(asking, idAt.get(rowid) ?? '', similarity, question) ?? [],
+  );
   return { found };
 }

@@ -34,7 +34,7 @@ const labelOf = (db: Database, agentId: string | null) =>
     .pluck()
     .get(agentId ?? '') ?? 'An agent';
 
-function foundOf(asking: Search, row: MemoryRow): Found {
+export function foundMemory(asking: Search, row: MemoryRow): Found {
   const {
     ctx: { db },
     reach,
@@ -84,7 +84,7 @@ export async function writtenDownIn(asking: Search, limit: number): Promise<Foun
   // Reading takes its time, in which one may have been deleted.
   return rows
     .filter(({ id }) => memoryById(ctx.db, id)?.status === 'active')
-    .map((row) => ({ ...foundOf(asking, row), isAsked: true }));
+    .map((row) => ({ ...foundMemory(asking, row), isAsked: true }));
 }
 
 export async function memoryStep(asking: Search): Promise<StepResult> {
@@ -111,7 +111,7 @@ export async function memoryStep(asking: Search): Promise<StepResult> {
   );
   const found = hits
     .slice(0, options.limit)
-    .map((hit) => ({ ...foundOf(asking, hit), score: hit.similarity, weights: question }));
+    .map((hit) => ({ ...foundMemory(asking, hit), score: hit.similarity, weights: question }));
   const tags = reach.withheldRooms.map((id): Tag => `room:${id}`);
   if (tags.length === 0) return { found };
   const withheld = await searchAside(question, {

@@ -122,6 +122,13 @@ export async function saidStep(asking: Search, limit = MAX_SAID): Promise<StepRe
   return { found };
 }
 
+/** Messages that were found by other means than their words. */
+export const foundMessages = (asking: Search, rows: CapturedRow[], weights: Weights): Found[] => {
+  const { db } = asking.ctx;
+  const hits = rows.map((row): Hit => ({ ...row, similarity: 0, text: textOf(db, row) }));
+  return inGroups(db, hits, hits.length).map((group) => foundOf(asking, group, weights));
+};
+
 export async function sessionStep(asking: Search): Promise<StepResult> {
   const {
     ctx: { db },
