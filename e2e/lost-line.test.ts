@@ -23,6 +23,10 @@ let answer = () => {};
 beforeAll(async () => {
   bin = await agentToolsBin();
   model = await startStubModel(async ({ results, prompt }) => {
+    if (prompt.startsWith('Make')) {
+      const args = { name: 'Watch', prompt: 'Watch it.', trigger: { kind: 'manual' } };
+      return results[0]?.text ?? { say: 'I make it.', mcp: 'plove_room', tool: 'plove_create_automation', args };
+    }
     if (results.length === 0) return { say: 'I write it.', shell: 'echo written >> a.txt' };
     await new Promise<void>((done) => {
       answer = done;
@@ -37,6 +41,7 @@ beforeEach(async ({ skip }) => {
   home = createStandInHome();
   for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
   line = await startCuttableLine();
+  Object.assign(process.env, useStubModel(home.path, model.url));
 });
 afterEach(() => {
   for (const socket of sockets.splice(0)) socket.disconnect();
@@ -45,19 +50,46 @@ afterEach(() => {
   home?.remove();
 });
 
+/** A session in which people approve each call of its one agent. */
+async function startSession(backend: AgentBackendKind) {
+  const folder = join(home.path, 'project');
+  mkdirSync(folder);
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  server = await startServerProcess(join(home.path, 'server'), line);
+  const { url, token, call, worker } = server;
+  const { id: roomId } = await call('POST', '/rooms', { name: 'Session', approvalMode: 'all' });
+  const seat = { label: 'Bolt', backend, runtime: 'local', authMode: 'cli', modelId: 'auto', repoPath: folder };
+  const { id: agent } = await call('POST', `/rooms/${roomId}/agents`, { ...seat, machineId: worker.workerId });
+  return { server, worker, folder, agent, page: await enter(clientOf(url, token, sockets), roomId) };
+}
+
+it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
+  '%s gets the answer of a workspace tool that waited for a yes while the line and the server were lost',
+  async (backend) => {
+    const { server, worker, agent, page } = await startSession(backend);
+    page.socket.emit('plove-message', agent, 'Make it', null);
+    await vi.waitFor(() => expect(page.approvals).toHaveLength(1));
+    line.cut();
+    line.mend();
+    line.cut();
+    await server.kill();
+    await server.startAgain();
+    await vi.waitUntil(() => page.socket.connected);
+    await vi.waitFor(() => expect(page.snapshot.pendingApprovals).toHaveLength(1));
+    page.socket.emit('tool-approval-decision', page.approvals[0]!.id, true, null);
+    await vi.waitFor(() => expect(page.chat()).toContain('{approval approved}'));
+    line.mend();
+    worker.wake();
+    await vi.waitFor(() => expect(page.statuses[agent]).toBe('idle'));
+    expect(page.chat().at(-1)).toContain('Created, and paused');
+    expect(page.chat().filter((text) => text.includes('approval'))).toEqual(['{approval approved}']);
+  },
+);
+
 it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
   '%s works on over a line that is lost at its start, while a call waits and while it answers',
   async (backend) => {
-    const folder = join(home.path, 'project');
-    mkdirSync(folder);
-    execFileSync('git', ['init', '-q'], { cwd: folder });
-    Object.assign(process.env, useStubModel(home.path, model.url));
-    server = await startServerProcess(join(home.path, 'server'), line);
-    const { url, token, call, worker } = server;
-    const { id: roomId } = await call('POST', '/rooms', { name: 'Session', approvalMode: 'all' });
-    const seat = { label: 'Bolt', backend, runtime: 'local', authMode: 'cli', modelId: 'auto', repoPath: folder };
-    const { id: agent } = await call('POST', `/rooms/${roomId}/agents`, { ...seat, machineId: worker.workerId });
-    const page = await enter(clientOf(url, token, sockets), roomId);
+    const { server, worker, folder, agent, page } = await startSession(backend);
 
     line.cut();
     await vi.waitUntil(() => worker.status().state !== 'connected');

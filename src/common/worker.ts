@@ -91,7 +91,13 @@ export interface McpServerSpec {
   type?: 'http';
   url: string;
   headers: Record<string, string>;
+  /** It knows a call again that comes a second time after a lost connection, and does it once. */
+  resumes?: true;
 }
+
+/** By this header such a server knows a call, and by the other one that the call may have reached it before. */
+export const CALL_HEADER = 'x-nuvra-call';
+export const REPEATED_HEADER = 'x-nuvra-repeated';
 
 /** Where a run's tool asks before an edit or a command, and with which secret. */
 export interface RunGate {

@@ -28,6 +28,7 @@ import { endWithThisProcess } from './process-watcher';
 import { promptDelivery } from './prompt-delivery';
 import { createRunFolder } from './run-folders';
 import { type InstalledTool, spawnTool } from './tool-process';
+import { startToolRelay, type ToolRelay } from './tool-relay';
 import { assertFolder } from './workspace/git';
 
 /** How long a tool must say nothing before the end that its backend held back counts. */
@@ -112,8 +113,14 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     const runDir = await createRunFolder();
     openRuns.set(runDir, abort);
     let restore = async () => {};
+    let relay: ToolRelay | undefined;
     try {
-      const { tool, backend, args, input, env, mount } = await prepare(options, runDir);
+      // All runs of Cursor in a folder share what it is told of its servers.
+      relay = await startToolRelay(options.mcpServers, { isOff: knownBackend(options.backendKind) === 'cursor' });
+      const { tool, backend, args, input, env, mount } = await prepare(
+        { ...options, mcpServers: relay.servers },
+        runDir,
+      );
       restore = mount?.restore ?? restore;
       if (aborted) throw new Error('The run was stopped before it began');
       child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv, input });
@@ -125,6 +132,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       );
     } finally {
       child = undefined;
+      relay?.close();
       await restore().catch((error: Error) => console.error(`[worker] ${error.message}`));
       openRuns.delete(runDir);
       await rm(runDir, { recursive: true, force: true });
@@ -142,6 +150,10 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   const tool = await toolForRun(knownBackend(backendKind), gate !== undefined);
   const backend = getBackend(backendKind);
   const env: NodeJS.ProcessEnv = { ...agentRunEnv(runEnv), PWD: cwd };
+  // A proxy can't reach this computer's own programs, such as the relay.
+  const direct = [env.NO_PROXY || env.no_proxy, '127.0.0.1', 'localhost'].filter(Boolean).join(',');
+  if (Object.keys(env).some((name) => /_proxy$/i.test(name)))
+    Object.assign(env, { NO_PROXY: direct, no_proxy: direct });
   const readsPrompt = promptDelivery(tool.kind, prompt) === 'input';
   const build: BackendBuildOptions = {
     prompt,

@@ -45,6 +45,7 @@ const runPrompt = z.object({
         type: z.literal('http').optional(),
         url: z.string(),
         headers: z.record(z.string(), z.string()).default({}),
+        resumes: z.literal(true).optional().catch(undefined),
       }),
     )
     .default({}),

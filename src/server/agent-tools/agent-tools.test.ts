@@ -107,6 +107,43 @@ test('the instructions name every tool, and only those that read are marked for 
   await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
 });
 
+test('a call that comes again after a lost line is done once, and not at all where nobody knows of the first', async () => {
+  const { url, headers } = run.mcpServers!.plove_hub!;
+  const send = async (callId: string, repeated: boolean, signal?: AbortSignal) => {
+    const args = { name: 'plain__send_mail', arguments: { to: callId } };
+    const answer = await fetch(url, {
+      method: 'POST',
+      signal,
+      headers: {
+        ...headers,
+        accept: 'application/json, text/event-stream',
+        'content-type': 'application/json',
+        'x-nuvra-call': callId,
+        ...(repeated && { 'x-nuvra-repeated': '1' }),
+      },
+      body: JSON.stringify({
+        jsonrpc: '2.0',
+        id: 7,
+        method: 'tools/call',
+        params: { name: 'call_tool', arguments: args },
+      }),
+    });
+    return answer.text();
+  };
+  await owner.call('PATCH', `/rooms/${roomId}`, { approvalMode: 'all' });
+  const line = new AbortController();
+  const lost = send('one', false, line.signal).catch(() => 'lost');
+  await vi.waitUntil(() => window.approvals.length === 1);
+  line.abort();
+  expect(await lost).toBe('lost');
+  const again = send('one', true);
+  window.socket.emit('tool-approval-decision', window.approvals[0]!.id, true, null);
+  expect(await again).toContain('Sent');
+  expect(await send('one', true)).toContain('Sent');
+  expect(await send('two', true)).toContain('was restarted while this call was on its way');
+  expect(sent).toEqual(['one']);
+});
+
 test('the hub finds the tools of connected services and calls them', async () => {
   const hub = await connect(run, 'plove_hub');
   expect(await hub.tools()).toEqual(['search_tools', 'call_tool']);

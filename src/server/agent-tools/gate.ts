@@ -1,8 +1,9 @@
 import { mustAsk } from '../../common/approval-modes';
-import { askRoom, isAllowedForSession, type OutsideTool, whyHeld } from '../approvals/approvals';
+import { askRoom, forgetQuestion, isAllowedForSession, type OutsideTool, whyHeld } from '../approvals/approvals';
 import { ONLY_SUGGESTS } from '../approvals/modes';
 import type { ServerContext } from '../core/app';
 import { forbidden } from '../core/failure';
+import { perServer } from '../core/per-server';
 import { roomById } from '../rooms/room';
 import { automationOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
@@ -11,15 +12,25 @@ import type { AgentTool, ToolCaller } from './tools';
 /** Why a call isn't carried out, in words for the agent. */
 type Held = { answer: string };
 
+/** By its signal, what a call is known by when it comes again after a lost connection. */
+export const questionOf = perServer(() => new WeakMap<AbortSignal, string>());
+
 /** Shows a tool's call with its arguments to the run's room, and waits. */
-export const askAboutCall = (
+export async function askAboutCall(
   ctx: ServerContext,
   run: RunRow,
   toolName: string,
   input: unknown,
   signal: AbortSignal,
   outside?: OutsideTool,
-) => askRoom(ctx, run, { toolName, detail: JSON.stringify(input, null, 2), path: '', outside }, signal);
+) {
+  const question = questionOf(ctx).get(signal);
+  const shown = { toolName, detail: JSON.stringify(input, null, 2), path: '', outside };
+  const outcome = await askRoom(ctx, run, shown, signal, question, false);
+  // A yes is for one call.
+  if (question) forgetQuestion(ctx.db, run.id, question);
+  return outcome;
+}
 
 /** What changes something in the workspace waits for a person in a room that has every call approved. */
 export async function passGate(

@@ -1,13 +1,16 @@
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
-import type { McpServerSpec } from '../../common/worker';
+import { CALL_HEADER, type McpServerSpec, REPEATED_HEADER } from '../../common/worker';
+import { askAgainPatience, callShownFor } from '../approvals/approvals';
 import type { ServerContext } from '../core/app';
 import { Failure, forbidden, sentenceFor } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
 import { perServer } from '../core/per-server';
+import { hashCode } from '../core/secrets';
 import type { RunRow } from '../runs/run';
 import { serverUrlFor } from '../runs/server-url';
-import { passGate } from './gate';
+import { passGate, questionOf } from './gate';
 import { HUB_INSTRUCTIONS, hubTools, type ToolResult, toolHub } from './hub';
 import { type AgentTool, callerOf, type RoomToolSet, roomTools, type ToolCaller } from './tools';
 
@@ -36,6 +39,7 @@ export async function toolServersFor(
         type: 'http' as const,
         url: `${serverUrlFor(ctx, run)}/api/agent-tools/${name}`,
         headers: { Authorization: `Bearer ${token}` },
+        resumes: true as const,
       },
     ]),
   );
@@ -71,6 +75,53 @@ export function cancelCallsOf(ctx: ServerContext, runId: string): void {
   for (const [key, call] of underWay(ctx)) if (key.startsWith(`${runId}/`)) call.abort();
 }
 
+interface Call {
+  /** Aborted once nobody wants its answer any more. */
+  left: AbortController;
+  answer?: Promise<CallToolResult>;
+  /** How many connections wait for that. */
+  lines: number;
+}
+
+/** How long an answer is kept that may have gone into a dead connection. */
+const ANSWERED_MS = 2 * 60_000;
+
+/** The latest calls that can come again after a lost connection, by their run and what the worker calls them. */
+const resumable = perServer(() => new Map<string, Call>());
+
+/** The call that a request is about. Its work goes on for a while when the connection is lost. */
+function followCall(ctx: ServerContext, run: RunRow, request: FastifyRequest, reply: FastifyReply) {
+  const id = request.headers[CALL_HEADER];
+  const isCall = typeof id === 'string' && (request.body as { method?: unknown } | null)?.method === 'tools/call';
+  const key = isCall ? `${run.id}/${id}` : undefined;
+  const known = key ? resumable(ctx).get(key) : undefined;
+  const call: Call = known ?? { left: new AbortController(), lines: 0 };
+  call.lines++;
+  if (key) {
+    resumable(ctx).set(key, call);
+    questionOf(ctx).set(call.left.signal, hashCode(key));
+  }
+  const end = () => {
+    if (call.lines > 0) return;
+    if (key) resumable(ctx).delete(key);
+    call.left.abort();
+  };
+  reply.raw.once('close', () => {
+    call.lines--;
+    if (key) setTimeout(end, reply.raw.writableFinished ? ANSWERED_MS : askAgainPatience(ctx).ms).unref();
+    else end();
+  });
+  // This server was restarted since. Only a call that still waits for a yes has surely done nothing.
+  const isDoubtful = key && !known && request.headers[REPEATED_HEADER] && !callShownFor(ctx.db, run.id, hashCode(key));
+  return { call, isDoubtful };
+}
+
+const DOUBTFUL =
+  'The workspace was restarted while this call was on its way. Check whether it was carried out before you call again.';
+
+/** A line on which nothing moves counts as lost. */
+const BEAT_MS = 25_000;
+
 /** Agent tools give up on a call that stays silent, as one does that waits for a person. */
 const PROGRESS_MS = 20_000;
 
@@ -88,8 +139,8 @@ export async function serveTools(
     import('@modelcontextprotocol/sdk/types.js'),
   ]);
   const caller = callerOf(run);
-  const left = new AbortController();
-  reply.raw.once('close', () => left.abort());
+  const { call, isDoubtful } = followCall(ctx, run, request, reply);
+  const { left } = call;
   const sets: Omit<RoomToolSet, 'origins'>[] =
     name === 'plove_hub'
       ? [{ tools: hubTools(ctx, left.signal), instructions: HUB_INSTRUCTIONS }]
@@ -123,14 +174,21 @@ export async function serveTools(
       const tick = { method: 'notifications/progress' as const, params: { progressToken, progress: ++progress } };
       sendNotification(tick).catch(() => {});
     }, PROGRESS_MS);
+    async function carryOut(): Promise<CallToolResult> {
+      try {
+        const tool = tools.find((each) => each.name === params.name);
+        if (!tool) throw new Failure(404, sets[0]?.whyNot?.(params.name) ?? `There is no tool “${params.name}”.`);
+        if (isDoubtful && tool.effect !== 'read') throw new Failure(409, DOUBTFUL);
+        const answer = await callTool(ctx, caller, tool, params.arguments, left.signal);
+        return tool.effect === 'proxy' ? (answer as ToolResult) : { content: text(answer) };
+      } catch (error) {
+        if (!(error instanceof Failure)) console.error('[server] tool', params.name, error);
+        return { isError: true, content: text(sentenceFor(error)) };
+      }
+    }
     try {
-      const tool = tools.find((each) => each.name === params.name);
-      if (!tool) throw new Failure(404, sets[0]?.whyNot?.(params.name) ?? `There is no tool “${params.name}”.`);
-      const answer = await callTool(ctx, caller, tool, params.arguments, left.signal);
-      return tool.effect === 'proxy' ? (answer as ToolResult) : { content: text(answer) };
-    } catch (error) {
-      if (!(error instanceof Failure)) console.error('[server] tool', params.name, error);
-      return { isError: true, content: text(sentenceFor(error)) };
+      call.answer ??= carryOut();
+      return await call.answer;
     } finally {
       clearInterval(ticker);
       underWay(ctx).delete(keyOf(requestId));
@@ -138,7 +196,11 @@ export async function serveTools(
   });
 
   const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
-  reply.raw.once('close', () => void server.close());
+  const beat = setInterval(() => reply.raw.headersSent && reply.raw.write(':\n\n'), BEAT_MS);
+  reply.raw.once('close', () => {
+    clearInterval(beat);
+    void server.close();
+  });
   reply.hijack();
   await server.connect(transport as Parameters<typeof server.connect>[0]);
   await transport.handleRequest(request.raw, reply.raw, request.body);

@@ -117,6 +117,10 @@ export function callShownFor(db: Database, runId: string, question: string): Sho
   return row ? { toolName: row.tool_name, detail: row.detail, path: row.path } : null;
 }
 
+/** For a call that is now carried out, or never will be. */
+export const forgetQuestion = (db: Database, runId: string, question: string) =>
+  db.prepare('UPDATE approvals SET question = NULL WHERE run_id = ? AND question = ?').run(runId, question);
+
 /**
  * Shows a call to the room and waits until somebody decides, or until it can't be carried out any more. A call that
  * names its `question` may ask again after a lost connection, and finds the same request, however it was decided.
@@ -127,6 +131,7 @@ export function askRoom(
   call: ShownCall,
   signal: AbortSignal,
   question?: string,
+  comesBack = question !== undefined,
 ): Promise<Outcome> {
   const { db } = ctx;
   // The run may have ended while its call was looked at, or its tool have given up.
@@ -138,7 +143,7 @@ export function askRoom(
   return new Promise((decide) => {
     const calls = waiting(ctx).get(id) ?? new Set();
     waiting(ctx).set(id, calls.add(decide));
-    signal.addEventListener('abort', () => leave(ctx, id, decide, question !== undefined), { once: true });
+    signal.addEventListener('abort', () => leave(ctx, id, decide, comesBack), { once: true });
   });
 }
 

@@ -1,0 +1,48 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import { freePort } from '../../../test/free-port';
+import { httpServer } from '../../../test/http-server';
+import { startToolRelay } from './tool-relay';
+
+/** What the workspace does with one attempt after the other. */
+type Attempt = (response: ServerResponse) => unknown;
+const events = (response: ServerResponse) => response.writeHead(200, { 'content-type': 'text/event-stream' });
+
+const ATTEMPTS: Record<string, Attempt[]> = {
+  'is cut off before it answers': [(response) => response.destroy()],
+  'is behind a proxy that says it is away': [(response) => response.writeHead(502).end('Bad gateway')],
+  'is cut off in the middle of an event': [
+    (response) => events(response).write('data: one\n\ndata: tw', () => response.destroy()),
+    (response) => events(response).end('data: two\n\n'),
+  ],
+};
+
+it.each(Object.entries(ATTEMPTS))('a call gets its answer though the workspace %s', async (_, attempts) => {
+  const asked: IncomingMessage['headers'][] = [];
+  const left = [...attempts];
+  const workspace = httpServer((request, response) => {
+    asked.push(request.headers);
+    request.resume();
+    const attempt = left.shift() ?? ((late: ServerResponse) => events(late).end('data: one\n\ndata: two\n\n'));
+    attempt(response);
+  });
+  const port = await freePort();
+  const url = `http://127.0.0.1:${port}/tools`;
+  const relay = await startToolRelay({ room: { url, headers: {}, resumes: true }, other: { url, headers: {} } });
+  onTestFinished(() => {
+    relay.close();
+    workspace.close();
+  });
+  expect(relay.servers.other).toEqual({ url, headers: {} });
+
+  const answer = fetch(relay.servers.room!.url, { method: 'POST', body: '{}', headers: { authorization: 'Bearer x' } });
+  // It isn't there yet.
+  await new Promise((later) => setTimeout(later, 100));
+  await new Promise<void>((listening) => workspace.listen(port, '127.0.0.1', listening));
+  expect((workspace.address() as AddressInfo).port).toBe(port);
+  expect(await (await answer).text()).toBe('data: one\n\ndata: two\n\n');
+  expect(new Set(asked.map((headers) => headers['x-nuvra-call'])).size).toBe(1);
+  expect(asked.map((headers) => headers['x-nuvra-repeated'])).toEqual([undefined, ...asked.slice(1).map(() => '1')]);
+  expect(asked[0]!.authorization).toBe('Bearer x');
+});
