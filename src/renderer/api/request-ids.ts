@@ -4,8 +4,6 @@ import { readStoredRecord, removeStored, writeStored } from '../lib/page-storage
 const PLACE = 'nuvra:unanswered';
 /** As long as the server knows them. */
 const KEPT_MS = 60 * 60_000;
-/** Of a longer request, such as one with a file, only both ends are looked at. */
-const LOOKED_AT = 50_000;
 
 type Unanswered = Record<string, { id: string; at: number }>;
 
@@ -24,7 +22,7 @@ function store(unanswered: Unanswered): void {
  * answer, and then asks for the same once more. Call `onAnswer` when it has come.
  */
 export function requestIdFor(asked: string): { id: string; onAnswer: () => void } {
-  const print = fingerprint([asked.length, asked.slice(0, LOOKED_AT), asked.slice(LOOKED_AT).slice(-LOOKED_AT)]);
+  const print = fingerprint(asked);
   const unanswered = recent();
   const asking = unanswered[print] ?? { id: crypto.randomUUID(), at: Date.now() };
   store({ ...unanswered, [print]: asking });

@@ -108,4 +108,10 @@ it('makes the same thing under the same id until there is an answer, and then an
   const ask = (name: string) => apiJson('/things', { method: 'POST', body: { name }, once: true }).catch(() => {});
   for (const name of ['One', 'One', 'One', 'One']) await ask(name);
   expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 0, 3]);
+
+  // One letter is another in a long text.
+  outcomes.push(new TypeError('Failed to fetch'));
+  const long = 'a'.repeat(90_000);
+  for (const letter of ['b', 'c']) await ask(long + letter + long);
+  expect(ids[5]).not.toBe(ids[4]);
 });

@@ -10,6 +10,7 @@ import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
 import { Failure, sentenceFor } from './failure';
 import { parseLimited } from './limited-parse';
+import { createOnce, type Once } from './once';
 import { sendFailurePage } from './pages/page';
 import { letOthersOn, readBody } from './read-body';
 import type { Secrets } from './secrets';
@@ -27,6 +28,9 @@ declare module 'fastify' {
   interface FastifyRequest {
     /** Set on every route of the API that isn't marked open. */
     person: Person;
+  }
+  interface FastifyInstance {
+    once: Once;
   }
   interface FastifyContextConfig {
     /** Answers without a sign-in. */
@@ -153,6 +157,7 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
     // Every value is one text: a parameter given twice counts once.
     routerOptions: { maxParamLength: 512, querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
   }).withTypeProvider<ZodTypes>();
+  app.decorate('once', createOnce());
 
   // A request without a body counts as an empty record.
   app.setValidatorCompiler<z.ZodType>(({ schema }) => (data) => {

@@ -1,42 +1,46 @@
 /** Somebody may have to wait for their line that long. */
 const KEPT_MS = 60 * 60_000;
-/** The answers aren't measured: each counts as its request and a record more. */
-const MAX_BYTES = 2 * 1024 * 1024;
-const RECORD_BYTES = 10_000;
+/** Of all answers together. */
+const MAX_CHARACTERS = 8 * 1024 * 1024;
 
-interface Done {
-  answer: Promise<unknown>;
-  at: number;
-  bytes: number;
-}
+/** As JSON, so that nothing changes in it later; undefined for one without content. */
+type Answer = string | undefined;
+
+export type Once = (key: string, work: () => Promise<Answer>) => Promise<Answer>;
 
 /**
  * Whoever loses their line before the answer can't know whether a request was carried out, and sends it again under the
  * same id. They get the first one's answer, so that nothing is there twice. What failed is tried anew.
  */
-export function createOnce() {
+export function createOnce(): Once {
+  const underWay = new Map<string, Promise<Answer>>();
   /** The oldest first. */
-  const done = new Map<string, Done>();
+  const done = new Map<string, { answer: Answer; at: number }>();
   let held = 0;
+  const sizeOf = (key: string, answer: Answer) => key.length + (answer?.length ?? 0);
 
-  function forget(id: string): void {
-    held -= done.get(id)?.bytes ?? 0;
-    done.delete(id);
+  function keep(key: string, answer: Answer): void {
+    done.set(key, { answer, at: Date.now() });
+    held += sizeOf(key, answer);
+    for (const [old, { answer, at }] of done) {
+      if (held <= MAX_CHARACTERS && at > Date.now() - KEPT_MS) break;
+      held -= sizeOf(old, answer);
+      done.delete(old);
+    }
   }
 
-  return function once(id: string, bytes: number, work: () => unknown): Promise<unknown> {
-    const known = done.get(id);
-    // It may have been given up because its sender was gone.
-    if (known) return known.answer.catch(() => once(id, bytes, work));
-    const answer = (async () => work())();
-    const entry = { answer, at: Date.now(), bytes: Math.min(bytes + RECORD_BYTES, MAX_BYTES / 2) };
-    done.set(id, entry);
-    held += entry.bytes;
-    for (const [old, { at }] of done) {
-      if (held <= MAX_BYTES && at > Date.now() - KEPT_MS) break;
-      forget(old);
+  return async function once(key, work) {
+    const known = done.get(key);
+    if (known) return known.answer;
+    // It may be given up because its sender is gone.
+    if (underWay.has(key)) return underWay.get(key)!.catch(() => once(key, work));
+    const answer = work();
+    underWay.set(key, answer);
+    try {
+      keep(key, await answer);
+    } finally {
+      underWay.delete(key);
     }
-    answer.catch(() => done.get(id) === entry && forget(id));
     return answer;
   };
 }

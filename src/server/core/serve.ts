@@ -1,9 +1,8 @@
 import type { FastifyRequest } from 'fastify';
 import type { z } from 'zod';
 import { type Answer, type Endpoint, type Endpoints, type ParamsOf, splitRoute } from '../../common/api/endpoint';
-import { REQUEST_ID } from '../../common/request-id';
+import { isRequestId, REQUEST_ID } from '../../common/request-id';
 import type { App, Person } from './app';
-import { createOnce } from './once';
 import { TaggedJson } from './tagged-json';
 import { untilClosed } from './until-closed';
 
@@ -22,13 +21,17 @@ interface Call<Route, E> {
   untilClosed(): AbortSignal;
 }
 
-type Result<E> = E extends { answer: Answer<infer T> } ? T | TaggedJson<T> | Promise<T | TaggedJson<T>> : unknown;
+type Result<Route, E> = E extends { answer: Answer<infer T> }
+  ? OrLater<T | (Route extends `GET ${string}` ? TaggedJson<T> : never)>
+  : unknown;
+type OrLater<T> = T | Promise<T>;
 
-export type Handlers<Table> = { [Route in keyof Table]: (call: Call<Route, Table[Route]>) => Result<Table[Route]> };
+export type Handlers<Table> = {
+  [Route in keyof Table]: (call: Call<Route, Table[Route]>) => Result<Route, Table[Route]>;
+};
 
 /** Answers every request of a table. A missing handler or a wrong answer doesn't compile. */
 export function serve<Table extends Endpoints>(api: App, table: Table, handlers: NoInfer<Handlers<Table>>): void {
-  const once = createOnce();
   for (const [route, { query, body, answer, status = 200, open, bodyLimit }] of Object.entries<Endpoint>(
     table as Endpoints,
   )) {
@@ -42,12 +45,17 @@ export function serve<Table extends Endpoints>(api: App, table: Table, handlers:
       schema: { ...(query && { querystring: query }), ...(body && { body }) },
       handler: async (request, reply) => {
         const { person, params, query, body, headers, ip } = request;
-        const carryOut = () =>
+        const carryOut = async () =>
           handle({ person, params, query, body, headers, ip, untilClosed: () => untilClosed(reply) });
-        const id = method !== 'GET' && person && headers[REQUEST_ID];
-        const result = await (id
-          ? once(`${person.id} ${request.url} ${id}`, Number(headers['content-length']) || 0, carryOut)
-          : carryOut());
+        const id = headers[REQUEST_ID];
+        if (method !== 'GET' && person && isRequestId(id)) {
+          const json = await api.once(`${person.id} ${method} ${request.url} ${id}`, async () => {
+            const result = await carryOut();
+            return answer && JSON.stringify(result);
+          });
+          return answer ? reply.status(status).type('application/json; charset=utf-8').send(json) : reply.status(204).send();
+        }
+        const result = await carryOut();
         if (result instanceof TaggedJson) return result.send(reply);
         return answer ? reply.status(status).send(result) : reply.status(204).send();
       },

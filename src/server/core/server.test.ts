@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
@@ -44,12 +45,16 @@ test('a change that its sender asks for again after a lost line is made once, an
     const answer = await fetch(`${server.url}/api/orgs`, { method: 'POST', headers, body: JSON.stringify({ name }) });
     return answer.json();
   };
-  const [first, again] = await Promise.all([make('one', 'Team'), make('one', 'Team')]);
+  const [one, two, three] = [randomUUID(), randomUUID(), randomUUID()];
+  const [first, again] = await Promise.all([make(one, 'Team'), make(one, 'Team')]);
   expect(again).toEqual(first);
-  expect(await make('one', 'Team')).toEqual(first);
-  expect(await make('two', '')).toHaveProperty('error');
-  for (const id of ['two', 'three']) expect(await make(id, 'Team')).not.toHaveProperty('error');
+  expect(await make(one, 'Team')).toEqual(first);
+  expect(await make(two, '')).toHaveProperty('error');
+  for (const id of [two, three]) expect(await make(id, 'Team')).not.toHaveProperty('error');
   expect(JSON.stringify((await call('GET', '/orgs')).body).match(/"name":"Team"/g)).toHaveLength(3);
+  // What many scripts send there isn't an id.
+  for (const _ of [1, 2]) await make('XMLHttpRequest', 'Scripted');
+  expect(JSON.stringify((await call('GET', '/orgs')).body).match(/"name":"Scripted"/g)).toHaveLength(2);
 });
 
 test('a port that is taken is left, and the new one remembered', async () => {
