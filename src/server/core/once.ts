@@ -1,10 +1,10 @@
 /** Somebody may have to wait for their line that long. */
 const KEPT_MS = 60 * 60_000;
-/** Of all answers together. */
-const MAX_CHARACTERS = 8 * 1024 * 1024;
+/** Of all answers together. That of a long swarm has some megabytes. */
+const MAX_LENGTH = 32 * 1024 * 1024;
 
-/** As JSON, so that nothing changes in it later; undefined for one without content. */
-type Answer = string | undefined;
+/** As it was sent: a later look at the same records would need the rights of that time. Undefined without content. */
+type Answer = string | Buffer | undefined;
 
 export type Once = (key: string, work: () => Promise<Answer>) => Promise<Answer>;
 
@@ -23,13 +23,13 @@ export function createOnce(): Once {
     done.set(key, { answer, at: Date.now() });
     held += sizeOf(key, answer);
     for (const [old, { answer, at }] of done) {
-      if (held <= MAX_CHARACTERS && at > Date.now() - KEPT_MS) break;
+      if (held <= MAX_LENGTH && at > Date.now() - KEPT_MS) break;
       held -= sizeOf(old, answer);
       done.delete(old);
     }
   }
 
-  return async function once(key, work) {
+  return async function once(key, work): Promise<Answer> {
     const known = done.get(key);
     if (known) return known.answer;
     // It may be given up because its sender is gone.

@@ -21,14 +21,9 @@ interface Call<Route, E> {
   untilClosed(): AbortSignal;
 }
 
-type Result<Route, E> = E extends { answer: Answer<infer T> }
-  ? OrLater<T | (Route extends `GET ${string}` ? TaggedJson<T> : never)>
-  : unknown;
-type OrLater<T> = T | Promise<T>;
+type Result<E> = E extends { answer: Answer<infer T> } ? T | TaggedJson<T> | Promise<T | TaggedJson<T>> : unknown;
 
-export type Handlers<Table> = {
-  [Route in keyof Table]: (call: Call<Route, Table[Route]>) => Result<Route, Table[Route]>;
-};
+export type Handlers<Table> = { [Route in keyof Table]: (call: Call<Route, Table[Route]>) => Result<Table[Route]> };
 
 /** Answers every request of a table. A missing handler or a wrong answer doesn't compile. */
 export function serve<Table extends Endpoints>(api: App, table: Table, handlers: NoInfer<Handlers<Table>>): void {
@@ -51,9 +46,10 @@ export function serve<Table extends Endpoints>(api: App, table: Table, handlers:
         if (method !== 'GET' && person && isRequestId(id)) {
           const json = await api.once(`${person.id} ${method} ${request.url} ${id}`, async () => {
             const result = await carryOut();
-            return answer && JSON.stringify(result);
+            return result instanceof TaggedJson ? result.body() : answer && JSON.stringify(result);
           });
-          return answer ? reply.status(status).type('application/json; charset=utf-8').send(json) : reply.status(204).send();
+          reply.status(answer ? status : 204);
+          return answer ? reply.type('application/json; charset=utf-8').send(json) : reply.send();
         }
         const result = await carryOut();
         if (result instanceof TaggedJson) return result.send(reply);

@@ -6,13 +6,16 @@ import { text } from 'node:stream/consumers';
 import { io } from 'socket.io-client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
+import { answer } from '../../common/api/endpoint';
 import { REQUEST_ID } from '../../common/request-id';
 import { features } from '../features';
 import { keyForRun } from '../keys/provider-keys';
 import { nextEvent, startTestServer } from '../testing/server';
 import type { Feature } from './app';
 import { reservePort } from './reserve-port';
+import { serve as serveTable } from './serve';
 import { startServer } from './server';
+import { TaggedJson } from './tagged-json';
 
 async function serve(options?: Parameters<typeof startTestServer>[0]) {
   const server = await startTestServer(options);
@@ -55,6 +58,27 @@ test('a change that its sender asks for again after a lost line is made once, an
   // What many scripts send there isn't an id.
   for (const _ of [1, 2]) await make('XMLHttpRequest', 'Scripted');
   expect(JSON.stringify((await call('GET', '/orgs')).body).match(/"name":"Scripted"/g)).toHaveLength(2);
+});
+
+test('whoever asks again gets what was answered then, and nothing that they may no longer see', async () => {
+  let news = 'old';
+  const feature: Feature = {
+    name: 'news',
+    migrations: [],
+    register: (api) =>
+      serveTable(
+        api,
+        { 'POST /news': { answer: answer<string>() } },
+        { 'POST /news': () => new TaggedJson<string>(news, () => Buffer.from(JSON.stringify(news))) },
+      ),
+  };
+  const server = await serve({ features: [...features, feature] });
+  const { token } = await server.person('Owner');
+  const headers = { Authorization: `Bearer ${token}`, [REQUEST_ID]: randomUUID() };
+  const ask = async () => (await fetch(`${server.url}/api/news`, { method: 'POST', headers })).json();
+  expect(await ask()).toBe('old');
+  news = 'new';
+  expect(await ask()).toBe('old');
 });
 
 test('a port that is taken is left, and the new one remembered', async () => {

@@ -7,7 +7,7 @@ export class TaggedJson<T> {
   constructor(
     /** Changes whenever the content does. */
     protected readonly tag: string,
-    private readonly body: () => Buffer,
+    readonly body: () => Buffer,
   ) {}
 
   /** A proxy that compresses marks the tag as weak. */
