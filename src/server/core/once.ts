@@ -1,7 +1,7 @@
 /** Somebody may have to wait for their line that long. */
 const KEPT_MS = 60 * 60_000;
 /** Of all answers together. That of a long swarm has some megabytes. */
-const MAX_LENGTH = 32 * 1024 * 1024;
+const MAX_LENGTH = 16 * 1024 * 1024;
 
 /** As it was sent: a later look at the same records would need the rights of that time. Undefined without content. */
 type Answer = string | Buffer | undefined;
