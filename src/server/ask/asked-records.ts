@@ -26,20 +26,21 @@ const KINDS: [RecordKind, RegExp][] = [
 /** They may be those of customers, of a concert or a train: only how work stands tells that issues are meant. */
 const TICKETS = /\btickets?\b/gi;
 const OF_WORK =
-  /\b(?:filed?|assigned|triaged?|fix(?:ed)?|solved?|resolved?|done|open|in progress|in review|needs? input|blocked|stuck|failed|unfinished|backlog|(?:from|by|for) me|of mine|I (?:have )?(?:opened|created|filed)|my (?:\w+ )?tickets?)\b|\bwork\w* on\b/i;
+  /\b(?:filed?|assigned|triaged?|fix(?:ed)?|solved?|resolved?|done|open|in progress|in review|(?:needs?|wait(?:s|ing) for) (?:an? |any |some |our |your |my )?(?:input|answers?|reply|decisions?|reviews?)|blocked|stuck|failed|unfinished|backlog|(?:from|by|for) me|of mine|I (?:have )?(?:opened|created|filed)|my (?:\w+ )?tickets?)\b|\bwork\w* on\b/i;
 
 /** "The waiting list" and "our open day" are things of that name, and tell of no work that waits or is open. */
 const NAMED =
-  /(?<=\b(?:the|an?|our|my|your|their|this|that|any|on|for|from|in|of) )(?:waiting|running|open|opening|closing|closed|shipping|release|fixed|draft|review|done|pending|standing) (?!(?:issues?|tickets?|tasks?|bugs?|to-?dos?|pull|prs?|merge|swarms?|automations?|runs?|agents?|things?|items?|stuff|work|ones?|points?|questions?|jobs?|features?|problems?|for|on|in|at|by|to|of|up|out|and|or|right|now|today|this|last|since|yet|already|is|are|was|were|the|an?|our|my|your|it)\b)\p{L}+/giu;
+  /(?<=\b(?:the|an?|our|my|your|their|this|that|any|on|for|from|in|of) )(?:waiting|running|open|opening|closing|closed|shipping|release|fixed|draft|review|done|pending|standing) (?!(?:reviews?|issues?|tickets?|tasks?|bugs?|to-?dos?|pull|prs?|merge|swarms?|automations?|runs?|agents?|things?|items?|stuff|work|ones?|points?|questions?|jobs?|features?|problems?|for|on|in|at|by|to|of|up|out|and|or|right|now|today|this|last|since|yet|already|is|are|was|were|the|an?|our|my|your|it)\b)\p{L}+/giu;
 /** "How do I release something?" asks for no list of what was released. */
 const ASKS_WAY = /^\W*(?:why|how (?!many|much)|when)\b/i;
 /** "How do I open a ticket?" and "What do we do if something fails?" */
 const ASKS_WHAT_TO_DO =
   /^\W*how (?:do|does|can|could|should|would|must) (?:I|we|you|they|one|people|customers)\b|^\W*what (?:do|does|can|could|should|would|must|happens)\b.*\b(?:if|when|whenever|once)\b/i;
 /** Who is asked for is no work, however it stands. */
-const OF_PEOPLE = /\b(?:how many|which|are|were) (?:\p{L}+ )?(?:people|persons|customers|guests|members)\b/iu;
+const OF_PEOPLE =
+  /\b(?:how many|which|are|were) (?:\p{L}+ )?(?:people|persons|customers|guests|members)\b(?! (?:\p{L}+ )?(?:working|busy)\b)/iu;
 
-const NOT = "(?:\\bnot|n['’]t|\\bnever)(?: \\w+){0,3}? ";
+const NOT = "(?:\\bnot|n['’]t|\\bnever|\\bnobody)(?: \\w+){0,3}? ";
 const FINISHED =
   'done|finish(?:ed)?|complete[d]?|clos(?:e|ed)|resolved?|fix(?:ed)?|solved?|ship(?:ped)?|merged?|land(?:ed)?|releas(?:e|ed)|deliver(?:ed)?|accomplish(?:ed)?|achieved?|ready|wrap(?:ped)? up';
 
@@ -47,22 +48,28 @@ const FINISHED =
 const STATES: [State[], RegExp][] = [
   [['queued', 'draft'], new RegExp(`(?:${NOT}(?:started|begun|picked up)|\\bunstarted)\\b`, 'gi')],
   [OPEN_STATES, new RegExp(`(?:${NOT}(?:${FINISHED})|\\b(?:unfinished|unresolved|unsolved|incomplete))\\b`, 'gi')],
-  [['failed'], /\b(?:fail(?:ed|s|ing|ures?)?|went wrong|crashed)\b/gi],
+  [
+    ['failed'],
+    /\b(?:fail(?:ed|s|ing|ures?)?|(?:went|gone) wrong|crashed|(?:has|have|did)n['’]t (?:really )?work(?:ed)?(?: out)?)\b/gi,
+  ],
   [
     ['review'],
-    /\b(?:(?:wait\w* |ready |up |open )?(?:in|for|under|await\w*|needs?|needing) (?:an? |being |be |code )*review(?:ed|ing)?|to (?:be )?review(?:ed)?|(?<=\b(?:I|we|someone|somebody) (?:can|could|should|must|may) )review|reviewed|unreviewed|to look over)\b/gi,
+    /\b(?:(?:wait\w* |ready |up |open )?(?:in|for|under|await\w*|needs?|needing) (?:an? |being |be |code )*review(?:ed|ing|ers?)?|to (?:be )?review(?:ed)?|(?<=\b(?:(?:I|we|someone|somebody) (?:can|could|should|must|may)|(?:can|could|should|must|may) (?:I|we|someone|somebody)) )review|(?:open|pending) reviews?|reviews?(?= (?:is|are)(?: still)? (?:open|pending))|reviewed|unreviewed|to look over)\b/gi,
   ],
   [
     ['waiting'],
-    /\b(?:wait(?:s|ing)?(?: (?:for|on)(?: (?:an?|some|our|your|my|the|any))?(?: (?:input|answers?|reply|decisions?|somebody|someone|people|us))?)?|block(?:ed|ing)|stuck|on hold|needs? (?:an? |any |some |our |my )?(?:input|answers?|decisions?|help)|pending)\b/gi,
+    /\b(?:wait(?:s|ing)?(?: (?:for|on)(?: (?:an?|some|our|your|my|the|any))?(?: (?:input|answers?|reply|decisions?|somebody|someone|people|us))?)?|block(?:ed|ing)|stuck|on hold|needs? (?:an? |any |some |our |my )?(?:input|answers?|reply|decisions?|help)|pending)\b/gi,
   ],
   [
     ['running'],
-    /\b(?:running(?: right now)?|in progress|under ?way|in the works|ongoing|in flight|being (?:worked on|done|built|fixed))\b/gi,
+    /(?<=\b(?:who(?:['’]s| is)|(?:is|are) (?:people|we|everybody|everyone|(?:the )?(?:team|others|agents)))(?: all| now| currently| busy)* )(?:working on|busy with)|\b(?:running(?: right now)?|in progress|under ?way|in the works|ongoing|in flight|being (?:worked on|done|built|fixed))\b/gi,
   ],
   [['queued', 'draft'], /\b(?:queued(?: up)?|in the queue|next up|in (?:the )?backlog)\b/gi],
   [['draft'], /\bdrafts\b/gi],
-  [['cancelled'], /\b(?:cancell?ed|(?<=\bdid\b.*)cancel|abandoned|called off)\b/gi],
+  [
+    ['cancelled'],
+    /\b(?:cancell?ed|(?<=\bdid\b.*)(?:cancel|give up|drop)|abandoned|called off|dropped|scrapped|given up)\b/gi,
+  ],
   [
     OPEN_STATES,
     /\b(?:(?:still )?open|outstanding|(?<=\b(?:is|are|have|anything|something|nothing|things?|work|issues?|tasks?)(?: still| we)? |['’]s (?:still )?)left(?: to do| over)?|remain(?:s|ing)?|to do)\b/gi,
@@ -70,15 +77,20 @@ const STATES: [State[], RegExp][] = [
   [['done'], new RegExp(`\\b(?:got |get |been )?(?:${FINISHED})\\b`, 'gi')],
 ];
 
+/** Beside another state they say no more: "What is left to review?" */
+const STILL = /\b(?:waiting|left|open|pending|ready)\b/gi;
+/** Open ones may be for people to take. */
+const JOBS = /(?<!\bopen )\bjobs\b(?!.*\bopen\b)/gi;
+
 const WORK =
   /\b(?:work(?:ed|s|ing)? on|work(?:ed|ing)?|(?:been |get |got )?up to|doing|(?<=\b(?:did|has|have) .{0,40})do(?:ne)?|busy with|happen(?:ed|ing)?|going on|went on|(?<=\bdid \S+ )(?:file|create)|accomplish|get done)\b/gi;
 const FORM =
-  /\b(?:what(?:['’]s)?|which|who(?:['’]s)?|how many|any(?:thing)?|some(?:thing)?|list|show|give|all|everything|nothing|is there|are there|do we have|have we|did we|was|were)\b/i;
+  /\b(?:what(?:['’]s)?|which|who(?:['’]s)?|how many|any(?:thing|body|one)?|some(?:thing|body|one)?|does\s+need|list|show|give|all|everything|nothing|is there|are there|do we have|have we|did we|was|were)\b/i;
 const HOW_IT_STANDS =
   /^(?:is|are|was|were|has|have|did|isn['’]t|hasn['’]t|haven['’]t|didn['’]t) (?!there\b|any)|\b(?:status|state|progress|news|updates?) (?:of|on|with|about|from|regarding)\b|\bwhat(?:['’]s| has| is)? (?:happened|happening|going on|up|the (?:status|state)) (?:to|with|on|of)\b|\bhow (?:far|is|are|['’]s)\b.*\b(?:going|coming|along|doing|far|progressing|are we|is it)\b|\bwho(?:['’]s| is| are)(?: currently| now)? (?:on|working on|doing|building|handling|fixing|busy with|taking care of|looking after)\b|\bwhen (?:did|was|were)\b|\bwho (?:has |had )?(?:already )?(?:\p{L}{2,}ed|built|wrote|made|did|found)\b/iu;
 /** They only say that a list is wanted. */
 const FILLING = new Set(
-  `activity come came create file report raise add already any mine ours latest last recent newest anyone anything around catch count currently does done everybody everyone everything get
+  `activity come came create file report raise add already any mine ours latest last recent newest anyone anybody nobody people agents busy anything around catch count currently does done everybody everyone everything get
    give going got happen happened happening items just kind list moment new news now number people progress right show
    somebody someone something status state still summarise summarize summary team things thing today total up update
    updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created
@@ -101,6 +113,7 @@ export function askedRecords(question: string): AskedRecords | undefined {
   const kinds = KINDS.flatMap(([kind, words]) => (take(words) ? [kind] : []));
   if (OF_WORK.test(question) && take(TICKETS) && !kinds.includes('issue')) kinds.push('issue');
   const states = STATES.find(([, words]) => take(words))?.[0];
+  if (states) rest = rest.replace(STILL, ' ').replace(JOBS, ' ');
   const asksWork = take(WORK);
   const others = wordsOf(
     rest.replace(/\b(?:status|state|progress|happened|going|coming along|news|updates?)\b/gi, ' '),

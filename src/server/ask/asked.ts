@@ -49,6 +49,8 @@ export interface Asked {
   wanted?: Wanted;
   /** The time of which it asks how things were. */
   span?: Span;
+  /** The time that it names, whatever it asks of it. */
+  named?: Span;
   /** It asks when something happened. */
   isPast: boolean;
   /** It asks whether something is so, which nothing else tells. */
@@ -68,6 +70,8 @@ export interface Asked {
   asksMoney: boolean;
   /** Of which kind it asks for one, as in "Which printer do we buy?" */
   which?: string;
+  /** What it asks for the name, figure or the like of, such as the password in "What's the password for the app?" */
+  valueOf?: Concept;
   /** Which of all it asks for, such as the "oldest". */
   ofAll?: string;
   /** What a figure must be to answer it, such as a sum of money. */

@@ -93,6 +93,28 @@ function namesOne({ conceptOf, read }: Asked, kind: string, { found, evidence }:
   );
 }
 
+const IS = "(?:['’]s|is|are|was|were|will be|now|called|named|with|[:=])";
+/** "Our landlord complained to Abena" and "The office has a new password, ask me" name it, and don't say who or what it is. */
+const GIVEN = new RegExp(
+  `…,?(?: \\p{L}+)?:? ?(?:${IS}\\b|[:=]|["“\`]|\\d|\\p{Lu}\\p{Ll}+)|(?:${IS}|\\p{Lu}\\p{Ll}+,) (?:\\p{L}+ ){0,3}…`,
+  'u',
+);
+
+/** Whether a text says what a thing is that it speaks of. */
+const givesValue = (thing: Concept, { found, evidence }: Quote, { read }: Asked): boolean =>
+  (found.kind !== 'room' && holds(thing, read(found.title)) > 0.9) ||
+  evidence.sentences.some((sentence) =>
+    GIVEN.test(
+      sentence.replace(/[\p{L}\p{N}][\p{L}\p{N}-]*/gu, (word) => (holds(thing, read(word)) > 0.9 ? '…' : word)),
+    ),
+  );
+
+/** "In frost nobody goes up" doesn't say why nobody is there today. */
+function isOfItsTime({ named, time }: Asked, quote: Quote): boolean {
+  const at = timeOf(quote);
+  return !named || !time || (at >= named.from && at < named.to) || saidBy(quote).toLowerCase().includes(time);
+}
+
 /** "Customers wrote that nothing can be heard" doesn't tell why. */
 const COMPLAINS =
   /\b(?:wrote|writes?|complain(?:s|ed)?|report(?:s|ed)?|says?|said|told (?:us|me)|asks?|asked|wonders?) (?:that|about|why|whether|if|for)\b/i;
@@ -124,6 +146,8 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
     return 'probable';
   }
   if (asked.which && !wanted && !namesOne(asked, asked.which, best)) return 'probable';
+  if (asked.valueOf && !givesValue(asked.valueOf, best, asked)) return 'probable';
+  if (wanted === 'reason' && !isOfItsTime(asked, best)) return 'probable';
   if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';
   if (wanted === 'number' && !hasFigure(best)) return 'probable';
   // What happened needn't say how.

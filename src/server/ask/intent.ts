@@ -1,4 +1,5 @@
 /** What a question is about, and which steps it asks for. */
+import type { MemoryKind } from '../../common/memory';
 import { maskSecrets } from '../masking/mask-secrets';
 import { sentencesOf } from '../search/passages';
 import { wordsOf } from '../search/words';
@@ -34,6 +35,8 @@ export interface Intent {
   people?: Named;
   /** It asks for issues, runs and the like by their states. */
   records?: AskedRecords;
+  /** It asks for all that was written down of a kind, as in "What rules do we have?" */
+  sort?: MemoryKind;
   /** It asks what was said then or by them, whatever it was about. */
   asksSaid?: boolean;
   /** It asks what shipped or changed. */
@@ -52,6 +55,25 @@ export interface Intent {
 
 /** Every decision is indexed under these, so they help to find the right one and are no subject. */
 export const isOfDeciding = (word: string) => /^deci(?:de[ds]?|sions?)$/.test(word);
+
+/** "Which decisions did we make?" */
+const MAKING = /^(?:ma[kd]e|making|t[ao]ken?|took)$/;
+
+/** As people call what is written down. What was decided may also stand in chat, and is searched for. */
+const SORTS: [MemoryKind, RegExp][] = [
+  ['constraint', /^(?:rules?|constraints?|restrictions?)$/],
+  ['goal', /^(?:goals?|aims?|targets?|objectives?)$/],
+  ['feedback', /^feedback$/],
+  ['discovery', /^(?:discover(?:y|ies|ed)|findings?|learn(?:ed|t))$/],
+];
+const GETTING =
+  /^(?:any|get|got|give[ns]?|gave|had?|have|make|made|set|new|current(?:ly)?|still|there|far|all|list|show|find|found|out|apply|hold|company|team|workspace|customers?)$/;
+
+/** Undefined where it speaks of anything else. */
+function sortIn(words: string[]): MemoryKind | undefined {
+  const [kind, ...others] = words.filter((word) => !GETTING.test(word));
+  return others.length > 0 ? undefined : SORTS.find(([, called]) => called.test(kind ?? ''))?.[0];
+}
 
 const FINISHED = '(?:shipped|changed|finished|merged|landed|released)';
 const NEWS = new RegExp(
@@ -73,6 +95,8 @@ const NEWS = new RegExp(
 const FINISHED_THEN = new RegExp(`\\b(?:${FINISHED}|happened)\\b`, 'gi');
 const NEEDS =
   /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\b(?:anything|something|is there something) for me(?: to \w+)?(?=\W*$)|\b(?:is there )?anything (?:that )?I (?:(?:have|need) to|must|should) (?!review\b)\w+(?=\W*$)|\bwhat (?:do|does) (?:you|we|they|people|everybody|everyone|anybody|anyone|the others) (?:need|want) from me\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review|answer|decide|approve|sign|reply to)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
+/** What anybody may look at waits for nobody in particular. */
+const REVIEW = /\breview/i;
 const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
 const DOER =
   /\bwho(?:['’]s| is| has| had| was)?(?: \p{L}+ly| already| last)? (?:work(?:ing|s)?|(?!need|want|agreed)\p{L}{2,}ed|built|building|wrote|writing|made|making|did|doing|fixing|adding|said|found)\b/iu;
@@ -157,17 +181,22 @@ function intentIn(question: string, { clock = clockIn(), names }: Asked): Intent
   const isOver = !ofOtherTime?.states || ofOtherTime.states[0] === 'done' || ofOtherTime.states[0] === 'failed';
   const unknownTime = ofOtherTime?.topic.length === 0 && isOver ? otherTime : undefined;
   const records =
-    asksNeeds || isPlan ? undefined : ofOtherTime?.topic.length === 0 ? ofOtherTime : askedRecords(timeless);
+    (asksNeeds && !REVIEW.test(question)) || isPlan
+      ? undefined
+      : ofOtherTime?.topic.length === 0
+        ? ofOtherTime
+        : askedRecords(timeless);
   const asksNews = !asksNeeds && !isPlan && question.search(NEWS) >= 0;
   const choosing = [NEWS, NEEDS, COURTESY, FRAME, ...(asksWho ? [WORKED] : []), ...(time ? [FINISHED_THEN] : [])];
   // What is planned may be written down with its weekday.
   const kept = time && !isPast && !asksNews && !asksNeeds && !records ? ` ${daysIn(time)} ` : ' ';
-  const words = wordsOf(
+  const said = wordsOf(
     choosing.reduce<string>(
       (rest, pattern) => rest.replace(pattern, ' '),
       time ? nameless.replace(time, kept) : nameless,
     ),
   );
+  const words = said.some(isOfDeciding) ? said.filter((word) => !MAKING.test(word)) : said;
   const isWhoIs =
     names !== undefined &&
     people !== undefined &&
@@ -186,6 +215,7 @@ function intentIn(question: string, { clock = clockIn(), names }: Asked): Intent
     isPast,
     people,
     records: asksSaid ? undefined : records,
+    sort: asksWho || asksWhere || asksNeeds ? undefined : sortIn(words),
     asksSaid,
     asksNews,
     asksWho,

@@ -40,7 +40,7 @@ export const namesIn = (
 const ALSO_WORDS =
   /^(?:april|art|bill|chance|chase|dawn|drew|eve|faith|frank|grace|grant|guy|hope|joy|june|mark|max|may|merry|pat|ray|rich|rob|rose|sky|sue|summer|will)$/;
 const DEED =
-  '(?:do|does|did|done|doing|work\\w*(?! (?:hours?|days?|times?|place|phone|address|schedule)\\b)|wait\\w*|finish\\w*|ship\\w*|built|build\\w*|fix\\w*|chang\\w*|ma[kd]e|making|merg\\w*|fil(?:e|ed|es)|open(?:ed)?|clos(?:e|ed)|creat\\w*|start\\w*|report\\w*|complet\\w*|accomplish\\w*|achiev\\w*|say|says|said|saying|writ(?:e|es|ing|ten)|wrote|post\\w*|mention\\w*|suggest\\w*|propos\\w*|decid\\w*|think|thinks|thought|tell|told|answer\\w*|ask(?:ed|s)?|promis\\w*|complain\\w*|busy with|get done|got done|get up to|been up to|up to)';
+  '(?:do|does|did|done|doing|work\\w*(?! (?:hours?|days?|times?|place|phone|address|schedule)\\b)|wait\\w*|finish\\w*|ship\\w*|built|build\\w*|fix\\w*|chang\\w*|ma[kd]e|making|merg\\w*|fil(?:e|ed|es)|open(?:ed)?|clos(?:e|ed)|creat\\w*|start\\w*|report\\w*|complet\\w*|accomplish\\w*|achiev\\w*|say|says|said|saying|writ(?:e|es|ing|ten)|wrote|post\\w*|mention\\w*|suggest\\w*|propos\\w*|decid\\w*|think|thinks|thought|tell|told|answer\\w*|ask(?:ed|s)?|promis\\w*|complain\\w*|needs? (?:an? |any |some |our |more )?(?:answers?|input|reply|decisions?)|busy with|get done|got done|get up to|been up to|up to)';
 const OWNED =
   '(?:open |failed |own |latest |last |current )*(?:issues?|tickets?|tasks?|runs?|work|pull requests?|prs?|swarms?|drafts?)';
 

@@ -336,7 +336,7 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   if (certainty !== 'sure' && found.every(({ heading, kind }) => !heading || kind === 'person')) {
     asAnswer.splice(1, 0, ...lists.splice(0));
   }
-  const isFree = intent.asksNeeds && found.every(({ heading }) => heading !== WAITING);
+  const isFree = intent.asksNeeds && !intent.records && found.every(({ heading }) => heading !== WAITING);
   // Where nothing was done, what was said may still tell.
   const isTold = note === undefined || lists.some((list) => list.startsWith(note.replace(/\.$/, '')));
   const told = [...(isTold ? [] : [note]), ...lists, ...asAnswer];

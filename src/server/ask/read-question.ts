@@ -101,7 +101,7 @@ const WANTED: [Wanted, RegExp][] = [
   ],
   [
     'time',
-    /(?:^|[,;:.?!] |\b(?:and|but|so|know|me|until|since|by|from) )when\b|\bwhen \p{L}+\W*$|\bdate\W*$|\b(?:what (?:time|days?|dates?)|which (?:days?|dates?|weeks?|months?)|how (?:soon|often)|deadline|birthday)\b/iu,
+    /(?:^|[,;:.?!] |\b(?:and|but|so|know|me|until|till?|since|by|from) )when\b|\bwhen \p{L}+\W*$|\bdate\W*$|\b(?:what (?:time|hours?|days?|dates?)|which (?:days?|dates?|weeks?|months?)|how (?:soon|often)|deadline|birthday)\b/iu,
   ],
   ['place', /\bwhere\b/i],
   ['person', /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me|with|to|for|from) )who(?:m|se|['’]s)?\b/i],
@@ -152,6 +152,16 @@ const MEASURES: [asks: RegExp, measure: RegExp][] = [
     /\bfrom (?!now|today|then|there|here|\d|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\p{L}/iu,
   ],
 ];
+
+const AUXILIARY = '(?:do|does|did|is|are|was|were|has|have|had|can|could|will|would|should|must|may|might)';
+/** The kind is the last word of "which repair shop". */
+const WHICH = new RegExp(
+  `\\bwhich (?!${AUXILIARY}\\b|ones?\\b|of\\b)(?:(?:\\p{L}+ ){0,2}?(\\p{L}+)(?= ${AUXILIARY}\\b)|(\\p{L}+))`,
+  'iu',
+);
+/** What somebody or something is or has: "What's the new wifi password in the office?", "Who is our landlord?" */
+const VALUE_OF =
+  /\b(?:what|who)(?:['’]?s| is| are| was| were) (?:the|our|my|your|their|his|her|its|\p{L}+['’]s) ((?:(?!(?:for|of|to|in|on|at|from|with|by|that|who|which|we|you|I|they)\b)[\p{L}-]+ ?)+)/iu;
 
 /** "The most", "the oldest" or "first" is a claim of its own, which a text must make too. */
 const OF_ALL =
@@ -420,11 +430,16 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     measure,
     asksMoney: measure === MONEY,
     ofAll: OF_ALL.exec(question)?.[0].toLowerCase(),
-    which: /\bwhich (\p{L}+) (?:do|does|did|is|are|was|were|has|have|will|can|should|must)\b/iu.exec(question)?.[1],
+    which: WHICH.exec(question)?.slice(1).find(Boolean),
+    valueOf: wordsOf(VALUE_OF.exec(question)?.[1] ?? '')
+      .slice(-1)
+      .flatMap((word) => byWord.get(word) ?? [])
+      .find(({ isLight }) => !isLight),
     asksTotal: /\bhow many\b.*\b(?:have|own|are there|exist|is there)\b/i.test(question),
     unit: countable
       .flatMap((word) => byWord.get(word) ?? [])
       .findLast(({ isTold, word }) => !isTold && word !== 'people'),
+    named: intent.time ? timeNamedIn(intent.time, search.clock) : undefined,
     span:
       intent.time && !intent.isPast && ASKS_HOW_IT_WAS.test(question)
         ? timeNamedIn(intent.time, search.clock)

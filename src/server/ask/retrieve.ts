@@ -233,7 +233,7 @@ async function toldLater(search: Search): Promise<Found[]> {
     .filter(({ passages }) => passages.length > 0);
 }
 
-const [MAX_SAID, MAX_TOLD] = [3, 5];
+const [MAX_SAID, MAX_TOLD, MAX_WRITTEN] = [3, 5, 8];
 
 /** What the records know of issues and runs, people say of meetings and machines too. */
 const TOLD: [State, words: string[], said: RegExp][] = [
@@ -280,7 +280,12 @@ const textOf = ({ passages }: Found) =>
     .toLowerCase();
 
 /** Goes through the steps, and keeps a row for each. */
-export async function retrieve(asking: Search, question: string, pinned?: Found): Promise<Retrieved> {
+export async function retrieve(given: Search, question: string, pinned?: Found): Promise<Retrieved> {
+  const { sort, ...unsorted } = given.intent;
+  const ofAll: Search = { ...given, intent: { ...unsorted, words: [] } };
+  const written = sort && !pinned && !given.judgedPostId ? await writtenDownIn(ofAll, MAX_WRITTEN, sort) : [];
+  // Then it needs nothing else.
+  const asking: Search = written.length > 0 ? { ...ofAll, intent: { ...ofAll.intent, time: undefined } } : given;
   const tools: AskToolStep[] = [];
   let privateRoomsExcluded = 0;
   let note: string | undefined;
@@ -384,9 +389,11 @@ export async function retrieve(asking: Search, question: string, pinned?: Found)
   // One day holds more than what was finished.
   const isOneDay = asksAll && time && spanMs(timeNamedIn(time, search.clock)) <= DAY_MS;
   const said =
-    (note || isOneDay) && time && (named?.isDoer || asksAll || search.intent.asksNews)
-      ? [...(await writtenDownIn(search, MAX_SAID)), ...(await saidStep(search, MAX_SAID)).found]
-      : [];
+    written.length > 0
+      ? written
+      : (note || isOneDay) && time && (named?.isDoer || asksAll || search.intent.asksNews)
+        ? [...(await writtenDownIn(search, MAX_SAID)), ...(await saidStep(search, MAX_SAID)).found]
+        : [];
   const told = note && records.length === 0 && listed?.topic.length === 0 ? await toldOf(search) : [];
   if (told.length > 0) note = undefined;
   const people = await step('people', () => peopleStep(search, question, [...records, ...texts.flat()], weigh));

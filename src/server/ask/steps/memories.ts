@@ -1,4 +1,4 @@
-import { AUTO_SOURCES, type MemorySource } from '../../../common/memory';
+import { AUTO_SOURCES, type MemoryKind, type MemorySource } from '../../../common/memory';
 import type { Database } from '../../core/database';
 import { readAside } from '../../core/read-aside';
 import { searchMemories, tellsOfUndone } from '../../memory/find';
@@ -63,13 +63,14 @@ export function foundMemory(asking: Search, row: MemoryRow): Found {
 }
 
 /** What people wrote down in a time, or one of them, whatever it was about. */
-export async function writtenDownIn(asking: Search, limit: number): Promise<Found[]> {
+export async function writtenDownIn(asking: Search, limit: number, kind?: MemoryKind): Promise<Found[]> {
   const { ctx, reach } = asking;
   const { span = { from: -Infinity, to: Infinity }, personIds } = boundsOf(asking);
   const rows = await readAside<MemoryRow>(
     ctx.db,
     `SELECT m.* FROM ${SEARCHED} WHERE m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}
        AND m.source NOT IN (SELECT value FROM json_each(@agents)) AND m.created_at >= @from AND m.created_at < @to
+       ${kind ? 'AND m.kind = @kind' : ''}
        ${personIds ? 'AND m.author_id IN (SELECT value FROM json_each(@personIds))' : ''}
      ORDER BY m.seq DESC LIMIT @limit`,
     {
@@ -77,6 +78,7 @@ export async function writtenDownIn(asking: Search, limit: number): Promise<Foun
       tags: JSON.stringify(readableTags(ctx.db, reach)),
       agents: JSON.stringify([...BY_AGENTS, ...AUTO_SOURCES]),
       personIds: JSON.stringify(personIds),
+      kind,
       ...span,
       limit,
     },

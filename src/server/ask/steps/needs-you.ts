@@ -7,7 +7,8 @@ export const NOTHING_WAITS = 'Nothing is waiting for you right now.';
 export function needsYouStep(asking: Search): StepResult {
   const { ctx, reach, intent, judgedPostId } = asking;
   if (!intent.asksNeeds || judgedPostId) return skipped('The question doesn’t ask what waits for you');
-  const waiting = waitingFor(ctx, reach);
+  // How issues stand, the records tell.
+  const waiting = waitingFor(ctx, reach).filter(({ label }) => !intent.records || label === 'Review');
   const found = waiting.slice(0, reach.options.maxSources).map(
     (each): Found => ({
       kind: 'event',

@@ -233,7 +233,12 @@ export const STANDS = 'How it stands';
 
 export function recordStep(search: Search): StepResult | Promise<StepResult> {
   const { asksNeeds, asksSaid, asksNews, records, time, unknownTime } = search.intent;
-  if (asksNeeds || asksSaid || search.judgedPostId || !(records || asksNews || time || search.intent.asksMembers)) {
+  if (
+    (asksNeeds && !records) ||
+    asksSaid ||
+    search.judgedPostId ||
+    !(records || asksNews || time || search.intent.asksMembers)
+  ) {
     return skipped('The question doesn’t ask what happened');
   }
   if (search.intent.asksMembers) return memberStep(search);
