@@ -50,7 +50,7 @@ const STATES: [State[], RegExp][] = [
   [OPEN_STATES, new RegExp(`(?:${NOT}(?:${FINISHED})|\\b(?:unfinished|unresolved|unsolved|incomplete))\\b`, 'gi')],
   [
     ['failed'],
-    /\b(?:fail(?:ed|s|ing|ures?)?|(?:went|gone) wrong|crashed|(?:has|have|did)n['’]t (?:really )?work(?:ed)?(?: out)?)\b/gi,
+    /\b(?:fail(?:ed|s|ing|ures?)?|(?:went|gone|go) wrong|crashed|(?:has|have|did)n['’]t (?:really )?work(?:ed)?(?: out)?)\b/gi,
   ],
   [
     ['review'],

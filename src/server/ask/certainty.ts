@@ -2,7 +2,7 @@
 
 import { wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
-import { CHANGED, contests, type Evidence } from './evidence';
+import { CHANGED, contests, type Evidence, namesSomebody } from './evidence';
 import type { Found, Passage } from './found';
 import { holds, lettersOf } from './held-words';
 import { isQuestion } from './intent';
@@ -96,13 +96,13 @@ function namesOne({ conceptOf, read }: Asked, kind: string, { found, evidence }:
 const IS = "(?:['’]s|is|are|was|were|will be|now|called|named|with|[:=])";
 /** "Our landlord complained to Abena" and "The office has a new password, ask me" name it, and don't say who or what it is. */
 const GIVEN = new RegExp(
-  `…,?(?: \\p{L}+)?:? ?(?:${IS}\\b|[:=]|["“\`]|\\d|\\p{Lu}\\p{Ll}+)|(?:${IS}|\\p{Lu}\\p{Ll}+,) (?:\\p{L}+ ){0,3}…`,
+  `…,? ?(?:${IS}(?!\\p{L})|["“\`]|\\d|\\p{Lu}\\p{Ll}+)|(?:${IS}|\\p{Lu}\\p{Ll}+,) (?:(?!(?:an?|no|any|some|another)\\b)\\p{L}+ ){0,3}…`,
   'u',
 );
 
 /** Whether a text says what a thing is that it speaks of. */
 const givesValue = (thing: Concept, { found, evidence }: Quote, { read }: Asked): boolean =>
-  (found.kind !== 'room' && holds(thing, read(found.title)) > 0.9) ||
+  (found.kind !== 'room' && holds(thing, read(`${found.title} ${found.sort ?? ''}`)) > 0.9) ||
   evidence.sentences.some((sentence) =>
     GIVEN.test(
       sentence.replace(/[\p{L}\p{N}][\p{L}\p{N}-]*/gu, (word) => (holds(thing, read(word)) > 0.9 ? '…' : word)),
@@ -118,6 +118,13 @@ function isOfItsTime({ named, time }: Asked, quote: Quote): boolean {
 /** "Customers wrote that nothing can be heard" doesn't tell why. */
 const COMPLAINS =
   /\b(?:wrote|writes?|complain(?:s|ed)?|report(?:s|ed)?|says?|said|told (?:us|me)|asks?|asked|wonders?) (?:that|about|why|whether|if|for)\b/i;
+
+/** "The sauna is closed on Friday" only says again what is asked, and "The jetty is closed, the planks are rotten" tells why. */
+const TELLS_MORE = /[,;:–—(]|\b(?:when|after|for|by|to)\b/;
+
+/** Whether a text may tell why, and not just that it is so. */
+const hasReason = ({ found, evidence: { hasCause, sentences, held } }: Quote): boolean =>
+  found.kind === 'issue' || hasCause || TELLS_MORE.test(sentences[held.indexOf(Math.max(...held))]!);
 
 const FIGURE = new RegExp(`\\d|\\b(?:${NUMBERS.join('|')}|half|an?|once|twice|every)\\b`, 'i');
 const BESIDE_FIGURE = 0.45;
@@ -147,14 +154,20 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   }
   if (asked.which && !wanted && !namesOne(asked, asked.which, best)) return 'probable';
   if (asked.valueOf && !givesValue(asked.valueOf, best, asked)) return 'probable';
-  if (wanted === 'reason' && !isOfItsTime(asked, best)) return 'probable';
+  if (wanted === 'reason' && !(hasReason(best) && isOfItsTime(asked, best))) return 'probable';
+  // "A woman lost her ring" doesn't say who.
+  if ((asksDoer || wanted === 'person') && best.found.kind !== 'issue' && !namesSomebody(best.evidence.passage.text))
+    return 'probable';
   if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';
   if (wanted === 'number' && !hasFigure(best)) return 'probable';
   // What happened needn't say how.
   if (asked.isHow && !wanted && best.found.kind === 'room' && !best.found.isByAgent) return 'probable';
   // A single word may stand in any text.
   const [thing, ...others] = asked.concepts.filter(({ isLight }) => !isLight);
-  if (thing && others.length === 0 && !(isAbout(thing, best, asked) && unsaid.length === 0)) return 'probable';
+  const isAnyReason = wanted === 'reason' && thing?.isTold === true;
+  if (thing && others.length === 0 && (isAnyReason || !isAbout(thing, best, asked) || unsaid.length > 0)) {
+    return 'probable';
+  }
   if (asksMoney && (unsaid.length > 0 || !PRICED.test(saidBy(best)))) return 'probable';
   if (wanted !== 'reason' && laterWords(best, quotes, asked).length > 0) return 'probable';
   if (unsaid.length === 0) return 'sure';

@@ -148,6 +148,14 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   // What is said later has figures, and no other price.
   ['Ann', 'What does a parking permit cost?', ['120 euros'], ['I may be wrong', "I'm not sure"]],
   ['Ann', 'What did Bolt do on Monday?', ['Bolt’s work', 'reminder mails'], ['stock photos']],
+  // How work stands has many names.
+  ['Ben', 'got anything for me to review', ['Drag appointments'], ['SMS']],
+  ['Ann', 'what is left to review', ['Drag appointments'], ['SMS']],
+  ['Ann', 'what does Dan need an answer to', ['Reminders by SMS'], ['Drag']],
+  ['Eva', 'what are people working on right now', ['iCal', 'Waiting list'], ['Finished', 'SMS']],
+  ['Ann', "what hasn't worked out", ['Nightly backup'], ['Drag']],
+  ['Ann', 'what rules do we have', ['Frankfurt'], ['Refunds', "I'm not sure"]],
+  ['Eva', 'which decisions were made in April', ['29 euros'], ["I'm not sure"]],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
   for (const fact of holds) {
@@ -181,6 +189,10 @@ test.each([
   ['Which practice pays the most?', ['practice']],
   ['What do we do if the nightly backup fails?', ['backup']],
   ['What are we doing on Thursday evening?', ['Thursday']],
+  // What is asked for is only spoken of.
+  ["What's the password for Safari?", ['password field']],
+  ['Which technician comes on Thursday?', ['technician']],
+  ['Why is the heating dead?', ['heating is dead']],
 ])('“%s” is answered with what may be meant, and Ardix says that it isn’t sure', async (question, facts) => {
   const { content } = await company.ask(company.people.get('Ben')!, question);
   expect(content).toMatch(/^(?:I'm not sure|.*I may be wrong)/);

@@ -32,6 +32,9 @@ const GIVES: Record<Wanted, RegExp> = {
     /\bwhy\b.{5,100}?:|\b(?:because|since|so that|reasons?|due to|otherwise|too|to avoid|therefore|thus|cause[ds]?|com(?:es?|ing) from|came from|in order to|thanks to|rather|instead|less|fewer|cheaper|better|worse|lost|went down|broke|couldn['’]t|can['’]t|doesn['’]t|didn['’]t|kept|made|had (?:been |just |only )?\p{L}{3,})\b|, (?:so|as|there['’]s|there (?:is|was|are|were))\b/iu,
 };
 
+/** Whether a text speaks of somebody by name, or of its writer. */
+export const namesSomebody = (text: string): boolean => GIVES.person.test(text);
+
 /** What stands behind the figures of a text, such as "euros". */
 const unitsIn = (text: string): Set<string> =>
   new Set(

@@ -64,7 +64,7 @@ const SORTS: [MemoryKind, RegExp][] = [
   ['constraint', /^(?:rules?|constraints?|restrictions?)$/],
   ['goal', /^(?:goals?|aims?|targets?|objectives?)$/],
   ['feedback', /^feedback$/],
-  ['discovery', /^(?:discover(?:y|ies|ed)|findings?|learn(?:ed|t))$/],
+  ['discovery', /^(?:discover(?:y|ies|ed)|findings?|learn(?:ed|t)?)$/],
 ];
 const GETTING =
   /^(?:any|get|got|give[ns]?|gave|had?|have|make|made|set|new|current(?:ly)?|still|there|far|all|list|show|find|found|out|apply|hold|company|team|workspace|customers?)$/;
