@@ -18,12 +18,16 @@ const LANGUAGES = [
   return { own: new Set(own), all: new Set([...own!, ...shared!]) };
 });
 
+/** Of a text in English, which may also hold an "EST" or an "et al.". */
+const ENGLISH = new Set('the of to is are and for with that this it be not do from at by as or if use add'.split(' '));
+
 const WORD = /[\p{L}\p{M}]+/gu;
 
 /** The text without the function words of its language. The search knows those of English itself. */
 export function withoutFunctionWords(text: string): string {
   const words = [...new Set(text.toLowerCase().match(WORD))];
   const countIn = (list: Set<string>) => words.filter((word) => list.has(word)).length;
-  const language = LANGUAGES.find(({ own, all }) => countIn(own) > 1 || (countIn(own) === 1 && countIn(all) > 2));
+  const least = countIn(ENGLISH) + 1;
+  const language = LANGUAGES.find(({ own, all }) => countIn(own) >= least && (countIn(own) > 1 || countIn(all) > 2));
   return language ? text.replace(WORD, (word) => (language.all.has(word.toLowerCase()) ? '' : word)) : text;
 }

@@ -115,6 +115,11 @@ test.each([
     'Le titre de la page est trop long',
   ],
   ['La factura está en el archivo.', '¿Dónde está la factura?', 'Mejora la página de inicio en el móvil'],
+  [
+    'A comment ends with a full stop.',
+    'Add a comment on the invoice that is sent at 5 pm EST',
+    'Paint the header in a warmer colour',
+  ],
 ])('function words of other languages are no reason to tell a memory: %s', async (fact, asked, other) => {
   const { write, room: makeRoom } = await memoryTeam(server);
   const room = await makeRoom();

@@ -58,13 +58,15 @@ async function lookAtPull(ctx: ServerContext, repository: GithubRepository, seat
   const pull = await readPullRequest(repository, Number(/\/pull\/(\d+)/.exec(prUrl)?.[1]), { fresh: true });
   if (pull.state === 'merged') merged(ctx).add(prUrl);
   if (pull.state !== 'closed') return bringBack(db, prUrl);
-  if (!(await isNowhereElse(repository, pull))) return;
-  const runs = db
-    .prepare<string[], RunRow>(
-      'SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND pull_url = ? AND is_undone = 0',
-    )
-    .all(room_id, id, prUrl);
-  for (const run of runs) unlearn(ctx, run, { id: closingOf(prUrl) });
+  const runsInIt = () =>
+    db
+      .prepare<string[], RunRow>(
+        'SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND pull_url = ? AND is_undone = 0',
+      )
+      .all(room_id, id, prUrl);
+  // One that stays closed is looked at for weeks.
+  if (runsInIt().length === 0 || !(await isNowhereElse(repository, pull))) return;
+  for (const run of runsInIt()) unlearn(ctx, run, { id: closingOf(prUrl) });
 }
 
 /** Where an integrator has brought work together, that may have gone into another pull request. */
