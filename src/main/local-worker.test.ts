@@ -151,3 +151,19 @@ test("programs are found as the person's own shell finds them, whatever that she
   expect(new Set(entries).size).toBe(entries.length);
   rmSync(folder, { recursive: true, force: true });
 });
+
+test.runIf(process.platform === 'linux')(
+  'folders of a bash profile stay before the system’s, whatever .bashrc adds',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'nuvra-path-'));
+    writeFileSync(join(home, '.bashrc'), 'PATH=/terminal:$PATH');
+    writeFileSync(join(home, '.bash_profile'), 'PATH=/profile:$PATH');
+    process.env.PATH = '/usr/bin:/bin';
+    vi.stubEnv('SHELL', '/bin/bash');
+    vi.stubEnv('HOME', home);
+    await loadLoginShellPath();
+    const wanted = ['/terminal', '/profile', '/usr/bin'];
+    expect(process.env.PATH.split(':').filter((each) => wanted.includes(each))).toEqual(wanted);
+    rmSync(home, { recursive: true, force: true });
+  },
+);

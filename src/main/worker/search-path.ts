@@ -88,7 +88,9 @@ function read(): Reading {
     const found = isWindows() ? [] : await askShell('-ilc');
     const told = found.length > 0 || isWindows() ? found : await askShell('-lc');
     const inTerminal = (await hasOtherTerminal()) ? await askShell('-ic') : [];
-    if (inTerminal.length + told.length > 0) reading.folders = [...new Set([...inTerminal, ...told])];
+    // Both have the system's folders, which must stay behind those that only the profile puts before them.
+    const added = inTerminal.filter((folder) => !told.includes(folder));
+    if (added.length + told.length > 0) reading.folders = [...added, ...told];
     reading.isDone = true;
     if (givenPath !== undefined && latest === reading) putLoginPathFirst();
   })();

@@ -276,6 +276,13 @@ describe('the command line', () => {
       env: { ANTHROPIC_API_KEY: 'team-key', ANTHROPIC_AUTH_TOKEN: '' },
       apiKeyHelper: '',
     });
+    const proxy = { ANTHROPIC_BASE_URL: 'http://proxy' };
+    write({ env: proxy });
+    expect(settingsFor(withKey)).toBe(false);
+    write({ env: { ...proxy, ANTHROPIC_MODEL: 'theirs', CLAUDE_CODE_USE_BEDROCK: '1', EDITOR: 'vi' } });
+    expect(settingsFor(withKey)).toEqual({
+      env: { ANTHROPIC_BASE_URL: '', ANTHROPIC_MODEL: '', CLAUDE_CODE_USE_BEDROCK: '' },
+    });
   });
 });
 

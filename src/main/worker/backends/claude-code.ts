@@ -67,22 +67,34 @@ interface MessageSegment {
   next?: 'line' | 'paragraph';
 }
 
-const SIGN_INS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'];
+const SIGN_IN = /^(ANTHROPIC_(API_KEY|AUTH_TOKEN)|CLAUDE_CODE_(OAUTH_TOKEN|USE_(BEDROCK|VERTEX|FOUNDRY)))$/;
 
-/** What takes the place of a key or login in the person's own settings, which would go before the run's key. */
-function keySettings({ ANTHROPIC_API_KEY: key = '' }: Record<string, string> = {}): JsonRecord {
-  if (!key.trim()) return {};
-  const folder = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
-  let own: JsonRecord | undefined;
+function readSettings(file: string): JsonRecord {
   try {
-    own = asRecord(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8')));
+    return asRecord(JSON.parse(readFileSync(file, 'utf8'))) ?? {};
   } catch {
     return {};
   }
-  const named = SIGN_INS.filter((name) => asRecord(own?.env)?.[name]);
+}
+
+/**
+ * What takes the place of a key or login in the person's own settings, which would go before the run's key, and of the
+ * address, headers and names of models that belong to it.
+ */
+function keySettings({ ANTHROPIC_API_KEY: key = '' }: Record<string, string> = {}, cwd: string): JsonRecord {
+  if (!key.trim()) return {};
+  const own = [
+    join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'settings.json'),
+    join(cwd, '.claude', 'settings.json'),
+    join(cwd, '.claude', 'settings.local.json'),
+  ].map(readSettings);
+  const set = own.flatMap(({ env }) => Object.entries(asRecord(env) ?? {}).flatMap(([name, to]) => (to ? [name] : [])));
+  const hasHelper = own.some(({ apiKeyHelper }) => apiKeyHelper);
+  if (!hasHelper && !set.some((name) => SIGN_IN.test(name))) return {};
+  const replaced = set.filter((name) => SIGN_IN.test(name) || name.startsWith('ANTHROPIC_'));
   return {
-    ...(named.length > 0 && { env: Object.fromEntries(named.map((name) => [name, name === SIGN_INS[0] ? key : ''])) }),
-    ...(own?.apiKeyHelper !== undefined && { apiKeyHelper: '' }),
+    env: Object.fromEntries(replaced.map((name) => [name, name === 'ANTHROPIC_API_KEY' ? key : ''])),
+    ...(hasHelper && { apiKeyHelper: '' }),
   };
 }
 
@@ -106,7 +118,7 @@ export class ClaudeCodeBackend implements AgentBackend {
   private refusals = 0;
 
   buildArgs(options: BackendBuildOptions): string[] {
-    const { prompt, readsPrompt, modelId, sessionId, mode, mcpServers = {}, env, gate, runDir } = options;
+    const { prompt, readsPrompt, modelId, sessionId, mode, cwd, mcpServers = {}, env, gate, runDir } = options;
     const args = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
     args.push(...(mode === 'plan' ? ['--permission-mode', 'plan'] : ['--dangerously-skip-permissions']));
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
@@ -125,7 +137,7 @@ export class ClaudeCodeBackend implements AgentBackend {
     // Plan mode then lets our servers' read-only tools through, and still no other.
     const ours = Object.keys(mcpServers).filter((name) => name.startsWith('plove_'));
     if (ours.length > 0) args.push(`--allowedTools=${ours.map((name) => `mcp__${name}`).join(',')}`);
-    const settings: JsonRecord = keySettings(env);
+    const settings: JsonRecord = keySettings(env, cwd);
     if (gate) {
       const hook = { type: 'command', ...claudeGate(runDir, gate), timeout: GATE_TIMEOUT_SECONDS };
       const matchers = gate.coversServers ? [GATED_TOOLS, OTHER_SERVERS] : [GATED_TOOLS];

@@ -1,4 +1,7 @@
-import { describe, expect, it } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { ONLY_GIVEN_KEYS } from '../../../common/agent-tools';
 import type { BackendBuildOptions } from '../backend';
 import { newContext, replay } from '../fixtures/replay';
@@ -150,6 +153,23 @@ describe('the command line', () => {
     expect(build({ prompt: '-v' })).toEqual([...start, '--', '-v']);
     expect(build({ prompt: 'review' })).toEqual([...start, '--', 'review']);
     expect(build({ env: { [ONLY_GIVEN_KEYS]: '1' } })).toContain('model_provider="openai"');
+  });
+
+  it('leaves out a configuration for another vendor where only the run’s own key counts', () => {
+    const home = mkdtempSync(join(tmpdir(), 'codex-home-'));
+    vi.stubEnv('CODEX_HOME', home);
+    onTestFinished(() => {
+      vi.unstubAllEnvs();
+      rmSync(home, { recursive: true });
+    });
+    const isLeftOut = (config: string, env: Record<string, string> = { [ONLY_GIVEN_KEYS]: '1' }) => {
+      writeFileSync(join(home, 'config.toml'), config);
+      return build({ env }).includes('--ignore-user-config');
+    };
+    const other = 'model = "theirs"\nmodel_provider = "theirs"\n';
+    expect(isLeftOut(other)).toBe(true);
+    expect(isLeftOut(other, {})).toBe(false);
+    expect(isLeftOut('model_provider = "openai"\n[profiles.a]\nmodel_provider = "theirs"\n')).toBe(false);
   });
 
   it('hands over the headers of tool servers by environment', () => {

@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { AGENT_TOOLS, ONLY_GIVEN_KEYS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
@@ -22,6 +25,18 @@ const SIGN_IN_HELP =
 /** A lost connection to the model is told like a failure, but the run goes on. */
 const RECONNECTING = /^Reconnecting\.\.\.(?: (\d+)\/(\d+))?/;
 
+const OPENAI = 'model_provider="openai"';
+
+function hasOtherVendor(): boolean {
+  const file = join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml');
+  try {
+    const [topLevel] = readFileSync(file, 'utf8').split(/^\s*\[/m);
+    return /^\s*model_provider\s*=\s*["'](?!openai["'])/m.test(topLevel!);
+  } catch {
+    return false;
+  }
+}
+
 export class CodexBackend implements AgentBackend {
   readonly kind = 'codex';
   readonly available = true;
@@ -41,8 +56,8 @@ export class CodexBackend implements AgentBackend {
     args.push('-c', 'tools.update_plan.enabled=true');
     // It runs in a login shell already. One more for each command would put the profile's PATH before the terminal's.
     args.push('-c', 'allow_login_shell=false');
-    // The person's own configuration may name another vendor, with a key of theirs.
-    if (env[ONLY_GIVEN_KEYS]) args.push('-c', 'model_provider="openai"');
+    // The person's own configuration may name another vendor, with a key of theirs, and a model that only that one has.
+    if (env[ONLY_GIVEN_KEYS]) args.push(...(hasOtherVendor() ? ['--ignore-user-config'] : []), '-c', OPENAI);
 
     // Header values travel by environment: every user of the computer can read command lines.
     const headers = mcpHeaders(mcpServers);

@@ -130,4 +130,14 @@ it('a run’s keys hold over those in the person’s configuration, and one apar
   expect(await configOf({ ANTHROPIC_API_KEY: 'team-key' })).toEqual([team, undefined]);
   expect(await configOf({ ...apart, ANTHROPIC_API_KEY: 'team-key' })).toEqual([team, ['openai', 'nuvra']]);
   expect(await configOf({ ...apart, ...proxy })).toEqual([{}, ['anthropic', 'openai']]);
+
+  const gateway = { options: { apiKey: 'own', baseURL: 'http://a/v1' } };
+  const defaults = { model: 'openai/gpt-5', small_model: 'ollama/qwen', disabled_providers: ['opencode'] };
+  writeFileSync(file, JSON.stringify({ ...defaults, provider: { anthropic: gateway, openai: withKey } }));
+  const built = await withRunKeys({}, { ...apart, ANTHROPIC_API_KEY: 'team-key' });
+  expect(JSON.parse(built.OPENCODE_CONFIG_CONTENT!)).toEqual({
+    provider: { anthropic: { options: { apiKey: 'team-key', baseURL: 'https://api.anthropic.com/v1' } } },
+    model: '',
+    disabled_providers: ['opencode', 'openai'],
+  });
 });

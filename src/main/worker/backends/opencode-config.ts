@@ -3,7 +3,8 @@ import { mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promis
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { applyEdits, modify, type ParseError, parse } from 'jsonc-parser';
-import { asRecord, compactJson, isBlank } from '../events/json';
+import type { JsonRecord } from '../../../common/json-record';
+import { asRecord, asText, compactJson, isBlank } from '../events/json';
 import { parseRecord } from './project-file';
 
 /** Carries the provider block from `buildEnv` to `placeOpencodeProvider`; OpenCode itself never sees it. */
@@ -67,26 +68,36 @@ export async function placeOpencodeProvider(env: Record<string, string>): Promis
 
 const configFolder = () => join(homedir(), '.config', 'opencode');
 
-/** The providers to which the person's own configuration holds a key. */
-async function providersWithKeys(): Promise<string[]> {
+/** The person's own configuration, and the providers to which it holds a key. */
+async function ownConfig() {
   const texts = await Promise.all(
     ['config.json', 'opencode.json', 'opencode.jsonc'].map((name) =>
       readFile(join(configFolder(), name), 'utf8').catch(() => ''),
     ),
   );
-  return texts.flatMap((text) =>
-    Object.entries(asRecord(asRecord(parse(text, [], { allowTrailingComma: true }))?.provider) ?? {}).flatMap(
-      ([id, provider]) => {
-        const { apiKey, headers } = asRecord(asRecord(provider)?.options) ?? {};
-        return apiKey || headers ? [id] : [];
-      },
-    ),
+  const configs = texts.map((text) => asRecord(parse(text, [], { allowTrailingComma: true })) ?? {});
+  const withKeys = configs.flatMap(({ provider }) =>
+    Object.entries(asRecord(provider) ?? {}).flatMap(([id, each]) => {
+      const { apiKey, headers, baseURL } = asRecord(asRecord(each)?.options) ?? {};
+      return apiKey || headers ? [{ id, isElsewhere: Boolean(baseURL) }] : [];
+    }),
   );
+  return { config: Object.assign({}, ...configs) as JsonRecord, withKeys };
+}
+
+/** Closes providers to a run. With one of them as its default it would fail; without any, OpenCode chooses another. */
+function without(closed: string[], { model, small_model, disabled_providers: disabled }: JsonRecord): JsonRecord {
+  const isClosed = (id: unknown) => closed.includes(asText(id).split('/')[0]!);
+  return {
+    ...(isClosed(model) && { model: '' }),
+    ...(isClosed(small_model) && { small_model: '' }),
+    disabled_providers: [...new Set([...(Array.isArray(disabled) ? disabled : []), ...closed])],
+  };
 }
 
 /**
- * The person's own configuration may hold keys, which would go before the run's. A run that gets none of the machine's
- * sign-ins does without the providers of those keys.
+ * The person's own configuration may hold keys, which would go before the run's, and the addresses that take them. A run
+ * that gets none of the machine's sign-ins does without the other providers of such keys.
  */
 export async function withRunKeys(
   env: Record<string, string>,
@@ -94,14 +105,21 @@ export async function withRunKeys(
 ): Promise<Record<string, string>> {
   const keys = { anthropic: runEnv.ANTHROPIC_API_KEY, openai: runEnv.OPENAI_API_KEY };
   const given = Object.entries(keys).filter(([, apiKey]) => apiKey?.trim());
-  const open = [...given.map(([id]) => id), ...Object.keys(parseRecord(env[PROVIDER_VARIABLE] ?? null) ?? {})];
   const isApart = runEnv.OPENCODE_AUTH_CONTENT !== undefined;
-  const closed = isApart ? (await providersWithKeys()).filter((id) => !open.includes(id)) : [];
+  if (given.length === 0 && !isApart) return env;
+  const { config, withKeys } = await ownConfig();
+  const open = [...given.map(([id]) => id), ...Object.keys(parseRecord(env[PROVIDER_VARIABLE] ?? null) ?? {})];
+  const closed = isApart ? withKeys.map(({ id }) => id).filter((id) => !open.includes(id)) : [];
   if (given.length + closed.length === 0) return env;
-  const content = parseRecord(env.OPENCODE_CONFIG_CONTENT ?? null);
-  const provider = Object.fromEntries(given.map(([id, apiKey]) => [id, { options: { apiKey } }]));
-  const more = { provider, ...(closed.length > 0 && { disabled_providers: closed }) };
-  return { ...env, OPENCODE_CONFIG_CONTENT: compactJson({ ...content, ...more }) };
+  const provider = Object.fromEntries(
+    given.map(([id, apiKey]) => {
+      const isElsewhere = withKeys.some((own) => own.id === id && own.isElsewhere);
+      return [id, { options: { apiKey, ...(isElsewhere && { baseURL: `https://api.${id}.com/v1` }) } }];
+    }),
+  );
+  const content = { ...parseRecord(env.OPENCODE_CONFIG_CONTENT ?? null), provider };
+  const limits = closed.length > 0 && without(closed, config);
+  return { ...env, OPENCODE_CONFIG_CONTENT: compactJson({ ...content, ...limits }) };
 }
 
 /** Merges providers into OpenCode's global configuration; answers no, and leaves it alone, when it can't be read. */
