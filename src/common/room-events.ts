@@ -169,6 +169,8 @@ export interface RoomClientEvents {
   ) => void;
   'approve-plan': (plan: { messageId: string; agentId: string }, answer: Answer) => void;
   'dismiss-plan': (plan: { messageId: string }, answer: Answer) => void;
+  /** The agent needn't wait for answers to what it asked. */
+  'skip-questions': (agentId: string) => void;
   'flag-review': (review: { note?: string; targetUserIds?: string[] }) => void;
   'ack-review': (pingId: string, answer: Answer) => void;
   'dismiss-review': (pingId: string, answer: Answer) => void;

@@ -194,3 +194,6 @@ export interface RoomListItem {
   modelId?: string;
   prUrl?: string;
 }
+
+/** How many agents have asked something that nobody has answered yet. */
+export const questionsIn = ({ seats }: Pick<RoomListItem, 'seats'>): number => seats.filter(({ asks }) => asks).length;

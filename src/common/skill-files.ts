@@ -1,3 +1,4 @@
+import { compareNames } from './names';
 /** Which files a skill may hold, for the pages that edit them and the server that stores them. */
 
 /** Every skill has it; agents read it first. */
@@ -44,7 +45,7 @@ export function normalizeSkillPath(raw: string): string {
 /** The entry file first, then the others by their paths. */
 export const sortSkillFiles = <T extends { path: string }>(files: readonly T[]): T[] =>
   files.toSorted(
-    (a, b) => Number(b.path === SKILL_ENTRY_FILE) - Number(a.path === SKILL_ENTRY_FILE) || a.path.localeCompare(b.path),
+    (a, b) => Number(b.path === SKILL_ENTRY_FILE) - Number(a.path === SKILL_ENTRY_FILE) || compareNames(a.path, b.path),
   );
 
 /** The YAML between two lines of dashes at the top of a Markdown file, and the text after it. Null without both lines. */

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readlinkSync, realpathSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
+import { compareNames } from '../../common/names';
 import type { FolderListing } from '../../common/worker';
 
 const MAX_ENTRIES = 300;
@@ -135,7 +136,7 @@ export class WorkRoots {
     const names = (await readdir(folder, { withFileTypes: true }))
       .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
       .map((entry) => entry.name)
-      .sort((a, b) => a.localeCompare(b))
+      .sort(compareNames)
       .slice(0, MAX_ENTRIES);
     const above = dirname(folder);
     const atTop = tops.includes(folder) || above === folder || !this.allowed(above);

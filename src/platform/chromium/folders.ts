@@ -2,6 +2,7 @@ import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join, posix, resolve, win32 } from 'node:path';
 import type { FolderView } from '../../common/bridge';
+import { compareNames } from '../../common/names';
 
 /** On Windows the drives lie side by side, with no folder around them. */
 const DRIVES = 'Drives';
@@ -34,9 +35,7 @@ export async function openFolder(from: string, path: string): Promise<FolderView
       .filter((entry) => !entry.name.startsWith('.') && (entry.isDirectory() || entry.isSymbolicLink()))
       .map(async (entry) => (entry.isDirectory() || (await isFolder(entry.name)) ? [entry.name] : [])),
   );
-  // Made here: it takes so long that every start would wait for it.
-  const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
-  return { path: folder, parent: folderAround(folder), folders: folders.flat().sort(compare) };
+  return { path: folder, parent: folderAround(folder), folders: folders.flat().sort(compareNames) };
 }
 
 /** Makes a folder and opens it. */

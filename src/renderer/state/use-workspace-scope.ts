@@ -1,4 +1,5 @@
 import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, useState } from 'react';
+import { compareNames } from '../../common/names';
 import type { Org } from '../../common/workspaces';
 import { createOrg } from '../api/orgs';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../api/workspace-scope';
@@ -92,7 +93,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     setOrgError('');
     try {
       const org = await createOrg({ name });
-      setOrgs((held) => [...held.filter(({ id }) => id !== org.id), org].sort((a, b) => a.name.localeCompare(b.name)));
+      setOrgs((held) => [...held.filter(({ id }) => id !== org.id), org].sort((a, b) => compareNames(a.name, b.name)));
       setCreatingOrg(false);
       sent(named);
       selectScope(org.id);

@@ -5,11 +5,12 @@ import {
   matchesCatalogQuery,
   staticCatalogPublic,
 } from '../../common/integration-catalog';
+import { compareNames } from '../../common/names';
 
 export function catalogPage({ page, pageSize, category, q, sort }: CatalogQuery): IntegrationCatalogPage {
   const all = staticCatalogPublic();
   const found = all.filter((item) => (!category || item.category === category) && matchesCatalogQuery(item, q));
-  if (sort === 'name') found.sort((a, b) => a.name.localeCompare(b.name));
+  if (sort === 'name') found.sort((a, b) => compareNames(a.name, b.name));
   return {
     connect: { oauth: false },
     catalogSource: 'static',

@@ -1,8 +1,11 @@
 import { z } from 'zod';
 import { parseQuestionToolArgs } from '../../main/worker/events/questions';
 import { agentTool, type RoomToolSet } from '../agent-tools/tools';
-import type { ServerContext } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { broadcastAgents } from '../rooms/info';
+import { requireRoomRole } from '../rooms/room';
+import { seatOf, updateSeat } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
 import { addMessage } from '../runs/messages';
 
@@ -60,3 +63,9 @@ export const questionOf = (db: Database, runId: string): string | undefined =>
     .get(runId);
 
 export const hasAsked = (db: Database, runId: string): boolean => questionOf(db, runId) !== undefined;
+
+/** Somebody has decided that the agent gets no answers. */
+export function skipQuestions(ctx: ServerContext, person: Person, roomId: string, agentId: string): void {
+  requireRoomRole(ctx.db, person, roomId, 'direct', agentId);
+  if (updateSeat(ctx.db, seatOf(ctx.db, roomId, agentId).id, { asks: 0 })) broadcastAgents(ctx, roomId);
+}

@@ -100,6 +100,12 @@ test('whoever asked an agent hears that it has a question, and not that it is do
   await expect.poll(asks).toEqual([true, true]);
   machine.say(await instruct(window, 'Euro'), reply('Written.'), DONE);
   await expect.poll(asks).toEqual([undefined, undefined]);
+
+  const again = await instruct(window, 'And the rest?');
+  machine.say(again, { kind: 'tool_start', ...call, questions }, { kind: 'tool_done', ...call }, DONE);
+  await expect.poll(asks).toEqual([true, true]);
+  window.socket.emit('skip-questions', agentId);
+  await expect.poll(asks).toEqual([undefined, undefined]);
 });
 
 test('what an agent can’t take on is refused before anything is stored', async () => {

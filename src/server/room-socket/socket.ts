@@ -4,6 +4,7 @@ import { decideApproval } from '../approvals/approvals';
 import type { Person, ServerContext } from '../core/app';
 import { wakeHosted } from '../hosted/hosted';
 import { statusDetail } from '../room-agents/agent-runs';
+import { skipQuestions } from '../room-agents/ask-questions';
 import { readDiff } from '../room-agents/diffs';
 import { messageAgent, messageText, ploveExtras, postInSpace } from '../room-agents/messaging';
 import { approvePlan, dismissPlan } from '../room-agents/plans';
@@ -119,6 +120,7 @@ function listenToTranscript(ctx: ServerContext, connection: RoomConnection): voi
   listen(connection, 'dismiss-plan', [z.object({ messageId: id })], ({ messageId }) =>
     dismissPlan(ctx, person, roomId, messageId),
   );
+  listen(connection, 'skip-questions', [id], (agentId) => skipQuestions(ctx, person, roomId, agentId));
   const always = z.object({ alwaysAllow: z.boolean().optional() }).nullable();
   listen(connection, 'tool-approval-decision', [id, z.boolean(), always], (requestId, approved, options) =>
     decideApproval(ctx, person, roomId, { id: requestId, approved, alwaysAllow: options?.alwaysAllow === true }),

@@ -8,6 +8,7 @@ import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } fro
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { removeFromRoom } from './membership';
 import { isRoomOpen, liveRooms, openRoomIds, roomAccess, roomIdsIn } from './room';
+import { updateSeat } from './seat';
 
 let server: TestServer;
 let machine: PlayedMachine;
@@ -93,6 +94,14 @@ const DEEDS: [RoomAction, string, (room: Room, person: TestPerson, window: TestW
     ({ roomId, agentId }, _, window) => {
       const plan = { roomId, agentId, role: 'assistant', content: 'Plan', planStatus: 'pending' } as const;
       return tried(window, 'dismiss-plan', { messageId: addMessage(server.ctx, plan).id });
+    },
+  ],
+  [
+    'direct',
+    'skips questions',
+    ({ agentId }, _, window) => {
+      updateSeat(server.ctx.db, agentId, { asks: 1 });
+      return tried(window, 'skip-questions', agentId);
     },
   ],
   ['direct', 'stops agents', ({ roomId }, person) => ok(person.call('POST', `/rooms/${roomId}/abort`))],

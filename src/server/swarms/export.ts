@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { plainLetters } from '../../common/names';
 import type { SwarmExportScope } from '../../common/swarms';
 import type { Database } from '../core/database';
 import { type ExportFile, exportFiles } from './export-files';
@@ -45,11 +46,6 @@ export const exportSwarm = (db: Database, swarm: SwarmRow, scope: SwarmExportSco
 
 /** Plain letters only, since it stands in a header. */
 export function exportName(title: string, scope: SwarmExportScope): string {
-  const words =
-    title
-      .normalize('NFKD')
-      .replace(/\p{M}/gu, '')
-      .toLowerCase()
-      .match(/[a-z0-9]+/g) ?? [];
+  const words = plainLetters(title).match(/[a-z0-9]+/g) ?? [];
   return `${['swarm', ...words].join('-').slice(0, 60).replace(/-$/, '')}-${scope === 'full' ? 'export' : 'artifacts'}.zip`;
 }

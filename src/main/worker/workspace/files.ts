@@ -1,10 +1,10 @@
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
+import { compareNames } from '../../../common/names';
 import type { WorkerRequests, WorkspaceEntry, WorkspaceFile } from '../../../common/worker';
 import { MAX_LISTED, MAX_WHOLE_BYTES } from '../../../common/worker';
 import { realPath, resolveInside } from '../work-roots';
-import { compareNames } from './compare-names';
 import { readStart } from './read-start';
 import { sha256 } from './sha256';
 

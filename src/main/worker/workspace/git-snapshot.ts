@@ -1,3 +1,4 @@
+import { compareNames } from '../../../common/names';
 import type { GitChange, GitCommitSummary, WorkerRequests } from '../../../common/worker';
 import { MAX_LISTED } from '../../../common/worker';
 import { assertFolder, gitSoFar } from './git';
@@ -135,7 +136,7 @@ async function readBranches(folder: string): Promise<string[]> {
 function branchList(names: string[], current: string | null): string[] {
   const all = new Set(names);
   if (current && current !== 'HEAD') all.add(current);
-  return [...all].sort(new Intl.Collator().compare).slice(0, MAX_BRANCHES);
+  return [...all].sort(compareNames).slice(0, MAX_BRANCHES);
 }
 
 interface Integration {

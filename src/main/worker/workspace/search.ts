@@ -1,8 +1,8 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { compareNames } from '../../../common/names';
 import type { WorkerRequests, WorkspaceSearchMatch } from '../../../common/worker';
-import { compareNames } from './compare-names';
 import { gitSoFar } from './git';
 
 const MAX_FILES = 50_000;

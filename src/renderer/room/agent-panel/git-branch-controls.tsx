@@ -2,6 +2,7 @@ import { ExternalLink, GitBranch, Plus, SquareTerminal } from 'lucide-react';
 import { type FormEvent, useMemo, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { isFailure } from '../../../common/failure-codes';
+import { compareNames } from '../../../common/names';
 import {
   abortWorkspaceGit,
   checkoutWorkspaceGit,
@@ -24,7 +25,7 @@ import { ApprovalWait, GitButton, useGitActions } from './git-action';
 import { RefreshButton } from './refresh-button';
 
 function branchList({ branch, branches }: WorkspaceGit, filter: string): string[] {
-  const others = [...new Set(branches)].filter((name) => name !== branch).sort((a, b) => a.localeCompare(b));
+  const others = [...new Set(branches)].filter((name) => name !== branch).sort(compareNames);
   const wanted = filter.trim().toLowerCase();
   return [...(branch ? [branch] : []), ...others].filter((name) => name.toLowerCase().includes(wanted));
 }

@@ -1,6 +1,7 @@
 import { Check, ChevronDown, GitBranch, LoaderCircle, Plus, Search } from 'lucide-react';
 import { type FormEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import { compareNames } from '../../../common/names';
 import { checkoutWorkspaceGit, createWorkspaceGitBranch, fetchWorkspaceGit } from '../../api/agent-workspace';
 import { moveFocus } from '../../kit/arrow-keys';
 import { Button } from '../../kit/button';
@@ -23,8 +24,6 @@ interface Props {
   /** Told every branch that turns out to be checked out. */
   onBranch: (branch: string) => void;
 }
-
-const byName = (a: string, b: string) => a.localeCompare(b);
 
 /** The branch that an agent works on, for those who can't switch it. */
 export const BranchName = ({ branch }: { branch: string }) => (
@@ -61,7 +60,7 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
     publishWorkspaceGit(roomId, agentId, current);
   };
   const show = ({ branch: current, branches: found }: WorkspaceGit) => {
-    const others = found.filter((name) => name !== current).sort(byName);
+    const others = found.filter((name) => name !== current).sort(compareNames);
     setBranches([...new Set(current ? [current, ...others] : others)]);
     if (current) publish(current);
   };
@@ -79,7 +78,7 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
       if (!answer) return setBusy(false);
       const current = answer.branch || name;
       publish(current);
-      setBranches((known) => [...new Set([...known, current])].sort(byName));
+      setBranches((known) => [...new Set([...known, current])].sort(compareNames));
       setOpen(false);
     } catch (failed) {
       const sentence = failureText(failed, failure);

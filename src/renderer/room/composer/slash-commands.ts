@@ -1,4 +1,5 @@
 import { isAgentBackend } from '../../../common/agent-tools';
+import { compareNames } from '../../../common/names';
 import type { AgentBackendKind, CliCommandCatalog } from '../../../common/worker';
 
 export interface SlashCommand {
@@ -94,7 +95,7 @@ function claudeCommandsFrom(catalog: CliCommandCatalog | null | undefined): Slas
     }
   }
   builtins.push(...CLAUDE_COMMANDS.filter(({ name }) => !seen.has(name)));
-  custom.sort((a, b) => a.name.localeCompare(b.name));
+  custom.sort((a, b) => compareNames(a.name, b.name));
   return [CLEAR, ...builtins, ...custom];
 }
 

@@ -1,7 +1,7 @@
-import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
+import { plainLetters } from '../../../common/names';
 import type { AgentFaceConfig, RoomAgent } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
-import { shownAgentStatus } from '../live/agent-status';
+import { shownAgentStatus, WISHES } from '../live/agent-status';
 
 /** One entry of the composer's @ menu. */
 export interface MentionOption {
@@ -19,7 +19,7 @@ export interface MentionOption {
 
 export const ARDIX_OPTION: MentionOption = { id: 'ardix', label: 'Ardix', kind: 'nuvra', status: 'Team brain' };
 
-const BUSY: Partial<Record<string, string>> = { running: 'Working…', waiting: WAITS_FOR_APPROVAL };
+const BUSY: Partial<Record<string, string>> = { running: 'Working…', ...WISHES };
 
 export const agentMentionOption = (agent: RoomAgent, room: Parameters<typeof shownAgentStatus>[1]): MentionOption => ({
   id: agent.id,
@@ -220,10 +220,10 @@ export function segmentMentions<T extends MentionTarget>(text: string, targets: 
 
 /** Labels that begin with the query, then those that hold it elsewhere; words with a blank must begin the label. */
 function matchMentionAgents<T extends { label: string }>(options: readonly T[], query: string): T[] {
-  const wanted = query.toLowerCase();
-  const begins = options.filter(({ label }) => label.toLowerCase().startsWith(wanted));
+  const wanted = plainLetters(query);
+  const begins = options.filter(({ label }) => plainLetters(label).startsWith(wanted));
   if (wanted.includes(' ')) return begins;
-  const holds = ({ label }: T) => label.toLowerCase().includes(wanted) && !label.toLowerCase().startsWith(wanted);
+  const holds = ({ label }: T) => plainLetters(label).includes(wanted) && !plainLetters(label).startsWith(wanted);
   return [...begins, ...options.filter(holds)];
 }
 

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import type { ReviewPing } from '../../../common/rooms';
+import { agent } from '../../testing/room-server';
 import { type AttentionSources, computeRoomAttention } from './room-attention';
 
 const quiet: AttentionSources = {
+  agents: [],
   pendingApprovals: [],
   openPings: [],
   agentError: '',
@@ -24,6 +26,7 @@ test('a room says the one thing that matters most', () => {
     [{ pendingDrive: true }, { kind: 'drive', label: 'Drive request' }],
     [{ errorByAgent: { a: '', b: 'The machine is gone.' } }, { kind: 'error', label: 'Error' }],
     [{ openPings: Array(3).fill({} as ReviewPing) }, { kind: 'ping', label: 'Review pings', count: 3 }],
+    [{ agents: [agent('a', { asks: true })] }, { kind: 'question', label: 'Question', count: 1 }],
     [{ pendingApprovals: [{} as ToolApprovalRequest] }, { kind: 'approval', label: 'Approval', count: 1 }],
   ];
   let room = quiet;

@@ -1,16 +1,17 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
 import type { ReviewPing, RoomAgent } from '../../../common/rooms';
-import { type AgentRunStatus, shownAgentStatus } from '../live/agent-status';
+import { type AgentRunStatus, type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
 import type { RoomSocketState } from '../live/room-state';
 
 /** The one thing that a room wants from its people right now. */
 export interface RoomAttention {
-  kind: 'approval' | 'ping' | 'error' | 'drive' | 'running' | 'unread';
+  kind: 'approval' | 'question' | 'ping' | 'error' | 'drive' | 'running' | 'unread';
   label: string;
   count?: number;
 }
 
 export interface AttentionSources {
+  agents: readonly RoomAgent[];
   pendingApprovals: readonly ToolApprovalRequest[];
   /** Those that concern the person. */
   openPings: readonly ReviewPing[];
@@ -28,13 +29,19 @@ type Sources = Pick<
   'pendingApprovals' | 'errorByAgent' | 'pendingRequest' | 'agents' | 'statusByAgent'
 >;
 
+const idsOf = (
+  status: ShownAgentStatus,
+  room: Pick<AttentionSources, 'agents' | 'statusByAgent' | 'pendingApprovals'>,
+) => room.agents.filter((agent) => shownAgentStatus(agent, room) === status).map(({ id }) => id);
+
 /** The agents that it is about. Of those that wait for a person, whoever waits longest comes first. */
 export function agentsOf({ kind }: RoomAttention, room: Sources): RoomAgent[] {
   const ids = {
     approval: () => room.pendingApprovals.map(({ agentId }) => agentId),
+    question: () => idsOf('asking', room),
     error: () => Object.keys(room.errorByAgent).filter((id) => room.errorByAgent[id]),
     drive: () => [room.pendingRequest?.agentId],
-    running: () => room.agents.flatMap((agent) => (shownAgentStatus(agent, room) === 'running' ? [agent.id] : [])),
+    running: () => idsOf('running', room),
     ping: () => [],
     unread: () => [],
   }[kind]();
@@ -49,6 +56,8 @@ const counted = (kind: RoomAttention['kind'], one: string, count: number): RoomA
 
 export function computeRoomAttention(room: AttentionSources): RoomAttention | null {
   if (room.pendingApprovals.length > 0) return counted('approval', 'Approval', room.pendingApprovals.length);
+  const asking = idsOf('asking', room).length;
+  if (asking > 0) return counted('question', 'Question', asking);
   if (room.openPings.length > 0) return counted('ping', 'Review ping', room.openPings.length);
   if (room.agentError || Object.values(room.errorByAgent).some(Boolean)) return { kind: 'error', label: 'Error' };
   if (room.pendingDrive) return { kind: 'drive', label: 'Drive request' };

@@ -421,6 +421,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         .map(([question, answer]) => `**${question}**\n${answer}`)
         .join('\n\n');
       if (!message || !text) {
+        if (message?.agentId) overSocket.skipQuestions(message.agentId);
         onEnd();
         return;
       }

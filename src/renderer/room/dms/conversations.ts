@@ -1,4 +1,5 @@
 import type { DmConversation, DmPage } from '../../../common/dms';
+import { compareNames } from '../../../common/names';
 import type { DirectMessage } from '../../../common/room-events';
 import { oneLine } from '../../../common/shorten';
 import { GROUP_WINDOW_MS } from '../../chat/message/slack-row';
@@ -15,7 +16,7 @@ const lastTime = ({ lastMessage }: DmConversation) => lastMessage?.createdAt ?? 
 
 /** The newest first, those of the same time by name. */
 export const sortConversations = (conversations: readonly DmConversation[]): DmConversation[] =>
-  [...conversations].sort((a, b) => lastTime(b) - lastTime(a) || a.name.localeCompare(b.name));
+  [...conversations].sort((a, b) => lastTime(b) - lastTime(a) || compareNames(a.name, b.name));
 
 /** The last message in one line. */
 export function preview({ lastMessage }: DmConversation, myUserId: string): string {

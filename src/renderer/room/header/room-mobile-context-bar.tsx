@@ -5,7 +5,7 @@ import { cn } from '../../lib/cn';
 import { scrollInRow } from '../../lib/scroll-in-row';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { useRoomContext } from '../context/room-context';
-import { type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
+import { type ShownAgentStatus, shownAgentStatus, WISHES } from '../live/agent-status';
 import { statusTone } from '../live/status-tone';
 import { UnreadPill } from '../side-panel/unread-pill';
 import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
@@ -56,15 +56,15 @@ export function RoomMobileContextBar() {
           {spaceMode ? `#${spaceName}` : (selectedAgent?.label ?? 'Choose an agent')}
         </span>
         {spaceMode && <UnreadPill unread={unread} />}
-        {!spaceMode && (status === 'running' || status === 'waiting') && (
+        {!spaceMode && (status === 'running' || WISHES[status]) && (
           <span
             className={cn(
               'flex items-center gap-1 text-xs',
-              status === 'waiting' ? 'text-warning-text' : 'text-success-text',
+              WISHES[status] ? 'text-warning-text' : 'text-success-text',
             )}
           >
             <Dot status={status} />
-            {status === 'waiting' ? 'Waits' : 'Working'}
+            {WISHES[status] ? 'Waits' : 'Working'}
           </span>
         )}
         <Chevron />
@@ -92,11 +92,11 @@ export function RoomMobileContextBar() {
             <PlaceChip
               key={agent.id}
               isCurrent={agent.id === chatFilterAgentId}
-              title={`Message ${agent.label}${status === 'waiting' ? ' · waits for approval' : ''}`}
+              title={`Message ${agent.label}${WISHES[status] ? ` · ${WISHES[status].toLowerCase()}` : ''}`}
               onClick={() => room.openAgent(agent.id)}
             >
               <span className="flex size-4 shrink-0 items-center justify-center">
-                {status === 'running' || status === 'waiting' ? (
+                {status === 'running' || WISHES[status] ? (
                   <Dot status={status} />
                 ) : (
                   <PanelAgentAvatar agent={agent} size={16} showBadge={false} />

@@ -91,6 +91,7 @@ export function roomActions(
       void emit('approve-plan', plan, unlessRefused(onRefused)),
     dismissPlan: (messageId: string, onRefused: OnRefused) =>
       void emit('dismiss-plan', { messageId }, unlessRefused(onRefused)),
+    skipQuestions: (agentId: string) => void emit('skip-questions', agentId),
     decideApproval: (requestId: string, approved: boolean, alwaysAllow: boolean, onRefused: OnRefused) =>
       void emit(
         'tool-approval-decision',

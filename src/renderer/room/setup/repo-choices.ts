@@ -2,6 +2,7 @@
 
 import type { GithubRepository } from '../../../common/api/keys';
 import { githubRepoFullName, parseGithubHttpsRepo, repoKey } from '../../../common/github-repo';
+import { compareNames } from '../../../common/names';
 import {
   fetchRepositories,
   fetchWorkspaceGithub,
@@ -27,8 +28,6 @@ export interface RepoChoices {
   /** Why those of GitHub are missing, unless it just isn't connected. */
   error: string;
 }
-
-const byName = new Intl.Collator(undefined, { sensitivity: 'base' });
 
 /** One choice for each repository, however many lists hold it. What GitHub says of it counts. */
 export function mergeAgentRepos({
@@ -57,7 +56,7 @@ export function mergeAgentRepos({
   };
   for (const row of github) put(row, 'github');
   for (const { url } of cursor) put({ url }, 'cursor');
-  return [...choices.values()].sort((a, b) => byName.compare(a.fullName, b.fullName));
+  return [...choices.values()].sort((a, b) => compareNames(a.fullName, b.fullName));
 }
 
 export function filterAgentRepos(repos: readonly RepoChoice[], query: string): readonly RepoChoice[] {

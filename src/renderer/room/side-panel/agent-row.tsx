@@ -1,5 +1,4 @@
-import { LoaderCircle, ShieldAlert, Square } from 'lucide-react';
-import { WAITS_FOR_APPROVAL } from '../../../common/approval-modes';
+import { CircleHelp, LoaderCircle, ShieldAlert, Square } from 'lucide-react';
 import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { RoomAgent } from '../../../common/rooms';
 import { IconButton } from '../../kit/icon-button';
@@ -16,15 +15,17 @@ import { UnreadPill } from './unread-pill';
 
 /** Says of one agent or several that they work or, before that, that one of them waits for a person. */
 export function BusyMark({ of, size = 14, className }: { of: ShownAgentStatus[]; size?: number; className?: string }) {
-  if (of.includes('waiting')) {
+  const waits = of.includes('waiting') ? 'waiting' : of.find((status) => WISHES[status]);
+  if (waits) {
+    const Icon = waits === 'waiting' ? ShieldAlert : CircleHelp;
     return (
       <span
         role="img"
-        aria-label={WAITS_FOR_APPROVAL}
-        title={WAITS_FOR_APPROVAL}
+        aria-label={WISHES[waits]}
+        title={WISHES[waits]}
         className={cn('flex shrink-0 text-warning', className)}
       >
-        <ShieldAlert size={size} strokeWidth={2} aria-hidden />
+        <Icon size={size} strokeWidth={2} aria-hidden />
       </span>
     );
   }
@@ -70,7 +71,7 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
       className={cn(
         'h-11',
         status === 'stopped' && 'dimmed',
-        status === 'waiting' && 'bg-warning-soft ring-1 ring-warning-line ring-inset hover:bg-warning-soft',
+        WISHES[status] && 'bg-warning-soft ring-1 ring-warning-line ring-inset hover:bg-warning-soft',
       )}
     >
       <PanelAgentAvatar agent={agent} size={24} working={status === 'running'} showBadge={false} />
@@ -98,7 +99,7 @@ export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
         />
       )}
       {/* The line under the name says it, and needs the room. */}
-      {status !== 'waiting' && <BusyMark of={[status]} />}
+      {!WISHES[status] && <BusyMark of={[status]} />}
       <UnreadPill unread={unread} hidden={active} />
       {driver && (
         <span

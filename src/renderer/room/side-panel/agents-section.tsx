@@ -1,10 +1,11 @@
 import { Archive, Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { isIntegratorAgent } from '../../../common/message-kinds';
+import { compareNames } from '../../../common/names';
 import type { RoomAgent } from '../../../common/rooms';
 import { UserAvatar } from '../../kit/user-avatar';
 import { useRoomContext } from '../context/room-context';
-import { type ShownAgentStatus, shownAgentStatus } from '../live/agent-status';
+import { type ShownAgentStatus, shownAgentStatus, WISHES } from '../live/agent-status';
 import { useSpace } from '../spaces/space-context';
 import { type ChannelUnread, sumUnread } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
@@ -26,10 +27,11 @@ export function AgentsSection() {
   const live = agents.filter(({ status }) => status !== 'stopped');
   const groups = teammates
     .map((group) => ({ ...group, ...avatarFor(group.userId, group.agents[0]?.createdByName ?? 'Teammate') }))
-    .sort((a, b) => a.name.localeCompare(b.name));
+    .sort((a, b) => compareNames(a.name, b.name));
   const statusesOf = (some: RoomAgent[]) => some.map((agent) => shownAgentStatus(agent, room));
-  const count = (wanted: ShownAgentStatus) => statusesOf(live).filter((status) => status === wanted).length;
-  const [waiting, working] = [count('waiting'), count('running')];
+  const statuses = statusesOf(live);
+  const waiting = statuses.filter((status) => WISHES[status]).length;
+  const working = statuses.filter((status) => status === 'running').length;
   const unreadIn = (some: RoomAgent[]) =>
     sumUnread(
       unread,

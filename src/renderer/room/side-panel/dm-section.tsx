@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { plainLetters } from '../../../common/names';
 import { Input } from '../../kit/input';
 import { LoadError } from '../../kit/load-error';
 import { Skeleton } from '../../kit/skeleton';
@@ -67,9 +68,9 @@ function Conversations({ nav: { dm, userId = '' }, query, onQuery }: Props) {
   // Folded away with the section, the field would need two presses to come back.
   useEffect(() => () => onQuery(null), [onQuery]);
 
-  const wanted = query?.trim().toLowerCase() ?? '';
+  const wanted = plainLetters(query?.trim() ?? '');
   const matches = conversations.filter(({ name, email }) =>
-    [name, email].some((text) => text.toLowerCase().includes(wanted)),
+    [name, email].some((text) => plainLetters(text).includes(wanted)),
   );
   const shown = wanted || showsAll ? matches : shortList(matches, openPeerId);
   const hidden = matches.length - shown.length;

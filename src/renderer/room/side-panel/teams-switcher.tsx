@@ -1,6 +1,7 @@
 import { Building2, Check, ChevronDown, LayoutGrid, Plus, Search } from 'lucide-react';
 import { type KeyboardEvent, useMemo, useState } from 'react';
-import type { RoomListItem } from '../../../common/rooms';
+import { plainLetters } from '../../../common/names';
+import { questionsIn, type RoomListItem } from '../../../common/rooms';
 import { fetchRooms } from '../../api/rooms';
 import { moveFocus } from '../../kit/arrow-keys';
 import { Input } from '../../kit/input';
@@ -130,7 +131,8 @@ function TeamList({
     () => (data ? [...sortByRecent(data.filter((team) => !isArchived(team))), ...data.filter(isArchived)] : []),
     [data],
   );
-  const shown = all.filter(({ name }) => name.toLowerCase().includes(search.trim().toLowerCase()));
+  const wanted = plainLetters(search.trim());
+  const shown = all.filter(({ name }) => plainLetters(name).includes(wanted));
   const pick = ({ id }: RoomListItem) => {
     close();
     if (id !== roomId) push(roomHref(id));
@@ -177,10 +179,13 @@ function TeamList({
 
 function TeamRow({ team, isCurrent, onPick }: { team: RoomListItem; isCurrent: boolean; onPick: () => void }) {
   const { id, name, workingAgents, pendingApprovals } = team;
+  const questions = questionsIn(team);
   const [count, state, tone, dot] =
     pendingApprovals > 0
       ? [pendingApprovals, 'waiting for approval', 'text-warning-text', 'bg-warning']
-      : [workingAgents, 'working', 'text-success-text', 'animate-live bg-success'];
+      : questions > 0
+        ? [questions, 'asking a question', 'text-warning-text', 'bg-warning']
+        : [workingAgents, 'working', 'text-success-text', 'animate-live bg-success'];
   return (
     <button
       type="button"

@@ -1,5 +1,6 @@
 import { Plus, Settings } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { plainLetters } from '../../../common/names';
 import { Input } from '../../kit/input';
 import { Label } from '../../kit/label';
 import { LongList } from '../../kit/long-list';
@@ -10,7 +11,7 @@ import { cn } from '../../lib/cn';
 import { backendShortLabel } from '../../widgets/machines/agent-backends';
 import { useRoomContext } from '../context/room-context';
 import { roomRoleLabel } from '../context/room-roles';
-import { shownAgentStatus } from '../live/agent-status';
+import { shownAgentStatus, WISHES } from '../live/agent-status';
 import { statusTone } from '../live/status-tone';
 import { AgentAvatar } from './agent-marks';
 import { type SpacePerson, useSpace } from './space-context';
@@ -87,8 +88,8 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
   const { people, agents } = useSpace();
   const room = useRoomContext('statusByAgent', 'pendingApprovals', 'canManage', 'setInviteOpen', 'setRosterOpen');
   const { canDm, openDm } = useOpenDm();
-  const wanted = query.trim().toLowerCase();
-  const matches = (text = '') => text.toLowerCase().includes(wanted);
+  const wanted = plainLetters(query.trim());
+  const matches = (text = '') => plainLetters(text).includes(wanted);
   const live = agents.filter(({ status }) => status !== 'stopped');
   const foundPeople = people.filter(({ name, email }) => matches(name) || matches(email));
   const foundAgents = live.filter(({ label }) => matches(label));
@@ -117,7 +118,7 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
               const face = (
                 <span className="relative flex">
                   <AgentAvatar agent={agent} size={33} />
-                  {(status === 'running' || status === 'waiting') && (
+                  {(status === 'running' || WISHES[status]) && (
                     <span
                       className={cn(
                         'absolute right-0 bottom-0 size-2 rounded-full ring-2 ring-raised',

@@ -1,3 +1,4 @@
+import { compareNames } from '../../../common/names';
 import type { RoomMember, RoomParticipant } from '../../../common/rooms';
 import type { SpacePerson } from './space-context';
 
@@ -43,5 +44,5 @@ export function collectSpacePeople(
       isMe: socketId === mySocketId || (Boolean(myUserId) && userId === myUserId),
     });
   }
-  return people.sort((a, b) => +b.isMe - +a.isMe || +b.online - +a.online || a.name.localeCompare(b.name));
+  return people.sort((a, b) => +b.isMe - +a.isMe || +b.online - +a.online || compareNames(a.name, b.name));
 }

@@ -1,5 +1,6 @@
 import { Search } from 'lucide-react';
 import { useId, useState } from 'react';
+import { plainLetters } from '../../../common/names';
 import { fetchOrgMembers } from '../../api/orgs';
 import { Checkbox } from '../../kit/checkbox';
 import { LoadError } from '../../kit/load-error';
@@ -25,8 +26,8 @@ export function MemberPicker({ orgId, selected, onChange }: Props) {
   if (!data) return <Spinner>Loading people…</Spinner>;
 
   const members = data.filter(({ role }) => role === 'member');
-  const wanted = search.trim().toLowerCase();
-  const shown = members.filter(({ name, email }) => [name, email].some((text) => text.toLowerCase().includes(wanted)));
+  const wanted = plainLetters(search.trim());
+  const shown = members.filter(({ name, email }) => [name, email].some((text) => plainLetters(text).includes(wanted)));
 
   return (
     <div className="overflow-hidden rounded-md border border-line bg-page has-[[type=search]:focus]:border-accent">

@@ -1,6 +1,6 @@
 import { CircleDot, Layers, MessagesSquare, Monitor, Moon, Network, Sun } from 'lucide-react';
 import type { ComponentType } from 'react';
-import type { RoomListItem } from '../../../common/rooms';
+import { questionsIn, type RoomListItem } from '../../../common/rooms';
 import { roomHref } from '../../navigation/room-href';
 import type { ResolvedTheme } from '../../state/theme';
 import { ROUTES } from '../routes';
@@ -26,8 +26,9 @@ const PAGES = ROUTES.filter(
   ({ pattern, redirect }) => !redirect && !pattern.includes(':') && pattern !== '/create' && pattern !== '/issues/new',
 );
 
-function stateOf({ workingAgents, pendingApprovals }: RoomListItem): string | undefined {
+function stateOf({ workingAgents, pendingApprovals, seats }: RoomListItem): string | undefined {
   if (pendingApprovals > 0) return 'Needs approval';
+  if (questionsIn({ seats }) > 0) return 'Needs an answer';
   return workingAgents > 0 ? `${workingAgents} working` : undefined;
 }
 

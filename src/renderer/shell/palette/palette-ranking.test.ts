@@ -8,7 +8,7 @@ const { paletteItems } = await import('./palette-items');
 const { rankItems } = await import('./palette-ranking');
 
 const room = (name: string, more: Partial<RoomListItem> = {}) =>
-  ({ id: name, name, status: 'idle', workingAgents: 0, pendingApprovals: 0, ...more }) as RoomListItem;
+  ({ id: name, name, status: 'idle', workingAgents: 0, pendingApprovals: 0, seats: [], ...more }) as RoomListItem;
 const items = paletteItems(
   [room('Swarm review', { workingAgents: 2 }), room('Issues triage'), room('Old', { status: 'archived' })],
   {

@@ -1,4 +1,6 @@
-/** How well a label fits a search, both in lower case; 0 for not at all. */
+import { plainLetters } from '../../../common/names';
+
+/** How well a label fits a search, both in plain letters; 0 for not at all. */
 function matchScore(label: string, query: string): number {
   if (label.startsWith(query)) return 4;
   if (label.split(/\s+/).some((word) => word.startsWith(query))) return 3;
@@ -10,9 +12,9 @@ function matchScore(label: string, query: string): number {
 
 /** The entries that fit what was typed, best first; equal ones keep their order. */
 export function rankItems<T extends { label: string }>(items: readonly T[], text: string): readonly T[] {
-  const query = text.trim().toLowerCase();
+  const query = plainLetters(text.trim());
   if (!query) return items;
   const byScore: T[][] = [[], [], [], [], []];
-  for (const item of items) byScore[matchScore(item.label.toLowerCase(), query)]!.push(item);
+  for (const item of items) byScore[matchScore(plainLetters(item.label), query)]!.push(item);
   return byScore.slice(1).reverse().flat();
 }

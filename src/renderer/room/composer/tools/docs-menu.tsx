@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
 import { useState } from 'react';
 import type { Doc } from '../../../../common/docs';
+import { plainLetters } from '../../../../common/names';
 import { fetchRoomDocs } from '../../../api/docs';
 import { DocGlyph } from '../../../content/files/doc-glyph';
 import { LoadError } from '../../../kit/load-error';
@@ -34,8 +35,8 @@ export function DocsMenu({ roomId, open, selected, onChange, onClose }: Props) {
   if (!open) return null;
 
   const docs = last?.roomId === roomId ? last.docs : null;
-  const wanted = search.trim().toLowerCase();
-  const shown = docs?.filter(({ title, summary }) => `${title}\n${summary}`.toLowerCase().includes(wanted)) ?? [];
+  const wanted = plainLetters(search.trim());
+  const shown = docs?.filter(({ title, summary }) => plainLetters(`${title}\n${summary}`).includes(wanted)) ?? [];
 
   const row = (index: number) => {
     const { id, title, summary } = shown[index]!;

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { plainLetters } from '../../../../common/names';
 import type { AttachedSkill, Skill } from '../../../../common/skills';
 import {
   type AgentSkill,
@@ -31,11 +32,11 @@ function groupFor({ isBuiltin, isMine, visibility }: Pick<Skill, 'isBuiltin' | '
 }
 
 function matchesSkill(skill: Skill, search: string): boolean {
-  const wanted = search.trim().toLowerCase();
+  const wanted = plainLetters(search.trim());
   const { name, description, category, publisher, tags } = skill;
   return (
     !wanted ||
-    [name, description, category, publisher?.name ?? ''].some((text) => text.toLowerCase().includes(wanted)) ||
+    [name, description, category, publisher?.name ?? ''].some((text) => plainLetters(text).includes(wanted)) ||
     tags.some((tag) => tag.includes(wanted))
   );
 }

@@ -1,5 +1,6 @@
 import { BookOpen, FileText, type LucideIcon, X } from 'lucide-react';
 import { useState } from 'react';
+import { plainLetters } from '../../../../common/names';
 import { fetchDocs } from '../../../api/docs';
 import { fetchSkills } from '../../../api/skills';
 import { IconButton } from '../../../kit/icon-button';
@@ -67,9 +68,9 @@ function Search({ kind, orgId, onChoose, query, onQuery }: Props & { query: stri
   const { title, load } = SOURCES[kind];
   const close = useClosePopover();
   const { data, error, loading } = useResource(orgId ?? '', () => load(orgId));
-  const wanted = query.trim().toLowerCase();
+  const wanted = plainLetters(query.trim());
   const matches = (data ?? []).filter(({ name, about }) =>
-    [name, about].some((text) => text?.toLowerCase().includes(wanted)),
+    [name, about].some((text) => plainLetters(text ?? '').includes(wanted)),
   );
   return (
     <>

@@ -1,5 +1,6 @@
 /** Who works where in a workspace, and who is free. */
 
+import { compareNames } from '../../../../common/names';
 import type { RoomListItem, RoomSeat } from '../../../../common/rooms';
 import { roomHref } from '../../../navigation/room-href';
 import { sessionGroupOf } from '../sessions/room-list';
@@ -53,8 +54,6 @@ export interface PulseFloor {
 
 export type PulseFilter = 'all' | 'working' | 'needs' | 'available';
 
-const { compare } = new Intl.Collator();
-
 const roomNeedsYou = (room: RoomListItem): boolean => sessionGroupOf(room) === 'needs';
 
 const fromWorkingSeat = (room: RoomListItem, seat: RoomSeat): PulseMember => ({
@@ -88,7 +87,7 @@ function buildCluster(room: RoomListItem): PulseCluster {
   const working = room.seats.filter((seat) => seat.working).map((seat) => fromWorkingSeat(room, seat));
   const online = room.memberPreview.filter((member) => member.online);
   const present = newcomers(online, new Set(working.map(({ userId }) => userId))).map((one) => emptySlot(room, one));
-  const byName = (a: PulseMember, b: PulseMember) => compare(a.name, b.name) || compare(a.id, b.id);
+  const byName = (a: PulseMember, b: PulseMember) => compareNames(a.name, b.name) || compareNames(a.id, b.id);
   return {
     id: room.id,
     roomName: room.name,
@@ -106,7 +105,7 @@ export function buildPulseFloor(rooms: RoomListItem[], people: PulsePerson[] = [
   const clusters = rooms
     .filter(({ status }) => status === 'active')
     .map(buildCluster)
-    .sort((a, b) => rankOf(a) - rankOf(b) || compare(a.roomName, b.roomName));
+    .sort((a, b) => rankOf(a) - rankOf(b) || compareNames(a.roomName, b.roomName));
 
   const onBoard = new Set<string>();
   /** The working seats of everybody who is in a room. */

@@ -32,6 +32,7 @@ it.each<[Partial<RoomListItem>, boolean]>([
 it.each<[Partial<RoomListItem>, string]>([
   [{ status: 'stopped', pendingApprovals: 1 }, 'archived'],
   [{ pendingApprovals: 1, workingAgents: 2 }, 'needs'],
+  [{ seats: [{ ...workingSeat('1', 'u'), asks: true }], workingAgents: 2 }, 'needs'],
   [{ workingAgents: 2 }, 'working'],
   [{}, 'idle'],
 ])('groups %j under %s', (fields, group) => expect(sessionGroupOf(listedRoom('a', fields))).toBe(group));

@@ -1,4 +1,4 @@
-import type { RoomListItem } from '../../../../common/rooms';
+import { questionsIn, type RoomListItem } from '../../../../common/rooms';
 
 export const SESSION_GROUP_ORDER = ['needs', 'working', 'idle', 'archived'] as const;
 export type SessionGroup = (typeof SESSION_GROUP_ORDER)[number];
@@ -9,9 +9,6 @@ export const SESSION_GROUP_LABEL: Record<SessionGroup, string> = {
   idle: 'Idle',
   archived: 'Archived',
 };
-
-/** How many agents have asked something that nobody has answered yet. */
-export const questionsIn = ({ seats }: RoomListItem): number => seats.filter(({ asks }) => asks).length;
 
 export function sessionGroupOf(room: RoomListItem): SessionGroup {
   const { status, pendingApprovals, workingAgents } = room;

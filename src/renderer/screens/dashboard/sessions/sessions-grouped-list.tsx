@@ -1,6 +1,6 @@
 import { Archive } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
-import type { RoomListItem } from '../../../../common/rooms';
+import { questionsIn, type RoomListItem } from '../../../../common/rooms';
 import { cardRowClass, LIST_ROW_CLASS, listRowHeight } from '../../../kit/card-row';
 import { FOLD_HEADING_HEIGHT, FoldHeading } from '../../../kit/fold-heading';
 import { PageRows } from '../../../kit/page-rows';
@@ -12,7 +12,7 @@ import { Link } from '../../../navigation/router';
 import { SeatFace } from '../faces';
 import { runtimeLabel } from '../labels';
 import { prefetchHandlers } from './prefetch-room';
-import { questionsIn, SESSION_GROUP_LABEL, SESSION_GROUP_ORDER, type SessionGroup, sessionGroupOf } from './room-list';
+import { SESSION_GROUP_LABEL, SESSION_GROUP_ORDER, type SessionGroup, sessionGroupOf } from './room-list';
 import { ArchiveButton, HarnessMarks, SessionName, SessionPeople, type SessionProps } from './session-parts';
 
 const MAX_FACES = 3;

@@ -1,3 +1,4 @@
+import { compareNames } from '../../../../common/names';
 import { SKILL_ENTRY_FILE } from '../../../../common/skill-files';
 import { baseName, parentDirs } from '../../../lib/paths';
 
@@ -24,7 +25,7 @@ export function buildSkillFileTree(files: readonly { path: string }[]): SkillFil
     level.push({ type: 'file', name: baseName(path), path, index });
   }
   for (const level of [top, ...levels.values()])
-    level.sort((a, b) => rankOf(a) - rankOf(b) || a.name.localeCompare(b.name));
+    level.sort((a, b) => rankOf(a) - rankOf(b) || compareNames(a.name, b.name));
   return top;
 }
 

@@ -1,3 +1,4 @@
+import { compareNames } from '../../../../common/names';
 import type { Skill } from '../../../../common/skills';
 
 export const SKILL_TABS = [
@@ -32,7 +33,7 @@ const groupOf = ({ isBuiltin, origin }: Skill) => (isBuiltin ? 0 : origin === 'i
 const ORDERS: Record<SkillSort, (a: Skill, b: Skill) => number> = {
   recommended: (a, b) => groupOf(a) - groupOf(b) || b.installCount - a.installCount || b.updatedAt - a.updatedAt,
   updated: (a, b) => b.updatedAt - a.updatedAt,
-  name: (a, b) => a.name.localeCompare(b.name),
+  name: (a, b) => compareNames(a.name, b.name),
 };
 
 export const sortSkills = (skills: readonly Skill[], sort: SkillSort): Skill[] => skills.toSorted(ORDERS[sort]);

@@ -1,0 +1,21 @@
+let collator: Intl.Collator | undefined;
+
+/**
+ * The order of names in lists for people, with "Step 10" after "Step 2". Its tables are made for the first comparison, as
+ * every start would wait for them.
+ */
+export function compareNames(a: string, b: string): number {
+  collator ??= new Intl.Collator(undefined, { numeric: true });
+  return collator.compare(a, b);
+}
+
+/** Those that aren't a plain letter with a mark. */
+const LETTERS: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd' };
+
+/** In small letters without marks, as people type who look for something: "grosse" for "Größe". */
+export const plainLetters = (text: string): string =>
+  text
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[ßæœøłđ]/g, (letter) => LETTERS[letter]!);
