@@ -79,12 +79,15 @@ export async function whyNotHosted(ctx: ServerContext, backend: AgentBackendKind
 const hasKeyFor = (ctx: ServerContext, backend: AgentBackendKind, personId: string, orgId: string): boolean =>
   keysOf(ctx, backend, personId, orgId).some(({ key }) => key);
 
-/** What this server can run in the background for a person of a workspace. */
-export async function readyBackends(ctx: ServerContext, personId: string, orgId: string): Promise<AgentBackendKind[]> {
+/** What this server can run in the background for a person of a workspace: with a key, and with free models alone. */
+export async function readyBackends(ctx: ServerContext, personId: string, orgId: string) {
   const obstacles = await Promise.all(AGENT_BACKENDS.map((backend) => whyNotHosted(ctx, backend)));
-  return AGENT_BACKENDS.filter(
-    (backend, i) => !obstacles[i] && (AGENT_TOOLS[backend].hasFreeModels || hasKeyFor(ctx, backend, personId, orgId)),
-  );
+  const hosted = AGENT_BACKENDS.filter((_, i) => !obstacles[i]);
+  const withKey = hosted.filter((backend) => hasKeyFor(ctx, backend, personId, orgId));
+  return {
+    withKey,
+    free: hosted.filter((backend) => AGENT_TOOLS[backend].hasFreeModels && !withKey.includes(backend)),
+  };
 }
 
 /** The same with all that it can't run, and the reason. */

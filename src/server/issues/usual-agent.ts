@@ -17,9 +17,9 @@ export async function usualAgent(
   const settings = pickupSettings(ctx.db, orgId);
   const { machineId } = settings;
   if (machineId && mayRunJobsOn(ctx.db, person.id, orgId, machineId)) return { machineId };
-  const ready = await readyBackends(ctx, person.id, orgId);
-  if (ready.includes(settings.backend)) return {};
-  if (ready[0]) return { backend: ready[0], machineId: null };
+  const { withKey, free } = await readyBackends(ctx, person.id, orgId);
+  if (withKey.includes(settings.backend)) return {};
+  if (withKey[0]) return { backend: withKey[0], machineId: null };
   const machines = machinesOf(ctx, person, orgId).filter(({ online }) => online);
   // One that is too old to ask comes last: the issue then says how to update it.
   for (const mustAsk of [true, false]) {
@@ -28,5 +28,5 @@ export async function usualAgent(
       if (machine) return { backend, machineId: machine.id };
     }
   }
-  return {};
+  return free[0] ? { backend: free[0], machineId: null } : {};
 }
