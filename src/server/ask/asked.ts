@@ -1,4 +1,5 @@
 /** What a question asks, as its words tell. */
+import type { SearchIndex } from '../search/search-index';
 import type { Span } from './time-span';
 
 /** One thing that a question speaks of. */
@@ -78,6 +79,8 @@ export interface Asked {
   measure?: RegExp;
   /** It asks how many there are altogether. */
   asksTotal: boolean;
+  /** With the counts of its words, which the searches for it need too. */
+  indexes: SearchIndex[];
   /** What it counts: in "how many farms" the farms. */
   unit?: Concept;
   read(text: string): Read;

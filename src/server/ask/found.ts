@@ -135,9 +135,10 @@ export const wordsIn = ({ words, background = [], pinned = '' }: Intent): string
 /** The question as one index weighs it, and the similarity from which a text counts there. */
 export async function askIndex(
   uncounted: SearchIndex,
-  { intent, isWide }: Pick<Search, 'intent' | 'isWide'>,
+  { intent, isWide, asked }: Pick<Search, 'intent' | 'isWide' | 'asked'>,
 ): Promise<{ question: Question; threshold: number }> {
-  const index = await counted(uncounted, wordsIn(intent));
+  const known = asked?.indexes.find(({ table }) => table === uncounted.table);
+  const index = await counted(known ?? uncounted, wordsIn(intent));
   if (isWide) return { question: questionOf(index, intent.words.join(' ')), threshold: 0 };
   const { question, threshold } = weighOwnWords(index, intent);
   if (!intent.background?.length || question.terms.length === 0) return { question, threshold };

@@ -417,6 +417,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
   return {
     concepts,
     carried,
+    indexes: countedIndexes,
     hasSubject: hasOwn,
     answered: search.answered && lettersOf(search.answered),
     conceptOf,

@@ -46,7 +46,7 @@ export async function searchMemories(
   orgId: string,
   tags: Tag[],
   question: Question,
-  options: Pick<SearchOptions, 'limit' | 'limitBy' | 'threshold' | 'rerank'>,
+  options: Pick<SearchOptions, 'limit' | 'limitBy' | 'threshold' | 'rerank'> & Partial<Pick<SearchOptions, 'params'>>,
 ): Promise<(MemoryRow & { similarity: number })[]> {
   countOperation(db, orgId, 'search');
   const bySeq = db.prepare<[number], MemoryRow>('SELECT * FROM memories WHERE seq = ?');
@@ -54,7 +54,7 @@ export async function searchMemories(
     ...options,
     rows: SEARCHED,
     where: `m.org_id = @orgId AND m.status = 'active' AND +m.tag ${IN_TAGS}`,
-    params: { orgId, tags: JSON.stringify(tags) },
+    params: { ...options.params, orgId, tags: JSON.stringify(tags) },
   });
   return hits.flatMap(({ rowid, similarity }) => {
     const row = bySeq.get(rowid);

@@ -1,3 +1,4 @@
+import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
 import type { Question } from './question';
 import { ownTexts } from './search-index';
@@ -49,6 +50,10 @@ export async function searchAside(question: Question, options: SearchOptions): P
   return next.value;
 }
 
+/** How many texts there are takes a look at each, and only chooses between two ways to the same hits. */
+const sizes = new WeakMap<Database, Map<string, { texts: number; until: number }>>();
+const SIZE_FOR_MS = 10_000;
+
 function* hitsOf(question: Question, options: SearchOptions): Generator<Read, SearchHit[], never[]> {
   const { index, terms, neighbours, fullWeight } = question;
   const { table } = index;
@@ -57,8 +62,13 @@ function* hitsOf(question: Question, options: SearchOptions): Generator<Read, Se
   // Lower is better.
   const score = `bm25(${table}, 2, 1, 1, 0.5)`;
   // Where most texts are the workspace's own, picking them out first takes longer than it spares.
-  const all: { texts: number }[] = yield [`SELECT count(*) AS texts FROM ${table}_docsize`];
-  const isMostlyOwn = 2 * (index.counts?.get(ownTexts(index)) ?? 0) > all[0]!.texts;
+  const known = sizes.get(index.db) ?? new Map<string, { texts: number; until: number }>();
+  sizes.set(index.db, known);
+  if ((known.get(table)?.until ?? 0) < Date.now()) {
+    const all: { texts: number }[] = yield [`SELECT count(*) AS texts FROM ${table}_docsize`];
+    known.set(table, { texts: all[0]!.texts, until: Date.now() + SIZE_FOR_MS });
+  }
+  const isMostlyOwn = 2 * (index.counts?.get(ownTexts(index)) ?? 0) > known.get(table)!.texts;
   // Before the conditions look up each row. In the match itself it would count for the score.
   const isOwn = isMostlyOwn || `+${table}.rowid IN (SELECT rowid FROM ${table} WHERE ${table} MATCH @searchOwn)`;
   const matches = `SELECT ${table}.rowid AS rowid, ${limitBy ?? "''"} AS part, ${score} AS score

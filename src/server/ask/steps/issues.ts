@@ -89,7 +89,8 @@ export async function issueStep(asking: Search): Promise<StepResult> {
   const { db } = ctx;
   const { orgId } = reach;
   while (!transaction(ctx, () => indexStaleIssues(db, orgId))) await nextTurn(null, { signal });
-  const { question, threshold } = await askIndex(issueIndex(db, orgId), asking);
+  // Counted before, the words of those that were only indexed just now would be unknown.
+  const { question, threshold } = await askIndex(issueIndex(db, orgId), { ...asking, asked: undefined });
   const idAt = db.prepare<[number], string>('SELECT issue_id FROM indexed_issues WHERE seq = ?').pluck();
   const hits = await searchAside(question, {
     rows: 'indexed_issues i',

@@ -6,7 +6,6 @@ import { type MemoryRow, memoryById, memoryIndex, SEARCHED } from '../../memory/
 import { readableTags } from '../../memory/reader';
 import { optionsOf } from '../../memory/settings';
 import { IN_TAGS, type Tag } from '../../memory/tags';
-import { searchAside } from '../../search/search';
 import {
   askIndex,
   boundsOf,
@@ -101,27 +100,22 @@ export async function memoryStep(asking: Search): Promise<StepResult> {
   const options = { limit: reach.options.maxSources, threshold, rerank: optionsOf(db, orgId).rerank };
   const bounds = boundsOf(asking);
   const isBounded = Object.keys(bounds).length > 0;
-  const matching = await searchMemories(
-    db,
-    orgId,
-    readableTags(db, reach),
-    question,
-    isBounded ? { ...options, limit: MAX_BOUNDED } : options,
-  );
-  const hits = matching.filter(({ created_at: at, author_id, source }) =>
-    isWithin(bounds, at, BY_AGENTS.includes(source) ? null : author_id),
+  // What is kept out is only counted, in the same pass.
+  const withheld = new Set(reach.withheldRooms.map((id): Tag => `room:${id}`));
+  const matching = await searchMemories(db, orgId, [...readableTags(db, reach), ...withheld], question, {
+    ...options,
+    ...(isBounded && { limit: MAX_BOUNDED }),
+    ...(withheld.size > 0 && {
+      limitBy: '+m.tag IN (SELECT value FROM json_each(@withheld))',
+      params: { withheld: JSON.stringify([...withheld]) },
+    }),
+  });
+  const hits = matching.filter(
+    ({ tag, created_at: at, author_id, source }) =>
+      !withheld.has(tag) && isWithin(bounds, at, BY_AGENTS.includes(source) ? null : author_id),
   );
   const found = hits
     .slice(0, options.limit)
     .map((hit) => ({ ...foundMemory(asking, hit), score: hit.similarity, weights: question }));
-  const tags = reach.withheldRooms.map((id): Tag => `room:${id}`);
-  if (tags.length === 0) return { found };
-  const withheld = await searchAside(question, {
-    ...options,
-    rerank: false,
-    rows: SEARCHED,
-    where: `m.org_id = @orgId AND m.status = 'active' AND +m.tag ${IN_TAGS}`,
-    params: { orgId, tags: JSON.stringify(tags) },
-  });
-  return { found, withheld: withheld.length };
+  return { found, withheld: Math.min(options.limit, matching.filter(({ tag }) => withheld.has(tag)).length) };
 }

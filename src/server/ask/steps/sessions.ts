@@ -142,27 +142,37 @@ export async function sessionStep(asking: Search): Promise<StepResult> {
   if (!hasWords(intent)) return skipped(NO_WORDS);
   const { question, threshold } = await askIndex(messageIndex(db, reach.orgId), asking);
   const { span, personIds } = boundsOf(asking);
-  const asked = { rows: 'captured_messages m', threshold } as const;
+  // What is kept out is only counted, in the same pass.
+  const isWithheld = 'm.room_id IN (SELECT value FROM json_each(@withheld))';
   const matching = await searchAside(question, {
-    ...asked,
-    where: `m.room_id ${IN_ROOMS} ${span ? 'AND m.ts >= @from AND m.ts < @to' : ''} ${personIds ? OF_PEOPLE : ''} ${judgedPostId ? 'AND m.only_asks = 0 AND m.message_id <> @judgedPostId' : ''}`,
-    params: { rooms: JSON.stringify(chatRooms), judgedPostId, personIds: JSON.stringify(personIds), ...span },
+    rows: 'captured_messages m',
+    threshold,
+    ...(withheldRooms.length > 0 && { limitBy: isWithheld }),
+    where: `${withheldRooms.length > 0 ? `${isWithheld} OR ` : ''}m.room_id ${IN_ROOMS} ${span ? 'AND m.ts >= @from AND m.ts < @to' : ''} ${personIds ? OF_PEOPLE : ''} ${judgedPostId ? 'AND m.only_asks = 0 AND m.message_id <> @judgedPostId' : ''}`,
+    params: {
+      rooms: JSON.stringify(chatRooms),
+      withheld: JSON.stringify(withheldRooms),
+      judgedPostId,
+      personIds: JSON.stringify(personIds),
+      ...span,
+    },
     limit: TOGETHER * options.maxSources,
     rerank: optionsOf(db, reach.orgId).rerank,
   });
+  let withheld = 0;
   const hits = matching.flatMap(({ rowid, similarity }): Hit[] => {
     const row = capturedAt(db, rowid);
     // Its room may have been deleted meanwhile.
     if (!row) return [];
+    if (withheldRooms.includes(row.room_id)) {
+      withheld++;
+      return [];
+    }
     const hit = { ...row, similarity, text: textOf(db, row) };
     // Unasked, only its own words count: its neighbour may be the very question, or one that nobody answered.
     if (judgedPostId) hit.similarity = similarityOf(question, `${row.author_name}\n${hit.text}`);
     return hit.similarity >= threshold ? [hit] : [];
   });
   const found = inGroups(db, hits, options.maxSources).map((group) => foundOf(asking, group, question));
-  if (withheldRooms.length === 0) return { found };
-  const params = { rooms: JSON.stringify(withheldRooms) };
-  const where = `m.room_id ${IN_ROOMS}`;
-  const withheld = await searchAside(question, { ...asked, where, params, limit: options.maxSources, rerank: false });
-  return { found, withheld: withheld.length };
+  return { found, withheld: Math.min(options.maxSources, withheld) };
 }
