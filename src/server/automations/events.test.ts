@@ -221,6 +221,19 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   expect((await log())[0]).toMatchObject({ status: 'failed', lastError: 'No Slack webhook is connected.' });
   // Once for the three.
   expect(await told()).toHaveLength(2);
+
+  // What is saved from now on says so at once, unless the session that it runs in has a webhook.
+  const seat = await world.seat();
+  const save = (channels: string[]) =>
+    world.owner.call('PATCH', `/automations/${automation.id}`, {
+      actions: [{ type: 'notify', recipients: 'owner', channels, title: 'New' }],
+    });
+  expect((await save(['slack'])).body.error).toMatch(/^No Slack webhook is connected, so/);
+  expect((await save(['slack', 'in_app'])).status).toBe(200);
+  world.server.ctx.config.slackHooks = slack.url;
+  await world.owner.call('PUT', `/rooms/${seat.roomId}/slack-webhook`, { webhookUrl: `${slack.url}/room` });
+  await world.owner.call('PATCH', `/automations/${automation.id}`, { notificationOnly: false, ...seat });
+  expect((await save(['slack'])).status).toBe(200);
 });
 
 test('a rule without texts of its own tells Slack the event in plain words', async () => {

@@ -1,10 +1,12 @@
 import type { AutomationAction } from '../../common/automations';
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { type ConnectionRow, connectionById } from '../integrations/connection';
 import { requireJobRights } from '../jobs/rights';
 import { type RoomAccess, requireRoomRole, roomAccess, roomById } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
+import { slackWebhookOf } from '../rooms/slack-webhook';
 import { isManager, roleIn } from '../workspaces/workspace-of';
 import { type AutomationRow, automationById, type Settings } from './automation';
 
@@ -81,6 +83,20 @@ export function requireActions(
       }
     }
   }
+}
+
+/** Refuses a notice that would only go to Slack where no webhook takes it, but for those that were there `before`. */
+export function requireReachable(ctx: ServerContext, settings: Settings, before: AutomationAction[] = []): void {
+  const { notification_only, room_id, actions } = settings;
+  const room = !notification_only && room_id ? roomById(ctx.db, room_id) : undefined;
+  if (room ? slackWebhookOf(ctx, room) : ctx.config.slackWebhookUrl) return;
+  const known = new Set(before.map((action) => JSON.stringify(action)));
+  const isUnheard = (action: AutomationAction) =>
+    action.type === 'notify' && action.channels.length > 0 && action.channels.every((channel) => channel === 'slack');
+  if (!(JSON.parse(actions) as AutomationAction[]).some((each) => isUnheard(each) && !known.has(JSON.stringify(each))))
+    return;
+  const where = room ? `Connect one in the settings of “${room.name}”` : 'Ask whoever runs this server to set one';
+  throw badInput(`No Slack webhook is connected, so the notice would reach nobody. ${where}, or choose “In-app” too.`);
 }
 
 /** The workspace's connection, or the person's own. */

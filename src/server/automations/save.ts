@@ -30,7 +30,7 @@ import {
 import { lookOnce } from './feeds';
 import { answerFor, othersParts } from './others-parts';
 import { pinNamedSkills, pinsOf, updatePinnedSkill } from './pinned-skills';
-import { requireActions, requireConnection, requireRunner } from './rights';
+import { requireActions, requireConnection, requireReachable, requireRunner } from './rights';
 import { settingsOfRun } from './run';
 import { cancelRuns, isQueued, requeueRuns } from './transitions';
 import {
@@ -107,6 +107,7 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
   const settings = withChanges(BLANK, input);
   requireRunner(db, person, orgId, settings);
   requireActions(db, person, orgId, input.actions ?? []);
+  requireReachable(ctx, settings);
   const triggers = input.triggers.map((wanted) => checkTrigger(ctx, person, orgId, wanted));
   return transaction(ctx, () => {
     // Nobody has read what an agent wrote.
@@ -161,7 +162,9 @@ function changeSettings(ctx: ServerContext, person: Person, before: AutomationRo
   const settings = withChanges(before, patch);
   const changed = (Object.keys(settings) as (keyof Settings)[]).filter((key) => settings[key] !== before[key]);
   if (changed.length === 0) return;
-  requireActions(db, person, before.org_id, patch.actions ?? [], JSON.parse(before.actions));
+  const actionsBefore = JSON.parse(before.actions);
+  requireActions(db, person, before.org_id, patch.actions ?? [], actionsBefore);
+  requireReachable(ctx, settings, settings.room_id === before.room_id ? actionsBefore : []);
   const hasNewPrompt = changed.includes('prompt');
   const runsOtherwise = changed.some((key) => HOW_THEY_RUN.includes(key));
   if (hasNewPrompt) nameFiles(db, person.id, id, settings.prompt);
