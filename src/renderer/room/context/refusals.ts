@@ -27,6 +27,8 @@ export interface ReturnNote {
   passes: boolean;
   /** For a text of which nobody knew whether it was taken: the newest message that stood in the room before. */
   after?: number;
+  /** What it is about, where that may be only a part of what is back. */
+  text?: string;
 }
 
 /** Lies beside a text on its way, for when its writer leaves before anybody knows whether it was taken. */

@@ -17,12 +17,12 @@ installDesktop({
 vi.mock('../context/room-context', () => ({ useRoomContext: () => ({ userId: 'me', userName: 'Me' }) }));
 vi.mock('../spaces/space-context', () => ({ useSpace: () => ({ avatarFor: () => ({ name: 'Me' }) }) }));
 let messages: DirectMessage[] = [];
-const send = vi.fn<(text: string) => Promise<boolean>>();
+const send = vi.fn<(text: string) => Promise<boolean | null>>();
 const peer = { userId: 'ann', name: 'Ann', email: 'ann@example.com' };
 vi.mock('../spaces/team-nav', () => ({
   useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, error: '', send } }),
 }));
-const { changeDraft, draftKey, getDraft } = await import('../context/drafts');
+const { changeDraft, clearDraft, draftKey, getDraft } = await import('../context/drafts');
 const { RoomDmView } = await import('./dm-pane');
 
 afterEach(cleanup);
@@ -61,4 +61,26 @@ test('what waits behind a direct message on its way is its writer’s again when
   await act(async () => arrive(true));
   expect(send.mock.calls).toEqual([['First']]);
   expect(getDraft(draftKey('me', 'team', 'dm:ann')).text).toBe('First\n\nSecond');
+});
+
+test('of messages that wait behind one whose answer was lost, only that one goes once it has arrived', async () => {
+  stubResizeObserver();
+  messages = [];
+  clearDraft(draftKey('me', 'team', 'dm:ann'));
+  let answer = (_isSent: boolean | null) => {};
+  send.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
+  const { rerender } = render(<RoomDmView />);
+  const field = screen.getByLabelText<HTMLTextAreaElement>('Message Ann');
+  for (const value of ['Yes', 'Yes', 'Or no']) {
+    fireEvent.change(field, { target: { value } });
+    fireEvent.keyDown(field, { key: 'Enter' });
+  }
+  await act(async () => answer(null));
+  expect(field.value).toBe('Yes\n\nYes\n\nOr no');
+  screen.getByText(/^The connection was lost/);
+  messages = [{ id: 'm', orgId: 'team', senderId: 'me', recipientId: 'ann', content: 'Yes', createdAt: 5 }];
+  rerender(<RoomDmView key="later" />);
+  const text = () => screen.getByLabelText<HTMLTextAreaElement>('Message Ann').value;
+  await waitFor(() => expect(text()).toBe('Yes\n\nOr no'));
+  screen.getByText(/wasn’t sent/);
 });

@@ -18,7 +18,15 @@ import { moveCaretToEnd } from '../../lib/replace-as-typed';
 import { holdSent } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { SHOWN_AFTER_MS } from '../context/deliveries';
-import { changeDraft, clearDraft, draftKey, prependDraft, useRoomDraft, whatIsBack } from '../context/drafts';
+import {
+  changeDraft,
+  clearDraft,
+  type Draft,
+  draftKey,
+  prependDraft,
+  useRoomDraft,
+  whatIsBack,
+} from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
 import { noteOnTheWay, type ReturnNote } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
@@ -207,6 +215,25 @@ interface ComposerProps {
 const CONNECTION_LOST =
   'The connection was lost while this was on its way. Look whether it has arrived before you send it again.';
 
+const HELD_BACK = 'This waited for the message before it, and wasn’t sent.';
+
+/** What is left of a text that is back once its first message stands in the conversation after all; null before. */
+function withoutArrived({ text, notes }: Draft, mine: readonly DirectMessage[]): Partial<Draft> | null {
+  for (const note of notes) {
+    const { after, text: own = text } = note;
+    if (after === undefined || (text !== own && !text.startsWith(`${own}\n\n`))) continue;
+    const arrived = mine.find(({ createdAt, content }) => createdAt > after && content === own);
+    if (!arrived) continue;
+    // The same words may wait a second time, and this message isn't those.
+    const others = notes.flatMap((other) => {
+      if (other === note) return [];
+      return other.after === undefined ? other : { ...other, after: Math.max(other.after, arrived.createdAt) };
+    });
+    return { text: text.slice(own.length + 2), notes: others };
+  }
+  return null;
+}
+
 /** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
 function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend }: ComposerProps) {
   const written = useRoomDraft(draft);
@@ -214,12 +241,12 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     text,
     notes: [note],
   } = written.value;
-  const hasArrived = mine?.some(({ createdAt, content }) => createdAt > (note?.after ?? Infinity) && content === text);
+  const rest = mine && withoutArrived(written.value, mine);
   useEffect(() => {
-    if (hasArrived) clearDraft(draft);
-  }, [hasArrived, draft]);
+    if (rest) changeDraft(draft, (now) => withoutArrived(now, mine) ?? {});
+  }, [rest, draft, mine]);
   /** They go out one after the other, so that they arrive in their order. */
-  const waiting = useRef<{ text: string; release: () => void }[]>([]);
+  const waiting = useRef<{ text: string; note: ReturnNote; release: () => void }[]>([]);
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     const element = field.current!;
@@ -228,11 +255,14 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
   }, []);
 
   const tell = () => onSending(waiting.current.map(({ text }) => text));
-  /** In front of what was typed on. */
-  const returnWaiting = (notes: ReturnNote[] = []) => {
+  /** In front of what was typed on. With a sentence nobody knows whether the first has arrived; the others never went. */
+  const returnWaiting = (sentence?: string) => {
     const lost = waiting.current.splice(0);
     for (const { release } of lost) release();
-    prependDraft(draft, { text: lost.map(({ text }) => text).join('\n\n'), notes });
+    const notes = lost.map(({ note: { after, ...note } }, index) =>
+      index === 0 ? { ...note, after, sentence: sentence! } : { ...note, sentence: HELD_BACK },
+    );
+    prependDraft(draft, { text: lost.map(({ text }) => text).join('\n\n'), notes: sentence ? notes : [] });
   };
 
   const send = async () => {
@@ -240,12 +270,12 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     const message = trimPrompt(text);
     if (!message) return;
     clearDraft(draft);
-    const notes = [noteOnTheWay(mine ? (mine.at(-1)?.createdAt ?? 0) : undefined)];
-    waiting.current.push({ text: message, release: holdSent(draft, { text: message, notes }) });
+    const note = { ...noteOnTheWay(mine ? (mine.at(-1)?.createdAt ?? 0) : undefined), text: message };
+    waiting.current.push({ text: message, note, release: holdSent(draft, { text: message, notes: [note] }) });
     tell();
     if (waiting.current.length > 1) return;
     // A window that closes learns no more whether they arrived, also when another conversation is open by then.
-    const leave = () => returnWaiting(notes);
+    const leave = () => returnWaiting(note.sentence);
     window.addEventListener('pagehide', leave);
     // What waits behind the first must not go out in the name of the next person.
     const stopListening = desktop.auth.onChange(leave);
@@ -253,7 +283,7 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
       const isSent = await onSend(waiting.current[0].text);
       if (isSent) waiting.current.shift()?.release();
       // None of them may overtake it.
-      else returnWaiting(isSent === null ? [{ ...notes[0]!, sentence: CONNECTION_LOST }] : []);
+      else returnWaiting(isSent === null ? CONNECTION_LOST : undefined);
       tell();
     }
     window.removeEventListener('pagehide', leave);
