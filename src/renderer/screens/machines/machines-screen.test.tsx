@@ -102,6 +102,11 @@ test('the settings follow the server until they are edited, and a refusal keeps 
   type('Folder to allow', ' code ');
   await press('Add');
   await serverSets(9);
+  // After a look elsewhere all of it is there as it was.
+  cleanup();
+  await open();
+  await press(/^vm/);
+  screen.getByText('1 agent');
   answers.set('PATCH /machines/vm', refuse('Give the whole path.'));
   await press('Save changes');
   for (const text of ['Give the whole path.', 'code', '1 agent']) screen.getByText(text);
@@ -118,6 +123,14 @@ test('the dialog waits for a machine that is new since the token and online', as
   const commands = { script: 'curl', manual: [], docker: 'docker' };
   answers.set('POST /machines/tokens', () => ({ info: { name: '', expiresAt: 0, maxUses: 1 }, commands }));
   await press(/^Your server or VM/);
+  type('Name', 'Builder');
+  cleanup();
+  render(<MachinesScreen />);
+  await wait();
+  await press('Add machine');
+  await press(/^Your server or VM/);
+  expect(screen.getByLabelText<HTMLInputElement>('Name').value).toBe('Builder');
+  type('Name', '');
   await press('Get setup command');
 
   machines = [...machines, testMachine('laptop'), testMachine('new', { headless: true, online: false })];

@@ -7,6 +7,8 @@ import { IconButton } from '../../../kit/icon-button';
 import { Modal } from '../../../kit/modal';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { cn } from '../../../lib/cn';
+import { useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { expiresIn } from '../../../widgets/machines/machine-ui';
 import { MachineCard } from '../machine-card';
@@ -28,15 +30,20 @@ interface Props {
 
 export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChanged }: Props) {
   const [chosen, setChosen] = useState<'choose' | 'app' | 'settings'>('choose');
-  const [form, setForm] = useState(NEW_SETUP);
+  const draft = useDraft(`machine:new:${orgId ?? ''}`, NEW_SETUP);
+  const [choice, setChoice] = useState<Pick<SetupForm, 'kind' | 'keyPolicy'>>(NEW_SETUP);
+  const form = { ...draft.value, ...choice };
   const { grant, machine, creating, create, rename } = useNewMachine(orgId, onChanged);
   const step = grant ? 'token' : chosen;
   const isTeam = form.kind === 'team';
   const isWaiting = grant && !machine;
-  const change = (patch: Partial<SetupForm>) => setForm({ ...form, ...patch });
+  const change = ({ keyPolicy = choice.keyPolicy, ...written }: Partial<SetupForm>) => {
+    setChoice({ ...choice, keyPolicy });
+    draft.change(written);
+  };
 
   function start(kind: SetupForm['kind']) {
-    change({ kind, keyPolicy: kind === 'team' ? 'team_keys' : 'machine' });
+    setChoice({ kind, keyPolicy: kind === 'team' ? 'team_keys' : 'machine' });
     creating.setError('');
     setChosen('settings');
   }
@@ -98,7 +105,12 @@ export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChange
           />
         )}
         {step === 'app' && <AppStep />}
-        {step === 'settings' && <SettingsStep orgId={orgId} form={form} onChange={change} />}
+        {step === 'settings' && (
+          <>
+            <DraftNote draft={draft} />
+            <SettingsStep orgId={orgId} form={form} onChange={change} />
+          </>
+        )}
         {isWaiting && <TokenStep grant={grant} />}
         {machine && (
           <>
@@ -120,7 +132,7 @@ export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChange
                 variant="primary"
                 icon={Server}
                 busy={creating.pending}
-                onClick={() => create(setupRequest(form, orgId))}
+                onClick={() => create(setupRequest(form, orgId), () => draft.saved(draft.value))}
               >
                 {creating.pending ? 'Creating…' : 'Get setup command'}
               </Button>

@@ -24,7 +24,7 @@ export function useNewMachine(orgId: string | null, onChanged: () => void) {
   const creating = useAction(scope, "Couldn't create a setup token");
   const answersFor = useAnswersFor(scope);
 
-  const create = (request: MachineTokenRequest) =>
+  const create = (request: MachineTokenRequest, onMade: () => void) =>
     creating.run(
       async () => {
         const knownIds = new Set((await fetchMachines(scope)).map(({ id }) => id));
@@ -32,6 +32,7 @@ export function useNewMachine(orgId: string | null, onChanged: () => void) {
       },
       (started) => {
         setWait(started);
+        onMade();
         onChanged();
       },
     );

@@ -1,10 +1,12 @@
-import { useState } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { Machine } from '../../../../common/workspaces';
 import { updateMachine } from '../../../api/machines';
 import { Button } from '../../../kit/button';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useAction } from '../../../lib/use-action';
 import { useFlash } from '../../../lib/use-flash';
+import { useDraft } from '../../../state/drafts';
+import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { CheckField, FieldGroup } from '../field-group';
 import { MachineAccessFields } from '../machine-access-fields';
 import { RootsEditor } from './roots-editor';
@@ -18,12 +20,16 @@ interface Props {
 }
 
 export function MachineSettingsSection({ machine, onSaved }: Props) {
-  const base = draftOf(machine);
-  // Null while the form is untouched and follows the server.
-  const [edited, setEdited] = useState<MachineSettingsDraft | null>(null);
-  if (edited && sameDraft(edited, base)) setEdited(null);
-  const draft = edited ?? base;
-  const change = (patch: Partial<MachineSettingsDraft>) => setEdited({ ...draft, ...patch });
+  // As one field: once one of them is changed, none follows the server any more.
+  const start = useMemo(() => ({ settings: draftOf(machine) }), [machine]);
+  const unsaved = useDraft(`machine:${machine.id}:settings`, start);
+  const draft = unsaved.value.settings;
+  const isEdited = !sameDraft(draft, start.settings);
+  const change = (patch: Partial<MachineSettingsDraft>) => unsaved.change({ settings: { ...draft, ...patch } });
+  const { change: changeAll } = unsaved;
+  useEffect(() => {
+    if (!isEdited) changeAll(start);
+  }, [isEdited, changeAll, start]);
 
   const { run, pending, error, setError } = useAction(machine.id, "Couldn't save");
   const [saved, showSaved] = useFlash(SAVED_MS);
@@ -32,19 +38,19 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
       () => updateMachine(machine.id, patchOf(machine, draft)),
       (answer) => {
         onSaved(answer);
-        // What was changed meanwhile isn't saved yet.
-        setEdited((latest) => (latest === edited ? null : latest));
+        unsaved.saved({ settings: draft });
         showSaved();
       },
     );
   const discard = () => {
-    setEdited(null);
+    unsaved.discard();
     setError('');
   };
 
   const orgId = teamOf(machine);
   return (
     <div className="flex flex-col gap-4">
+      <DraftNote draft={unsaved} what="Unsaved changes" />
       <FieldGroup title="Parallel runs">
         <div className="flex items-center gap-3">
           <input
@@ -78,10 +84,10 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
         </>
       )}
       <div className="flex flex-wrap items-center gap-2">
-        <Button variant="primary" busy={pending} disabled={!edited} onClick={save}>
+        <Button variant="primary" busy={pending} disabled={!isEdited} onClick={save}>
           {pending ? 'Saving…' : 'Save changes'}
         </Button>
-        {edited && !pending && (
+        {isEdited && !pending && (
           <Button variant="ghost" onClick={discard}>
             Discard
           </Button>
