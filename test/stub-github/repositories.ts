@@ -39,7 +39,7 @@ export function serveRepositories({ route }: Router, { loginOf, repositories }: 
    */
   function headOf(fullName: string, branch: string): string {
     const file = join(barePath(fullName), 'refs/heads', branch);
-    return statSync(file, { throwIfNoEntry: false })?.isFile() ? readFileSync(file, 'utf8').trim() : '';
+    return existsSync(file) && statSync(file).isFile() ? readFileSync(file, 'utf8').trim() : '';
   }
 
   /** Has `work` change a clone, whose HEAD then becomes the branch. */

@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { WorkerRequests, WorkspaceGitSnapshot } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
+import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
@@ -31,6 +32,8 @@ export interface Delivered {
   isNew: boolean;
   /** Whether the branch has anything that its base lacks. */
   hasWork: boolean;
+  /** Whether that belongs in a pull request: it changes files, or one is open for it already. */
+  isToOffer: boolean;
   /** What people should know was not pushed along, as a sentence. */
   leftOut?: string;
 }
@@ -88,5 +91,10 @@ export async function pushCheckout(ctx: ServerContext, checkout: Checkout, order
     throw conflict(`The push of ${branch} ended well, but GitHub’s branch doesn’t have the agent’s work.`);
   }
   const hasWork = head !== null && !(await github.contains(order.base, head));
-  return { branch, sha, isNew, hasWork, ...(leftOut && { leftOut }) };
+  // Commits may be empty, or cancel each other out.
+  const isToOffer =
+    hasWork &&
+    ((await github.filesChanged(order.base, head!))?.size !== 0 ||
+      (await pullRequestsOf(ctx, orgId, repoUrl).openFrom(branch)) !== null);
+  return { branch, sha, isNew, hasWork, isToOffer, ...(leftOut && { leftOut }) };
 }

@@ -37,16 +37,24 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
   /** How a list of pull requests is asked for one branch. The repository may have another owner by now. */
   const labelOf = async (branch: string) => `${(await repository.read('', named)).full_name.split('/')[0]}:${branch}`;
 
+  /** The address of the one that is open for a branch. */
+  async function openFrom(branch: string): Promise<string | null> {
+    const query = new URLSearchParams({ state: 'open', head: await labelOf(branch) });
+    const [found] = await repository.read(`/pulls?${query}`, z.array(pullRequest));
+    return found?.html_url ?? null;
+  }
+
   return {
+    openFrom,
+
     /** Opens a pull request and gives its address. One that is open for the branch already is as good. */
     async open({ head, base, title, body }: NewPullRequest): Promise<string> {
       const wanted = { head, base, title: cut(title, MAX_TITLE), body: cut(body, MAX_BODY) };
       const response = await repository.send('POST', '/pulls', wanted);
       if (response.status === 201) return repository.parse(response, pullRequest).html_url;
       if (/already exists/i.test(reasonOf(response))) {
-        const query = new URLSearchParams({ state: 'open', head: await labelOf(head) });
-        const [found] = await repository.read(`/pulls?${query}`, z.array(pullRequest));
-        if (found) return found.html_url;
+        const found = await openFrom(head);
+        if (found) return found;
       }
       throw failureOf(response, `The workspace’s GitHub connection may not open pull requests in ${fullName}.`);
     },

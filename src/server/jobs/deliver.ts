@@ -61,7 +61,7 @@ async function deliver(ctx: ServerContext, step: Step): Promise<Pick<JobEnd, 'pr
   if (!delivery || !job.repo_url) return {};
 
   const pushed = await push(ctx, step, place, delivery.commitMessage);
-  if (!pushed.hasWork || !delivery.pullRequest) return {};
+  if (!pushed.isToOffer || !delivery.pullRequest) return {};
   const { title, replaces, isRevised } = delivery.pullRequest;
   const body = withoutSecrets(ctx, job, delivery.pullRequest.body);
   const pulls = pullRequestsOf(ctx, job.org_id, job.repo_url);

@@ -223,6 +223,40 @@ touch -d '2 minutes ago' .git/index.lock`,
       error: /GitHub’s branch doesn’t have/,
     },
   ],
+  'hides edits from git': [
+    {
+      does: `git update-index --assume-unchanged a.txt; echo mine > a.txt; echo x > x; echo y > y; commit y
+git update-index --skip-worktree y; echo more > y`,
+      has: { x: 'x\n', y: 'y\n' },
+      notes: /told to overlook weren’t pushed: “a.txt”, “y”\.$/,
+    },
+  ],
+  'only has commits that change nothing, until it does more': [
+    {
+      does: 'echo x > x; commit x; git rm -q x; commit back; git commit -q --allow-empty -m empty',
+      error: /changed nothing/,
+      has: {},
+    },
+    { does: 'echo x > x', has: { x: 'x\n' } },
+    // Its pull request is there.
+    { does: 'git rm -q x', has: {} },
+  ],
+  'leaves a branch whose name keeps its own out': [
+    { does: 'git branch -m nuvra; echo x > x; commit x; false', error: /script failed/ },
+    { does: 'ls; git branch -m nuvra; echo y > y', prints: 'x\n', has: { x: 'x\n', y: 'y\n' } },
+    { does: 'git branch -m "$(git branch --show-current)/more"; echo z > z', has: { x: 'x\n', y: 'y\n', z: 'z\n' } },
+  ],
+  'has pushed a branch whose name keeps its own out': [
+    {
+      does: 'git branch -m nuvra; echo x > x; commit x; git push -q origin nuvra',
+      error: /GitHub has a branch “nuvra”.* Rename or delete/,
+    },
+    {
+      meanwhile: (repository) => world.github.git(repository, 'update-ref', '-d', 'refs/heads/nuvra'),
+      does: '',
+      has: { x: 'x\n' },
+    },
+  ],
   'changes nothing on the way through other branches': [
     { does: 'git checkout -q -b other; git checkout -q --detach', error: /changed nothing/ },
   ],

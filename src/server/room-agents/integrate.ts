@@ -56,7 +56,9 @@ function noteOwed({ db }: ServerContext, roomId: string, isOwed: boolean): void 
 /** Pushes what the agent has done, where there must be something to go on with. */
 async function pushSomeWork(ctx: ServerContext, room: RoomRow, seat: SeatRow, message: string): Promise<PushedWork> {
   const work = await pushWork(ctx, room, seat, message);
-  if (!work.hasWork) throw conflict(`${seat.label} has changed nothing yet.`);
+  // Taking back what the others have already is something to them.
+  const isSome = work.isToOffer || (work.hasWork && room.integration_pr_url !== null);
+  if (!isSome) throw conflict(`${seat.label} has changed nothing yet.`);
   return work;
 }
 
@@ -133,7 +135,7 @@ async function openOwedPullRequest(ctx: ServerContext, room: RoomRow, seat: Seat
       const work = await pushWork(ctx, room, seat, openFocusOf(db, seat) || ownWork(room, seat).title);
       // A try that was cut off may have pushed.
       isNews ||= work.isNew;
-      if (work.hasWork && isNews) await offerOwnWork(ctx, room, seatOf(db, room.id, seat.id), work, false);
+      if (work.isToOffer && isNews) await offerOwnWork(ctx, room, seatOf(db, room.id, seat.id), work, false);
       return true;
     });
     if (!isDone) return;

@@ -78,20 +78,27 @@ export async function assertIgnoredKept(findOverwritten: FindOverwritten, writte
  * An edited file that git was told to "assume unchanged", as people do with local settings. A stash and an aborted
  * rebase write the committed one over it.
  */
-export async function findHiddenEdit(folder: string, pathspec = '.'): Promise<string | undefined> {
+export const findHiddenEdit = async (folder: string, pathspec = '.'): Promise<string | undefined> =>
+  (await findEditsOf(/^h/, folder, pathspec))[0];
+
+/** The edited files that no commit takes along, since git was told to take them for unchanged or to skip them. */
+export const findUncommittable = (folder: string): Promise<string[]> => findEditsOf(/^[hsS]/, folder, ':/');
+
+/** The edited ones of the files that git has marked so. */
+async function findEditsOf(mark: RegExp, folder: string, pathspec: string): Promise<string[]> {
   const entries = (await queryGit(folder, ['ls-files', '-v', '-s', '-z', '--', pathspec], ALL_NAMES)).split('\0');
   const hidden = entries.flatMap((entry) => {
-    const [, sha, path] = /^h 100\d+ (\w+) 0\t(.+)$/s.exec(entry) ?? [];
+    const [, sha, path] = (mark.test(entry) && /^\w 100\d+ (\w+) 0\t(.+)$/s.exec(entry)) || [];
     return sha && path ? [{ sha, path }] : [];
   });
+  const edited: string[] = [];
   for (let at = 0; at < hidden.length; at += 500) {
     const part = hidden.slice(at, at + 500);
     const kinds = await Promise.all(part.map(({ path }) => kindOf(folder, path)));
     const files = part.filter((_, index) => kinds[index] === 'file');
     if (files.length === 0) continue;
     const hashes = (await queryGit(folder, ['hash-object', '--', ...files.map(({ path }) => path)])).split('\n');
-    const edited = files.find(({ sha }, index) => hashes[index] !== sha);
-    if (edited) return edited.path;
+    edited.push(...files.filter(({ sha }, index) => hashes[index] !== sha).map(({ path }) => path));
   }
-  return undefined;
+  return edited;
 }

@@ -5,6 +5,7 @@ import type { WorkerRequests } from '../../../common/worker';
 import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { currentBranch } from './branches';
+import { findInTheWayOnGithub, isInTheWay, makeRoomFor } from './branches-in-the-way';
 import { codedError } from './coded-error';
 import {
   type CommitIdentity,
@@ -21,6 +22,7 @@ import { readGitStatus } from './git-status';
 import { assertNoInnerWork, dropOldPointers, stageEverything } from './inner-repositories';
 import { pushLeftovers } from './leftovers';
 import { removeStaleLocks } from './locks';
+import { findUncommittable } from './obstacles';
 import {
   bringOnto,
   type Checkout,
@@ -41,6 +43,7 @@ const DEPTH = ['--depth', '50'];
 const DEFAULT_REF = 'main';
 /** The longest that a git command which the agent has left in the background may hold a delivery up. */
 const LOCK_MS = 60_000;
+const MAX_NAMED = 5;
 
 type Prepare = WorkerRequests['worker:prepare-repo'];
 type Finalize = WorkerRequests['worker:finalize-git'];
@@ -124,6 +127,7 @@ async function followAllBranches(path: string): Promise<void> {
  */
 async function startBranch(checkout: Checkout, branch: string, ref: string): Promise<void> {
   const { folder } = checkout;
+  await makeRoomFor(folder, branch);
   const onGithub = await commitAt(folder, `refs/remotes/origin/${ref}`);
   // A tag or a commit that was fetched into an older checkout has no name there.
   const start = onGithub || (await commitAt(folder, 'FETCH_HEAD')) || (await commitAt(folder, ref));
@@ -168,11 +172,21 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
       await dropOldPointers(folder);
       const isOwnClone = request.repoUrl !== undefined;
       const newFiles = await assertNoInnerWork(folder, isOwnClone);
-      const leftOut = [newFiles, isOwnClone && (await nameStash(folder))].filter(Boolean).join(' ');
+      const others = isOwnClone ? [await nameHiddenEdits(folder), await nameStash(folder)] : [];
+      const leftOut = [newFiles, ...others].filter(Boolean).join(' ');
       const checkout = { folder, signIn, author: await findAuthor(folder, token) };
       return { ...(await deliver(checkout, { ...request, branch })), ...(leftOut && { leftOut }) };
     }),
   );
+}
+
+/** A sentence about edits that git was told to overlook. */
+async function nameHiddenEdits(folder: string): Promise<string | undefined> {
+  const paths = await findUncommittable(folder);
+  if (paths.length === 0) return undefined;
+  const names = paths.slice(0, MAX_NAMED).map((path) => `“${path}”`);
+  const more = paths.length > MAX_NAMED ? ` and ${paths.length - MAX_NAMED} more` : '';
+  return `Edits that git was told to overlook weren’t pushed: ${names.join(', ')}${more}.`;
 }
 
 type Leftovers = WorkerRequests['worker:push-leftovers'];
@@ -197,6 +211,7 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
   const { folder, signIn, author } = checkout;
   const { base, merged } = request;
   let branch = await branchFor(checkout, request);
+  if (request.repoUrl) await makeRoomFor(folder, branch);
   const commit = async () => {
     await stageEverything(folder);
     const { changes } = await readGitStatus(folder);
@@ -236,7 +251,13 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
     await gitChecked(folder, [...signIn, 'push', '-u', 'origin', `HEAD:refs/heads/${branch}`], limits);
   } catch (error) {
     // One that was cut off by a restart may have got through just now.
-    if ((await headOnGithub(checkout, branch).catch(() => '')) !== sha) throw error;
+    if ((await headOnGithub(checkout, branch).catch(() => '')) !== sha) {
+      const other = await findInTheWayOnGithub(folder, signIn, branch);
+      if (!other) throw error;
+      throw new Error(
+        `Nothing was pushed: GitHub has a branch “${other}”, and can’t have ${branch} beside it. Rename or delete that one there.`,
+      );
+    }
   }
   return { pushed: true, branch, sha };
 }
@@ -257,10 +278,12 @@ async function isMerged(folder: string, branch: string, merged: string): Promise
  * The branch to push to. With `shared` that is the one that is checked out, unless it is one of those or came from
  * GitHub: there it is somebody else's.
  */
-async function branchFor(checkout: Checkout, { branch, shared }: Finalize['payload']): Promise<string> {
+async function branchFor(checkout: Checkout, { branch, shared, repoUrl }: Finalize['payload']): Promise<string> {
   const { folder } = checkout;
   const current = await currentBranch(folder);
   if (!shared || !current || current === branch || shared.includes(current)) return branch;
+  // On GitHub it would keep the own one out, and maybe those of all other agents.
+  if (repoUrl && isInTheWay(current, branch)) return branch;
   const pushes = await gitSoFar(folder, ['log', '-g', '--format=%gs', `refs/remotes/origin/${current}`, '--']);
   const isOwn = pushes.includes('update by push') || !(await headOnGithub(checkout, current));
   return isOwn ? current : branch;
