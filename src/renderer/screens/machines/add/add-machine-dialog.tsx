@@ -107,8 +107,8 @@ export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChange
         {step === 'app' && <AppStep />}
         {step === 'settings' && (
           <>
-            <DraftNote draft={draft} />
             <SettingsStep orgId={orgId} form={form} onChange={change} />
+            <DraftNote draft={draft} />
           </>
         )}
         {isWaiting && <TokenStep grant={grant} />}
