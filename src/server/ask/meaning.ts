@@ -14,9 +14,13 @@ const RUN = /[a-z]+|\d+/g;
 const NUMBER = '0';
 const MAX_RUNS = 200;
 const MAX_SENTENCES = 8;
+const MAX_TEXT = 12_000;
+const WORD = /\p{L}+/gu;
 const MAX_STEMS = 20_000;
 
 export interface Meanings {
+  /** Of other languages the table has a few words, which mean something else there. */
+  isReadable(text: string): boolean;
   meaningOf(text: string): Meaning;
   /** Those of a text as a whole and of its sentences, each with its title. */
   meaningsOf(title: string, text: string): Meaning[];
@@ -60,11 +64,19 @@ async function load(): Promise<Meanings> {
     for (let each = 0; each < size; each++) meaning[each]! /= length;
     return meaning;
   }
-  return {
-    meaningOf,
-    meaningsOf: (title, text) =>
-      [...new Set([text, ...sentencesOf(text).slice(0, MAX_SENTENCES)])].map((each) => meaningOf(`${title} ${each}`)),
-  };
+  function isReadable(text: string): boolean {
+    const words = text.toLowerCase().match(WORD)?.slice(0, MAX_RUNS) ?? [];
+    // The stem of "téléphone" is that of "telephone".
+    const unknown = words.filter((word) => /[^a-z]/.test(word) || !known.has(stemIn(word))).length;
+    return unknown < 2 || unknown < words.length / 2;
+  }
+  function meaningsOf(title: string, text: string): Meaning[] {
+    const read = text.slice(0, MAX_TEXT);
+    if (!isReadable(`${title} ${read}`)) return [new Float32Array(size)];
+    const parts = new Set([read, ...sentencesOf(read).slice(0, MAX_SENTENCES)]);
+    return [...parts].map((each) => meaningOf(`${title} ${each}`));
+  }
+  return { isReadable, meaningOf, meaningsOf };
 }
 
 let loading: Promise<Meanings> | undefined;

@@ -279,6 +279,12 @@ const textOf = ({ passages }: Found) =>
     .trim()
     .toLowerCase();
 
+const SEARCHED_BY: Partial<Record<Found['kind'], string>> = {
+  memory: 'search_memory',
+  room: 'search_sessions',
+  issue: 'search_issues',
+};
+
 /** Goes through the steps, and keeps a row for each. */
 export async function retrieve(given: Search, question: string, pinned?: Found): Promise<Retrieved> {
   const { sort, ...unsorted } = given.intent;
@@ -337,11 +343,13 @@ export async function retrieve(given: Search, question: string, pinned?: Found):
   }
   const worthOf = (found: Found) => weigh(found)[0]?.worth ?? 0;
   const meanings = await wordMeanings();
-  const meant = meanings.meaningOf(`${search.intent.before ?? ''} ${question}`);
+  const meant = meanings.isReadable(question)
+    ? [meanings.meaningOf(`${search.intent.before ?? ''} ${question}`), meanings.meaningOf(question)]
+    : [];
   const guesses = new WeakMap<Evidence, number>();
   function guessOf({ kind, title }: Found, each: Evidence): number {
     const meaningsOf = () => meanings.meaningsOf(kind === 'room' ? '' : title, each.passage.text);
-    const guess = guesses.get(each) ?? each.worth + MEANING * nearness(meant, meaningsOf());
+    const guess = guesses.get(each) ?? each.worth + (meant[0] ? MEANING * nearness(meant[0], meaningsOf()) : 0);
     guesses.set(each, guess);
     return guess;
   }
@@ -372,7 +380,7 @@ export async function retrieve(given: Search, question: string, pinned?: Found):
   }
   const isGuess = asksText && ![...candidates.values()].some((found) => weigh(found).some(saysAll));
   if (isGuess) {
-    const near = await latestStep(search, meanings, [meant, meanings.meaningOf(question)]);
+    const near = meant.length > 0 ? await latestStep(search, meanings, meant) : [];
     await weighEach(near.filter(isNew));
     add(near);
     for (const found of candidates.values()) {
@@ -425,6 +433,11 @@ export async function retrieve(given: Search, question: string, pinned?: Found):
   );
   const found = folded([...(pinned ? [pinned] : []), ...all], maxSources);
   for (const each of found) if (!each.heading) weigh(each);
+  // They count as well what was found in other words than the question's.
+  for (const row of tools) {
+    const its = found.filter((each) => each !== pinned && !each.heading && SEARCHED_BY[each.kind] === row.name);
+    if (row.status === 'ok') row.count = Math.max(row.count, its.length);
+  }
   return { found, pinned, evidence, guessOf, asked, note, tools, privateRoomsExcluded };
 }
 

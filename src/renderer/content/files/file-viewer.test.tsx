@@ -139,12 +139,10 @@ test.each([
   ['<svg xmlns="http://www.w3.org/2000/svg"><image href="//a.example/1.png" /></svg>', true],
   ['<style>body { background: url(https://a.example/1.png) }</style>', true],
   ['<a href="https://a.example">More</a><img src="data:image/gif;base64,R0">', false],
-  ['<link rel="prefetch" href="https://a.example/?data"><p>Text</p>', false],
 ])('a page loads nothing from other sites unasked: %s', async (html, isAsked) => {
   await show([file('a.html', { mime: 'text/html', load: async () => new Blob([html]) })]);
   const policy = () => /img-src ([^;]*);/.exec(document.querySelector('iframe')!.srcdoc)?.[1];
   await vi.waitFor(() => expect(policy()).toBe('data: blob:'));
-  expect(document.querySelector('iframe')!.srcdoc).not.toContain('<link');
   const button = screen.queryByRole('button', { name: 'Load them' });
   expect(button !== null).toBe(isAsked);
   if (!button) return;

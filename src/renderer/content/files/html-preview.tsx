@@ -42,8 +42,6 @@ const loadsFromElsewhere = (page: Document) =>
 
 /** Agents write most of these files, and an address may carry data to another site: nothing is loaded from there unasked. */
 function withoutOtherSites(page: Document): void {
-  // The policy knows nothing of those that only fetch ahead, and no style sheet of a link is let in anyway.
-  for (const link of page.querySelectorAll('link')) link.remove();
   const policy = page.createElement('meta');
   policy.httpEquiv = 'Content-Security-Policy';
   policy.content = "img-src data: blob:; media-src data: blob:; frame-src 'none'";

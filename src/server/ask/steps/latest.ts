@@ -20,7 +20,7 @@ const MAX_BACK = 100_000;
 const MAX_NEAR = 12;
 const SLICE_MS = 5;
 
-/** By their ids. They only say which texts are read again, so one that was changed since does no harm. */
+/** By their ids, and when they were last changed. They only say which texts are read again. */
 const known = new Map<string, Meaning[]>();
 const MAX_KNOWN = 2000;
 
@@ -37,9 +37,9 @@ export async function latestStep(search: Search, { meaningsOf }: Meanings, meant
        AND +room_id IN (SELECT value FROM json_each(@rooms)) ORDER BY seq DESC LIMIT @limit`,
     { rooms: JSON.stringify(reach.chatRooms), ...span, limit: NEWEST.messages },
   );
-  const memories = readAside<{ id: string }>(
+  const memories = readAside<{ id: string; changed: number }>(
     db,
-    `SELECT m.id FROM ${SEARCHED} WHERE m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}
+    `SELECT m.id, m.updated_at AS changed FROM ${SEARCHED} WHERE m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}
        AND m.created_at >= @from AND m.created_at < @to AND m.source NOT IN (SELECT value FROM json_each(@learned))
      ORDER BY m.seq DESC LIMIT @limit`,
     {
@@ -52,16 +52,16 @@ export async function latestStep(search: Search, { meaningsOf }: Meanings, meant
   );
   const issues = reach.isOnlyRoom
     ? []
-    : readAside<{ id: string }>(
+    : readAside<{ id: string; changed: number }>(
         db,
-        'SELECT id FROM issues WHERE org_id = @orgId ORDER BY created_at DESC LIMIT @limit',
+        'SELECT id, updated_at AS changed FROM issues WHERE org_id = @orgId ORDER BY created_at DESC LIMIT @limit',
         { orgId, limit: NEWEST.issues },
       );
   const [newest, written, filed] = await Promise.all([messages, memories, issues]);
   const texts = [
-    ...newest.map(({ id }) => ({ id, kind: 'message' as const })),
-    ...written.map(({ id }) => ({ id, kind: 'memory' as const })),
-    ...filed.map(({ id }) => ({ id, kind: 'issue' as const })),
+    ...newest.map(({ id }) => ({ id, key: id, kind: 'message' as const })),
+    ...written.map(({ id, changed }) => ({ id, key: `${id} ${changed}`, kind: 'memory' as const })),
+    ...filed.map(({ id, changed }) => ({ id, key: `${id} ${changed}`, kind: 'issue' as const })),
   ];
 
   function read({ id, kind }: (typeof texts)[number]): Meaning[] {
@@ -84,8 +84,8 @@ export async function latestStep(search: Search, { meaningsOf }: Meanings, meant
       until = performance.now() + SLICE_MS;
     }
     if (known.size > MAX_KNOWN) known.clear();
-    const its = known.get(text.id) ?? read(text);
-    known.set(text.id, its);
+    const its = known.get(text.key) ?? read(text);
+    known.set(text.key, its);
     near.push({ ...text, by: Math.max(...meant.map((each) => nearness(each, its))) });
   }
   const best = near.sort((a, b) => b.by - a.by).slice(0, MAX_NEAR);
