@@ -46,7 +46,7 @@ const FINISHED =
 
 /** The first that fits holds. */
 const STATES: [State[], RegExp][] = [
-  [['queued', 'draft'], new RegExp(`(?:${NOT}(?:started|begun|picked up)|\\bunstarted)\\b`, 'gi')],
+  [['queued', 'draft'], new RegExp(`(?:${NOT}(?:started|begun|picked up|work(?:ing|ed) on)|\\bunstarted)\\b`, 'gi')],
   [OPEN_STATES, new RegExp(`(?:${NOT}(?:${FINISHED})|\\b(?:unfinished|unresolved|unsolved|incomplete))\\b`, 'gi')],
   [
     ['failed'],

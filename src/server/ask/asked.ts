@@ -73,6 +73,8 @@ export interface Asked {
   which?: string;
   /** What it asks for the name, figure or the like of, such as the password in "What's the password for the app?" */
   valueOf?: Concept;
+  /** It asks what somebody or something is called. */
+  asksName: boolean;
   /** Which of all it asks for, such as the "oldest". */
   ofAll?: string;
   /** What a figure must be to answer it, such as a sum of money. */

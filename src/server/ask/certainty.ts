@@ -126,6 +126,13 @@ const TELLS_MORE = /[,;:–—(]|\b(?:when|after|for|by|to)\b/;
 const hasReason = ({ found, evidence: { hasCause, sentences, held } }: Quote): boolean =>
   found.kind === 'issue' || hasCause || TELLS_MORE.test(sentences[held.indexOf(Math.max(...held))]!);
 
+const UNNAMED = /\bsome(?:body|one)\b/i;
+const CALLED = /\b(?:called|named|names? (?:is|are|was|were)|name['’]s)\b|["“]/i;
+
+/** "A woman lost her ring" and "Somebody has the trailer" don't say who. */
+const saysWho = ({ evidence: { passage } }: Quote): boolean =>
+  namesSomebody(passage.text) && !UNNAMED.test(passage.text);
+
 const FIGURE = new RegExp(`\\d|\\b(?:${NUMBERS.join('|')}|half|an?|once|twice|every)\\b`, 'i');
 const BESIDE_FIGURE = 0.45;
 
@@ -155,9 +162,8 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   if (asked.which && !wanted && !namesOne(asked, asked.which, best)) return 'probable';
   if (asked.valueOf && !givesValue(asked.valueOf, best, asked)) return 'probable';
   if (wanted === 'reason' && !(hasReason(best) && isOfItsTime(asked, best))) return 'probable';
-  // "A woman lost her ring" doesn't say who.
-  if ((asksDoer || wanted === 'person') && best.found.kind !== 'issue' && !namesSomebody(best.evidence.passage.text))
-    return 'probable';
+  if ((asksDoer || wanted === 'person') && best.found.kind !== 'issue' && !saysWho(best)) return 'probable';
+  if (asked.asksName && !CALLED.test(saidBy(best))) return 'probable';
   if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';
   if (wanted === 'number' && !hasFigure(best)) return 'probable';
   // What happened needn't say how.

@@ -192,6 +192,7 @@ test.each([
   // What is asked for is only spoken of.
   ["What's the password for Safari?", ['password field']],
   ['Which technician comes on Thursday?', ['technician']],
+  ["What's the technician called?", ['technician']],
   ['Why is the heating dead?', ['heating is dead']],
 ])('“%s” is answered with what may be meant, and Ardix says that it isn’t sure', async (question, facts) => {
   const { content } = await company.ask(company.people.get('Ben')!, question);

@@ -436,6 +436,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       .slice(-1)
       .flatMap((word) => byWord.get(word) ?? [])
       .find(({ isLight }) => !isLight),
+    asksName: /\bwhat\b.*\b(?:called|named)\W*$|\bnames? of\b|['’]s names?\b/i.test(question),
     asksTotal: /\bhow many\b.*\b(?:have|own|are there|exist|is there)\b/i.test(question),
     unit: countable
       .flatMap((word) => byWord.get(word) ?? [])
