@@ -213,7 +213,7 @@ interface Way {
   cycles?: number;
 }
 
-const beginElsewhere: Way['happens'] = async (swarm, _, { socket }) => {
+const beginElsewhere: NonNullable<Way['happens']> = async (swarm, _, { socket }) => {
   socket.disconnect();
   await move(swarm);
   await nextOnLaptop(swarm, 'smith');
@@ -243,6 +243,19 @@ test.each<[string, Way]>([
   [
     'the swarm has begun elsewhere, and the machine is back',
     { happens: beginElsewhere, standing: 'building', back: (_, reconnect) => reconnect(), cycles: 2 },
+  ],
+  [
+    'the swarm has begun elsewhere, and the machine was removed and is back',
+    {
+      async happens(swarm, person, machine) {
+        await beginElsewhere(swarm, person, machine);
+        await person.call('DELETE', `/machines/${machine.id}`);
+        await expect.poll(() => swarm.events('delivery_failed')).toHaveLength(1);
+      },
+      standing: 'building',
+      back: (_, reconnect) => reconnect(),
+      cycles: 2,
+    },
   ],
   [
     'the swarm has begun elsewhere, and goes back with another tool',

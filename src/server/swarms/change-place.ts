@@ -10,7 +10,7 @@ import { isAway } from '../machines/away';
 import { machineById } from '../machines/machine';
 import { type AgentRow, agentsOf, updateAgent, workersOf } from './agent';
 import { delivers } from './branches';
-import { cycleById, updateCycle } from './cycle';
+import { cycleById, openCyclesOf, updateCycle } from './cycle';
 import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
 import { retireWorker } from './retire';
@@ -60,15 +60,19 @@ function fetchFinished(ctx: ServerContext, agent: AgentRow, isWanted: (job: JobR
     `@${label} had finished, so its work is delivered without another run.`,
     id,
   );
-  // Its agent waits for that, but not for a machine that is away.
-  if (!isAway(ctx, job.machine_id)) updateCycle(db, job.id, { started_at: Date.now(), ended_at: null });
+  // Its agent waits for that, but not for a machine that is away, nor if it has begun anew.
+  const isAtWork = openCyclesOf(db, swarm_id).some(({ agent_id }) => agent_id === id);
+  if (!isAtWork && !isAway(ctx, job.machine_id)) updateCycle(db, job.id, { started_at: Date.now(), ended_at: null });
 }
 
 /** For a machine that is back, on which swarms had been that go on elsewhere. */
 export function fetchFinishedOn(ctx: ServerContext, machineId: string): void {
   const { db } = ctx;
   if (!db.open) return;
-  const isWanted = ({ machine_id, step }: JobRow) => machine_id === machineId && step === 'cancelled';
+  const since = machineById(db, machineId)?.created_at ?? 0;
+  // What failed is tried again where the machine had been removed, and was set up anew since.
+  const isWanted = ({ machine_id, step, ended_at }: JobRow) =>
+    machine_id === machineId && (step === 'cancelled' || ended_at! < since);
   for (const swarmId of liveSwarmIds(db)) {
     if (swarmById(db, swarmId)!.machine_id === machineId) continue;
     const agents = agentsOf(db, swarmId).filter(({ id }) =>
