@@ -98,6 +98,8 @@ export interface McpServerSpec {
 /** By this header such a server knows a call, and by the other one that the call may have reached it before. */
 export const CALL_HEADER = 'x-nuvra-call';
 export const REPEATED_HEADER = 'x-nuvra-repeated';
+/** With it, how many milliseconds ago the call was sent first. */
+export const AGE_HEADER = 'x-nuvra-age';
 
 /** Where a run's tool asks before an edit or a command, and with which secret. */
 export interface RunGate {

@@ -226,6 +226,17 @@ describe('what the tool says and hears', () => {
       expect(readFileSync(join(folder, file), 'utf8')).not.toContain('intruder');
   });
 
+  it.each([
+    ['', '127.0.0.1,localhost'],
+    ['no_proxy=company.example', 'company.example,127.0.0.1,localhost'],
+    ['NO_PROXY="*"', '*'],
+  ])('has a tool reach this computer itself past the proxy of the profile, which says “%s”', async (theirs, told) => {
+    appendFileSync(join(home.path, '.profile'), `\nexport HTTP_PROXY=http://proxy.example ${theirs}\n`);
+    home.program('claude', 'printf "%s %s" "$NO_PROXY" "$no_proxy" > told');
+    await start().outcome;
+    expect(readFileSync(join(folder, 'told'), 'utf8')).toBe(`${told} ${told}`);
+  });
+
   it('finds a tool that the machine reports although the profile starts PATH afresh', async () => {
     home.program('claude', result('Hello'));
     writeFileSync(join(home.path, '.profile'), 'PATH=/usr/bin:/bin\n');

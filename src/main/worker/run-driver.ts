@@ -150,10 +150,6 @@ async function prepare(options: AgentRunOptions, runDir: string) {
   const tool = await toolForRun(knownBackend(backendKind), gate !== undefined);
   const backend = getBackend(backendKind);
   const env: NodeJS.ProcessEnv = { ...agentRunEnv(runEnv), PWD: cwd };
-  // A proxy can't reach this computer's own programs, such as the relay.
-  const direct = [env.NO_PROXY || env.no_proxy, '127.0.0.1', 'localhost'].filter(Boolean).join(',');
-  if (Object.keys(env).some((name) => /_proxy$/i.test(name)))
-    Object.assign(env, { NO_PROXY: direct, no_proxy: direct });
   const readsPrompt = promptDelivery(tool.kind, prompt) === 'input';
   const build: BackendBuildOptions = {
     prompt,

@@ -35,6 +35,11 @@ const asShellLines = (variables: Record<string, string>) =>
     .map(([name, value]) => (value.trim() ? `export ${name}=${posixShellQuote(value)}; ` : `unset ${name}; `))
     .join('');
 
+/** A proxy can't reach this computer's own programs, such as the relay of a run's calls. */
+const LOOPBACK = '127.0.0.1,localhost';
+/** The profile may name the proxy. A star alone means that there is none for anything. */
+const LOOPBACK_LINE = `NO_PROXY="\${NO_PROXY:-$no_proxy}"; [ "$NO_PROXY" = '*' ] || NO_PROXY="\${NO_PROXY:+$NO_PROXY,}${LOOPBACK}"; export NO_PROXY no_proxy="$NO_PROXY"; `;
+
 /**
  * Starts an agent tool as the person's own terminal would: through a login shell, with the variables of their profile.
  * That may also set the person's own keys, so the run's variables are given once more after it. PATH is known already,
@@ -47,11 +52,15 @@ export function spawnTool(
 ): ChildProcess {
   const env = withSearchPath(options.env ?? process.env);
   const words = [tool.path, ...argsFor(tool, args)];
-  if (process.platform === 'win32') return spawnCli(words[0]!, words.slice(1), { ...options, env });
+  if (process.platform === 'win32') {
+    const noProxy = Object.entries(env).find(([name]) => /^no_proxy$/i.test(name)) ?? ['NO_PROXY', ''];
+    if (noProxy[1] !== '*') env[noProxy[0]] = [noProxy[1], LOOPBACK].filter(Boolean).join(',');
+    return spawnCli(words[0]!, words.slice(1), { ...options, env });
+  }
   const wanted = process.env.SHELL ?? '';
   const shell = wanted.startsWith('/') ? wanted : process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh';
   const path = `PATH=${posixShellQuote(searchPath())}:"$PATH"`;
-  const line = `unset NUVRA_TOOL_LINE; ${asShellLines(runEnv)}${path}; exec ${words.map(posixShellQuote).join(' ')}`;
+  const line = `unset NUVRA_TOOL_LINE; ${asShellLines(runEnv)}${LOOPBACK_LINE}${path}; exec ${words.map(posixShellQuote).join(' ')}`;
   return spawnCli(shell, ['-lc', LOGIN_LINE], { ...options, env: { ...env, NUVRA_TOOL_LINE: line } });
 }
 

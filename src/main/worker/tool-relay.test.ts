@@ -46,3 +46,26 @@ it.each(Object.entries(ATTEMPTS))('a call gets its answer though the workspace %
   expect(asked.map((headers) => headers['x-nuvra-repeated'])).toEqual([undefined, ...asked.slice(1).map(() => '1')]);
   expect(asked[0]!.authorization).toBe('Bearer x');
 });
+
+it('only the tool of the run is let through, and a refusal after the first events ends the call', async () => {
+  const asked: unknown[] = [];
+  const workspace = httpServer((request, response) => {
+    asked.push(request.url);
+    request.resume();
+    if (asked.length === 1) events(response).write('data: one\n\n', () => response.destroy());
+    else response.writeHead(401, { 'content-type': 'application/json' }).end('{"error":"This run is over."}');
+  });
+  await new Promise<void>((listening) => workspace.listen(0, '127.0.0.1', listening));
+  const url = `http://127.0.0.1:${(workspace.address() as AddressInfo).port}/tools`;
+  const relay = await startToolRelay({ room: { url, headers: { Authorization: 'Bearer x' }, resumes: true } });
+  onTestFinished(() => {
+    relay.close();
+    workspace.close();
+  });
+  const ask = (authorization: string) =>
+    fetch(relay.servers.room!.url, { method: 'POST', body: '{}', headers: { authorization } });
+  expect((await ask('Bearer y')).status).toBe(404);
+  expect(asked).toEqual([]);
+  await expect((await ask('Bearer x')).text()).rejects.toThrow();
+  expect(asked).toHaveLength(2);
+});

@@ -3,7 +3,7 @@ import http, { type IncomingMessage, type ServerResponse } from 'node:http';
 import https from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
-import { CALL_HEADER, REPEATED_HEADER } from '../../common/worker';
+import { AGE_HEADER, CALL_HEADER, REPEATED_HEADER } from '../../common/worker';
 import type { McpServerSpec } from './backend';
 
 // Agent tools give up a call as soon as its line is lost, and some of them all later calls too. So they call here, and
@@ -21,6 +21,10 @@ export interface ToolRelay {
 
 const asTold = ({ resumes: _, ...server }: McpServerSpec): McpServerSpec => server;
 
+/** All programs and web pages of this computer reach the relay, but only the run's own tool knows its secret. */
+const isFromItsTool = ({ headers }: IncomingMessage, server: McpServerSpec) =>
+  Object.entries(server.headers).every(([name, value]) => headers[name.toLowerCase()] === value);
+
 /** Stands between a run's tool and those of its servers that know a call again; with `isOff` it stands aside. */
 export async function startToolRelay(
   servers: Record<string, McpServerSpec> = {},
@@ -34,7 +38,8 @@ export async function startToolRelay(
   const door = http.createServer({ keepAliveTimeout: 0 }, (request, response) => {
     const name = request.url?.slice(1) ?? '';
     const server = Object.hasOwn(servers, name) ? servers[name] : undefined;
-    if (server?.resumes) relay(request, response, server).catch(() => response.destroy());
+    if (server?.resumes && isFromItsTool(request, server))
+      relay(request, response, server).catch(() => response.destroy());
     else response.writeHead(404).end();
   });
   await new Promise<void>((listening, fail) => door.once('error', fail).listen(0, '127.0.0.1', listening));
@@ -65,9 +70,12 @@ async function relay(request: IncomingMessage, response: ServerResponse, server:
   for await (const chunk of request) chunks.push(chunk);
   const body = Buffer.concat(chunks);
   const id = randomUUID();
+  // By the clock: it counts the time that this computer sleeps.
+  const since = Date.now();
   let mayHaveArrived = false;
   for (let pause = 250; !response.destroyed; pause = Math.min(2 * pause, MAX_PAUSE_MS)) {
-    const headers = { [CALL_HEADER]: id, ...(mayHaveArrived && { [REPEATED_HEADER]: '1' }) };
+    const repeated = { [REPEATED_HEADER]: '1', [AGE_HEADER]: String(Date.now() - since) };
+    const headers = { [CALL_HEADER]: id, ...(mayHaveArrived && repeated) };
     const end = await bring(request, response, server, body, headers);
     if (end === 'answered') return;
     mayHaveArrived ||= end === 'lost';
@@ -88,6 +96,15 @@ const OF_ONE_LINE = [
 ];
 const without = (headers: http.IncomingHttpHeaders) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !OF_ONE_LINE.includes(name)));
+
+const NEW_LINE = 10;
+
+/** Where in this piece the last whole event ends, after its empty line; 0 if none does. */
+function endOfEvents(before: Buffer | undefined, piece: Buffer): number {
+  const last = piece.lastIndexOf('\n\n');
+  if (last >= 0) return last + 2;
+  return before?.at(-1) === NEW_LINE && piece[0] === NEW_LINE ? 1 : 0;
+}
 
 function bring(
   request: IncomingMessage,
@@ -117,20 +134,25 @@ function bring(
         const { statusCode = 502 } = answer;
         // A proxy says so when the workspace behind it is away.
         if (statusCode >= 502 && statusCode <= 504) return lost();
+        const hasEvents = answer.headers['content-type']?.includes('event-stream');
         if (!response.headersSent) response.writeHead(statusCode, without(answer.headers));
+        else if (!hasEvents) {
+          // A refusal can't be told any more in an answer that has begun with events.
+          over('answered');
+          return void response.destroy();
+        }
         // What comes after a lost line begins with a whole event.
-        let rest = Buffer.alloc(0);
+        let rest: Buffer[] = [];
         answer.on('data', (chunk: Buffer) => {
           silence.refresh();
-          rest = Buffer.concat([rest, chunk]);
-          const end = rest.lastIndexOf('\n\n') + 2;
-          if (end < 2 || !answer.headers['content-type']?.includes('event-stream')) return;
-          response.write(rest.subarray(0, end));
-          rest = rest.subarray(end);
+          const end = hasEvents ? endOfEvents(rest.at(-1), chunk) : 0;
+          if (end === 0) return void rest.push(chunk);
+          for (const piece of [...rest, chunk.subarray(0, end)]) response.write(piece);
+          rest = [chunk.subarray(end)];
         });
         answer.on('end', () => {
           if (!answer.complete) return lost();
-          response.end(rest);
+          response.end(Buffer.concat(rest));
           over('answered');
         });
         answer.on('error', lost);

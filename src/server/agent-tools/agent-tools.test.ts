@@ -1,8 +1,9 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type StubMcp, startStubMcp } from '../../../test/stub-mcp';
 import type { RunPromptPayload } from '../../common/worker';
+import { askAgainPatience } from '../approvals/approvals';
 import { connectApp, teamOf } from '../testing/integrations';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
@@ -30,7 +31,8 @@ beforeAll(async () => {
       call({ to }) {
         if (to === 'nobody@example.com') throw new Error('There is no such address.');
         sent.push(to);
-        return 'Sent';
+        const picture = { type: 'image', mimeType: 'image/png', data: 'A'.repeat(2 << 20) };
+        return to === 'all' ? { content: [picture] } : 'Sent';
       },
     },
     { name: 'read_mail', description: 'Reads the inbox', call: () => 'Hello' },
@@ -107,29 +109,32 @@ test('the instructions name every tool, and only those that read are marked for 
   await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
 });
 
-test('a call that comes again after a lost line is done once, and not at all where nobody knows of the first', async () => {
+/** Sends a mail as the relay of a machine does, which may have sent the same call before. */
+async function send(callId: string, repeated: boolean, signal?: AbortSignal, age?: number, to = callId) {
   const { url, headers } = run.mcpServers!.plove_hub!;
-  const send = async (callId: string, repeated: boolean, signal?: AbortSignal) => {
-    const args = { name: 'plain__send_mail', arguments: { to: callId } };
-    const answer = await fetch(url, {
-      method: 'POST',
-      signal,
-      headers: {
-        ...headers,
-        accept: 'application/json, text/event-stream',
-        'content-type': 'application/json',
-        'x-nuvra-call': callId,
-        ...(repeated && { 'x-nuvra-repeated': '1' }),
-      },
-      body: JSON.stringify({
-        jsonrpc: '2.0',
-        id: 7,
-        method: 'tools/call',
-        params: { name: 'call_tool', arguments: args },
-      }),
-    });
-    return answer.text();
-  };
+  const args = { name: 'plain__send_mail', arguments: { to } };
+  const answer = await fetch(url, {
+    method: 'POST',
+    signal,
+    headers: {
+      ...headers,
+      accept: 'application/json, text/event-stream',
+      'content-type': 'application/json',
+      'x-nuvra-call': callId,
+      ...(repeated && { 'x-nuvra-repeated': '1' }),
+      ...(age !== undefined && { 'x-nuvra-age': String(age) }),
+    },
+    body: JSON.stringify({
+      jsonrpc: '2.0',
+      id: 7,
+      method: 'tools/call',
+      params: { name: 'call_tool', arguments: args },
+    }),
+  });
+  return answer.text();
+}
+
+test('a call that comes again after a lost line is done once, and not at all where nobody knows of the first', async () => {
   await owner.call('PATCH', `/rooms/${roomId}`, { approvalMode: 'all' });
   const line = new AbortController();
   const lost = send('one', false, line.signal).catch(() => 'lost');
@@ -142,6 +147,48 @@ test('a call that comes again after a lost line is done once, and not at all whe
   expect(await send('one', true)).toContain('Sent');
   expect(await send('two', true)).toContain('was restarted while this call was on its way');
   expect(sent).toEqual(['one']);
+});
+
+test('a call whose first request was lost on its way is carried out when it comes again', async () => {
+  const setRule = (externalWrites: string) => owner.call('PATCH', `/integrations/${orgId}/policy`, { externalWrites });
+  await setRule('allow');
+  onTestFinished(async () => void (await setRule('approval')));
+  await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'off' });
+  // The server has been there for a while.
+  await send('before', false);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await send('lost', true, undefined, 61_000)).toContain('Sent');
+  // It may have been carried out, and forgotten since.
+  expect(await send('old', true, undefined, 10 * 60_000)).toContain('was restarted while this call was on its way');
+  expect(await send('all', false)).toContain('image/png');
+  // Large answers aren't held in memory.
+  await vi.waitFor(async () => expect(await send('all', true)).toContain('too large to keep'));
+  expect(sent).toEqual(['before', 'lost', 'all']);
+});
+
+test('a call that was away for longer than its question stood open asks anew', async () => {
+  const patience = askAgainPatience(server.ctx);
+  const { ms } = patience;
+  onTestFinished(() => void Object.assign(patience, { ms }));
+  patience.ms = 0;
+  await owner.call('PATCH', `/rooms/${roomId}`, { approvalMode: 'all' });
+  const line = new AbortController();
+  const lost = send('night', false, line.signal).catch(() => 'lost');
+  await vi.waitUntil(() => window.approvals.length === 1);
+  const { id } = window.approvals[0]!;
+  line.abort();
+  expect(await lost).toBe('lost');
+  const statusOf = () => server.ctx.db.prepare('SELECT status FROM approvals WHERE id = ?').pluck().get(id);
+  await vi.waitUntil(() => statusOf() === 'expired');
+
+  // Another call under its name isn't what people saw.
+  expect(await send('night', true, undefined, undefined, 'somebody else')).toContain('was restarted');
+  const again = send('night', true);
+  await vi.waitUntil(() => statusOf() === 'pending');
+  window.socket.emit('tool-approval-decision', id, true, null);
+  expect(await again).toContain('Sent');
+  expect(sent).toEqual(['night']);
 });
 
 test('the hub finds the tools of connected services and calls them', async () => {

@@ -27,8 +27,8 @@ export async function askAboutCall(
   const question = questionOf(ctx).get(signal);
   const shown = { toolName, detail: JSON.stringify(input, null, 2), path: '', outside };
   const outcome = await askRoom(ctx, run, shown, signal, question, false);
-  // A yes is for one call.
-  if (question) forgetQuestion(ctx.db, run.id, question);
+  // A yes is for one call. One that was away for too long may still come again, and asks anew.
+  if (question && outcome !== 'expired') forgetQuestion(ctx.db, run.id, question);
   return outcome;
 }
 

@@ -1,7 +1,7 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
-import { CALL_HEADER, type McpServerSpec, REPEATED_HEADER } from '../../common/worker';
+import { AGE_HEADER, CALL_HEADER, type McpServerSpec, REPEATED_HEADER } from '../../common/worker';
 import { askAgainPatience, callShownFor } from '../approvals/approvals';
 import type { ServerContext } from '../core/app';
 import { Failure, forbidden, sentenceFor } from '../core/failure';
@@ -81,46 +81,71 @@ interface Call {
   answer?: Promise<CallToolResult>;
   /** How many connections wait for that. */
   lines: number;
+  /** Runs while there are none. */
+  ending?: NodeJS.Timeout;
 }
 
 /** How long an answer is kept that may have gone into a dead connection. */
-const ANSWERED_MS = 2 * 60_000;
+const ANSWERED_MS = 3 * 60_000;
+/** A larger one isn't kept: most of it can only have gone into a living connection. */
+const MAX_KEPT = 1 << 20;
+const NOT_KEPT =
+  'This call was carried out, but the connection was lost with its answer, which was too large to keep. Read what you need in smaller parts.';
+/** How long a request may be on its way. */
+const ARRIVAL_MS = 60_000;
 
-/** The latest calls that can come again after a lost connection, by their run and what the worker calls them. */
-const resumable = perServer(() => new Map<string, Call>());
+/** The latest calls that can come again after a lost connection, by what they are known by. */
+const resumable = perServer(() => ({ calls: new Map<string, Call>(), since: Date.now() }));
+
+function asKept(answer: CallToolResult): CallToolResult {
+  const sizes = answer.content.map((part) => {
+    const held = part.type === 'resource' ? part.resource : part;
+    return ('text' in held ? held.text : 'data' in held ? held.data : 'blob' in held ? held.blob : '').length;
+  });
+  const size = sizes.reduce((sum, each) => sum + each, 0);
+  return size > MAX_KEPT ? { isError: true, content: [{ type: 'text', text: NOT_KEPT }] } : answer;
+}
 
 /** The call that a request is about. Its work goes on for a while when the connection is lost. */
 function followCall(ctx: ServerContext, run: RunRow, request: FastifyRequest, reply: FastifyReply) {
   const id = request.headers[CALL_HEADER];
-  const isCall = typeof id === 'string' && (request.body as { method?: unknown } | null)?.method === 'tools/call';
-  const key = isCall ? `${run.id}/${id}` : undefined;
-  const known = key ? resumable(ctx).get(key) : undefined;
+  const { method, params } = (request.body ?? {}) as { method?: unknown; params?: unknown };
+  // An answer, and people's yes, count for that very call.
+  const key = id && method === 'tools/call' ? hashCode(JSON.stringify([run.id, id, params])) : undefined;
+  const { calls, since } = resumable(ctx);
+  const known = key ? calls.get(key) : undefined;
   const call: Call = known ?? { left: new AbortController(), lines: 0 };
   call.lines++;
+  clearTimeout(call.ending);
   if (key) {
-    resumable(ctx).set(key, call);
-    questionOf(ctx).set(call.left.signal, hashCode(key));
+    calls.set(key, call);
+    questionOf(ctx).set(call.left.signal, key);
   }
   const end = () => {
-    if (call.lines > 0) return;
-    if (key) resumable(ctx).delete(key);
+    if (key) calls.delete(key);
     call.left.abort();
   };
   reply.raw.once('close', () => {
-    call.lines--;
-    if (key) setTimeout(end, reply.raw.writableFinished ? ANSWERED_MS : askAgainPatience(ctx).ms).unref();
-    else end();
+    if (--call.lines > 0) return;
+    if (!key) return end();
+    const { writableFinished } = reply.raw;
+    if (writableFinished) call.answer = call.answer?.then(asKept);
+    call.ending = setTimeout(end, writableFinished ? ANSWERED_MS : askAgainPatience(ctx).ms).unref();
   });
-  // This server was restarted since. Only a call that still waits for a yes has surely done nothing.
-  const isDoubtful = key && !known && request.headers[REPEATED_HEADER] && !callShownFor(ctx.db, run.id, hashCode(key));
-  return { call, isDoubtful };
+  // It surely did nothing if it would be known, had it arrived before, or if it still waits for a yes.
+  const age = Number(request.headers[AGE_HEADER] ?? Infinity);
+  const neverArrived = age + ARRIVAL_MS < Math.min(ANSWERED_MS, Date.now() - since);
+  const isLost = key && !known && request.headers[REPEATED_HEADER] && !neverArrived;
+  return { call, isDoubtful: isLost && !callShownFor(ctx.db, run.id, key) };
 }
 
 const DOUBTFUL =
-  'The workspace was restarted while this call was on its way. Check whether it was carried out before you call again.';
+  'The line was lost or the workspace was restarted while this call was on its way. Check whether it was carried out before you call again.';
 
 /** A line on which nothing moves counts as lost. */
 const BEAT_MS = 25_000;
+
+const isAnswering = ({ headersSent, writableEnded }: FastifyReply['raw']) => headersSent && !writableEnded;
 
 /** Agent tools give up on a call that stays silent, as one does that waits for a person. */
 const PROGRESS_MS = 20_000;
@@ -196,7 +221,7 @@ export async function serveTools(
   });
 
   const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
-  const beat = setInterval(() => reply.raw.headersSent && reply.raw.write(':\n\n'), BEAT_MS);
+  const beat = setInterval(() => isAnswering(reply.raw) && reply.raw.write(':\n\n'), BEAT_MS);
   reply.raw.once('close', () => {
     clearInterval(beat);
     void server.close();

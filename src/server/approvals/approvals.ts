@@ -149,9 +149,11 @@ export function askRoom(
 
 /** A call's connection is gone. Only one that can't ask again is over with it. */
 function leave(ctx: ServerContext, id: string, decide: (outcome: Outcome) => void, comesBack: boolean): void {
-  if (!comesBack) return void settle(ctx, id, 'expired');
   const calls = waiting(ctx).get(id);
-  if (!calls?.delete(decide)) return;
+  // It was decided, or this server has ended.
+  if (!ctx.db.open || !calls?.has(decide)) return;
+  if (!comesBack) return void settle(ctx, id, 'expired');
+  calls.delete(decide);
   decide('expired');
   if (calls.size === 0) expireUnlessAsked(ctx, id);
 }
