@@ -196,4 +196,5 @@ export interface RoomListItem {
 }
 
 /** How many agents have asked something that nobody has answered yet. */
-export const questionsIn = ({ seats }: Pick<RoomListItem, 'seats'>): number => seats.filter(({ asks }) => asks).length;
+export const questionsIn = ({ seats = [] }: Partial<Pick<RoomListItem, 'seats'>>): number =>
+  seats.filter(({ asks }) => asks).length;
