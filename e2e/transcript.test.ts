@@ -135,8 +135,9 @@ test('what a person typed and opened is still there after a long way through the
   await expect.poll(() => page.getByPlaceholder('Your answer…').inputValue()).toBe('The new one');
   await expect.poll(() => page.getByText('The branch matters.').isVisible()).toBe(true);
   await page.getByRole('button', { name: 'Send answers' }).click();
-  // The third argument is the callback for a refusal, which doesn't leave the page.
-  expect(await calls('onAnswerQuestions')).toEqual([['m5', { 'Which branch?': 'The new one' }, undefined]]);
+  // Two callbacks follow, which don't leave the page.
+  const answers = ['m5', { 'Which branch?': 'The new one' }, undefined, undefined];
+  expect(await calls('onAnswerQuestions')).toEqual([answers]);
 });
 
 test('find in page finds words far from view, and shows them', async () => {

@@ -2,7 +2,7 @@
 
 import { wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
-import { CHANGED, contests, type Evidence, namesSomebody } from './evidence';
+import { CHANGED, contests, DAY, type Evidence, namesSomebody } from './evidence';
 import type { Found, Passage } from './found';
 import { holds, lettersOf } from './held-words';
 import { isQuestion } from './intent';
@@ -126,7 +126,7 @@ const TELLS_MORE = /[,;:–—(]|\b(?:when|after|for|by|to)\b/;
 const hasReason = ({ found, evidence: { hasCause, sentences, held } }: Quote): boolean =>
   found.kind === 'issue' || hasCause || TELLS_MORE.test(sentences[held.indexOf(Math.max(...held))]!);
 
-const UNNAMED = /\bsome(?:body|one)\b/i;
+const UNNAMED = /\b(?:some(?:body|one)|whoever)\b/i;
 const CALLED = /\b(?:called|named|names? (?:is|are|was|were)|name['’]s)\b|["“]/i;
 
 /** "A woman lost her ring" and "Somebody has the trailer" don't say who. */
@@ -135,10 +135,12 @@ const saysWho = ({ evidence: { passage } }: Quote): boolean =>
 
 const FIGURE = new RegExp(`\\d|\\b(?:${NUMBERS.join('|')}|half|an?|once|twice|every)\\b`, 'i');
 const BESIDE_FIGURE = 0.45;
+/** "It goes up on 18 November" doesn't say how heavy it is. */
+const DATES = new RegExp(`\\b${DAY}`, 'giu');
 
 /** Whether a figure stands beside what is asked about. The next sentence may count something else. */
 const hasFigure = ({ evidence: { sentences, held } }: Quote): boolean =>
-  sentences.some((sentence, at) => FIGURE.test(sentence) && held[at]! >= BESIDE_FIGURE);
+  sentences.some((sentence, at) => FIGURE.test(sentence.replace(DATES, '')) && held[at]! >= BESIDE_FIGURE);
 
 const FIRST_WORDS = 4;
 

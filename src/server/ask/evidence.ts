@@ -69,7 +69,7 @@ export function takesUp(later: string, earlier: string): boolean {
   return shared >= (isSameUnit ? 2 : 4) && shared / Math.min(now.size, before.size) >= (isSameUnit ? 0.3 : 0.5);
 }
 
-const DAY = `(?:\\d{1,2}(?:st|nd|rd|th)? (?:of )?(?:${MONTH})|(?:${MONTH}) \\d{1,2})(?!\\p{L})`;
+export const DAY = `(?:\\d{1,2}(?:st|nd|rd|th)? (?:of )?(?:${MONTH})|(?:${MONTH}) \\d{1,2})(?!\\p{L})`;
 const A_DAY = new RegExp(`\\b${DAY}`, 'iu');
 /** "We open in January and not in December." */
 const GIVEN_UP = new RegExp(

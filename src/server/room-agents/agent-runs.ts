@@ -12,7 +12,7 @@ import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
 import { maskSecrets } from '../masking/mask-secrets';
 import { learnFromRun } from '../memory/learning/learn';
-import type { NewNotice } from '../notices/notice';
+import { settleNotices } from '../notices/notify';
 import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
@@ -49,6 +49,7 @@ export function setStatus(
   detail?: string,
 ): void {
   setSeatStatus(ctx.db, agentId, status);
+  settleNotices(ctx, agentId);
   if (status !== 'running') activities(ctx).delete(agentId);
   afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('agent-status', agentId, status, detail ?? null));
 }
@@ -184,16 +185,17 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
     if (outcome === 'aborted' || !run.person_id || !access) return;
     notifyFrom(ctx, access.room, [run.person_id], {
-      ...noticeOfEnd(seat.label, outcome, question),
+      ...noticeOfEnd(seat, outcome, question),
       body: question || (error ?? reply?.content ?? result ?? ''),
     });
   });
 }
 
-function noticeOfEnd(name: string, outcome: RunEnd['outcome'], question?: string): Pick<NewNotice, 'kind' | 'title'> {
-  if (question !== undefined) return { kind: 'question', title: `${name} asks you something` };
-  if (outcome === 'done') return { kind: 'run_finished', title: `${name} is done` };
-  return { kind: 'run_failed', title: `${name} failed` };
+/** A question counts as read once the agent needs no answer any more, whoever gave it. */
+function noticeOfEnd({ id, label }: SeatRow, outcome: RunEnd['outcome'], question?: string) {
+  if (question !== undefined) return { kind: 'question', title: `${label} asks you something`, subjectId: id } as const;
+  if (outcome === 'done') return { kind: 'run_finished', title: `${label} is done` } as const;
+  return { kind: 'run_failed', title: `${label} failed` } as const;
 }
 
 /** A visual or a card of questions is the post of a run that has no words. */

@@ -3,6 +3,7 @@ import { parseQuestionToolArgs } from '../../main/worker/events/questions';
 import { agentTool, type RoomToolSet } from '../agent-tools/tools';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { settleNotices } from '../notices/notify';
 import { broadcastAgents } from '../rooms/info';
 import { requireRoomRole } from '../rooms/room';
 import { seatOf, updateSeat } from '../rooms/seat';
@@ -68,4 +69,5 @@ export const hasAsked = (db: Database, runId: string): boolean => questionOf(db,
 export function skipQuestions(ctx: ServerContext, person: Person, roomId: string, agentId: string): void {
   requireRoomRole(ctx.db, person, roomId, 'direct', agentId);
   if (updateSeat(ctx.db, seatOf(ctx.db, roomId, agentId).id, { asks: 0 })) broadcastAgents(ctx, roomId);
+  settleNotices(ctx, agentId);
 }

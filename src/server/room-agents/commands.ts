@@ -3,6 +3,7 @@ import { questionToArdix } from '../../common/ask';
 import type { Person, ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { machineById } from '../machines/machine';
+import { settleNotices } from '../notices/notify';
 import { broadcastAgents } from '../rooms/info';
 import type { RoomRow } from '../rooms/room';
 import { type SeatRow, seatFolder, updateSeat } from '../rooms/seat';
@@ -65,6 +66,7 @@ function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
             unheard_runs: null,
             asks: 0,
           });
+          settleNotices(ctx, call.seat.id);
           broadcastAgents(ctx, call.room.id);
           note(call, newConversationNote(call.seat));
         },

@@ -93,12 +93,16 @@ test('whoever asked an agent hears that it has a question, and not that it is do
   const { items, unread } = (await owner.call('GET', '/notifications')).body;
   expect(items[0]).toMatchObject({ kind: 'question', title: 'Bolt asks you something', body: 'In which currency?' });
   expect(unread).toBeGreaterThan(0);
+  const isRead = async () => (await owner.call('GET', '/notifications')).body.items[0].readAt !== null;
   const asks = async () => {
     const rooms: RoomListItem[] = (await owner.call('GET', `/rooms?orgId=${team}`)).body;
     return [window.agents[0]!.asks, rooms.find(({ id }) => id === roomId)!.seats[0]!.asks];
   };
   await expect.poll(asks).toEqual([true, true]);
-  machine.say(await instruct(window, 'Euro'), reply('Written.'), DONE);
+  expect(await isRead()).toBe(false);
+  const answered = await instruct(window, 'Euro');
+  await expect.poll(isRead).toBe(true);
+  machine.say(answered, reply('Written.'), DONE);
   await expect.poll(asks).toEqual([undefined, undefined]);
 
   const again = await instruct(window, 'And the rest?');

@@ -25,6 +25,9 @@ const signedIn = (key: string) => ({
   ANTHROPIC_API_KEY: key,
   ANTHROPIC_AUTH_TOKEN: '',
   CLAUDE_CODE_OAUTH_TOKEN: '',
+  CLAUDE_CODE_USE_BEDROCK: '',
+  CLAUDE_CODE_USE_VERTEX: '',
+  CLAUDE_CODE_USE_FOUNDRY: '',
 });
 
 test.each([

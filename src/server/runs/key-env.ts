@@ -14,7 +14,12 @@ const VARIABLES: Record<KeyProvider, string[]> = {
 };
 /** Other ways of the machine to be signed in, which would go before a key. */
 const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
-  anthropic: ['ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'],
+  anthropic: [
+    'ANTHROPIC_AUTH_TOKEN',
+    'CLAUDE_CODE_OAUTH_TOKEN',
+    // Other vendors that the machine's owner has it go to.
+    ...['BEDROCK', 'VERTEX', 'FOUNDRY'].map((vendor) => `CLAUDE_CODE_USE_${vendor}`),
+  ],
 };
 
 /**
