@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
-import type { JobRow } from '../jobs/job';
+import { type JobRow, jobById } from '../jobs/job';
 import type { Brief } from '../jobs/owner';
 import { type AgentRow, agentById } from './agent';
 import { reportHash } from './artifact';
@@ -268,7 +268,8 @@ function beginCycle(ctx: ServerContext, job: JobRow, additions: string): string 
       post_upto: lastPostNumber(db, swarm.id),
       report_hash: reportHash(db, swarm.id),
     });
-    storePrompt(ctx, job, prompt);
+    // Its run has begun only since the brief was asked for.
+    storePrompt(ctx, jobById(db, job.id)!, prompt);
     return prompt;
   });
 }
