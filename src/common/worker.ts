@@ -354,8 +354,11 @@ export interface WorkerRequests {
       missing?: GitWork & { ago: number };
     };
     answer: 'worker:workspace-git-result';
-    /** `lost` is what of the missing no other branch has either. Older workers don't tell. */
-    result: { snapshot: WorkspaceGitSnapshot; lost?: GitWork };
+    /**
+     * `lost` is what of the missing no other branch has either, and `kept` which of its commits a branch has. A folder that
+     * never had a commit tells neither. Older workers don't tell.
+     */
+    result: { snapshot: WorkspaceGitSnapshot; lost?: GitWork; kept?: string[] };
   };
   'worker:workspace-git-action': {
     payload: { repoPath: string; token?: string; confirmed?: string[] } & WorkerGitAction;

@@ -9,8 +9,8 @@ import { playAgents } from '../testing/room';
 let world: AskWorld;
 let git = EMPTY_GIT as unknown as WorkspaceGitSnapshot;
 /** What the machine says of missing work; an older one says nothing. */
-let lost: GitWork | undefined;
-const answers = { 'worker:workspace-git': () => ({ snapshot: git, lost }) };
+let lost: (GitWork & { kept?: string[] }) | undefined;
+const answers = { 'worker:workspace-git': () => ({ snapshot: git, lost, kept: lost?.kept }) };
 beforeAll(async () => {
   world = await startAskWorld({}, answers);
 });
@@ -67,7 +67,7 @@ const [BEGIN, CRIMSON] = [['Begin'], ['Crimson', 'Begin']];
 
 /** One look after the other, each at these commits. From a record on, that is what the machine says of missing work. */
 const looks =
-  (...steps: (string[] | GitWork)[]) =>
+  (...steps: (string[] | typeof lost)[]) =>
   async (room: AskRoom) => {
     for (const step of steps) {
       if (Array.isArray(step)) await look(room, [], ...step);
@@ -125,7 +125,12 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
   [
     'its commit was reset, and picked back',
     true,
-    looks(CRIMSON, BEGIN, { commits: [], paths: [] }, ['Crimson again', 'Begin']),
+    looks(CRIMSON, BEGIN, { commits: [], paths: [], kept: ['Crimson'] }, ['Crimson again', 'Begin']),
+  ],
+  [
+    'its commit was reset, and its folder was cloned anew',
+    false,
+    looks(CRIMSON, BEGIN, { commits: [], paths: [] }, ['More', 'Begin']),
   ],
   [
     'its branch was reset to what was just fetched',

@@ -281,6 +281,7 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
       branches: texts,
     }),
     lost: z.object({ commits: texts, paths: texts }).optional(),
+    kept: texts.optional(),
   }),
   'worker:workspace-git-action': z.object({ ok: z.literal(true), diff: longText.optional() }),
   'worker:prepare-repo': z.object({ path: text.min(1) }),

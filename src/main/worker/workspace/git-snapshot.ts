@@ -27,7 +27,7 @@ export async function getWorkspaceGit({
     if ((await status).branch === null) return [false, false] as const;
     throw error;
   });
-  const [state, [rebasing, merging], changes, diff, commits, branches, stashes, remoteUrl, integration, lost] =
+  const [state, [rebasing, merging], changes, diff, commits, branches, stashes, remoteUrl, integration, found] =
     await Promise.all([
       status,
       progress,
@@ -59,7 +59,7 @@ export async function getWorkspaceGit({
       conflicts: integration.conflicts.slice(0, MAX_LISTED),
       branches: branchList(branches, branch),
     },
-    ...(lost && { lost }),
+    ...found,
   };
 }
 

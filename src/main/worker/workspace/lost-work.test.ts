@@ -46,8 +46,10 @@ it.each<[string, boolean, (folder: string, sha: string) => void]>([
   runGit(folder, 'reset', '-q', '--hard', 'HEAD~1');
   happen(folder, sha);
   const missing = { commits: [sha, 'abcdef1'], paths: [], ago: 60_000 };
-  const { lost } = await getWorkspaceGit({ repoPath: folder, missing });
+  const { lost, kept } = await getWorkspaceGit({ repoPath: folder, missing });
   expect(lost).toEqual({ commits: isLost ? [sha] : [], paths: [] });
+  // The other commit was never there.
+  expect(kept).toEqual(isLost ? [] : [sha]);
 });
 
 it.each<[string, string[], (folder: string) => void]>([

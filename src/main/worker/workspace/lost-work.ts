@@ -16,11 +16,12 @@ const LATE = 10;
 const linesOf = (text: string) => text.split('\n').filter(Boolean);
 
 /**
- * What of the work that a folder had is in no branch. What nobody can tell isn't lost, nor is what would have to be found
- * out after a command that took too long.
+ * What of the work that a folder had is in no branch, and which commits are in one. What nobody can tell is neither, nor is
+ * what would have to be found out after a command that took too long.
  */
-export async function findLost(folder: string, { commits, paths, ago }: GitWork & { ago: number }): Promise<GitWork> {
+export async function findLost(folder: string, { commits, paths, ago }: GitWork & { ago: number }) {
   const lost: GitWork = { commits: [], paths: [] };
+  const kept: string[] = [];
   const pass = (error: unknown) => {
     if (error instanceof TookTooLong) throw error;
     return null;
@@ -28,15 +29,15 @@ export async function findLost(folder: string, { commits, paths, ago }: GitWork 
   try {
     const moved = paths.length > 0 && (await committedSince(folder, Date.now() - ago).catch(pass));
     if (moved) lost.paths = paths.filter((path) => !moved.has(path));
-    if (commits.length > 0) lost.commits = (await lostCommits(folder, commits).catch(pass)) ?? [];
+    if (commits.length > 0) lost.commits = (await lostCommits(folder, commits, kept).catch(pass)) ?? [];
   } catch {
     // It ends with what is known.
   }
-  return lost;
+  return { lost, kept };
 }
 
-/** Those that stand in no branch, neither as they were nor made anew, nor what they have changed. */
-async function lostCommits(folder: string, names: string[]): Promise<string[]> {
+/** Those that stand in no branch, neither as they were nor made anew, nor what they have changed. The others go to `kept`. */
+async function lostCommits(folder: string, names: string[], kept: string[]): Promise<string[]> {
   const until = Date.now() + MAX_MS;
   const successorOf = await readAmends(folder);
   const missing = new Map<string, string>();
@@ -46,7 +47,7 @@ async function lostCommits(folder: string, names: string[]): Promise<string[]> {
     if (sha) missing.set(name, successorOf(sha));
   }
   const keep = (isKept: (sha: string) => boolean) => {
-    for (const [name, sha] of missing) if (isKept(sha)) missing.delete(name);
+    for (const [name, sha] of missing) if (isKept(sha) && missing.delete(name)) kept.push(name);
   };
   // What was pushed of the branch itself is taken back there with the next push.
   const own = [`origin/${await currentBranch(folder)}`, 'origin/HEAD'];

@@ -146,7 +146,7 @@ function findLosses(
   });
 }
 
-/** What the agent's machine says of missing commits and edits: which are in no branch. An older one doesn't tell. */
+/** What the agent's machine says of missing commits and edits: whether a branch has them. An older one doesn't tell. */
 async function askMachine(ctx: ServerContext, { id, room_id }: Seat, before: Seen, commits: string[], paths: string[]) {
   const { db } = ctx;
   const machine = seatMachine(db, seatOf(db, room_id, id), roomById(db, room_id)!);
@@ -212,7 +212,7 @@ async function compare(ctx: ServerContext, seat: Seat, folder: string, snapshot:
     const wasMoved = dropped[0] && answer.snapshot.branches.length > dropped[0].branchCount;
     if (answer.lost) lost = losses.filter(isGone);
     else if (isFurther || wasMoved) lost = [];
-    if (answer.lost) returned = reset.filter(({ sha }) => !answer.lost!.commits.includes(sha));
+    returned = reset.filter(({ sha }) => answer.kept?.includes(sha));
   }
   const isLost = ({ sha }: { sha: string }) => lost.some(({ commit }) => commit === sha);
   now.heads = isFurther
