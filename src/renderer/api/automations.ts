@@ -64,7 +64,8 @@ export const takeOverAutomation = ({ automation: { id, updatedAt }, skills = [] 
 
 export async function uploadAutomationFile(file: File) {
   const body = { name: file.name, mime: file.type, data: await readAsDataUrl(file) };
-  const upload = () => call('POST /automations/uploads', { body, fallback: 'Failed to upload file' });
+  const upload = (requestId: string) =>
+    call('POST /automations/uploads', { requestId, body, fallback: 'Failed to upload file' });
   return (await untilBack(upload)).attachment;
 }
 

@@ -19,16 +19,17 @@ function store(unanswered: Unanswered): void {
 
 /**
  * Names what is to be made, so that the server knows it again: its writer may lose the line, or the window, before the
- * answer, and then asks for the same once more. Call `onAnswer` when it has come.
+ * answer, and then asks for the same once more. Call `onMade` when the whole answer is there; after a refusal the server
+ * takes the same name for another try.
  */
-export function requestIdFor(asked: string): { id: string; onAnswer: () => void } {
+export function requestIdFor(asked: unknown): { id: string; onMade: () => void } {
   const print = fingerprint(asked);
   const unanswered = recent();
   const asking = unanswered[print] ?? { id: crypto.randomUUID(), at: Date.now() };
   store({ ...unanswered, [print]: asking });
   return {
     id: asking.id,
-    onAnswer() {
+    onMade() {
       const { [print]: _, ...others } = recent();
       store(others);
     },

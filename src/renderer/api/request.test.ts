@@ -8,6 +8,7 @@ const { setTokenGetter } = await import('./token');
 const { REQUEST_ID } = await import('../../common/request-id');
 const { fetchMachineDirs, fetchMachineRuns } = await import('./machines');
 const { deleteOrg } = await import('./orgs');
+const { uploadRoomFile } = await import('./room-files');
 const { noteServer } = await import('../lib/no-answer');
 
 const answers = vi.fn<typeof fetch>();
@@ -114,4 +115,19 @@ it('makes the same thing under the same id until there is an answer, and then an
   const long = 'a'.repeat(90_000);
   for (const letter of ['b', 'c']) await ask(long + letter + long);
   expect(ids[5]).not.toBe(ids[4]);
+
+  // The line is lost within the answer.
+  outcomes.push(new Response('{"id":'));
+  for (const _ of [1, 2]) await ask('Cut');
+  expect(ids[7]).toBe(ids[6]);
+
+  // What is sent again by itself, such as a file.
+  vi.useFakeTimers();
+  outcomes.push(new TypeError('Failed to fetch'), new Response('{"attachment":{}}'));
+  const uploaded = uploadRoomFile('r', new File(['a'], 'a.txt'));
+  await vi.waitFor(() => expect(ids).toHaveLength(9));
+  await vi.advanceTimersByTimeAsync(5000);
+  await uploaded;
+  vi.useRealTimers();
+  expect(ids[9]).toBe(ids[8]);
 });

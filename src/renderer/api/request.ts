@@ -54,6 +54,8 @@ export interface ApiRequest {
    * line. Not for what may rightly be done a second time.
    */
   once?: true;
+  /** For what is sent again by itself: the server carries out once what comes under the same one. */
+  requestId?: string;
   /** Announces JSON although there is no body. */
   json?: boolean;
   headers?: Record<string, string>;
@@ -99,36 +101,26 @@ function createDeadline(timeoutMs: number | undefined, signal: AbortSignal | und
 const MAX_TEXT_BODY = 100_000;
 
 /** The browser gives the host a copy of each text that is sent, which holds the page for seconds when it is a file. */
-const jsonBody = (json: string): string | Blob => (json.length > MAX_TEXT_BODY ? new Blob([json]) : json);
-
-/** Sends it under an id, which is the same when somebody has to try again. */
-async function sendOnce(asked: string, send: (id: string) => Promise<Response>): Promise<Response> {
-  const { id, onAnswer } = requestIdFor(asked);
-  const answer = await send(id);
-  // Else it is a proxy's word, for the server behind it.
-  if (answer.status < 502 || answer.status > 504) onAnswer();
-  return answer;
+function jsonBody(value: unknown): string | Blob {
+  const json = JSON.stringify(value);
+  return json.length > MAX_TEXT_BODY ? new Blob([json]) : json;
 }
 
 /** Sends a request and answers a successful response; a failed one throws a sentence for people. */
 export async function apiFetch(path: string, request: ApiRequest = {}): Promise<Response> {
   const { method = 'GET', body, fallback = 'Request failed', failure = 'notice', json, headers } = request;
   const { signal, onAnswer } = createDeadline(request.timeoutMs, request.signal);
-  const text = body === undefined ? undefined : JSON.stringify(body);
-  const send = async (id?: string) =>
-    fetch(apiUrl(path), {
-      method,
-      headers: {
-        ...((json || text !== undefined) && { 'Content-Type': 'application/json' }),
-        ...(id && { [REQUEST_ID]: id }),
-        ...(headers ?? (await authHeaders())),
-      },
-      body: text === undefined ? undefined : jsonBody(text),
-      ...(signal && { signal }),
-    });
-  // The browser itself sends a change a second time when a connection that it has used before breaks off.
-  const id = method === 'GET' ? undefined : crypto.randomUUID();
-  const answer = await (request.once ? sendOnce(`${path} ${text}`, send) : send(id));
+  const answer = await fetch(apiUrl(path), {
+    method,
+    headers: {
+      ...((json || body !== undefined) && { 'Content-Type': 'application/json' }),
+      // The browser itself sends a change a second time when a connection that it has used before breaks off.
+      ...(method !== 'GET' && { [REQUEST_ID]: request.requestId ?? crypto.randomUUID() }),
+      ...(headers ?? (await authHeaders())),
+    },
+    body: body === undefined ? undefined : jsonBody(body),
+    ...(signal && { signal }),
+  });
   onAnswer();
   noteServer(false);
   if (answer.ok) return answer;
@@ -144,8 +136,11 @@ const readJson = (response: Response, request?: ApiRequest) => request?.read?.(r
 /** The parsed answer; nothing for an answer without content. */
 export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {
   if (request?.revalidate) return (await apiRevalidated(path, request)) as T;
-  const answer = await apiFetch(path, request);
-  return (answer.status === 204 ? undefined : await readJson(answer, request)) as T;
+  const asking = request?.once && requestIdFor([path, request.body]);
+  const answer = await apiFetch(path, asking ? { ...request, requestId: asking.id } : request);
+  const data = answer.status === 204 ? undefined : await readJson(answer, request);
+  asking?.onMade();
+  return data as T;
 }
 
 /** "?a=1&b=2" of the values that are set, or nothing. */

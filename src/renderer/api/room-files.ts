@@ -17,8 +17,9 @@ export interface RoomExport {
 
 export async function uploadRoomFile(roomId: string, file: File): Promise<ChatAttachment> {
   const data = await readAsDataUrl(file);
-  const answer = await untilBack(() =>
+  const answer = await untilBack((requestId) =>
     call('POST /rooms/:id/uploads', {
+      requestId,
       params: { id: roomId },
       body: { name: file.name, mime: file.type, data },
       failure: 'quiet',
