@@ -138,7 +138,10 @@ test.each([
   ['<img alt="" src="https://a.example/?data">', true],
   ['<svg xmlns="http://www.w3.org/2000/svg"><image href="//a.example/1.png" /></svg>', true],
   ['<style>body { background: url(https://a.example/1.png) }</style>', true],
-  ['<a href="https://a.example">More</a><img src="data:image/gif;base64,R0">', false],
+  [`<p style='background: url("https://a.example/1.png")'>`, true],
+  ['<img alt="" srcset="data:image/gif;base64,R0 1x, https://a.example/2.png 2x">', true],
+  ['<a href="https://a.example" style="color: red">More</a><img src="data:image/gif;base64,R0">', false],
+  ['<style>@import url(https://a.example/a.css); @font-face { src: url(https://a.example/b) }</style>', false],
 ])('a page loads nothing from other sites unasked: %s', async (html, isAsked) => {
   await show([file('a.html', { mime: 'text/html', load: async () => new Blob([html]) })]);
   const policy = () => /img-src ([^;]*);/.exec(document.querySelector('iframe')!.srcdoc)?.[1];

@@ -30,14 +30,27 @@ function withLinksOut(page: Document, fileName: string): void {
   page.head.prepend(base);
 }
 
-/** An address elsewhere that the browser would ask for by itself. */
-const ELSEWHERE =
-  /\b(?:src|srcset|poster|background|href)\s*=\s*["']?\s*(?:https?:)?\/\/|url\(\s*["']?\s*(?:https?:)?\/\//i;
-const LOADING = 'img, image, source, video, audio, iframe, style, [style], [background]';
+/** An address elsewhere, also in a list of them. */
+const ELSEWHERE = /(?:^|[\s,])(?:https?:)?\/\//i;
+const STYLED_FROM_ELSEWHERE = /url\(["'\s]*(?:https?:)?\/\//i;
+/** The app's own policy lets no page load these from elsewhere. */
+const SHEETS_AND_FONTS = /@import[^;]*|@font-face\s*\{[^{}]*/gi;
+const LOADING = 'img, image, source, video, audio, iframe, input, style, [style], [background]';
+const ADDRESSES = new Set(['src', 'srcset', 'poster', 'background']);
 
+const isStyledFromElsewhere = (css: string) => STYLED_FROM_ELSEWHERE.test(css.replace(SHEETS_AND_FONTS, ''));
+
+/** Whether it shows anything that the browser would ask another site for by itself. */
 const loadsFromElsewhere = (page: Document) =>
-  [...page.querySelectorAll(LOADING)].some((each) =>
-    ELSEWHERE.test(each.localName === 'style' ? each.textContent : (each.cloneNode() as Element).outerHTML),
+  [...page.querySelectorAll(LOADING)].some(
+    (each) =>
+      (each.localName === 'style' && isStyledFromElsewhere(each.textContent)) ||
+      [...each.attributes].some(({ localName, value }) => {
+        if (localName === 'style') return isStyledFromElsewhere(value);
+        // Others have links there, which wait for a click.
+        const isAddress = ADDRESSES.has(localName) || (localName === 'href' && each.localName === 'image');
+        return isAddress && ELSEWHERE.test(value);
+      }),
   );
 
 /** Agents write most of these files, and an address may carry data to another site: nothing is loaded from there unasked. */

@@ -100,6 +100,15 @@ function hasArrived({ messages, userId }: RoomView, chat: string, draft: Draft):
   );
 }
 
+/** The same of the draft of that chat, which goes then: nobody has to look for it, or sends it twice. */
+export function useArrived(chat: string, key: string, draft: Draft): boolean {
+  const isThere = useRoomValue((view) => hasArrived(view, chat, draft));
+  useEffect(() => {
+    if (isThere) clearDraft(key);
+  }, [isThere, key]);
+  return isThere;
+}
+
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
 export function ComposerRefusals({ chat, className }: { chat: string; className?: string }) {
   const {
@@ -118,11 +127,7 @@ export function ComposerRefusals({ chat, className }: { chat: string; className?
     wasBlank.current = isBlank;
     if (isGone) refusalAt(key).set(null);
   }, [isBlank, isGone, key]);
-  // Then nobody has to look for it, or sends it twice.
-  const isThere = useRoomValue((view) => hasArrived(view, chat, draft));
-  useEffect(() => {
-    if (isThere) clearDraft(key);
-  }, [isThere, key]);
+  useArrived(chat, key, draft);
   const [note] = draft.notes;
   useEffect(() => {
     const { noteId } = refusalAt(key).get() ?? {};

@@ -7,7 +7,7 @@ import { Popover } from '../../kit/popover';
 import { showToast } from '../../kit/toast';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { changeDraft, draftKey, useDraft, useRoomDraft, whatIsBack } from '../context/drafts';
-import { ComposerRefusals } from '../context/refusal-note';
+import { ComposerRefusals, useArrived } from '../context/refusal-note';
 import { BROADCAST } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { SplitAgentPicker } from './split-agent-picker';
@@ -49,7 +49,10 @@ function useBroadcastKey(): string {
 /** While the menu is closed, nobody would see that a text is back in it. */
 function useNewsOfBroadcast(isOpen: boolean): void {
   const { isLive, tellOfReturned } = useRoomContext('isLive', 'tellOfReturned');
-  const [note] = useDraft(useBroadcastKey()).notes;
+  const key = useBroadcastKey();
+  const draft = useDraft(key);
+  const hasArrived = useArrived(BROADCAST, key, draft);
+  const note = hasArrived ? undefined : draft.notes[0];
   useEffect(() => {
     if (note && isLive && !isOpen && tellOfReturned(BROADCAST, note)) showToast(note.sentence, 'danger');
   }, [note, isLive, isOpen, tellOfReturned]);

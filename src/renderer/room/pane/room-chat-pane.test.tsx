@@ -33,6 +33,7 @@ vi.mock('../../api/dictation', async (original) => ({
 vi.mock('../composer/voice/waveform', () => ({ Waveform: () => null }));
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
+const { Toasts } = await import('../../kit/toast');
 const { changeDraft, draftKey, getDraft } = await import('../context/drafts');
 const { RoomProvider } = await import('../context/room-provider');
 const { RoomChatPane } = await import('./room-chat-pane');
@@ -408,6 +409,20 @@ test('a text to all agents that was on its way when the window closed is back un
   expect(box.value).toBe('Stop there');
   server.io.emit('chat-message', said('Scout'));
   await waitFor(() => expect(box.value).toBe(''));
+});
+
+test('a text to all agents that each of them has by now is gone, and nobody is sent to look for it', async () => {
+  localStorage.setItem(`plove:roomView:${roomId}`, '{"viewMode":"split"}');
+  const key = draftKey('me', roomId, 'broadcast');
+  const agentIds = ['Bolt', 'Scout'];
+  const note = { id: 'all', sentence: 'Look who has it.', agentIds, passes: false, after: 5 };
+  changeDraft(key, () => ({ text: 'Stop there', notes: [note] }));
+  const had = { role: 'user', content: 'Stop there', senderUserId: 'me' } as const;
+  const messages = agentIds.map((agentId) => message(`to ${agentId}`, 9, { ...had, agentId }));
+  enter({ agents: agentIds.map((id) => mine(id)), messages });
+  render(<Toasts />);
+  await waitFor(() => expect(getDraft(key).text).toBe(''));
+  expect(screen.queryByText('Look who has it.')).toBeNull();
 });
 
 test('whoever speaks to an agent while it is stopped keeps the words, and says no more to it', async () => {
