@@ -1,4 +1,5 @@
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
@@ -152,11 +153,15 @@ function removal(ctx: ServerContext, id: string): Promise<void> {
   return work;
 }
 
+/** Its agent may have other jobs, whose work lies where it was before. */
+const isInUse = (db: Database, { id, owner_id }: PlaceRow): boolean =>
+  openJobsOf(db, owner_id).some((job) => placeOfWork(db, job)?.id === id);
+
 async function takeDown(ctx: ServerContext, id: string): Promise<void> {
   const place = placeById(ctx.db, id);
   if (place?.agent_id !== id) return;
   // Its last job has removals looked at again.
-  if (openJobsOf(ctx.db, place.owner_id).some((job) => placeOfWork(ctx.db, job)?.id === id)) return;
+  if (isInUse(ctx.db, place)) return;
   const owner = place.origin ? jobOwners(ctx).get(place.origin) : undefined;
   const tell = (left: Leftovers) => owner?.onLeftovers?.(place.owner_id, left) || notifyStarter(ctx, place, left);
   try {
@@ -209,7 +214,7 @@ function notifyStarter(ctx: ServerContext, place: PlaceRow, left: Leftovers): vo
 /** Once no job needs the place: removes it if it was given up, else lets its worker on this server rest. */
 export function settlePlace(ctx: ServerContext, name: PlaceName): void {
   const place = placeOf(ctx.db, name);
-  if (!place || openJobsOf(ctx.db, name.owner_id).some(({ agent_id }) => agent_id === name.agent_id)) return;
+  if (!place || isInUse(ctx.db, place)) return;
   if (place.is_released) removePlace(ctx, place);
   else if (place.is_hosted) afterCommit(ctx, () => restHosted(ctx, place.machine_id));
 }

@@ -1,7 +1,7 @@
 import { githubTokenOn } from '../agent-workspace/github-token-on';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
-import { transaction } from '../core/transaction';
+import { afterCommit, transaction } from '../core/transaction';
 import { workspaceRepository } from '../github/repository';
 import { whyNotHosted } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
@@ -57,7 +57,8 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
     for (const { id, left_place } of undeliveredJobsOf(ctx.db, job)) {
       if (!left_place) updateJob(ctx.db, id, { can_deliver: 0 });
     }
-    if (brief) briefs(ctx).set(job.id, brief);
+    // Right before the run takes it.
+    if (brief) afterCommit(ctx, () => void briefs(ctx).set(job.id, brief));
     const run = startRun(ctx, job, place, folder);
     updateJob(ctx.db, job.id, {
       step: 'running',
