@@ -24,7 +24,9 @@ const MACHINES_POLL_MS = 30_000;
 /** The workspace's defaults for new issues. Give it a `key` for each workspace: edits belong to one. */
 export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; canManage?: boolean }) {
   const settings = useResource(scopeOf(orgId), (orgId) => fetchIssueSettings({ orgId }));
-  const start = useMemo(() => pickupFormOf(settings.data), [settings.data]);
+  // A number that was saved stays as it was typed: "0.5" minutes would turn into "1", and into that at the next save.
+  const [typed, setTyped] = useState<Partial<PickupForm>>({});
+  const start = useMemo(() => ({ ...pickupFormOf(settings.data), ...typed }), [settings.data, typed]);
   const draft = useDraft(`issue-pickup:${scopeOf(orgId)}`, start);
   const form = draft.value;
   const [saved, setSaved] = useState(false);
@@ -37,6 +39,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
       () => updateIssueSettings({ ...pickupSettingsOf(form), orgId }),
       (answer) => {
         settings.update(() => answer);
+        setTyped(form);
         draft.saved(form);
         setSaved(true);
       },
@@ -56,7 +59,8 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
       }
     >
       {canManage && settings.data && <DraftNote draft={draft} what="Unsaved changes" className="px-4 py-3" />}
-      <fieldset disabled={!canManage} className="min-w-0 divide-y divide-line">
+      {/* What is changed before the settings are there would count as changed by somebody else. */}
+      <fieldset disabled={!canManage || settings.loading} className="min-w-0 divide-y divide-line">
         <AgentRows orgId={orgId} form={form} onChange={draft.change} />
         <QueueRows form={form} onChange={draft.change} />
       </fieldset>

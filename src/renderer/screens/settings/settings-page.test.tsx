@@ -211,3 +211,22 @@ test('the links that end with an admin’s demotion leave the list', async () =>
   fireEvent.change(screen.getByLabelText('Role for Admin'), { target: { value: 'member' } });
   await screen.findByText('No active invite links.');
 });
+
+test('the delay before an issue starts stays as it was typed and saved', async () => {
+  const settings = {
+    defaultPickupDelayMs: 600_000,
+    autoStart: true,
+    maxConcurrent: 2,
+    backend: 'codex',
+    modelId: 'auto',
+  };
+  answers.set('GET /issues/settings', () => settings);
+  answers.set('PUT /issues/settings', () => ({ ...settings, defaultPickupDelayMs: 30_000 }));
+  open('/settings?tab=automation&org=a');
+  await screen.findByText('10 min · 2 at a time');
+  const delay = screen.getByLabelText<HTMLInputElement>('Delay (minutes)');
+  fireEvent.change(delay, { target: { value: '0.5' } });
+  await press('Save pickup');
+  await screen.findByText('Pickup settings saved');
+  expect(delay.value).toBe('0.5');
+});
