@@ -1,5 +1,5 @@
-import { compareNames } from './names';
 /** Which files a skill may hold, for the pages that edit them and the server that stores them. */
+import { compareNames } from './names';
 
 /** Every skill has it; agents read it first. */
 export const SKILL_ENTRY_FILE = 'SKILL.md';

@@ -1,7 +1,7 @@
 import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
 import type { Question } from './question';
-import { ownTexts } from './search-index';
+import { ownTexts, type SearchIndex } from './search-index';
 
 export interface SearchOptions {
   /** The table whose rowids the index has, with a name for the other parts: "memories m". `INDEXED BY` may follow. */
@@ -50,9 +50,23 @@ export async function searchAside(question: Question, options: SearchOptions): P
   return next.value;
 }
 
-/** How many texts there are takes a look at each, and only chooses between two ways to the same hits. */
+/** How many texts each table has, which takes a look at each of them. */
 const sizes = new WeakMap<Database, Map<string, { texts: number; until: number }>>();
 const SIZE_FOR_MS = 10_000;
+
+/** Whether most texts are the workspace's own. It only chooses between two ways to the same hits. */
+function* areMostlyOwn(index: SearchIndex): Generator<Read, boolean, never[]> {
+  const { db, table, counts } = index;
+  const own = counts?.get(ownTexts(index));
+  if (!own) return false;
+  const known = sizes.get(db) ?? new Map<string, { texts: number; until: number }>();
+  sizes.set(db, known);
+  if ((known.get(table)?.until ?? 0) < Date.now()) {
+    const all: { texts: number }[] = yield [`SELECT count(*) AS texts FROM ${table}_docsize`];
+    known.set(table, { texts: all[0]!.texts, until: Date.now() + SIZE_FOR_MS });
+  }
+  return 2 * own > known.get(table)!.texts;
+}
 
 function* hitsOf(question: Question, options: SearchOptions): Generator<Read, SearchHit[], never[]> {
   const { index, terms, neighbours, fullWeight } = question;
@@ -61,14 +75,8 @@ function* hitsOf(question: Question, options: SearchOptions): Generator<Read, Se
   if (terms.length === 0) return [];
   // Lower is better.
   const score = `bm25(${table}, 2, 1, 1, 0.5)`;
-  // Where most texts are the workspace's own, picking them out first takes longer than it spares.
-  const known = sizes.get(index.db) ?? new Map<string, { texts: number; until: number }>();
-  sizes.set(index.db, known);
-  if ((known.get(table)?.until ?? 0) < Date.now()) {
-    const all: { texts: number }[] = yield [`SELECT count(*) AS texts FROM ${table}_docsize`];
-    known.set(table, { texts: all[0]!.texts, until: Date.now() + SIZE_FOR_MS });
-  }
-  const isMostlyOwn = 2 * (index.counts?.get(ownTexts(index)) ?? 0) > known.get(table)!.texts;
+  // Picking them out first would take longer than it spares.
+  const isMostlyOwn = yield* areMostlyOwn(index);
   // Before the conditions look up each row. In the match itself it would count for the score.
   const isOwn = isMostlyOwn || `+${table}.rowid IN (SELECT rowid FROM ${table} WHERE ${table} MATCH @searchOwn)`;
   const matches = `SELECT ${table}.rowid AS rowid, ${limitBy ?? "''"} AS part, ${score} AS score
