@@ -47,6 +47,39 @@ it.each(Object.entries(ATTEMPTS))('a call gets its answer though the workspace %
   expect(asked[0]!.authorization).toBe('Bearer x');
 });
 
+it('a call that its tool gives up is called off, also when the workspace is away just then', async () => {
+  const told: { requestId: string }[] = [];
+  const names: unknown[] = [];
+  let isHeard = () => {};
+  const heard = new Promise<void>((done) => (isHeard = done));
+  const workspace = httpServer(async (request, response) => {
+    const name = request.headers['x-nuvra-call'];
+    if (name) {
+      names.push(name);
+      return events(response).flushHeaders();
+    }
+    const [body] = await request.toArray();
+    told.push(JSON.parse(body).params);
+    if (told.length === 1) return response.destroy();
+    if (told.length === 2) return response.writeHead(502).end();
+    response.writeHead(202).end();
+    isHeard();
+  });
+  await new Promise<void>((listening) => workspace.listen(0, '127.0.0.1', listening));
+  const url = `http://127.0.0.1:${(workspace.address() as AddressInfo).port}/tools`;
+  const relay = await startToolRelay({ room: { url, headers: {}, resumes: true } });
+  onTestFinished(() => {
+    relay.close();
+    workspace.close();
+  });
+  const patience = new AbortController();
+  // It is answered before there is anything to tell.
+  await fetch(relay.servers.room!.url, { method: 'POST', body: '{}', signal: patience.signal });
+  patience.abort();
+  await heard;
+  expect(told).toEqual(Array(3).fill({ requestId: names[0] }));
+});
+
 it('only the tool of the run is let through, and a refusal after the first events ends the call', async () => {
   const asked: unknown[] = [];
   const workspace = httpServer((request, response) => {

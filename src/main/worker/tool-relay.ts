@@ -12,6 +12,11 @@ import type { McpServerSpec } from './backend';
 /** While a call waits, the workspace sends white space twice in this time. */
 const MAX_SILENCE_MS = 60_000;
 const MAX_PAUSE_MS = 4000;
+/** For so long the workspace waits for a call whose line was lost. */
+const PATIENCE_MS = 5 * 60_000;
+
+/** A proxy says so when the workspace behind it is away. */
+const saysAway = (status: number) => status >= 502 && status <= 504;
 
 export interface ToolRelay {
   /** As the run's tool is to reach them. */
@@ -55,14 +60,22 @@ export async function startToolRelay(
   };
 }
 
-/** The workspace takes a lost line for no more than that. */
-function callOff({ url, headers }: McpServerSpec, body: Buffer): void {
-  const { id: requestId, method } = JSON.parse(body.toString());
-  if (method !== 'tools/call') return;
-  const note = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId } };
+/** The workspace takes a lost line for no more than that, and people's yes would still have the call carried out. */
+async function callOff({ url, headers }: McpServerSpec, id: string): Promise<void> {
+  // Not by the tool's own number: each of its conversations counts from the start.
+  const body = JSON.stringify({ jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: id } });
   const accept = 'application/json, text/event-stream';
   const more = { accept, 'content-type': 'application/json' };
-  fetch(url, { method: 'POST', headers: { ...headers, ...more }, body: JSON.stringify(note) }).catch(() => {});
+  const until = Date.now() + PATIENCE_MS;
+  for (let pause = 250; Date.now() < until; pause = Math.min(2 * pause, MAX_PAUSE_MS)) {
+    const signal = AbortSignal.timeout(MAX_SILENCE_MS);
+    const isTold = await fetch(url, { method: 'POST', headers: { ...headers, ...more }, body, signal }).then(
+      ({ status }) => !saysAway(status),
+      () => false,
+    );
+    if (isTold) return;
+    await delay(pause, undefined, { ref: false });
+  }
 }
 
 async function relay(request: IncomingMessage, response: ServerResponse, server: McpServerSpec): Promise<void> {
@@ -81,7 +94,7 @@ async function relay(request: IncomingMessage, response: ServerResponse, server:
     mayHaveArrived ||= end === 'lost';
     if (!response.destroyed) await delay(pause);
   }
-  callOff(server, body);
+  await callOff(server, id);
 }
 
 /** These say something of one line only. */
@@ -123,7 +136,8 @@ function bring(
     };
     const lost = () => over('lost');
     const silence = setTimeout(lost, MAX_SILENCE_MS);
-    const way = (url.startsWith('https:') ? https : http).request(
+    const isSecure = url.startsWith('https:');
+    const way = (isSecure ? https : http).request(
       url,
       {
         method: request.method,
@@ -132,8 +146,7 @@ function bring(
       },
       (answer) => {
         const { statusCode = 502 } = answer;
-        // A proxy says so when the workspace behind it is away.
-        if (statusCode >= 502 && statusCode <= 504) return lost();
+        if (saysAway(statusCode)) return lost();
         const hasEvents = answer.headers['content-type']?.includes('event-stream');
         if (!response.headersSent) response.writeHead(statusCode, without(answer.headers));
         else if (!hasEvents) {
@@ -141,6 +154,8 @@ function bring(
           over('answered');
           return void response.destroy();
         }
+        // The tool hears at once that its call has arrived, though the first event may take a while.
+        if (hasEvents) response.flushHeaders();
         // What comes after a lost line begins with a whole event.
         let rest: Buffer[] = [];
         answer.on('data', (chunk: Buffer) => {
@@ -161,7 +176,8 @@ function bring(
     );
     const hangUp = () => way.destroy();
     response.once('close', hangUp);
-    way.on('socket', (socket) => socket.once('connect', () => (isConnected = true)));
+    // Before that nothing of the call is sent.
+    way.on('socket', (socket) => socket.once(isSecure ? 'secureConnect' : 'connect', () => (isConnected = true)));
     way.on('error', lost);
     way.end(body);
   });

@@ -3,6 +3,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type StubMcp, startStubMcp } from '../../../test/stub-mcp';
 import type { RunPromptPayload } from '../../common/worker';
+import { startToolRelay } from '../../main/worker/tool-relay';
 import { askAgainPatience } from '../approvals/approvals';
 import { connectApp, teamOf } from '../testing/integrations';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
@@ -189,6 +190,26 @@ test('a call that was away for longer than its question stood open asks anew', a
   window.socket.emit('tool-approval-decision', id, true, null);
   expect(await again).toContain('Sent');
   expect(sent).toEqual(['night']);
+});
+
+test('a call that its tool gives up is over for people too, and another one with the same number is not', async () => {
+  await owner.call('PATCH', `/rooms/${roomId}`, { approvalMode: 'all' });
+  const relay = await startToolRelay(run.mcpServers);
+  onTestFinished(() => relay.close());
+  run = { ...run, mcpServers: relay.servers };
+  const patience = new AbortController();
+  const given = send('given up', false, patience.signal).catch(() => 'given up');
+  await vi.waitUntil(() => window.approvals.length === 1);
+  const other = send('other', false);
+  await vi.waitUntil(() => window.approvals.length === 2);
+  const { id } = window.approvals[1]!;
+  patience.abort();
+  expect(await given).toBe('given up');
+  await vi.waitUntil(() => window.approvals.length === 1);
+  expect(window.approvals[0]!.id).toBe(id);
+  window.socket.emit('tool-approval-decision', id, true, null);
+  expect(await other).toContain('Sent');
+  expect(sent).toEqual(['other']);
 });
 
 test('the hub finds the tools of connected services and calls them', async () => {

@@ -158,14 +158,16 @@ export async function serveTools(
   request: FastifyRequest,
   reply: FastifyReply,
 ): Promise<void> {
+  const { call, isDoubtful } = followCall(ctx, run, request, reply);
+  const { left } = call;
   const [{ Server }, { StreamableHTTPServerTransport }, schemas] = await Promise.all([
     import('@modelcontextprotocol/sdk/server/index.js'),
     import('@modelcontextprotocol/sdk/server/streamableHttp.js'),
     import('@modelcontextprotocol/sdk/types.js'),
   ]);
+  // The line was lost while these were loaded.
+  if (reply.raw.destroyed) return void reply.hijack();
   const caller = callerOf(run);
-  const { call, isDoubtful } = followCall(ctx, run, request, reply);
-  const { left } = call;
   const sets: Omit<RoomToolSet, 'origins'>[] =
     name === 'plove_hub'
       ? [{ tools: hubTools(ctx, left.signal), instructions: HUB_INSTRUCTIONS }]
@@ -191,7 +193,9 @@ export async function serveTools(
     const text = (content: unknown) => [
       { type: 'text' as const, text: typeof content === 'string' ? content : JSON.stringify(content ?? 'Done') },
     ];
-    underWay(ctx).set(keyOf(requestId), left);
+    // A tool calls it off by its own number, and the relay of its machine by the name that it gave the call.
+    const keys = [requestId, request.headers[CALL_HEADER] ?? requestId].map(keyOf);
+    for (const key of keys) underWay(ctx).set(key, left);
     const progressToken = params._meta?.progressToken;
     let progress = 0;
     const ticker = setInterval(() => {
@@ -216,7 +220,7 @@ export async function serveTools(
       return await call.answer;
     } finally {
       clearInterval(ticker);
-      underWay(ctx).delete(keyOf(requestId));
+      for (const key of keys) if (underWay(ctx).get(key) === left) underWay(ctx).delete(key);
     }
   });
 
