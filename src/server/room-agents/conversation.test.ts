@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoomListItem } from '../../common/rooms';
 import type { AgentEvent } from '../../common/worker';
 import { machineLink, returnPatience } from '../machines/link';
+import { updateSeat } from '../rooms/seat';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
@@ -110,6 +111,18 @@ test('whoever asked an agent hears that it has a question, and not that it is do
   await expect.poll(asks).toEqual([true, true]);
   window.socket.emit('skip-questions', agentId);
   await expect.poll(asks).toEqual([undefined, undefined]);
+});
+
+test('a session needs nobody for the question of an agent that was stopped since', async () => {
+  updateSeat(server.ctx.db, agentId, { asks: 1 });
+  const asks = async () => {
+    const rooms: RoomListItem[] = (await owner.call('GET', `/rooms?orgId=${team}`)).body;
+    return rooms.find(({ id }) => id === roomId)!.seats[0]!.asks;
+  };
+  await expect.poll(asks).toBe(true);
+  await addAgent({ label: 'Sage' });
+  await owner.call('POST', `/rooms/${roomId}/agents/${agentId}/stop`);
+  await expect.poll(asks).toBe(undefined);
 });
 
 test('what an agent can’t take on is refused before anything is stored', async () => {

@@ -135,7 +135,8 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
           agentLabel: seat.label,
           working: seat.status === 'running',
           ...(askers.includes(seat.id) && { waiting: true }),
-          ...(seat.asks === 1 && { asks: true }),
+          // Who was stopped needs no answer any more.
+          ...(seat.asks === 1 && seat.status !== 'stopped' && room.status === 'active' && { asks: true }),
           ...(person && { userId: person.id, avatarUrl: person.avatarUrl }),
           name: person?.name ?? '',
           backend: seat.backend,
