@@ -79,6 +79,8 @@ test('an agent that is called in a space gets the files of the posts before, onc
   expect(await filesOf('And now?')).toEqual([]);
   await postFile('two.png', { space: { threadId } });
   expect(await filesOf('Both, please', { threadId })).toEqual(['two.png', 'Fehler „eins“.png']);
+  const handoff = { agentId: 'agt_1', messageId: await postFile('three.png', {}) };
+  expect(await filesOf('Go on with it', { handoff })).toEqual(['three.png']);
 });
 
 test('an agent that is called in a space gets what the team knows of the posts there', async () => {

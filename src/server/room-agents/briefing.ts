@@ -141,16 +141,18 @@ export function filesBefore(db: Database, message: ChatMessage | undefined): Cha
   const isTo = ({ role, agentId }: ChatMessage) => role === 'user' && agentId === message.agentId;
   const said = [...saidInThread(db, message), ...saidInSpace(db, message)].map(({ post }) => post);
   const news = [...said.slice(said.findLastIndex(isTo) + 1), resultBefore(db, message) ?? []].flat();
-  let left = MAX_ATTACHED_BYTES;
-  return news
+  const files = news
     .toReversed()
     .filter(({ role, agentId }) => role === 'user' || agentId !== message.agentId)
     .flatMap(({ attachments = [] }) => attachments)
-    .filter(({ url, size }) => {
-      if (!url.startsWith(`/api/rooms/${message.roomId}/`)) return false;
-      left -= size;
-      return left >= 0;
-    });
+    .filter(({ url }) => url.startsWith(`/api/rooms/${message.roomId}/`));
+  // The message's own go along too.
+  let left = (message.attachments ?? []).reduce((rest, { size }) => rest - size, MAX_ATTACHED_BYTES);
+  // A result that is handed on in a space stands there as well.
+  return [...new Map(files.map((file) => [file.id, file])).values()].filter(({ size }) => {
+    left -= size;
+    return left >= 0;
+  });
 }
 
 /** What "that" most likely means in a post to an agent: the post before it, or the thread's root. */

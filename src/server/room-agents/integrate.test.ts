@@ -9,6 +9,7 @@ import type { AgentEvent, RunPromptPayload } from '../../common/worker';
 import { jobPatience } from '../jobs/wake';
 import { returnPatience } from '../machines/link';
 import { runById } from '../runs/run';
+import { markUndone } from '../runs/undone';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
 import { settleIntegrations } from './integrate';
@@ -108,6 +109,9 @@ test('what a run changed is gone once its pull request is closed on GitHub, unle
   expect([await isUndone('open'), await isUndone('closed'), await isUndone('open')]).toEqual([false, true, false]);
   github.commitFiles(repository, 'develop', { 'Bolt.txt': 'new\n' });
   expect(await isUndone('closed')).toBe(false);
+  // Taken back in the session, it is gone also from a pull request that was closed once.
+  markUndone(server.ctx.db, run.runId!, true);
+  expect(await isUndone('open')).toBe(true);
 });
 
 test('the work of several comes together in one branch, one after the other', async () => {

@@ -6,10 +6,13 @@ import type { Database } from '../core/database';
  */
 export function markUndone(db: Database, runId: string, isUndone: boolean, by?: string): void {
   if (by) db.prepare('UPDATE runs SET undone_by = ? WHERE id = ?').run(by, runId);
+  // What took it back before has nothing to do with what does now.
   const { changes } = db
-    .prepare('UPDATE runs SET is_undone = @is WHERE id = @id AND is_undone <> @is')
-    .run({ id: runId, is: +isUndone });
-  if (changes > 0) for (const id of takenBackBy(db, runId)) markUndone(db, id, !isUndone);
+    .prepare(
+      'UPDATE runs SET is_undone = @is, undone_by = iif(@is, @by, undone_by) WHERE id = @id AND is_undone <> @is',
+    )
+    .run({ id: runId, is: +isUndone, by: by ?? null });
+  if (changes > 0) for (const id of takenBackBy(db, runId)) markUndone(db, id, !isUndone, runId);
 }
 
 /** The runs whose changes a run has taken back, whether or not they have come back since. */
