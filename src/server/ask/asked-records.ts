@@ -95,7 +95,7 @@ const FILLING = new Set(
    somebody someone something status state still summarise summarize summary team things thing today total up update
    updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created
    currently have made make many much ever bug bugs feature features problem problems task issue error
-   already any need needs look`.split(/\s+/),
+   already any need needs look assigned`.split(/\s+/),
 );
 
 export function askedRecords(question: string): AskedRecords | undefined {

@@ -52,6 +52,8 @@ export interface Asked {
   span?: Span;
   /** The time that it names, whatever it asks of it. */
   named?: Span;
+  /** Where that is a month, its name. */
+  month?: string;
   /** It asks when something happened. */
   isPast: boolean;
   /** It asks whether something is so, which nothing else tells. */

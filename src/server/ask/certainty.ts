@@ -1,6 +1,6 @@
 /** Whether a quote stands as the answer, or is only probably it. Where a thing is written nowhere, texts still speak of it. */
 
-import { wordsOf } from '../search/words';
+import { MONTHS, wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
 import { CHANGED, contests, DAY, type Evidence, namesSomebody } from './evidence';
 import type { Found, Passage } from './found';
@@ -115,6 +115,12 @@ function isOfItsTime({ named, time }: Asked, quote: Quote): boolean {
   return !named || !time || (at >= named.from && at < named.to) || saidBy(quote).toLowerCase().includes(time);
 }
 
+const A_MONTH = new RegExp(`\\b(?:${MONTHS.join('|')})\\b`);
+
+/** "I have the phone in October" doesn't say who had it in September. */
+const isOfOtherMonth = ({ month }: Asked, text: string): boolean =>
+  month !== undefined && !text.includes(month) && A_MONTH.test(text);
+
 /** "Customers wrote that nothing can be heard" doesn't tell why. */
 const COMPLAINS =
   /\b(?:wrote|writes?|complain(?:s|ed)?|report(?:s|ed)?|says?|said|told (?:us|me)|asks?|asked|wonders?) (?:that|about|why|whether|if|for)\b/i;
@@ -165,6 +171,7 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   if (asked.valueOf && !givesValue(asked.valueOf, best, asked)) return 'probable';
   if (wanted === 'reason' && !(hasReason(best) && isOfItsTime(asked, best))) return 'probable';
   if ((asksDoer || wanted === 'person') && best.found.kind !== 'issue' && !saysWho(best)) return 'probable';
+  if (wanted === 'person' && isOfOtherMonth(asked, saidBy(best))) return 'probable';
   if (asked.asksName && !CALLED.test(saidBy(best))) return 'probable';
   if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';
   if (wanted === 'number' && !hasFigure(best)) return 'probable';

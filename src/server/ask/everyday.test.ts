@@ -24,6 +24,7 @@ const STORY = `
 04-29 15:00 #Backend Ben: RabbitMQ went down twice this week. I'd rather have the jobs in Postgres.
 04-29 15:10 #Backend Ann: Agreed, let's move the jobs to Postgres. One server less to watch.
 04-30 11:00 @Backend Ben: Move the job queue from RabbitMQ to Postgres => Jobs live in the table queue_jobs now. RabbitMQ can be switched off.
+04-30 16:00 #General Dan: I have the cellar keys in May, Eva takes June.
 05-03 09:00 #General Eva: From today support is open until 19, since practices call after work.
 05-03 09:20 #General Ben: I have the on-call phone this week.
 05-03 14:00 !failed/05-04 Ben: Nightly backup to the second region: It has to stay in the EU. => The bucket's key has expired.
@@ -77,6 +78,13 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Dan', 'Who has to agree to a refund of 800 euros?', ['Ann has to agree']],
   ['Eva', 'What did we finish in March?', ['Dark mode', 'Import patients'], ['VAT', 'logo']],
   ['Ann', 'What shipped in the last 3 months?', ['Dark mode', 'Import patients', 'VAT', 'logo']],
+  // Said in April.
+  ['Ann', 'Who has the cellar keys this month?', ['cellar keys in May']],
+  ['Ann', 'What does Mrs Sonnenberg want?', ['invoices by post']],
+  ['Ann', "What's open for Cid?", ['Drag appointments'], ['iCal', 'Waiting list', 'SMS']],
+  // What it is about stands below its title.
+  ['Ann', 'Which open issues are about dentists?', ['iCal'], ['SMS', 'Italian']],
+  ['Ann', 'What did we finish since the summer party?', ['don’t know when “since the summer party” is']],
   ['Ann', 'What did Cid work on on Tuesday?', [NOTHING], ['lock on the row', 'reminder mails']],
   ['Ann', 'What did Ben work on on Monday?', ['reminder mails'], ['iCal']],
   ['Dan', 'What did Eva do yesterday?', ['Italian'], ['lock']],
@@ -169,6 +177,10 @@ test.each<[first: string, next: string, fact: string]>([
   ['Where does staging run?', 'on which port?', '8443'],
   ['Who is working on the iCal export?', 'and on the reminders by SMS?', 'Dan'],
   ['What are the rules for refunds?', 'who has to agree?', 'Ann has to agree'],
+  ['What shipped in the last 3 months?', 'Which issues are open?', 'Booking page in Italian'],
+  ['What shipped in the last 3 months?', "what's in progress?", 'Export appointments as iCal'],
+  ['Which issues are open?', 'and which failed?', 'Nightly backup'],
+  ['What did Dan do in April?', 'what is he working on?', 'Reminders by SMS'],
 ])('after “%s” Ardix understands “%s”', async (first, next, fact) => {
   const ben = company.people.get('Ben')!;
   const { threadId } = await company.ask(ben, first);
@@ -189,6 +201,7 @@ test.each([
   ['Which practice pays the most?', ['practice']],
   ['What do we do if the nightly backup fails?', ['backup']],
   ['What are we doing on Thursday evening?', ['Thursday']],
+  ['Who had the cellar keys last month?', ['cellar keys in May']],
   // What is asked for is only spoken of.
   ["What's the password for Safari?", ['password field']],
   ['Which technician comes on Thursday?', ['technician']],

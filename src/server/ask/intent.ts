@@ -227,10 +227,18 @@ function intentIn(question: string, { clock = clockIn(), names }: Asked): Intent
   };
 }
 
+/** "What is he working on?" is of now, also after a question about yesterday. */
+const IS_DOING = /\b(?:is|are|['’]s|['’]re) (?:\p{L}+ )?\p{L}+ing\b/iu;
+
+/** "How many failed?" may mean those of the question before, and "which issues failed?" means all. */
+const ASKS_ALL = /\b(?:what|which|any\w*|issues)\b/i;
+
 /** "And why?" needs the question before it. "What shipped this week?" and "When is the launch party?" don't. */
-function leansOnLast(question: string, { words, time, asksNews, asksNeeds }: Intent): boolean {
+function leansOnLast(question: string, { words, time, records, asksNews, asksNeeds }: Intent): boolean {
   const count = new Set(words).size;
   if (asksNews || asksNeeds) return false;
+  const isOfAll = records?.topic.length === 0 && (records.kinds || records.states) && ASKS_ALL.test(question);
+  if (isOfAll && !GOES_ON.test(question) && !POINTS_BACK.test(question)) return false;
   if (count >= ENOUGH_WORDS) return count < MANY_WORDS && (GOES_ON.test(question) || POINTS_BACK.test(question));
   // "This week" points at no question.
   return (
@@ -306,10 +314,10 @@ export function intentOf(
   // With nothing to search for, the last question's subject was its step.
   const steps = last.words.length === 0 &&
     (own.words.length === 0 || GOES_ON.test(question)) && {
-      time: own.time ?? last.time,
+      time: own.time ?? (IS_DOING.test(question) ? undefined : last.time),
       isPast: last.isPast,
       people: own.people ? { ids: own.people.ids, isDoer: last.people?.isDoer ?? true } : last.people,
-      records: last.records,
+      records: own.records ? { ...last.records, ...own.records } : last.records,
       asksSaid: last.asksSaid,
       asksNews: last.asksNews,
       asksNeeds: last.asksNeeds,

@@ -3,7 +3,7 @@ import { stemOf } from './held-words';
 
 /** They are in many questions and say little of what is asked. */
 const LIGHT_WORDS =
-  `guy guys folks lady start begin end earliest able actually agree already care must pick picked allowed always another anyone anything around available ask asked away bad best better big bit
+  `mr mrs guy guys folks lady start begin end earliest able actually agree already care must pick picked allowed always another anyone anything around available ask asked away bad best better big bit
    bring call called can cannot change come current currently day days deal different do does doing done easy else ever
    everybody everyone exactly far find first full general get getting give given go goes going gone good got great had
    handle happen happened happens hand hard have having help important instead just keep kept kind know known last late

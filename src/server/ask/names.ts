@@ -92,7 +92,7 @@ export function namedIn(question: string, { asker, people, last = [] }: Names): 
   }
   const who = `(?:${[...new Set(named.map(({ words }) => escaped(words)))].join('|')})`;
   const isDoer = new RegExp(
-    `(?:\\bdid(?:n['’]t)? ${who} \\p{L})|(?:\\b(?:did|has|have|had|does|do|is|are|was)(?:n['’]t)? ${who}(?: (?:and|or) ${who})*(?: \\w+ly| already| just| ever| last| actually| been)* ${DEED}\\b)|(?:(?<!\\p{L})${who} (?:is |was |has |have |had |been )*${DEED}\\b)|(?:\\b(?:by|from) ${who}(?!\\p{L}))|(?:(?<!\\p{L})${who} ${OWNED}\\b)`,
+    `(?:\\bdid(?:n['’]t)? ${who} \\p{L})|(?:\\b(?:did|has|have|had|does|do|is|are|was)(?:n['’]t)? ${who}(?: (?:and|or) ${who})*(?: \\w+ly| already| just| ever| last| actually| been)* ${DEED}\\b)|(?:(?<!\\p{L})${who} (?:is |was |has |have |had |been )*${DEED}\\b)|(?:\\b(?:by|from|(?:open|left|assigned|what(?:['’]s| is) waiting) (?:for|to)) ${who}(?!\\p{L}))|(?:(?<!\\p{L})${who} ${OWNED}\\b)`,
     'iu',
   ).test(question);
   return { ids: [...new Set(named.map(({ id }) => id))], isDoer };

@@ -15,7 +15,7 @@ import { issueIndex } from './issue-index';
 import { isLightWord } from './light-words';
 import { type Related, relatedWords } from './related-words';
 import { otherFormsOf, wordsLike } from './thesaurus';
-import { timeNamedIn } from './time-span';
+import { nameOfSpan, timeNamedIn } from './time-span';
 
 const LIGHT_WEIGHT = 0.3;
 /** Of the other words' weight, the most that they have together. */
@@ -410,6 +410,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     )[0]!,
   );
   const known = new Map<string, Read>();
+  const named = intent.time ? timeNamedIn(intent.time, search.clock) : undefined;
   const form = intent.asksTheSame && !wantedBy(question) ? (intent.before ?? question) : question;
   // "Does it remember where I stopped?" asks for no place.
   const isPlainYesNo = YES_NO.test(form) && !/\b(?:know|tell|say)\b/i.test(form);
@@ -441,11 +442,9 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     unit: countable
       .flatMap((word) => byWord.get(word) ?? [])
       .findLast(({ isTold, word }) => !isTold && word !== 'people'),
-    named: intent.time ? timeNamedIn(intent.time, search.clock) : undefined,
-    span:
-      intent.time && !intent.isPast && ASKS_HOW_IT_WAS.test(question)
-        ? timeNamedIn(intent.time, search.clock)
-        : undefined,
+    named,
+    month: named && /^in (\p{L}+) /u.exec(nameOfSpan(named, search.clock))?.[1],
+    span: !intent.isPast && ASKS_HOW_IT_WAS.test(question) ? named : undefined,
     wanted: intent.asksDoer ? undefined : asksPresence ? 'presence' : isPlainYesNo ? undefined : wantedBy(form),
     read(text) {
       const before = known.get(text);

@@ -213,6 +213,7 @@ async function toldLater(search: Search): Promise<Found[]> {
   const span = time && isPast && words.length > 0 ? timeNamedIn(time, search.clock) : undefined;
   if (!span) return [];
   // A day or a month by its name.
+  const month = search.asked?.month;
   const named =
     time!
       .toLowerCase()
@@ -225,6 +226,8 @@ async function toldLater(search: Search): Promise<Found[]> {
     .map((found) => ({
       ...found,
       passages: found.passages.filter(({ text, at }) => {
+        // "I have the phone in May" may have been said in April, and be asked for as "this month".
+        if (month && text.includes(month)) return true;
         if (named.length > 0 && named.some((word) => text.toLowerCase().includes(word))) return true;
         const told = at && timeNamedIn(text, { ...search.clock, now: at });
         return told && told.from >= span.from && told.to <= span.to;

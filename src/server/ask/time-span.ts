@@ -268,6 +268,11 @@ const RECENT_MS = 14 * DAY_MS;
 const ROLLING = /\b(?:in|over|within|during|for) the (?:last|past) (week|fortnight|month|quarter|year)\b/i;
 const HOURS = /\b(?:in )?(?:the )?(?:last|past) (?:(\d{1,3}) )?hours?\b/i;
 
+/** "Since the summer party" begins with a season, and names what no calendar knows. */
+const UNTIL_THE = /^(?:since|before|after|until|till) the $/i;
+const OCCASION =
+  /^ (?!(?:began|begins?|start(?:s|ed)?|end(?:s|ed)?|please|exactly|already|now|too|then|again)\b)\p{L}+\W*$/iu;
+
 export interface NamedTime extends Span {
   /** The words that name it. */
   words: string;
@@ -294,6 +299,7 @@ export function timeNamedIn(text: string, { now, zone }: Clock): NamedTime | und
     const lead = LEAD.exec(text);
     const point = readPoint(calendar, text, lead ? LEAD.lastIndex : index, lead !== null);
     if (!point) continue;
+    if (lead && UNTIL_THE.test(lead[0]) && OCCASION.test(text.slice(point.end))) return undefined;
     const [, pair, bound = pair] = lead ?? [];
     const named = (days: Days, end = point.end) => ({ words: text.slice(index, end), ...spanOf(days) });
     const week = /^of /i.test(lead?.[0] ?? '') && /(?:\b(?:in )?the )?\bweek $/i.exec(text.slice(0, index));

@@ -175,8 +175,14 @@ async function aboutStep(search: Search): Promise<StepResult> {
     orBegan: true,
     limit: MAX_READ,
   });
-  const matches = records
-    .map((record) => ({ record, about: coverageOf(asked!, topic, record.title) }))
+  const weighed = records.map((record) => ({ record, about: coverageOf(asked!, topic, record.title) }));
+  // "Which issues are about customers?" may be told by what stands below the titles.
+  const isInTexts = !isStatus && weighed.every(({ about }) => about < ABOUT);
+  const matches = weighed
+    .map(({ record, about }) => ({
+      record,
+      about: isInTexts ? coverageOf(asked!, topic, `${record.title}\n${record.text}`) : about,
+    }))
     // One word of many in a title says little of what that is about.
     .filter(
       ({ about, record }) =>
