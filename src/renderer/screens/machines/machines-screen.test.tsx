@@ -108,6 +108,9 @@ test('the settings follow the server until they are edited, and a refusal keeps 
   await press(/^vm/);
   screen.getByText('1 agent');
   answers.set('PATCH /machines/vm', refuse('Give the whole path.'));
+  // Somebody else's change isn't undone unseen.
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save changes' }).disabled).toBe(true);
+  await press('Keep mine');
   await press('Save changes');
   for (const text of ['Give the whole path.', 'code', '1 agent']) screen.getByText(text);
   await press('Discard');

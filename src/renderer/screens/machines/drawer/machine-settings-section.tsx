@@ -43,14 +43,14 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
       },
     );
   const discard = () => {
-    unsaved.discard();
     setError('');
+    return unsaved.discard();
   };
 
   const orgId = teamOf(machine);
   return (
     <div className="flex flex-col gap-4">
-      <DraftNote draft={unsaved} what="Unsaved changes" />
+      <DraftNote draft={{ ...unsaved, discard }} what="Unsaved changes" />
       <FieldGroup title="Parallel runs">
         <div className="flex items-center gap-3">
           <input
@@ -84,10 +84,11 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
         </>
       )}
       <div className="flex flex-wrap items-center gap-2">
-        <Button variant="primary" busy={pending} disabled={!isEdited} onClick={save}>
+        <Button variant="primary" busy={pending} disabled={!isEdited || unsaved.isOutdated} onClick={save}>
           {pending ? 'Saving…' : 'Save changes'}
         </Button>
-        {isEdited && !pending && (
+        {/* What was found here has its own in the note. */}
+        {isEdited && !pending && unsaved.foundFrom === null && (
           <Button variant="ghost" onClick={discard}>
             Discard
           </Button>
