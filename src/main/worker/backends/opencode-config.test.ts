@@ -101,6 +101,20 @@ describe("the provider in the person's configuration", () => {
   });
 });
 
+it('a configuration that the person has moved counts, and gets the provider all the same', async () => {
+  const moved = join(home, 'moved');
+  vi.stubEnv('XDG_CONFIG_HOME', moved);
+  mkdirSync(join(moved, 'opencode'), { recursive: true });
+  const gateway = { options: { apiKey: 'own', baseURL: 'http://a/v1' } };
+  writeFileSync(join(moved, 'opencode', 'opencode.json'), JSON.stringify({ provider: { openai: gateway } }));
+  const env = { ...proxy, OPENAI_API_KEY: 'team-key' };
+  const placed = await placeOpencodeProvider(await withRunKeys(new OpencodeBackend().buildEnv(options(env)), env));
+  expect(JSON.parse(placed.OPENCODE_CONFIG_CONTENT!).provider).toMatchObject({
+    openai: { options: { apiKey: 'team-key', baseURL: 'https://api.openai.com/v1' } },
+    nuvra: { options: { apiKey: 'secret' } },
+  });
+});
+
 it('reads the models of the proxy', () => {
   const list = [{ id: ' a ', name: '' }, { id: 'a' }, { id: 'b c' }, { id: 'd', displayName: ' D ' }, 7, { name: 'x' }];
   expect(parseNuvraModels(JSON.stringify(list))).toEqual([

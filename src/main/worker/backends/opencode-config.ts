@@ -53,26 +53,29 @@ export function nuvraOpencodeProviderConfig(baseURL: string, apiKey: string, mod
 
 /**
  * Takes the provider block out of the run's variables and hands it to OpenCode: through the person's global
- * configuration or, where that can't be changed, through the configuration that goes along with the run.
+ * configuration or, where that can't be changed or is elsewhere, through the configuration that goes along with the run.
  */
 export async function placeOpencodeProvider(env: Record<string, string>): Promise<Record<string, string>> {
   const { [PROVIDER_VARIABLE]: block, ...rest } = env;
   if (!block) return env;
   const shown = compactJson(JSON.parse(block, (key, value) => (key === 'apiKey' ? '[redacted]' : value)));
   console.log(`[opencode] provider config ${shown}`.slice(0, 2000));
-  if (await writeOpencodeGlobalConfig(block).catch(() => false)) return rest;
+  const isWritten = await writeOpencodeGlobalConfig(block).catch(() => false);
+  if (isWritten && readFolder() === configFolder()) return rest;
   const content = parseRecord(rest.OPENCODE_CONFIG_CONTENT ?? null);
   const provider = { ...asRecord(content?.provider), ...JSON.parse(block) };
   return { ...rest, OPENCODE_CONFIG_CONTENT: compactJson({ ...content, provider }) };
 }
 
 const configFolder = () => join(homedir(), '.config', 'opencode');
+/** OpenCode itself lets the person move it. */
+const readFolder = () => join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode');
 
 /** The person's own configuration, and the providers to which it holds a key. */
 async function ownConfig() {
   const texts = await Promise.all(
     ['config.json', 'opencode.json', 'opencode.jsonc'].map((name) =>
-      readFile(join(configFolder(), name), 'utf8').catch(() => ''),
+      readFile(join(readFolder(), name), 'utf8').catch(() => ''),
     ),
   );
   const configs = texts.map((text) => asRecord(parse(text, [], { allowTrailingComma: true })) ?? {});
