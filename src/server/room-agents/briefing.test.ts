@@ -129,7 +129,9 @@ test('of a hand-off both agents know what becomes of it', async () => {
   const room = await makeRoom();
   const more = { ...NEW_AGENT, label: 'Sage', machineId: machine.id, repoPath: '/work/site' };
   await owner.call('POST', `/rooms/${room.id}/agents`, more);
-  const run = await room.ask('Have Sage do it');
+  const file = { name: 'Footer.png', mime: '', data: 'data:image/png;base64,AAAA' };
+  const { attachment } = (await owner.call('POST', `/rooms/${room.id}/uploads`, file)).body;
+  const run = await room.ask('Have Sage do it', owner, { attachmentIds: [attachment.id] });
   const agents = await run.call('plove_list_agents', {});
   expect(JSON.parse(agents)).toMatchObject([
     { name: 'Bolt', folder: '/work/project', machine: expect.any(String) },
@@ -140,7 +142,9 @@ test('of a hand-off both agents know what becomes of it', async () => {
     /^Sage has begun\. .*plove_read_chat/,
   );
   expect((await next).prompt).toMatch(/^Bolt, another agent of this session, gives you this work.*\n\nMend the footer/);
-  await room.played(await next).finish();
+  const sage = room.played(await next);
+  expect(await sage.call('plove_read_chat', { agent: 'Bolt' })).toContain('Have Sage do it\n[With Footer.png]');
+  await sage.finish();
   await run.finish();
   // The person never said that.
   expect((await room.window()).chat()).toContain(`Bolt, for ${owner.name}: Mend the footer`);

@@ -24,13 +24,15 @@ function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): str
   return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
 }
 
-/** What an agent is told of a post: also which files and docs came with it. */
-function tellingOf(post: ChatMessage): string {
-  const attached = (post.attachments ?? []).map(({ id, name, mime }) =>
+/** The line that names the files and docs that came with a post; empty without any. */
+export function attachedTo({ attachments = [] }: Pick<ChatMessage, 'attachments'>): string {
+  const names = attachments.map(({ id, name, mime }) =>
     mime === DOC_ATTACHMENT_MIME ? `the doc “${name}” (${id})` : name,
   );
-  return [wordsOf(post), attached.length > 0 && `[With ${attached.join(', ')}]`].filter(Boolean).join('\n');
+  return names.length > 0 ? `[With ${names.join(', ')}]` : '';
 }
+
+const tellingOf = (post: ChatMessage) => [wordsOf(post), attachedTo(post)].filter(Boolean).join('\n');
 
 const labelOf = (seats: SeatRow[], agentId: string | undefined) => seats.find(({ id }) => id === agentId)?.label;
 

@@ -14,7 +14,7 @@ import { automationOf } from '../runs/automation-terms';
 import { othersWhoSpokeTo } from '../runs/conversation';
 import { messageRow, messagesBefore } from '../runs/messages';
 import { speaksOfUndone } from '../runs/undone';
-import { isHidden } from './briefing';
+import { attachedTo, isHidden } from './briefing';
 import { openFocusOf } from './focus';
 import { messageAgent } from './messaging';
 
@@ -112,5 +112,6 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
 export function chatLine(message: ChatMessage, agent: string): string[] {
   const { role, content, senderName } = message;
   if (!content || role === 'tool' || role === 'system') return [];
-  return [role === 'user' ? `${senderName ?? 'Somebody'}: ${typedText(message)}` : `${agent}: ${content}`];
+  const said = role === 'user' ? `${senderName ?? 'Somebody'}: ${typedText(message)}` : `${agent}: ${content}`;
+  return [[said, attachedTo(message)].filter(Boolean).join('\n')];
 }
