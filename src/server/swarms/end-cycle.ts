@@ -11,6 +11,7 @@ import { releasePlaces } from '../jobs/place';
 import { placeOf } from '../jobs/place-row';
 import { cancelJob } from '../jobs/transitions';
 import { whereWorkIs } from '../jobs/where-work-is';
+import { isOnline, machineById } from '../machines/machine';
 import { type AgentRow, agentById, agentsOf, updateAgent } from './agent';
 import { postQuietly } from './board';
 import { delivers } from './branches';
@@ -144,11 +145,13 @@ function tellWhereWorkIs(ctx: ServerContext, { swarm_id, agent_id }: CycleRow, j
   // This server pushes by itself what is left in its own folders.
   if (!delivers(agent) || !place?.folder || place.is_hosted) return;
   const isOver = agent.state === 'retired' || isTerminalSwarmStatus(swarmById(db, swarm_id)!.status);
+  const isThere = machineById(db, place.machine_id) && isOnline(ctx, place.machine_id);
   const text = [
     `@${agent.label} had finished, but its work wasn’t pushed. It is still ${whereWorkIs(ctx, place)}.`,
     end.canDeliver &&
       !isOver &&
       end.outcome === 'cancelled' &&
+      !isThere &&
       'Once that is back, it is delivered without another run.',
   ];
   addSwarmEvent(db, swarm_id, 'finished_work_stays', text.filter(Boolean).join(' '), agent_id);
