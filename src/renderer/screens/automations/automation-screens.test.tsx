@@ -94,6 +94,23 @@ describe('the list', () => {
     expect([alert(), shows('Busy'), shows('No automations')]).toEqual(['Not now.Try again', false, false]);
   });
 
+  test('says what still starts an automation', async () => {
+    const weekly = trigger({ kind: 'schedule', scheduleRrule: 'FREQ=WEEKLY;BYDAY=FR;BYHOUR=16;BYMINUTE=0' });
+    const automations = [
+      item('Next', true, { triggers: [{ ...weekly, nextRunAt: 1 }] }),
+      item('Over', true, { triggers: [{ ...weekly, nextRunAt: null }] }),
+      item('Off', true, { triggers: [{ ...weekly, enabled: false, nextRunAt: null }] }),
+      item('Paused', false, { triggers: [{ ...weekly, nextRunAt: null }] }),
+    ];
+    serve('GET /automations', { automations });
+    await open(AutomationsScreen, '/automations');
+    const starts = screen
+      .getAllByRole('link')
+      .flatMap((row) => /Weekly on Fri at 16:00( · ended)?|Switched off/.exec(row.textContent)?.[0] ?? []);
+    const title = 'Weekly on Fri at 16:00';
+    expect(starts).toEqual([title, `${title} · ended`, 'Switched off', title]);
+  });
+
   test('?compose=1 leads to the form of its workspace', async () => {
     serve('GET /automations', { automations: [] });
     expect((await open(AutomationsScreen, '/automations?compose=1&org=team')).href).toBe('/automations/new?org=team');

@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { memo } from 'react';
-import type { AutomationListItem, AutomationRun, AutomationTrigger } from '../../../../common/automations';
+import type { AutomationListItem, AutomationRun } from '../../../../common/automations';
 import { cardRowClass, LIST_ROW_CLASS } from '../../../kit/card-row';
 import { cn } from '../../../lib/cn';
 import { automationHref } from '../../../navigation/automation-href';
@@ -43,7 +43,7 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
             />
           </span>
           <span className="flex h-5 items-center gap-1.5 text-sm text-muted">
-            <Triggers triggers={item.triggers} />
+            <Triggers {...item} />
             {item.runs[0] && <LatestRun run={item.runs[0]} />}
           </span>
         </span>
@@ -56,14 +56,16 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
   );
 });
 
-function Triggers({ triggers }: { triggers: AutomationTrigger[] }) {
+function Triggers({ automation, triggers }: Pick<AutomationListItem, 'automation' | 'triggers'>) {
   const on = triggers.filter(({ enabled }) => enabled);
   const primary = on.find(({ kind }) => kind === 'schedule') ?? on.find(({ kind }) => kind !== 'manual') ?? on[0];
   if (!primary) return <span className="mr-1.5">{triggers.length > 0 ? 'Switched off' : 'No triggers'}</span>;
+  const isOver = automation.enabled && primary.kind === 'schedule' && !primary.nextRunAt;
+  const title = triggerTitle(primary) + (isOver ? ' · ended' : '');
   return (
     <>
       <TriggerIcon kind={primary.kind} />
-      <span className="mr-1.5 truncate">{on.length > 1 ? `${on.length} triggers` : triggerTitle(primary)}</span>
+      <span className="mr-1.5 truncate">{on.length > 1 ? `${on.length} triggers` : title}</span>
     </>
   );
 }

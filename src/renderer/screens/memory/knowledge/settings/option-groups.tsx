@@ -160,8 +160,8 @@ function NumberField({ label, stored, onSave, ...rest }: NumberProps) {
     // Unless the person has come back and typed again.
     setTyped((text) => (text === typed ? null : text));
   };
-  // Whoever turns to another page by a key hasn't left the field before.
-  const leave = useEffectEvent(() => void save());
+  // Whoever turns to another page by a key hasn't left the field before. One that was only emptied by then isn't meant as 0.
+  const leave = useEffectEvent(() => void (typed && save()));
   useEffect(() => () => leave(), []);
   return (
     <Input
