@@ -1,6 +1,7 @@
 import type { MemoryOverride } from '../../common/memory';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { isClosing } from '../core/read-aside';
 import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { automationOf, purposeOf } from '../runs/automation-terms';
@@ -242,7 +243,7 @@ export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSub
       remembersByItself(ctx.db, run.org_id, receipt.place);
     return [block, `${SEARCH_NOTE}${maySave ? SAVE_NOTE : ''}.`].filter(Boolean).join('\n\n');
   } catch (error) {
-    if (ctx.db.open) console.error('[server] memory', error);
+    if (!isClosing(ctx.db)) console.error('[server] memory', error);
     return undefined;
   }
 }
