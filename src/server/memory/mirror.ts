@@ -139,9 +139,8 @@ async function step(ctx: ServerContext, { id, org_id: orgId }: MirrorRow): Promi
   try {
     if (!key) throw new Failure(409, 'The key can’t be read.');
     // One whose repository was renamed is sent anew.
-    const isElsewhere = row && row.tag !== copy.tag;
-    if (!row || row.status === 'deleted' || isElsewhere || isPrivate(db, row.tag))
-      await remove(ctx, { orgId, key }, copy);
+    const isWanted = row?.tag === copy.tag && row.status !== 'deleted' && !isPrivate(db, row.tag);
+    if (!isWanted) await remove(ctx, { orgId, key }, copy);
     else if (row.status === 'archived') settle(ctx, copy, { status: 'done' }, null);
     else if (copy.sent_version < copy.version) await send(ctx, { orgId, key }, copy, row);
     else await check(ctx, { orgId, key }, copy);
