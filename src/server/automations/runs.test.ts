@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startStubLinear } from '../../../test/stub-linear';
 import { returnPatience } from '../machines/link';
 import { workEnded } from '../room-agents/agent-runs';
+import { seatOf, updateSeat } from '../rooms/seat';
 import { runPatience } from '../runs/watch-runs';
 import { type AutomationWorld, FOLDER, startAutomationWorld } from '../testing/automations';
 import { connectApp, hubOf, TOKEN } from '../testing/integrations';
@@ -283,6 +284,15 @@ test('only an automatic run is followed by a room’s pushes and pull requests',
     await world.until(runId, 'completed');
     expect(followed, mode).toHaveLength(mode === 'auto' ? 1 : 0);
   }
+});
+
+test('what an agent has asked people stays open while an automation has it work', async () => {
+  const [seat, { db }] = [await world.seat(), world.server.ctx];
+  updateSeat(db, seat.roomAgentId, { asks: 1 });
+  const { runId, agent } = await start(seat);
+  agent.end();
+  await world.until(runId, 'completed');
+  expect(seatOf(db, seat.roomId, seat.roomAgentId).asks).toBe(1);
 });
 
 test('an approved call isn’t made for somebody who has been put out of the run’s room', async () => {

@@ -12,7 +12,6 @@ import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
 import { maskSecrets } from '../masking/mask-secrets';
 import { learnFromRun } from '../memory/learning/learn';
-import { settleNotices } from '../notices/notify';
 import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
@@ -49,7 +48,6 @@ export function setStatus(
   detail?: string,
 ): void {
   setSeatStatus(ctx.db, agentId, status);
-  settleNotices(ctx, agentId);
   if (status !== 'running') activities(ctx).delete(agentId);
   afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('agent-status', agentId, status, detail ?? null));
 }

@@ -65,9 +65,14 @@ export const questionOf = (db: Database, runId: string): string | undefined =>
 
 export const hasAsked = (db: Database, runId: string): boolean => questionOf(db, runId) !== undefined;
 
+/** What the agent has asked is answered, or of no account any more. Says whether it was still open. */
+export function settleQuestions(ctx: ServerContext, agentId: string): boolean {
+  settleNotices(ctx, agentId);
+  return updateSeat(ctx.db, agentId, { asks: 0 });
+}
+
 /** Somebody has decided that the agent gets no answers. */
 export function skipQuestions(ctx: ServerContext, person: Person, roomId: string, agentId: string): void {
   requireRoomRole(ctx.db, person, roomId, 'direct', agentId);
-  if (updateSeat(ctx.db, seatOf(ctx.db, roomId, agentId).id, { asks: 0 })) broadcastAgents(ctx, roomId);
-  settleNotices(ctx, agentId);
+  if (settleQuestions(ctx, seatOf(ctx.db, roomId, agentId).id)) broadcastAgents(ctx, roomId);
 }

@@ -3,11 +3,11 @@ import { questionToArdix } from '../../common/ask';
 import type { Person, ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { machineById } from '../machines/machine';
-import { settleNotices } from '../notices/notify';
 import { broadcastAgents } from '../rooms/info';
 import type { RoomRow } from '../rooms/room';
 import { type SeatRow, seatFolder, updateSeat } from '../rooms/seat';
 import { addMessage } from '../runs/messages';
+import { settleQuestions } from './ask-questions';
 
 /** What somebody wrote to an agent that is meant for this server. */
 interface CommandCall {
@@ -64,9 +64,8 @@ function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
             usage: null,
             focus: null,
             unheard_runs: null,
-            asks: 0,
           });
-          settleNotices(ctx, call.seat.id);
+          settleQuestions(ctx, call.seat.id);
           broadcastAgents(ctx, call.room.id);
           note(call, newConversationNote(call.seat));
         },

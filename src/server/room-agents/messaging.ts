@@ -23,6 +23,7 @@ import { isExpected } from '../runs/start-run';
 import { recordPost, requirePlace } from '../spaces/post';
 import { uploadIn, uploadRecord } from '../uploads/uploads';
 import { setStatus, statusDetail } from './agent-runs';
+import { settleQuestions } from './ask-questions';
 import { commandIn, isToolCommand } from './commands';
 import { focusIn } from './focus';
 import type { RoomRunDetails } from './prompt';
@@ -140,6 +141,8 @@ export function startAgent(
   });
   updateRoom(ctx.db, room.id, { active_at: Date.now() });
   setStatus(ctx, room.id, seat.id, 'running');
+  // An automation's words are no answer.
+  if (!work.details.automation) settleQuestions(ctx, seat.id);
   broadcastAgents(ctx, room.id);
 }
 

@@ -10,6 +10,7 @@ import { drives, requireRoomRole, updateRoom } from '../rooms/room';
 import { clearDrivers, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
 import { setStatus } from './agent-runs';
+import { settleQuestions } from './ask-questions';
 
 /** Ends all that goes on in a room and shows everyone out. The agents keep their seats. */
 export function stopRoom(ctx: ServerContext, roomId: string, status: 'stopped' | 'archived'): void {
@@ -29,6 +30,7 @@ export function stopAgent(ctx: ServerContext, seat: SeatRow): void {
   transaction(ctx, () => {
     runEngine(ctx).abort(seat.room_id, seat.id);
     setStatus(ctx, seat.room_id, seat.id, 'stopped');
+    settleQuestions(ctx, seat.id);
     updateSeat(ctx.db, seat.id, { driver_id: null });
     broadcastAgents(ctx, seat.room_id);
   });

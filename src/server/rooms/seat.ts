@@ -125,9 +125,9 @@ export const updateSeat = (
   changes: Partial<Omit<SeatRow, 'id' | 'room_id' | 'status' | 'branch'>>,
 ) => updateRow(db, 'seats', id, changes);
 
-/** A stopped agent stays stopped. What it has asked is answered, or of no account any more. */
+/** A stopped agent stays stopped. */
 export function setSeatStatus(db: Database, id: string, status: AgentStatus): void {
-  db.prepare("UPDATE seats SET status = ?, asks = 0 WHERE id = ? AND status <> 'stopped'").run(status, id);
+  db.prepare("UPDATE seats SET status = ? WHERE id = ? AND status <> 'stopped'").run(status, id);
 }
 
 /** Says whether it is another branch; the pull request belonged to the one before. */
