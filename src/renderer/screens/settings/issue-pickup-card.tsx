@@ -12,7 +12,7 @@ import { useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { useDraft } from '../../state/drafts';
 import { scopeOf } from '../../state/scope-of';
-import { DraftNote } from '../../widgets/drafts/draft-note';
+import { ChooseFirst, DraftNote } from '../../widgets/drafts/draft-note';
 import { AgentBackendPicker } from '../../widgets/machines/agent-backend-picker';
 import { RunTargetPicker } from '../../widgets/machines/run-target-picker';
 import { useCloudBackends } from '../../widgets/machines/use-cloud-backends';
@@ -67,6 +67,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
       {(canManage || error) && (
         <footer className="flex items-center gap-3 px-4 py-3">
           <StatusLine error={error} notice={saved ? 'Pickup settings saved' : ''} />
+          {canManage && <ChooseFirst draft={draft} />}
           {canManage && (
             <Button
               variant="primary"

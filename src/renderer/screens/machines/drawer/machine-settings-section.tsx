@@ -6,7 +6,7 @@ import { StatusLine } from '../../../kit/settings/status-line';
 import { useAction } from '../../../lib/use-action';
 import { useFlash } from '../../../lib/use-flash';
 import { useDraft } from '../../../state/drafts';
-import { DraftNote } from '../../../widgets/drafts/draft-note';
+import { ChooseFirst, DraftNote } from '../../../widgets/drafts/draft-note';
 import { CheckField, FieldGroup } from '../field-group';
 import { MachineAccessFields } from '../machine-access-fields';
 import { RootsEditor } from './roots-editor';
@@ -96,6 +96,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
         <span role="status" className="text-sm text-success-text">
           {saved && 'Saved'}
         </span>
+        <ChooseFirst draft={unsaved} />
         <StatusLine error={error} />
       </div>
     </div>
