@@ -128,9 +128,14 @@ const COMPLAINS =
 /** "The sauna is closed on Friday" only says again what is asked, and "The jetty is closed, the planks are rotten" tells why. */
 const TELLS_MORE = /[,;:–—(]|\b(?:when|after|for|by|to)\b/;
 
-/** Whether a text may tell why, and not just that it is so. */
-const hasReason = ({ found, evidence: { hasCause, sentences, held } }: Quote): boolean =>
-  found.kind === 'issue' || hasCause || TELLS_MORE.test(sentences[held.indexOf(Math.max(...held))]!);
+const GAVE_UP = /^(?:cancel|drop|abandon|reject|scrap|fail)/;
+
+/** Whether a text may tell why, and not just that it is so. What an issue asks for doesn't say why it was given up. */
+const hasReason = ({ found, evidence: { passage, hasCause, sentences, held } }: Quote, { concepts }: Asked): boolean =>
+  hasCause ||
+  (found.kind === 'issue'
+    ? passage !== found.passages[0] || !concepts.some(({ word }) => GAVE_UP.test(word))
+    : TELLS_MORE.test(sentences[held.indexOf(Math.max(...held))]!));
 
 const UNNAMED = /\b(?:some(?:body|one)|whoever)\b/i;
 const CALLED = /\b(?:called|named|names? (?:is|are|was|were)|name['’]s)\b|["“]/i;
@@ -169,7 +174,7 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   }
   if (asked.which && !wanted && !namesOne(asked, asked.which, best)) return 'probable';
   if (asked.valueOf && !givesValue(asked.valueOf, best, asked)) return 'probable';
-  if (wanted === 'reason' && !(hasReason(best) && isOfItsTime(asked, best))) return 'probable';
+  if (wanted === 'reason' && !(hasReason(best, asked) && isOfItsTime(asked, best))) return 'probable';
   if ((asksDoer || wanted === 'person') && best.found.kind !== 'issue' && !saysWho(best)) return 'probable';
   if (wanted === 'person' && isOfOtherMonth(asked, saidBy(best))) return 'probable';
   if (asked.asksName && !CALLED.test(saidBy(best))) return 'probable';

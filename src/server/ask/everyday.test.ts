@@ -28,6 +28,7 @@ const STORY = `
 05-03 09:00 #General Eva: From today support is open until 19, since practices call after work.
 05-03 09:20 #General Ben: I have the on-call phone this week.
 05-03 14:00 !failed/05-04 Ben: Nightly backup to the second region: It has to stay in the EU. => The bucket's key has expired.
+05-03 15:00 !failed/05-04 Eva: Fax gateway: Two practices still send faxes.
 05-04 10:00 !in_review/05-10 Cid: Drag appointments in the calendar: Receptionists move them all day.
 05-04 11:00 +feedback Dan: First call with new practices: Those who had a call in their first week cancel half as often.
 05-05 09:00 +note/user Ann: Raise for Cid: Cid gets 62000 from July.
@@ -180,6 +181,7 @@ test.each<[first: string, next: string, fact: string]>([
   ['What shipped in the last 3 months?', 'Which issues are open?', 'Booking page in Italian'],
   ['What shipped in the last 3 months?', "what's in progress?", 'Export appointments as iCal'],
   ['Which issues are open?', 'and which failed?', 'Nightly backup'],
+  ['Which issues failed?', 'why?', 'key has expired'],
   ['What did Dan do in April?', 'what is he working on?', 'Reminders by SMS'],
 ])('after “%s” Ardix understands “%s”', async (first, next, fact) => {
   const ben = company.people.get('Ben')!;
@@ -202,6 +204,8 @@ test.each([
   ['What do we do if the nightly backup fails?', ['backup']],
   ['What are we doing on Thursday evening?', ['Thursday']],
   ['Who had the cellar keys last month?', ['cellar keys in May']],
+  // It only says what it was for.
+  ['Why did the fax gateway fail?', ['still send faxes']],
   // What is asked for is only spoken of.
   ["What's the password for Safari?", ['password field']],
   ['Which technician comes on Thursday?', ['technician']],

@@ -51,10 +51,11 @@ const asWords = (text: string): string =>
     return found.length > 1 ? found : `\\${found}`;
   });
 
-function itemOf({ found, n }: Pick<Quote, 'found' | 'n'>): string {
+function itemOf({ found, n }: Pick<Quote, 'found' | 'n'>, asksWhy: boolean): string {
   const { kind, title, subtitle, passages, heading, together } = found;
-  if (together) return together.map((each) => itemOf({ found: each, n })).join('\n');
-  const detail = heading === STANDS && passages[0]!.text !== title ? `: ${clip(passages[0]!.text, MAX_DETAIL)}` : '';
+  if (together) return together.map((each) => itemOf({ found: each, n }, asksWhy)).join('\n');
+  const isTold = (heading === STANDS || asksWhy) && passages[0]!.text !== title;
+  const detail = isTold ? `: ${clip(passages[0]!.text, MAX_DETAIL)}` : '';
   const text =
     kind === 'person'
       ? `**${asWords(title)}**: ${asWords(passages[0]!.text)}`
@@ -257,7 +258,7 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   const lists = grouped(
     numbered.filter((each) => each.found.heading),
     (each) => each.found.heading,
-  ).map(([heading, items]) => `${heading}:\n\n${items.map(itemOf).join('\n')}`);
+  ).map(([heading, items]) => `${heading}:\n\n${items.map((item) => itemOf(item, intent.asksWhy)).join('\n')}`);
 
   const quotes = numbered
     .filter((each) => !each.found.heading && each.found !== pinned)

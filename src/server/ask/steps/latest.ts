@@ -22,7 +22,16 @@ const SLICE_MS = 5;
 
 /** By their ids, and when they were last changed. They only say which texts are read again. */
 const known = new Map<string, Meaning[]>();
-const MAX_KNOWN = 2000;
+/** Some 3 KB each. One question may need 900 of them. */
+const MAX_KNOWN = 6000;
+
+/** The longest unused go first. */
+function remember(key: string, meanings: Meaning[]): void {
+  known.delete(key);
+  known.set(key, meanings);
+  const [oldest] = known.keys();
+  if (known.size > MAX_KNOWN) known.delete(oldest!);
+}
 
 export async function latestStep(search: Search, { meaningsOf }: Meanings, meant: Meaning[]): Promise<Found[]> {
   const { ctx, reach, intent, signal } = search;
@@ -83,9 +92,8 @@ export async function latestStep(search: Search, { meaningsOf }: Meanings, meant
       await nextTurn(null, { signal });
       until = performance.now() + SLICE_MS;
     }
-    if (known.size > MAX_KNOWN) known.clear();
     const its = known.get(text.key) ?? read(text);
-    known.set(text.key, its);
+    remember(text.key, its);
     near.push({ ...text, by: Math.max(...meant.map((each) => nearness(each, its))) });
   }
   const best = near.sort((a, b) => b.by - a.by).slice(0, MAX_NEAR);
