@@ -501,3 +501,27 @@ test('an issue that was marked done follows its pull request: the merge, its rev
   expect(await look()).toBe('pull_request_merged');
   await vi.waitFor(async () => expect(await notesOn(issue)).toEqual([merged]));
 });
+
+// Last, as the machines aren't there after the restart.
+test('GitHub is asked once for a repository’s former names, also over a restart', async () => {
+  const { github, owner, orgId, server } = world;
+  const [known, fresh] = [world.repository(), world.repository()].map((name) => `https://github.com/${name}`);
+  const save = (repoUrl?: string) =>
+    owner.call('POST', `/brain/${orgId}/memories`, {
+      scope: 'repo',
+      kind: 'note',
+      title: 'It',
+      content: 'It',
+      repoUrl,
+    });
+  const isAsked = async () => {
+    github.requests.length = 0;
+    await followRename(server.ctx, orgId, fresh!);
+    return github.requests.length > 0;
+  };
+  await save(known);
+  expect(await isAsked()).toBe(true);
+  await save(fresh);
+  await server.restart();
+  expect(await isAsked()).toBe(false);
+});

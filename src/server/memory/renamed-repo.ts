@@ -10,7 +10,7 @@ import { workspaceRepository } from '../github/repository';
 import { githubToken } from '../keys/github';
 import { broadcastMemory } from './broadcast';
 import { wakeMirror } from './mirror';
-import { addressOf, keyByAddress } from './repos';
+import { addressOf, keyByAddress, repoKeyFor } from './repos';
 import { raiseEpoch } from './settings';
 import type { Tag } from './tags';
 
@@ -109,7 +109,9 @@ async function look(ctx: ServerContext, orgId: string, address: string): Promise
     known.forEach((former, at) => {
       if (isSame(present[at]!, address)) join(ctx, orgId, former, present[at]!);
     });
-    db.prepare('UPDATE memory_repos SET is_settled = 1 WHERE org_id = ? AND address = ?').run(orgId, address);
+    // A run that is the first there has yet to record it.
+    const key = repoKeyFor(db, orgId, address);
+    db.prepare('UPDATE memory_repos SET is_settled = 1 WHERE org_id = ? AND key = ?').run(orgId, key);
   };
 }
 
