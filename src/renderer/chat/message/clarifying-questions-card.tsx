@@ -66,7 +66,7 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
     store.set('sent');
     const restore = draft.discard();
     const onMissed = (isInDoubt: boolean) => {
-      store.set('missed');
+      store.set(isInDoubt ? 'open' : 'missed');
       restore();
       draft.change({ isInDoubt });
     };

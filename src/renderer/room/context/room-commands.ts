@@ -421,7 +421,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         .map(([question, answer]) => `**${question}**\n${answer}`)
         .join('\n\n');
       if (!message || !text) {
-        if (message?.agentId) overSocket.skipQuestions(message.agentId);
+        const latest = messages.findLast(({ agentId, questions }) => agentId === message?.agentId && questions?.length);
+        // An older card isn't what the agent waits for.
+        if (message?.agentId && message === latest) overSocket.skipQuestions(message.agentId);
         onEnd();
         return;
       }
@@ -434,8 +436,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const { origin, spaceId, threadId } = task?.space ?? {};
       const refuse = refuseOn(messageId, message.agentId, () => true);
       const miss = (_: Outgoing[], reason: Error) => {
-        refuse(reason);
-        onMissed?.(reason.message === LEFT_ON_THE_WAY);
+        const isInDoubt = reason.message === LEFT_ON_THE_WAY;
+        // The card says that itself.
+        if (!isInDoubt) refuse(reason);
+        onMissed?.(isInDoubt);
       };
       refusalAt(messageId).set(null);
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};

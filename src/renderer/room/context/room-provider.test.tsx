@@ -253,3 +253,14 @@ test('integrating an agent’s work turns to the agent that merges it', async ()
   await act(() => room.handleIntegrateAgent('a'));
   expect(said('a')).toBe('No branch yet.');
 });
+
+test('to skip the questions of long ago isn’t to skip those that the agent asks now', async () => {
+  const cards = { old: 'a', new: 'a', other: 'b' };
+  for (const [at, [id, agentId]] of Object.entries(cards).entries()) {
+    const asking = message(id, 2 + at, { agentId, content: id, questions: [{ id, question: 'Which?' }] });
+    await act(async () => void server.io.emit('chat-message', asking));
+  }
+  await waitFor(() => expect(document.querySelectorAll('p')).toHaveLength(4));
+  for (const id of Object.keys(cards)) act(() => room.handleAnswerQuestions(id, {}));
+  await vi.waitFor(() => expect(received('skip-questions')).toEqual([['a'], ['b']]));
+});

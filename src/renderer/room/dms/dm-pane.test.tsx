@@ -17,10 +17,11 @@ installDesktop({
 vi.mock('../context/room-context', () => ({ useRoomContext: () => ({ userId: 'me', userName: 'Me' }) }));
 vi.mock('../spaces/space-context', () => ({ useSpace: () => ({ avatarFor: () => ({ name: 'Me' }) }) }));
 let messages: DirectMessage[] = [];
+let error = '';
 const send = vi.fn<(text: string) => Promise<boolean | null>>();
 const peer = { userId: 'ann', name: 'Ann', email: 'ann@example.com' };
 vi.mock('../spaces/team-nav', () => ({
-  useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, error: '', send } }),
+  useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, error, send } }),
 }));
 const { changeDraft, clearDraft, draftKey, getDraft } = await import('../context/drafts');
 const { RoomDmView } = await import('./dm-pane');
@@ -75,6 +76,7 @@ test('of messages that wait behind one whose answer was lost, only that one goes
     fireEvent.change(field, { target: { value } });
     fireEvent.keyDown(field, { key: 'Enter' });
   }
+  error = 'The server doesn’t answer.';
   await act(async () => answer(null));
   expect(field.value).toBe('Yes\n\nYes\n\nOr no');
   screen.getByText(/^The connection was lost/);

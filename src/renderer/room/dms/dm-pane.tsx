@@ -297,8 +297,8 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
         void send();
       }}
     >
-      {/* It is about the text that has come back, until that is gone. */}
-      <ErrorNote text={text ? error || (note?.sentence ?? '') : ''} />
+      {/* It is about the text that has come back, until that is gone. Its own note says more than the failure. */}
+      <ErrorNote text={text ? (note?.sentence ?? error) : ''} className="pl-0" />
       <DraftNote draft={written} what={whatIsBack(note)} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <div className="relative min-w-0 flex-1">
