@@ -1,12 +1,13 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { freePort } from '../../../test/free-port';
 import { httpServer } from '../../../test/http-server';
 import { startToolRelay } from './tool-relay';
 
 /** What the workspace does with one attempt after the other. */
 type Attempt = (response: ServerResponse) => unknown;
+const CALL = JSON.stringify({ method: 'tools/call' });
 const events = (response: ServerResponse) => response.writeHead(200, { 'content-type': 'text/event-stream' });
 
 const ATTEMPTS: Record<string, Attempt[]> = {
@@ -47,6 +48,24 @@ it.each(Object.entries(ATTEMPTS))('a call gets its answer though the workspace %
   expect(asked[0]!.authorization).toBe('Bearer x');
 });
 
+it('a call shows its tool that it is under way while the workspace is away', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const url = `http://127.0.0.1:${await freePort()}/tools`;
+  const relay = await startToolRelay({ room: { url, headers: {}, resumes: true } });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    relay.close();
+  });
+  const answer = fetch(relay.servers.room!.url, { method: 'POST', body: CALL });
+  await vi.waitUntil(() => vi.getTimerCount() > 0);
+  vi.advanceTimersByTime(30_000);
+  const { headers, body } = await answer;
+  expect(headers.get('content-type')).toBe('text/event-stream');
+  const words = body!.getReader();
+  expect(Buffer.from((await words.read()).value!).toString()).toBe(':\n\n');
+  await words.cancel();
+});
+
 it('a call that its tool gives up is called off, also when the workspace is away just then', async () => {
   const told: { requestId: string }[] = [];
   const names: unknown[] = [];
@@ -73,8 +92,8 @@ it('a call that its tool gives up is called off, also when the workspace is away
     workspace.close();
   });
   const patience = new AbortController();
-  // It is answered before there is anything to tell.
-  await fetch(relay.servers.room!.url, { method: 'POST', body: '{}', signal: patience.signal });
+  fetch(relay.servers.room!.url, { method: 'POST', body: CALL, signal: patience.signal }).catch(() => {});
+  await vi.waitUntil(() => names.length > 0);
   patience.abort();
   await heard;
   expect(told).toEqual(Array(3).fill({ requestId: names[0] }));

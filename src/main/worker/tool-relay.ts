@@ -12,6 +12,8 @@ import type { McpServerSpec } from './backend';
 /** While a call waits, the workspace sends white space twice in this time. */
 const MAX_SILENCE_MS = 60_000;
 const MAX_PAUSE_MS = 4000;
+/** Agent tools give up an answer that hasn't begun after a minute, though the workspace may be away for longer. */
+const BEAT_MS = 25_000;
 /** For so long the workspace waits for a call whose line was lost. */
 const PATIENCE_MS = 5 * 60_000;
 
@@ -60,6 +62,16 @@ export async function startToolRelay(
   };
 }
 
+/** Shows the tool that its call is under way. */
+function keepAlive(response: ServerResponse): void {
+  const beat = setInterval(() => {
+    if (response.writableEnded) return;
+    if (!response.headersSent) response.writeHead(200, { 'content-type': 'text/event-stream' });
+    response.write(':\n\n');
+  }, BEAT_MS);
+  response.once('close', () => clearInterval(beat));
+}
+
 /** The workspace takes a lost line for no more than that, and people's yes would still have the call carried out. */
 async function callOff({ url, headers }: McpServerSpec, id: string): Promise<void> {
   // Not by the tool's own number: each of its conversations counts from the start.
@@ -82,6 +94,8 @@ async function relay(request: IncomingMessage, response: ServerResponse, server:
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk);
   const body = Buffer.concat(chunks);
+  const isCall = body.length > 0 && JSON.parse(body.toString()).method === 'tools/call';
+  if (isCall) keepAlive(response);
   const id = randomUUID();
   // By the clock: it counts the time that this computer sleeps.
   const since = Date.now();
@@ -94,7 +108,7 @@ async function relay(request: IncomingMessage, response: ServerResponse, server:
     mayHaveArrived ||= end === 'lost';
     if (!response.destroyed) await delay(pause);
   }
-  await callOff(server, id);
+  if (isCall) await callOff(server, id);
 }
 
 /** These say something of one line only. */
@@ -154,8 +168,6 @@ function bring(
           over('answered');
           return void response.destroy();
         }
-        // The tool hears at once that its call has arrived, though the first event may take a while.
-        if (hasEvents) response.flushHeaders();
         // What comes after a lost line begins with a whole event.
         let rest: Buffer[] = [];
         answer.on('data', (chunk: Buffer) => {
