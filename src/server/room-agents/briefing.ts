@@ -135,17 +135,21 @@ export function spaceBefore(db: Database, message: ChatMessage | undefined): str
 }
 
 /**
- * The files that came with what is told beside a message, the newest first, as far as they fit. Those from before an
- * earlier message to the agent came with that one, and its own it has.
+ * What is told beside a message whose files the agent lacks, the newest first. Those from before an earlier message to it
+ * came with that one, and its own it has.
  */
-export function filesBefore(db: Database, message: ChatMessage | undefined): ChatAttachment[] {
-  if (!message) return [];
+export function newsBefore(db: Database, message: ChatMessage): ChatMessage[] {
   const isTo = ({ role, agentId }: ChatMessage) => role === 'user' && agentId === message.agentId;
   const said = [...saidInThread(db, message), ...saidInSpace(db, message)].map(({ post }) => post);
-  const news = [...said.slice(said.findLastIndex(isTo) + 1), resultBefore(db, message) ?? []].flat();
-  const files = news
+  return [...said.slice(said.findLastIndex(isTo) + 1), resultBefore(db, message) ?? []]
+    .flat()
     .toReversed()
-    .filter(({ role, agentId }) => role === 'user' || agentId !== message.agentId)
+    .filter(({ role, agentId }) => role === 'user' || agentId !== message.agentId);
+}
+
+/** The files that came with such news, as far as they fit. */
+export function filesBefore(db: Database, message: ChatMessage): ChatAttachment[] {
+  const files = newsBefore(db, message)
     .flatMap(({ attachments = [] }) => attachments)
     .filter(({ url }) => url.startsWith(`/api/rooms/${message.roomId}/`));
   // The message's own go along too.

@@ -12,13 +12,14 @@ import { runsApartSince } from '../runs/conversation';
 import { lastReply, messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { skillsNote } from '../skills/agent-skills';
-import { ARTIFACTS_NOTE } from '../uploads/artifacts';
+import { ARTIFACTS_NOTE, artifactsPublished } from '../uploads/artifacts';
 import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
 import {
   filesBefore,
   handedOver,
   isHidden,
+  newsBefore,
   orderedBy,
   quote,
   spaceBefore,
@@ -148,9 +149,13 @@ async function readFiles(ctx: ServerContext, roomId: string, message: ChatMessag
 }
 
 async function readFilesBefore(ctx: ServerContext, message: ChatMessage | undefined) {
+  if (!message) return [];
+  // What another agent has only just made may still be on its way here.
+  const agentIds = new Set(newsBefore(ctx.db, message).flatMap(({ agentId }) => agentId ?? []));
+  await Promise.all([...agentIds].map((agentId) => artifactsPublished(ctx, agentId)));
   const found = filesBefore(ctx.db, message).map((file) =>
     // One that is gone meanwhile keeps nobody from asking.
-    attachmentFor(ctx, message!.roomId, file).catch(() => []),
+    attachmentFor(ctx, message.roomId, file).catch(() => []),
   );
   return (await Promise.all(found)).flat();
 }

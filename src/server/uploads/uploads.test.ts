@@ -167,6 +167,36 @@ test('a file that arrives after its workspace was deleted doesn’t stay on the 
   expect(existsSync(join(server.ctx.config.dataDir, 'files', room))).toBe(false);
 });
 
+test('an agent that goes on with another’s result gets its files, also those that are still on their way', async () => {
+  const room = (await owner.call('POST', '/rooms', { name: 'Report' })).body.id;
+  const window = await enter(owner, room);
+  const machine = await playAgents(owner, 'report-laptop', {
+    answers: {
+      'worker:workspace-dir': ({ path }: { path: string }) => ({
+        entries: path
+          ? [{ name: 'a.txt', path: 'artifacts/a.txt', type: 'file' }]
+          : [{ name: 'artifacts', path: 'artifacts', type: 'dir' }],
+      }),
+      'worker:workspace-file': async ({ path }: { path: string }) => {
+        await vi.waitUntil(() => window.chat().some((text) => text.endsWith('Check that')));
+        return { file: { path, sizeBytes: 4, content: 'late', binary: false, truncated: false } };
+      },
+    },
+  });
+  const add = async (label: string): Promise<string> =>
+    (await owner.call('POST', `/rooms/${room}/agents`, { ...NEW_AGENT, label, machineId: machine.id })).body.id;
+  const [bolt, sage] = [await add('Bolt'), await add('Sage')];
+  const prompt = machine.nextPrompt();
+  window.socket.emit('plove-message', bolt, 'Write it', null);
+  machine.say(await prompt, { kind: 'assistant_final', text: 'Written.' }, { kind: 'done', result: '' });
+  await vi.waitUntil(() => window.statuses[bolt] === 'idle');
+  const handoff = { agentId: bolt, messageId: window.messages.find(({ content }) => content === 'Written.')!.id };
+  const next = machine.nextPrompt();
+  window.socket.emit('plove-message', sage, 'Check that', { space: { origin: 'agent', handoff } });
+  const data = Buffer.from('late').toString('base64');
+  expect((await next).attachments).toEqual([{ relPath: expect.stringMatching(/a\.txt$/), data }]);
+});
+
 test('files of any kind are copied byte for byte and sent once; what is too large or too many is named once', async () => {
   const repoPath = mkdtempSync(join(tmpdir(), 'nuvra-artifacts-'));
   onTestFinished(() => rmSync(repoPath, { recursive: true }));
