@@ -1,4 +1,5 @@
 /** Folders of instructions that agents read. */
+import { plainLetters } from './names';
 
 export type SkillVisibility = 'private' | 'workspace' | 'public';
 
@@ -89,7 +90,7 @@ export interface SkillCriteria {
 export function skillMatches(skill: Skill, { q = '', categoryId, publisherId }: SkillCriteria): boolean {
   if (categoryId && skill.categoryId !== categoryId) return false;
   if (publisherId && skill.publisher?.id !== publisherId) return false;
-  const wanted = q.trim().toLowerCase();
+  const wanted = plainLetters(q.trim());
   const texts = [skill.name, skill.description, ...skill.tags, skill.category, skill.publisher?.name, skill.sourceName];
-  return texts.some((text) => text?.toLowerCase().includes(wanted));
+  return texts.some((text) => text && plainLetters(text).includes(wanted));
 }

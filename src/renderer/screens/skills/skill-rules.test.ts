@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Skill } from '../../../common/skills';
+import { type Skill, skillMatches } from '../../../common/skills';
 import { buildSkillFileTree, defaultCollapsedSkillDirs, type SkillFileNode } from './editor/file-tree';
 import { fileSize } from './labels';
 import { SKILL_TABS, skillMatchesTab, sortSkills } from './list/skill-view';
@@ -31,4 +31,9 @@ test('orders and tabs', () => {
   expect(names(sortSkills(skills, 'name'))).toBe('builtin new Old Used written');
   const tabs = SKILL_TABS.map(({ id }) => names(skills.filter((skill) => skillMatchesTab(skill, id))));
   expect(tabs).toEqual([names(skills), 'written', 'builtin', 'new Used']);
+});
+
+test('a skill is found by its tags too, with or without their marks', () => {
+  const skill = { name: 'Pay', description: '', tags: ['größe'], category: '' } as unknown as Skill;
+  expect(['Größe', 'grosse', 'pay', 'other'].map((q) => skillMatches(skill, { q }))).toEqual([true, true, true, false]);
 });

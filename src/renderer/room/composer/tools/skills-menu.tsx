@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
-import { plainLetters } from '../../../../common/names';
-import type { AttachedSkill, Skill } from '../../../../common/skills';
+import { type AttachedSkill, type Skill, skillMatches } from '../../../../common/skills';
 import {
   type AgentSkill,
   attachSkillToAgent,
@@ -29,16 +28,6 @@ function groupFor({ isBuiltin, isMine, visibility }: Pick<Skill, 'isBuiltin' | '
   if (isBuiltin) return 'Built-in by Nuvra';
   if (isMine) return 'Your skills';
   return visibility === 'workspace' ? 'Workspace' : 'Public';
-}
-
-function matchesSkill(skill: Skill, search: string): boolean {
-  const wanted = plainLetters(search.trim());
-  const { name, description, category, publisher, tags } = skill;
-  return (
-    !wanted ||
-    [name, description, category, publisher?.name ?? ''].some((text) => plainLetters(text).includes(wanted)) ||
-    tags.some((tag) => tag.includes(wanted))
-  );
 }
 
 interface Props extends SkillOwner {
@@ -72,7 +61,7 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
 
   const pinOf = ({ id }: Skill) => attached.data?.find(({ skill }) => skill.id === id);
   const isLoading = repository.loading || attached.loading;
-  const shown = (repository.data ?? []).filter((skill) => matchesSkill(skill, search));
+  const shown = (repository.data ?? []).filter((skill) => skillMatches(skill, { q: search }));
   return (
     <ComposerPanel
       title="Skills"
