@@ -164,7 +164,8 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     prUrl: seat.pr_url,
   });
   setStatus(ctx, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
-  if (question !== undefined) updateSeat(db, seat.id, { asks: 1 });
+  // An answer in the session would reach another conversation.
+  if (question !== undefined && !automationOf(run)?.isApart) updateSeat(db, seat.id, { asks: 1 });
   broadcastAgents(ctx, roomId);
   afterCommit(ctx, () => {
     refreshDiff(ctx, roomId, agentId, 0);

@@ -119,6 +119,7 @@ export function AddAgentForm({
   const { backend, runtime, workspace } = form;
   const isLocal = runtime === 'local';
   const isCli = isCliBackend(backend);
+  const onTeamKeys = isLocal && machine !== null && usesTeamKeys(machine);
   const inTeam = !isPersonalWorkspace(orgId);
   const scopeWarning = useScopeWarning(roomId, isLocal ? form.scopePath : '');
 
@@ -302,7 +303,7 @@ export function AddAgentForm({
       <Field
         label="Auth"
         hint={
-          isLocal && machine && usesTeamKeys(machine)
+          onTeamKeys
             ? 'Agents on this machine use the team’s keys, and no sign-in there.'
             : isLocal
               ? isCli && `Uses the ${machineToolForBackend(backend)} CLI on the selected machine.`
@@ -318,7 +319,7 @@ export function AddAgentForm({
           >
             {signInsOffered(form).map((mode) => (
               <option key={mode} value={mode}>
-                {signInLabel(mode, backend, inTeam)}
+                {mode === 'cli' && onTeamKeys ? 'Team keys' : signInLabel(mode, backend, inTeam)}
               </option>
             ))}
           </Select>
