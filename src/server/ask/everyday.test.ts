@@ -182,6 +182,8 @@ test.each<[first: string, next: string, fact: string]>([
   ['What shipped in the last 3 months?', "what's in progress?", 'Export appointments as iCal'],
   ['Which issues are open?', 'and which failed?', 'Nightly backup'],
   ['Which issues failed?', 'why?', 'key has expired'],
+  ['Which port does staging listen on?', 'what is Cid working on?', 'Drag appointments'],
+  ['When is Eva off?', 'what did she do this month?', 'stock photos'],
   ['What did Dan do in April?', 'what is he working on?', 'Reminders by SMS'],
 ])('after “%s” Ardix understands “%s”', async (first, next, fact) => {
   const ben = company.people.get('Ben')!;

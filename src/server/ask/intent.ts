@@ -238,12 +238,13 @@ function leansOnLast(question: string, { words, time, records, asksNews, asksNee
   const count = new Set(words).size;
   if (asksNews || asksNeeds) return false;
   const isOfAll = records?.topic.length === 0 && (records.kinds || records.states) && ASKS_ALL.test(question);
-  if (isOfAll && !GOES_ON.test(question) && !POINTS_BACK.test(question)) return false;
-  if (count >= ENOUGH_WORDS) return count < MANY_WORDS && (GOES_ON.test(question) || POINTS_BACK.test(question));
   // "This week" points at no question.
+  const pointsBack = POINTS_BACK.test(time ? question.replace(time, ' ') : question);
+  if (isOfAll && !GOES_ON.test(question) && !pointsBack) return false;
+  if (count >= ENOUGH_WORDS) return count < MANY_WORDS && (GOES_ON.test(question) || POINTS_BACK.test(question));
   return (
     GOES_ON.test(question) ||
-    POINTS_BACK.test(time ? question.replace(time, ' ') : question) ||
+    pointsBack ||
     (!time && count < 2) ||
     // "How many do we want by February?"
     (ASKS_FURTHER.test(question) && (!time || words.every(isLightWord)))
@@ -311,6 +312,10 @@ export function intentOf(
     return { ...own, pinned: maskSecrets(pinned).replace(/(?<!\S)@\p{L}+(?![\w/-])|https?:\/\/[^\s)]+/gu, '') };
   }
   if (!last || !leansOnLast(question, own)) return own;
+  // "What is Eva working on?" asks for nothing of the thing that was asked about before.
+  const isOfPerson = own.people?.isDoer && own.records?.topic.length === 0 && last.words.length > 0;
+  const unnamed = question.replace(own.time ?? '', ' ').replace(/\b(?:s?he|they)\b/gi, ' ');
+  if (isOfPerson && !GOES_ON.test(question) && !POINTS_BACK.test(unnamed)) return own;
   // With nothing to search for, the last question's subject was its step.
   const steps = last.words.length === 0 &&
     (own.words.length === 0 || GOES_ON.test(question)) && {
