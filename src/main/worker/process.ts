@@ -230,9 +230,30 @@ const EMPTY_OVERRIDE_KEYS: Record<KeyProvider, string[]> = {
   openai: ['OPENAI_API_KEY', 'CODEX_API_KEY'],
 };
 
+/** The machine's own ways to Claude other than a key, and the address, headers and models that belong to such a one. */
+const OWN_WAYS = [
+  'ANTHROPIC_AUTH_TOKEN',
+  ...['BEDROCK', 'VERTEX', 'FOUNDRY'].map((vendor) => `CLAUDE_CODE_USE_${vendor}`),
+];
+const OF_OWN_WAYS = [
+  ...['ANTHROPIC_BASE_URL', 'ANTHROPIC_CUSTOM_HEADERS', 'ANTHROPIC_MODEL', 'ANTHROPIC_SMALL_FAST_MODEL'],
+  ...['OPUS', 'SONNET', 'HAIKU'].map((size) => `ANTHROPIC_DEFAULT_${size}_MODEL`),
+];
+
+/**
+ * For a shell that has read the profile: keeps a run's key from the address of another sign-in. An address alone is a
+ * proxy, through which all must go.
+ */
+export const ownWayLine = ({ ANTHROPIC_API_KEY: key }: Record<string, string>): string =>
+  key?.trim() ? `[ -z "${OWN_WAYS.map((name) => `$${name}`).join('')}" ] || unset ${OF_OWN_WAYS.join(' ')}; ` : '';
+
 /** The environment of an agent run: the machine's, with the run's own variables over it. */
 export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.ProcessEnv {
-  const env: NodeJS.ProcessEnv = { ...ownEnv(), ...runEnv };
+  const machine = ownEnv();
+  if (runEnv.ANTHROPIC_API_KEY?.trim() && OWN_WAYS.some((name) => machine[name])) {
+    for (const name of OF_OWN_WAYS) delete machine[name];
+  }
+  const env: NodeJS.ProcessEnv = { ...machine, ...runEnv };
   if (!env.HOME?.trim()) env.HOME = homedir();
   for (const key of Object.values(EMPTY_OVERRIDE_KEYS).flat()) {
     if (env[key]?.trim() === '') delete env[key];

@@ -215,6 +215,25 @@ describe('what the tool says and hears', () => {
     expect(names.filter((name) => ['ANTHROPIC_API_KEY', 'CI', ...secret].includes(name!))).toEqual([]);
   });
 
+  it.each([
+    ['a proxy alone gets it', '', true],
+    ['that of a token in the profile doesn’t', 'export ANTHROPIC_AUTH_TOKEN=own', false],
+    ['that of a token in the environment doesn’t', { ANTHROPIC_AUTH_TOKEN: 'own' }, false],
+    ['that of another vendor doesn’t', 'export CLAUDE_CODE_USE_BEDROCK=1', false],
+  ])('sends a run’s key to no address of another sign-in: %s', async (_, own, isKept) => {
+    const profile = typeof own === 'string' ? `\nexport ANTHROPIC_BASE_URL=http://own\n${own}\n` : '';
+    appendFileSync(join(home.path, '.profile'), profile);
+    for (const [name, value] of Object.entries(
+      typeof own === 'string' ? {} : { ...own, ANTHROPIC_BASE_URL: 'http://own' },
+    ))
+      vi.stubEnv(name, value);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    home.program('claude', 'printf "%s %s" "$ANTHROPIC_API_KEY" "$ANTHROPIC_BASE_URL" > told');
+    const blank = { ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_USE_BEDROCK: '' };
+    await start({ runEnv: { ANTHROPIC_API_KEY: 'team-key', ...blank } }).outcome;
+    expect(readFileSync(join(folder, 'told'), 'utf8')).toBe(`team-key ${isKept ? 'http://own' : ''}`);
+  });
+
   it('shows the login shell nothing of the prompt, since its rules of quoting may be any', async () => {
     home.program('own-shell', 'printf "%s" "$*" > shell-line; exec /bin/sh "$@"');
     home.program('claude', `for last; do :; done; printf "%s" "$last" > prompt; env > env; ${result('Hello')}`);

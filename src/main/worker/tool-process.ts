@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { AGENT_TOOLS, type AgentBackendKind } from '../../common/agent-tools';
-import { type CliOptions, type ExecCliOptions, execCli, posixShellQuote, spawnCli } from './process';
+import { type CliOptions, type ExecCliOptions, execCli, ownWayLine, posixShellQuote, spawnCli } from './process';
 import { findProgram, searchPath, withSearchPath } from './search-path';
 
 /** The copy of an agent tool that this machine reports and runs. */
@@ -60,7 +60,7 @@ export function spawnTool(
   const wanted = process.env.SHELL ?? '';
   const shell = wanted.startsWith('/') ? wanted : process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh';
   const path = `PATH=${posixShellQuote(searchPath())}:"$PATH"`;
-  const line = `unset NUVRA_TOOL_LINE; ${asShellLines(runEnv)}${LOOPBACK_LINE}${path}; exec ${words.map(posixShellQuote).join(' ')}`;
+  const line = `unset NUVRA_TOOL_LINE; ${ownWayLine(runEnv)}${asShellLines(runEnv)}${LOOPBACK_LINE}${path}; exec ${words.map(posixShellQuote).join(' ')}`;
   return spawnCli(shell, ['-lc', LOGIN_LINE], { ...options, env: { ...env, NUVRA_TOOL_LINE: line } });
 }
 
