@@ -164,6 +164,12 @@ const isAbout = (thing: Concept, { found, evidence }: Quote, { read }: Asked): b
     (sentence) => !isQuestion(sentence) && holds(thing, read(wordsOf(sentence).slice(0, FIRST_WORDS).join(' '))) > 0.9,
   );
 
+/** What people say in a chat is seldom meant as the answer, unless somebody had asked. */
+function isSaidInPassing({ found: { kind, isByAgent, passages }, evidence: { passage } }: Quote): boolean {
+  const before = passages[passages.indexOf(passage) - 1];
+  return kind === 'room' && !isByAgent && !before?.onlyAsks && !before?.isRequest;
+}
+
 /** How sure a quote is that seems to answer. */
 export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certainty {
   const { wanted, asksMoney, asksDoer, isYesNo, hasSubject } = asked;
@@ -180,8 +186,7 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   if (asked.asksName && !CALLED.test(saidBy(best))) return 'probable';
   if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';
   if (wanted === 'number' && !hasFigure(best)) return 'probable';
-  // What happened needn't say how.
-  if (asked.isHow && !wanted && best.found.kind === 'room' && !best.found.isByAgent) return 'probable';
+  if (((!wanted && !isYesNo) || wanted === 'person') && isSaidInPassing(best)) return 'probable';
   // A single word may stand in any text.
   const [thing, ...others] = asked.concepts.filter(({ isLight }) => !isLight);
   const isAnyReason = wanted === 'reason' && thing?.isTold === true;
