@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
+import { briefs } from '../jobs/owner';
 import { jobPatience } from '../jobs/wake';
 import { cutOffGithub, type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT } from '../testing/room';
@@ -357,6 +358,25 @@ test('an attempt whose pull request GitHub can’t show right now begins once it
   expect((await world.until(issue, 'in_review')).attempt).toBe(2);
   expect(machine.prompts).toHaveLength(runs + 2);
   await world.setPickup({ maxConcurrent: 5 });
+});
+
+test('an attempt whose server was restarted right before its prompt waits for a GitHub that is away by then', async () => {
+  const { github, machine, server } = world;
+  jobPatience(server.ctx).retryMs = 10;
+  const { issue } = await world.inReview();
+  const runs = machine.prompts.length;
+  let undo = () => {};
+  const forgotten = vi.spyOn(briefs(server.ctx), 'set').mockImplementationOnce(() => {
+    undo = github.route('GET /repos/:owner/:repo/pulls/:number', () => new Reply(503, ''));
+    return briefs(server.ctx);
+  });
+  await world.act(issue, 'run-now');
+  await vi.waitFor(async () => expect(kinds(await world.read(issue)).slice(-2)).toEqual(['resumed', 'waiting']));
+  expect(forgotten).toHaveBeenCalledOnce();
+  undo();
+  (await world.agentOf(issue)).end();
+  expect((await world.until(issue, 'in_review')).attempt).toBe(2);
+  expect(machine.prompts).toHaveLength(runs + 1);
 });
 
 test('the files of a writeup don’t stay on the disk when its issue was deleted while they came', async () => {

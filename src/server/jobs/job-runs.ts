@@ -4,6 +4,7 @@ import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
 import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
+import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { recallFor } from '../memory/recall';
 import { isRestricted } from '../runs/automation-terms';
@@ -12,6 +13,7 @@ import { addMessage } from '../runs/messages';
 import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
+import { isGithubAway } from './git-failure';
 import { type JobRow, jobOfRun, updateJob } from './job';
 import { jobKeys, withoutSecrets } from './keys';
 import { type Brief, briefs, emitJobEvent, type FailureCause, ownerOf } from './owner';
@@ -44,12 +46,15 @@ function causeOf(error: string, code?: FailureCode): FailureCause {
   return [VENDOR_LIMIT, PLAN_LIMIT, NO_CONNECTION].some((limit) => limit.test(error)) ? 'capacity' : 'other';
 }
 
-function takeBrief(ctx: ServerContext, job: JobRow): Brief | Promise<Brief> {
+async function takeBrief(ctx: ServerContext, job: JobRow): Promise<Brief> {
   const brief = briefs(ctx).get(job.id);
   briefs(ctx).delete(job.id);
   // One without a repository waits for nobody. Else the server was restarted right before the run.
   return brief ?? ownerOf(ctx, job).brief(job);
 }
+
+/** Jobs whose run can't be told its task before GitHub is back, for which a job waits only while it is prepared. */
+const untold = perServer(() => new Set<string>());
 
 /** The runs of jobs, whatever their origin. */
 export const jobRuns = (ctx: ServerContext): RunOrigin => ({
@@ -57,7 +62,10 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
     const job = jobOfRun(ctx.db, run.id)!;
     const token = issueRunToken(ctx.db, run);
     const [{ prompt, attachments = [], memoryQuery = null, maxMemoryChars }, mcpServers] = await Promise.all([
-      takeBrief(ctx, job),
+      takeBrief(ctx, job).catch((error) => {
+        if (isGithubAway(error)) untold(ctx).add(job.id);
+        throw error;
+      }),
       toolServersFor(ctx, run, token),
     ]);
     const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url, maxChars: maxMemoryChars });
@@ -115,6 +123,8 @@ function afterRun(
   } else if (isFailure({ message: error, code }, 'worker_full')) {
     updateJob(db, job.id, { not_before: Date.now() + jobPatience(ctx).refusedMs });
     holdJob(ctx, job, 'machine_full', 'Another agent took the machine’s last slot. Waiting for a free one.');
+  } else if (untold(ctx).delete(job.id)) {
+    holdJob(ctx, job, 'github_away', 'Waiting until GitHub can be reached again.');
   } else if (!isLost) {
     endJob(ctx, job.id, { outcome: 'failed', error: error || 'The agent failed.', cause: causeOf(error, code) });
   } else if (ownerOf(ctx, job).restartsLostRuns && !job.was_interrupted) {
