@@ -62,6 +62,9 @@ export interface AgentUsage {
   contextWindowTokens?: number;
 }
 
+/** True for questions. */
+export type Asks = boolean | 'plan';
+
 export interface RoomAgent {
   id: string;
   roomId: string;
@@ -71,8 +74,8 @@ export interface RoomAgent {
   backend: AgentBackendKind;
   runtime: AgentRuntime;
   status: AgentStatus;
-  /** Questions of its last run wait for answers. Older servers don't say. */
-  asks?: boolean;
+  /** Questions of its last run wait for answers, or its plan for a yes. Older servers don't say. */
+  asks?: Asks;
   planMode: boolean;
   modelId?: string;
   sessionId?: string;
@@ -162,8 +165,8 @@ export interface RoomSeat {
   working: boolean;
   /** One of its calls waits for a person's approval. Older servers don't say. */
   waiting?: boolean;
-  /** It has put questions that nobody has answered yet. */
-  asks?: boolean;
+  /** It has put questions that nobody has answered yet, or a plan that nobody has decided on. */
+  asks?: Asks;
   userId?: string;
   name: string;
   avatarUrl?: string | null;
@@ -195,6 +198,9 @@ export interface RoomListItem {
   prUrl?: string;
 }
 
-/** How many agents have asked something that nobody has answered yet. */
-export const questionsIn = ({ seats = [] }: Partial<Pick<RoomListItem, 'seats'>>): number =>
-  seats.filter(({ asks }) => asks).length;
+/** How many agents wait for answers or, before those of one kind alone, for a yes to their plans. */
+export function askedIn({ seats = [] }: Partial<Pick<RoomListItem, 'seats'>>) {
+  const plans = seats.filter(({ asks }) => asks === 'plan').length;
+  const questions = seats.filter(({ asks }) => asks).length - plans;
+  return questions > 0 ? ({ what: 'question', count: questions } as const) : ({ what: 'plan', count: plans } as const);
+}

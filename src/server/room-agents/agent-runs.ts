@@ -148,7 +148,8 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   if (postId) recordResult(ctx, postId, place);
   const reply = outcome === 'done' ? last : null;
   const question = outcome === 'done' ? questionOf(db, run.id) : undefined;
-  if (reply && run.mode === 'plan' && question === undefined) changeMessage(ctx, reply.id, { planStatus: 'pending' });
+  const plan = run.mode === 'plan' && question === undefined ? reply : null;
+  if (plan) changeMessage(ctx, plan.id, { planStatus: 'pending' });
   if (outcome === 'aborted' && error === undefined) {
     addMessage(ctx, { roomId, agentId, role: 'system', content: `${seat.label} was stopped.` }, { runId: run.id });
   }
@@ -165,7 +166,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   });
   setStatus(ctx, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
   // An answer in the session would reach another conversation.
-  if (question !== undefined && !automationOf(run)?.isApart) updateSeat(db, seat.id, { asks: 1 });
+  if ((plan || question !== undefined) && !automationOf(run)?.isApart) updateSeat(db, seat.id, { asks: plan ? 2 : 1 });
   broadcastAgents(ctx, roomId);
   afterCommit(ctx, () => {
     refreshDiff(ctx, roomId, agentId, 0);
@@ -184,15 +185,15 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
     if (outcome === 'aborted' || !run.person_id || !access) return;
     notifyFrom(ctx, access.room, [run.person_id], {
-      ...noticeOfEnd(seat, outcome, question),
+      ...noticeOfEnd(seat, outcome, plan ? 'has a plan to approve' : question !== undefined && 'asks you something'),
       body: question || (error ?? reply?.content ?? result ?? ''),
     });
   });
 }
 
-/** A question counts as read once the agent needs no answer any more, whoever gave it. */
-function noticeOfEnd({ id, label }: SeatRow, outcome: RunEnd['outcome'], question?: string) {
-  if (question !== undefined) return { kind: 'question', title: `${label} asks you something`, subjectId: id } as const;
+/** What it `asks` counts as read once the agent needs no answer any more, whoever gave it. */
+function noticeOfEnd({ id, label }: SeatRow, outcome: RunEnd['outcome'], asks: string | false) {
+  if (asks) return { kind: 'question', title: `${label} ${asks}`, subjectId: id } as const;
   if (outcome === 'done') return { kind: 'run_finished', title: `${label} is done` } as const;
   return { kind: 'run_failed', title: `${label} failed` } as const;
 }

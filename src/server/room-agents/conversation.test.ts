@@ -240,12 +240,37 @@ test('a plan waits until somebody approves it, once', async () => {
   await vi.waitFor(() => expect(window.chat().at(-1)).toBe('First this, then that. {plan pending}'));
   await idle(window);
   const messageId = window.messages.at(-1)!.id;
+  await expect.poll(() => window.agents[0]!.asks).toBe('plan');
+  const notice = async () => (await owner.call('GET', '/notifications')).body.items[0];
+  expect(await notice()).toMatchObject({ title: 'Bolt has a plan to approve', readAt: null });
   const next = machine.nextPrompt();
   for (let times = 0; times < 2; times++) window.socket.emit('approve-plan', { messageId, agentId });
   expect(await next).toMatchObject({ mode: 'agent', prompt: expect.stringContaining('First this, then that.') });
   await vi.waitFor(() => expect(window.errors).toEqual(['That plan was approved already.']));
   expect(window.chat()[1]).toBe('First this, then that. {plan approved}');
+  expect((await notice()).readAt).not.toBeNull();
   machine.say(await next, DONE);
+  await idle(window);
+  expect(window.agents[0]!.asks).toBeUndefined();
+});
+
+test('an agent waits for nobody once its newest plan is dismissed', async () => {
+  await owner.call('PATCH', `/rooms/${roomId}/agents/${agentId}`, { planMode: true });
+  const window = await enter(owner, roomId);
+  for (const plan of ['One', 'Two']) {
+    machine.say(await instruct(window, 'Plan it'), reply(plan), DONE);
+    await vi.waitFor(() => expect(window.chat().at(-1)).toBe(`${plan} {plan pending}`));
+    await idle(window);
+  }
+  const dismiss = async (plan: string) => {
+    const { id } = window.messages.find(({ content }) => content === plan)!;
+    window.socket.emit('dismiss-plan', { messageId: id });
+    await vi.waitFor(() => expect(window.chat()).toContain(`${plan} {plan dismissed}`));
+    const rooms: RoomListItem[] = (await owner.call('GET', `/rooms?orgId=${team}`)).body;
+    return rooms.find(({ id }) => id === roomId)!.seats[0]!.asks;
+  };
+  expect(await dismiss('One')).toBe('plan');
+  expect(await dismiss('Two')).toBeUndefined();
 });
 
 test('the reason for waiting is the status line until the run goes on', async () => {

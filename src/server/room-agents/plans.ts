@@ -1,10 +1,12 @@
 import type { Person, ServerContext } from '../core/app';
 import { conflict, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
+import { broadcastAgents } from '../rooms/info';
 import { requireActive, requireRoomRole } from '../rooms/room';
-import { seatOf } from '../rooms/seat';
+import { asksOf, seatOf } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
 import { changeMessage, messageIn } from '../runs/messages';
+import { settleQuestions } from './ask-questions';
 import { awaitMachine, requireFree, startAgent } from './messaging';
 
 function pendingPlan({ db }: ServerContext, roomId: string, messageId: string) {
@@ -51,7 +53,16 @@ export async function approvePlan(
 }
 
 export function dismissPlan(ctx: ServerContext, person: Person, roomId: string, messageId: string): void {
-  const plan = pendingPlan(ctx, roomId, messageId);
-  requireRoomRole(ctx.db, person, roomId, 'direct', plan.agentId);
+  const { db } = ctx;
+  const { agentId, ts } = pendingPlan(ctx, roomId, messageId);
+  requireRoomRole(db, person, roomId, 'direct', agentId);
   changeMessage(ctx, messageId, { planStatus: 'dismissed' });
+  const hasNewer = db
+    .prepare(
+      `SELECT 1 FROM messages WHERE room_id = ? AND agent_id = ? AND ts > ? AND body ->> '$.planStatus' = 'pending'`,
+    )
+    .get(roomId, agentId, ts);
+  if (hasNewer || asksOf(seatOf(db, roomId, agentId)).asks !== 'plan') return;
+  settleQuestions(ctx, agentId);
+  broadcastAgents(ctx, roomId);
 }

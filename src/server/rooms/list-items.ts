@@ -5,6 +5,7 @@ import { pictureUrl } from '../pictures/picture';
 import { distinct, repoOf } from './info';
 import { peopleOnline } from './people';
 import type { RoomRow } from './room';
+import { asksOf } from './seat';
 
 interface ListedRoom extends RoomRow {
   org_name: string;
@@ -136,7 +137,7 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
           working: seat.status === 'running',
           ...(askers.includes(seat.id) && { waiting: true }),
           // Who was stopped needs no answer any more.
-          ...(seat.asks === 1 && seat.status !== 'stopped' && room.status === 'active' && { asks: true }),
+          ...(seat.status !== 'stopped' && room.status === 'active' && asksOf(seat)),
           ...(person && { userId: person.id, avatarUrl: person.avatarUrl }),
           name: person?.name ?? '',
           backend: seat.backend,

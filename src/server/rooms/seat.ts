@@ -1,4 +1,4 @@
-import type { AgentAuthMode, AgentRuntime, AgentStatus, RoomAgent } from '../../common/rooms';
+import type { AgentAuthMode, AgentRuntime, AgentStatus, Asks, RoomAgent } from '../../common/rooms';
 import type { AgentBackendKind } from '../../common/worker';
 import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
@@ -38,6 +38,7 @@ export interface SeatRow {
   unheard_runs: string | null;
   owes_pr: number;
   knows_notes: number;
+  /** 1 for questions, 2 for a plan. */
   asks: number;
   created_by: string;
   created_at: number;
@@ -153,6 +154,9 @@ export const clearMachine = (db: Database, machineId: string): string[] =>
     .all(machineId)
     .map(({ room_id }) => room_id);
 
+export const asksOf = ({ asks }: Pick<SeatRow, 'asks'>): { asks?: Asks } =>
+  asks === 0 ? {} : { asks: asks === 2 ? 'plan' : true };
+
 /** The folder in which the agent works, or null before it has one. */
 export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {
   if (!repo_path || !scope_path) return repo_path;
@@ -179,7 +183,7 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     backend: seat.backend,
     runtime: seat.runtime,
     status: seat.status,
-    ...(seat.asks === 1 && { asks: true }),
+    ...asksOf(seat),
     planMode: seat.plan_mode === 1,
     modelId: seat.model_id,
     ...(seat.session_id && { sessionId: seat.session_id }),

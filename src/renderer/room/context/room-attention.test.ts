@@ -26,7 +26,11 @@ test('a room says the one thing that matters most', () => {
     [{ pendingDrive: true }, { kind: 'drive', label: 'Drive request' }],
     [{ errorByAgent: { a: '', b: 'The machine is gone.' } }, { kind: 'error', label: 'Error' }],
     [{ openPings: Array(3).fill({} as ReviewPing) }, { kind: 'ping', label: 'Review pings', count: 3 }],
-    [{ agents: [agent('a', { asks: true })] }, { kind: 'question', label: 'Question', count: 1 }],
+    [{ agents: [agent('a', { asks: 'plan' })] }, { kind: 'plan', label: 'Plan', count: 1 }],
+    [
+      { agents: [agent('a', { asks: 'plan' }), agent('c', { asks: true })] },
+      { kind: 'question', label: 'Question', count: 1 },
+    ],
     [{ pendingApprovals: [{} as ToolApprovalRequest] }, { kind: 'approval', label: 'Approval', count: 1 }],
   ];
   let room = quiet;

@@ -5,7 +5,7 @@ import type { RoomSocketState } from '../live/room-state';
 
 /** The one thing that a room wants from its people right now. */
 export interface RoomAttention {
-  kind: 'approval' | 'question' | 'ping' | 'error' | 'drive' | 'running' | 'unread';
+  kind: 'approval' | 'question' | 'plan' | 'ping' | 'error' | 'drive' | 'running' | 'unread';
   label: string;
   count?: number;
 }
@@ -39,6 +39,7 @@ export function agentsOf({ kind }: RoomAttention, room: Sources): RoomAgent[] {
   const ids = {
     approval: () => room.pendingApprovals.map(({ agentId }) => agentId),
     question: () => idsOf('asking', room),
+    plan: () => idsOf('planned', room),
     error: () => Object.keys(room.errorByAgent).filter((id) => room.errorByAgent[id]),
     drive: () => [room.pendingRequest?.agentId],
     running: () => idsOf('running', room),
@@ -58,6 +59,8 @@ export function computeRoomAttention(room: AttentionSources): RoomAttention | nu
   if (room.pendingApprovals.length > 0) return counted('approval', 'Approval', room.pendingApprovals.length);
   const asking = idsOf('asking', room).length;
   if (asking > 0) return counted('question', 'Question', asking);
+  const planned = idsOf('planned', room).length;
+  if (planned > 0) return counted('plan', 'Plan', planned);
   if (room.openPings.length > 0) return counted('ping', 'Review ping', room.openPings.length);
   if (room.agentError || Object.values(room.errorByAgent).some(Boolean)) return { kind: 'error', label: 'Error' };
   if (room.pendingDrive) return { kind: 'drive', label: 'Drive request' };

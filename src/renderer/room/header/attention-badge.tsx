@@ -5,10 +5,11 @@ import { agentsOf, type RoomAttention } from '../context/room-attention';
 import { type RoomContextValue, useRoomContext } from '../context/room-context';
 import { useRoomNavigation } from '../side-panel/use-room-navigation';
 
-/** Four kinds wait for a person; the stronger the line, the sooner. */
+/** Five kinds wait for a person; the stronger the line, the sooner. */
 const TONE: Record<RoomAttention['kind'], string> = {
   approval: 'border-warning bg-warning-soft text-warning-text',
   question: 'border-warning bg-warning-soft text-warning-text',
+  plan: 'border-warning bg-warning-soft text-warning-text',
   ping: 'border-warning-line bg-warning-soft text-warning-text',
   error: 'border-danger-line bg-danger-soft text-danger-text',
   drive: 'border-warning-line/50 bg-warning-soft text-warning-text',
@@ -69,6 +70,7 @@ function titleOf(kind: RoomAttention['kind'], agents: RoomAgent[], room: Titled)
   const isOne = agents.length === 1;
   if (kind === 'approval' && names) return `${names} ${isOne ? 'waits' : 'wait'} for approval`;
   if (kind === 'question') return `${names} ${isOne ? 'asks' : 'ask'} a question`;
+  if (kind === 'plan') return `${names} ${isOne ? 'has a plan' : 'have plans'} to approve`;
   if (kind === 'drive') return `${room.pendingRequest?.name} wants control of ${names || 'all agents'}`;
   if (kind === 'error') return agents.map(({ id, label }) => `${label}: ${room.errorByAgent[id]}`).join('\n');
   return kind === 'running' && names ? `${names} ${isOne ? 'is' : 'are'} working` : undefined;

@@ -38,12 +38,13 @@ export function resolveAgentRunStatus(
 }
 
 /** "waiting" while one of its calls needs a person's approval: it doesn't work then, whatever its run says. */
-export type ShownAgentStatus = AgentStatus | 'waiting' | 'asking';
+export type ShownAgentStatus = AgentStatus | 'waiting' | 'asking' | 'planned';
 
 /** What an agent wants from people. */
 export const WISHES: Partial<Record<ShownAgentStatus, string>> = {
   waiting: WAITS_FOR_APPROVAL,
   asking: 'Asks a question',
+  planned: 'Has a plan to approve',
 };
 
 /** How an agent is shown wherever its state shows. */
@@ -57,5 +58,6 @@ export function shownAgentStatus(
   if (agent.status === 'stopped') return 'stopped';
   if (room.pendingApprovals.some(({ agentId }) => agentId === agent.id)) return 'waiting';
   const status = resolveAgentRunStatus(agent, room.statusByAgent);
-  return status === 'idle' && agent.asks ? 'asking' : status;
+  if (status !== 'idle' || !agent.asks) return status;
+  return agent.asks === 'plan' ? 'planned' : 'asking';
 }

@@ -4,6 +4,7 @@ const TONES: Partial<Record<ShownAgentStatus, string>> = {
   running: 'animate-live bg-success',
   waiting: 'bg-warning',
   asking: 'bg-warning',
+  planned: 'bg-warning',
   error: 'bg-danger',
   stopped: 'bg-line-strong',
 };

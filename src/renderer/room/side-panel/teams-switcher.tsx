@@ -1,7 +1,7 @@
 import { Building2, Check, ChevronDown, LayoutGrid, Plus, Search } from 'lucide-react';
 import { type KeyboardEvent, useMemo, useState } from 'react';
 import { plainLetters } from '../../../common/names';
-import { questionsIn, type RoomListItem } from '../../../common/rooms';
+import { askedIn, type RoomListItem } from '../../../common/rooms';
 import { fetchRooms } from '../../api/rooms';
 import { moveFocus } from '../../kit/arrow-keys';
 import { Input } from '../../kit/input';
@@ -177,14 +177,16 @@ function TeamList({
   );
 }
 
+const WITH = { question: 'asking a question', plan: 'with a plan to approve' };
+
 function TeamRow({ team, isCurrent, onPick }: { team: RoomListItem; isCurrent: boolean; onPick: () => void }) {
   const { id, name, workingAgents, pendingApprovals } = team;
-  const questions = questionsIn(team);
+  const asked = askedIn(team);
   const [count, state, tone, dot] =
     pendingApprovals > 0
       ? [pendingApprovals, 'waiting for approval', 'text-warning-text', 'bg-warning']
-      : questions > 0
-        ? [questions, 'asking a question', 'text-warning-text', 'bg-warning']
+      : asked.count > 0
+        ? [asked.count, WITH[asked.what], 'text-warning-text', 'bg-warning']
         : [workingAgents, 'working', 'text-success-text', 'animate-live bg-success'];
   return (
     <button

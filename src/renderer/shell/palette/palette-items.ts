@@ -1,6 +1,6 @@
 import { CircleDot, Layers, MessagesSquare, Monitor, Moon, Network, Sun } from 'lucide-react';
 import type { ComponentType } from 'react';
-import { questionsIn, type RoomListItem } from '../../../common/rooms';
+import { askedIn, type RoomListItem } from '../../../common/rooms';
 import { roomHref } from '../../navigation/room-href';
 import type { ResolvedTheme } from '../../state/theme';
 import { ROUTES } from '../routes';
@@ -28,7 +28,8 @@ const PAGES = ROUTES.filter(
 
 function stateOf({ workingAgents, pendingApprovals, seats }: RoomListItem): string | undefined {
   if (pendingApprovals > 0) return 'Needs approval';
-  if (questionsIn({ seats }) > 0) return 'Needs an answer';
+  const asked = askedIn({ seats });
+  if (asked.count > 0) return asked.what === 'plan' ? 'Plan to approve' : 'Needs an answer';
   return workingAgents > 0 ? `${workingAgents} working` : undefined;
 }
 

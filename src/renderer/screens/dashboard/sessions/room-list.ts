@@ -1,4 +1,4 @@
-import { questionsIn, type RoomListItem } from '../../../../common/rooms';
+import { askedIn, type RoomListItem } from '../../../../common/rooms';
 
 export const SESSION_GROUP_ORDER = ['needs', 'working', 'idle', 'archived'] as const;
 export type SessionGroup = (typeof SESSION_GROUP_ORDER)[number];
@@ -13,7 +13,7 @@ export const SESSION_GROUP_LABEL: Record<SessionGroup, string> = {
 export function sessionGroupOf(room: RoomListItem): SessionGroup {
   const { status, pendingApprovals, workingAgents } = room;
   if (status !== 'active') return 'archived';
-  if (pendingApprovals > 0 || questionsIn(room) > 0) return 'needs';
+  if (pendingApprovals > 0 || askedIn(room).count > 0) return 'needs';
   return workingAgents > 0 ? 'working' : 'idle';
 }
 

@@ -1,6 +1,6 @@
 import { Archive } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
-import { questionsIn, type RoomListItem } from '../../../../common/rooms';
+import { askedIn, type RoomListItem } from '../../../../common/rooms';
 import { cardRowClass, LIST_ROW_CLASS, listRowHeight } from '../../../kit/card-row';
 import { FOLD_HEADING_HEIGHT, FoldHeading } from '../../../kit/fold-heading';
 import { PageRows } from '../../../kit/page-rows';
@@ -17,8 +17,11 @@ import { ArchiveButton, HarnessMarks, SessionName, SessionPeople, type SessionPr
 
 const MAX_FACES = 3;
 
-const neededFrom = (room: RoomListItem) =>
-  room.pendingApprovals > 0 ? counted(room.pendingApprovals, 'approval') : counted(questionsIn(room), 'question');
+function neededFrom(room: RoomListItem): string {
+  if (room.pendingApprovals > 0) return counted(room.pendingApprovals, 'approval');
+  const { count, what } = askedIn(room);
+  return counted(count, what);
+}
 
 const GROUPS: Record<SessionGroup, { dot: string; tone: string; status: (room: RoomListItem) => string }> = {
   needs: { dot: 'bg-warning', tone: 'text-warning-text', status: neededFrom },
