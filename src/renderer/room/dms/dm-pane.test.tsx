@@ -18,7 +18,7 @@ vi.mock('../context/room-context', () => ({ useRoomContext: () => ({ userId: 'me
 vi.mock('../spaces/space-context', () => ({ useSpace: () => ({ avatarFor: () => ({ name: 'Me' }) }) }));
 let messages: DirectMessage[] = [];
 let error = '';
-const send = vi.fn<(text: string) => Promise<boolean | null>>();
+const send = vi.fn<(text: string) => Promise<DirectMessage | false | null>>();
 const peer = { userId: 'ann', name: 'Ann', email: 'ann@example.com' };
 vi.mock('../spaces/team-nav', () => ({
   useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, error, send } }),
@@ -28,18 +28,19 @@ const { RoomDmView } = await import('./dm-pane');
 
 afterEach(cleanup);
 
+const said = (content: string, createdAt: number, senderId = 'me') =>
+  ({ id: `${senderId} ${createdAt}`, orgId: 'team', senderId, content, createdAt }) as DirectMessage;
+
 test('a direct message that was on its way when the window closed goes from the composer once it stands above', async () => {
   stubResizeObserver();
   const note = { id: 'n', sentence: 'Look whether it has arrived.', agentIds: [], passes: false, after: 5 };
   changeDraft(draftKey('me', 'team', 'dm:ann'), () => ({ text: 'Hello', notes: [note] }));
-  const said = (createdAt: number, senderId = 'me') =>
-    ({ id: `${senderId} ${createdAt}`, orgId: 'team', senderId, content: 'Hello', createdAt }) as DirectMessage;
-  messages = [said(5), said(6, 'ann')];
+  messages = [said('Hello', 5), said('Hello', 6, 'ann')];
   const { rerender } = render(<RoomDmView />);
   const text = () => screen.getByLabelText<HTMLTextAreaElement>('Message Ann').value;
   screen.getByText('Look whether it has arrived.');
   expect(text()).toBe('Hello');
-  messages = [...messages, said(7)];
+  messages = [...messages, said('Hello', 7)];
   rerender(<RoomDmView key="later" />);
   await waitFor(() => expect(text()).toBe(''));
   expect(screen.queryByText('Look whether it has arrived.')).toBeNull();
@@ -48,7 +49,7 @@ test('a direct message that was on its way when the window closed goes from the 
 test('what waits behind a direct message on its way is its writer’s again when somebody else signs in', async () => {
   stubResizeObserver();
   messages = [];
-  let arrive = (_isSent: boolean) => {};
+  let arrive = (_sent: DirectMessage) => {};
   send.mockImplementation(() => new Promise((resolve) => (arrive = resolve)));
   render(<RoomDmView />);
   const field = screen.getByLabelText('Message Ann');
@@ -59,7 +60,7 @@ test('what waits behind a direct message on its way is its writer’s again when
   act(() => {
     for (const changed of [...onAuthChange]) changed();
   });
-  await act(async () => arrive(true));
+  await act(async () => arrive(said('First', 5)));
   expect(send.mock.calls).toEqual([['First']]);
   expect(getDraft(draftKey('me', 'team', 'dm:ann')).text).toBe('First\n\nSecond');
 });
@@ -68,7 +69,7 @@ test('of messages that wait behind one whose answer was lost, only that one goes
   stubResizeObserver();
   messages = [];
   clearDraft(draftKey('me', 'team', 'dm:ann'));
-  let answer = (_isSent: boolean | null) => {};
+  let answer = (_sent: DirectMessage | null) => {};
   send.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
   const { rerender } = render(<RoomDmView />);
   const field = screen.getByLabelText<HTMLTextAreaElement>('Message Ann');
@@ -80,9 +81,49 @@ test('of messages that wait behind one whose answer was lost, only that one goes
   await act(async () => answer(null));
   expect(field.value).toBe('Yes\n\nYes\n\nOr no');
   screen.getByText(/^The connection was lost/);
-  messages = [{ id: 'm', orgId: 'team', senderId: 'me', recipientId: 'ann', content: 'Yes', createdAt: 5 }];
+  messages = [said('Yes', 5)];
   rerender(<RoomDmView key="later" />);
   const text = () => screen.getByLabelText<HTMLTextAreaElement>('Message Ann').value;
   await waitFor(() => expect(text()).toBe('Yes\n\nOr no'));
   screen.getByText(/wasn’t sent/);
+});
+
+test('the same words as a message before them have only arrived when they stand there twice', async () => {
+  stubResizeObserver();
+  messages = [];
+  error = '';
+  clearDraft(draftKey('me', 'team', 'dm:ann'));
+  let answer = (_sent: DirectMessage | null) => {};
+  send.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
+  const { rerender } = render(<RoomDmView />);
+  const field = () => screen.getByLabelText<HTMLTextAreaElement>('Message Ann');
+  for (const value of ['ok', 'ok']) {
+    fireEvent.change(field(), { target: { value } });
+    fireEvent.keyDown(field(), { key: 'Enter' });
+  }
+  messages = [said('ok', 5)];
+  await act(async () => answer(said('ok', 5)));
+  await act(async () => answer(null));
+  rerender(<RoomDmView key="later" />);
+  expect(field().value).toBe('ok');
+  messages = [...messages, said('ok', 6)];
+  rerender(<RoomDmView key="latest" />);
+  await waitFor(() => expect(field().value).toBe(''));
+});
+
+test('why a direct message was refused is forgotten with its text', async () => {
+  stubResizeObserver();
+  error = 'That is too long.';
+  send.mockResolvedValue(false);
+  render(<RoomDmView />);
+  const field = screen.getByLabelText('Message Ann');
+  const type = (value: string) => fireEvent.change(field, { target: { value } });
+  type('Long');
+  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
+  screen.getByText(error);
+  type('');
+  type('Short');
+  expect(screen.queryByText(error)).toBeNull();
+  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
+  screen.getByText(error);
 });

@@ -247,6 +247,8 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
   }, [rest, draft, mine]);
   /** They go out one after the other, so that they arrive in their order. */
   const waiting = useRef<{ text: string; note: ReturnNote; release: () => void }[]>([]);
+  /** The text that the server refused was deleted. */
+  const [isGivenUp, setGivenUp] = useState(false);
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     const element = field.current!;
@@ -270,6 +272,7 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     const message = trimPrompt(text);
     if (!message) return;
     clearDraft(draft);
+    setGivenUp(false);
     const note = { ...noteOnTheWay(mine ? (mine.at(-1)?.createdAt ?? 0) : undefined), text: message };
     waiting.current.push({ text: message, note, release: holdSent(draft, { text: message, notes: [note] }) });
     tell();
@@ -280,10 +283,15 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     // What waits behind the first must not go out in the name of the next person.
     const stopListening = desktop.auth.onChange(leave);
     while (waiting.current[0]) {
-      const isSent = await onSend(waiting.current[0].text);
-      if (isSent) waiting.current.shift()?.release();
+      const sent = await onSend(waiting.current[0].text);
+      if (sent) {
+        waiting.current.shift()?.release();
+        // That one isn't the next, which may say the same.
+        const next = waiting.current[0]?.note;
+        if (next) next.after = sent.createdAt;
+      }
       // None of them may overtake it.
-      else returnWaiting(isSent === null ? CONNECTION_LOST : undefined);
+      else returnWaiting(sent === null ? CONNECTION_LOST : undefined);
       tell();
     }
     window.removeEventListener('pagehide', leave);
@@ -298,7 +306,7 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
       }}
     >
       {/* It is about the text that has come back, until that is gone. Its own note says more than the failure. */}
-      <ErrorNote text={text ? (note?.sentence ?? error) : ''} className="pl-0" />
+      <ErrorNote text={text ? (note?.sentence ?? (isGivenUp ? '' : error)) : ''} className="pl-0" />
       <DraftNote draft={written} what={whatIsBack(note)} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <div className="relative min-w-0 flex-1">
@@ -308,7 +316,10 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
             aria-label={`Message ${peerName}`}
             placeholder={`Message ${peerName}`}
             value={text}
-            onChange={({ target }) => changeDraft(draft, () => ({ text: target.value }))}
+            onChange={({ target }) => {
+              if (!target.value) setGivenUp(true);
+              changeDraft(draft, () => ({ text: target.value }));
+            }}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
               event.preventDefault();

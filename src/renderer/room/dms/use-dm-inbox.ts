@@ -108,20 +108,19 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
       close: () => setPeerId(null),
       loadOlder,
       async send(text) {
-        let isSent: boolean | null = false;
-        if (!orgId || !openPeerId || !text.trim()) return isSent;
+        let sent: DirectMessage | false | null = false;
+        if (!orgId || !openPeerId || !text.trim()) return sent;
         await runSend(async () => {
           try {
-            const message = await sendDm(orgId, openPeerId, text);
             // Also when another conversation is open by now.
-            isSent = true;
-            return message;
+            sent = await sendDm(orgId, openPeerId, text);
+            return sent;
           } catch (failure) {
-            if (isAway(failure)) isSent = null;
+            if (isAway(failure)) sent = null;
             throw failure;
           }
         }, take);
-        return isSent;
+        return sent;
       },
     }),
     [

@@ -145,7 +145,7 @@ test('a late answer stays out of the next conversation, and two clicks list an o
   await openDm('one');
   let answer!: (message: DirectMessage) => void;
   api.sendDm.mockReturnValue(new Promise((resolve) => (answer = resolve)));
-  let sent!: Promise<boolean | null>;
+  let sent!: ReturnType<typeof now.dm.send>;
   act(() => {
     sent = now.dm.send('Hi');
   });
@@ -155,7 +155,7 @@ test('a late answer stays out of the next conversation, and two clicks list an o
   }));
   await openDm('two');
   await act(async () => answer(dm('me', 3, 'one')));
-  expect(await sent).toBe(true);
+  expect(await sent).toBeTruthy();
   await act(() => Promise.all([now.dm.loadOlder(), now.dm.loadOlder()]));
   expect(now.dm.messages.map(({ id }) => id)).toEqual(['d1', 'd2']);
 });

@@ -46,7 +46,7 @@ export interface DmInbox {
   close: () => void;
   loadOlder: () => Promise<void>;
   /** False when it was refused, null when nobody knows whether it has arrived. */
-  send: (text: string) => Promise<boolean | null>;
+  send: (text: string) => Promise<DirectMessage | false | null>;
 }
 
 export interface TeamNavValue {
