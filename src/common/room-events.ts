@@ -170,7 +170,7 @@ export interface RoomClientEvents {
   'approve-plan': (plan: { messageId: string; agentId: string }, answer: Answer) => void;
   'dismiss-plan': (plan: { messageId: string }, answer: Answer) => void;
   /** The agent needn't wait for answers to what it asked. */
-  'skip-questions': (agentId: string) => void;
+  'skip-questions': (agentId: string, answer: Answer) => void;
   'flag-review': (review: { note?: string; targetUserIds?: string[] }) => void;
   'ack-review': (pingId: string, answer: Answer) => void;
   'dismiss-review': (pingId: string, answer: Answer) => void;

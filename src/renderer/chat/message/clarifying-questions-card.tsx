@@ -76,7 +76,7 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
 
   const skip = () => {
     store.set('skipped');
-    onAnswerQuestions?.(messageId, {});
+    onAnswerQuestions?.(messageId, {}, () => store.set('open'));
   };
 
   const card = 'mt-2 rounded-lg border border-line bg-surface';

@@ -147,7 +147,7 @@ describe('questions', () => {
     render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
     await user.click(screen.getByRole('button', { name: 'Here' }));
     await user.click(screen.getByRole('button', { name: 'Skip' }));
-    expect(answer.mock.calls).toEqual([[asking.id, {}]]);
+    expect(answer.mock.calls).toEqual([[asking.id, {}, expect.any(Function)]]);
     expect(screen.queryByText('Where?')).toBeNull();
     await user.click(screen.getByRole('button', { name: 'Answer after all' }));
     expect(screen.getByRole('button', { name: 'Here' }).getAttribute('aria-pressed')).toBe('true');

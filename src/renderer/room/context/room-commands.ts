@@ -416,6 +416,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     ): void {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
+      const refuse = refuseOn(messageId, message?.agentId, () => true);
       const text = Object.entries(answers)
         .filter(([, answer]) => answer)
         .map(([question, answer]) => `**${question}**\n${answer}`)
@@ -423,7 +424,13 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       if (!message || !text) {
         const latest = messages.findLast(({ agentId, questions }) => agentId === message?.agentId && questions?.length);
         // An older card isn't what the agent waits for.
-        if (message?.agentId && message === latest) overSocket.skipQuestions(message.agentId);
+        if (message?.agentId && message === latest) {
+          refusalAt(messageId).set(null);
+          overSocket.skipQuestions(message.agentId, (reason) => {
+            refuse(reason);
+            onMissed?.(false);
+          });
+        }
         onEnd();
         return;
       }
@@ -434,7 +441,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
           role === 'user' && agentId === message.agentId && ts <= message.ts && !questionToArdix(content),
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
-      const refuse = refuseOn(messageId, message.agentId, () => true);
       const miss = (_: Outgoing[], reason: Error) => {
         const isInDoubt = reason.message === LEFT_ON_THE_WAY;
         // The card says that itself.

@@ -262,5 +262,18 @@ test('to skip the questions of long ago isn’t to skip those that the agent ask
   }
   await waitFor(() => expect(document.querySelectorAll('p')).toHaveLength(4));
   for (const id of Object.keys(cards)) act(() => room.handleAnswerQuestions(id, {}));
-  await vi.waitFor(() => expect(received('skip-questions')).toEqual([['a'], ['b']]));
+  await vi.waitFor(() =>
+    expect(received('skip-questions')).toEqual([
+      ['a', answer],
+      ['b', answer],
+    ]),
+  );
+
+  const onMissed = vi.fn();
+  act(() => room.handleAnswerQuestions('other', {}, onMissed));
+  await vi.waitFor(() => expect(received('skip-questions')).toHaveLength(3));
+  const [, refuse] = received('skip-questions')[2] as [string, (refusal: string | null) => void];
+  await act(async () => refuse('Only the host gives agents work here.'));
+  await waitFor(() => expect(onMissed).toHaveBeenCalledOnce());
+  expect(refusalAt('other').get()?.text).toBe('Only the host gives agents work here.');
 });

@@ -91,7 +91,8 @@ export function roomActions(
       void emit('approve-plan', plan, unlessRefused(onRefused)),
     dismissPlan: (messageId: string, onRefused: OnRefused) =>
       void emit('dismiss-plan', { messageId }, unlessRefused(onRefused)),
-    skipQuestions: (agentId: string) => void emit('skip-questions', agentId),
+    skipQuestions: (agentId: string, onRefused: OnRefused) =>
+      void emit('skip-questions', agentId, unlessRefused(onRefused)),
     decideApproval: (requestId: string, approved: boolean, alwaysAllow: boolean, onRefused: OnRefused) =>
       void emit(
         'tool-approval-decision',
