@@ -232,8 +232,10 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   expect((await save(['slack', 'in_app'])).status).toBe(200);
   world.server.ctx.config.slackHooks = slack.url;
   await world.owner.call('PUT', `/rooms/${seat.roomId}/slack-webhook`, { webhookUrl: `${slack.url}/room` });
-  await world.owner.call('PATCH', `/automations/${automation.id}`, { notificationOnly: false, ...seat });
+  const change = (patch: object) => world.owner.call('PATCH', `/automations/${automation.id}`, patch);
+  await change({ notificationOnly: false, ...seat });
   expect((await save(['slack'])).status).toBe(200);
+  expect((await change({ notificationOnly: true })).body.error).toMatch(/^No Slack webhook/);
 });
 
 test('a rule without texts of its own tells Slack the event in plain words', async () => {

@@ -164,7 +164,8 @@ function changeSettings(ctx: ServerContext, person: Person, before: AutomationRo
   if (changed.length === 0) return;
   const actionsBefore = JSON.parse(before.actions);
   requireActions(db, person, before.org_id, patch.actions ?? [], actionsBefore);
-  requireReachable(ctx, settings, settings.room_id === before.room_id ? actionsBefore : []);
+  const hasOtherWebhook = changed.includes('room_id') || changed.includes('notification_only');
+  requireReachable(ctx, settings, hasOtherWebhook ? [] : actionsBefore);
   const hasNewPrompt = changed.includes('prompt');
   const runsOtherwise = changed.some((key) => HOW_THEY_RUN.includes(key));
   if (hasNewPrompt) nameFiles(db, person.id, id, settings.prompt);
