@@ -178,6 +178,33 @@ test('finished work that waits for its machine when the swarm goes elsewhere can
   expect((await nextOnLaptop(swarm, 'smith')).taskId).toBe(smith.taskId);
 });
 
+test('what an agent was mentioned for and has done again elsewhere stops nothing that it was mentioned for since', async () => {
+  returnPatience(world.server.ctx).ms = 0;
+  const { person, machine } = await colleague('attic');
+  const { swarm, smith } = await builtBy(person, machine, 'team/mentioned');
+  await smith.end();
+  const mention = async (body: string) => (await swarm.act('directives', { body: `@smith ${body}` })).status;
+  expect(await mention('Rename it')).toBe(200);
+  const first = await swarm.next('smith');
+  machine.socket.off('worker:workspace-git');
+  await first.call('ledger_read');
+  machine.say(first.run, { kind: 'done', result: 'Done.' });
+  const isDelivering = () => openJobsOf(world.server.ctx.db, swarm.id).some(({ step }) => step === 'delivering');
+  await vi.waitUntil(isDelivering);
+  machine.socket.disconnect();
+  await move(swarm);
+  await (await nextOnLaptop(swarm, 'smith')).end();
+  const { length } = world.machine.prompts;
+  expect((await swarm.act('directives', { body: '@smith Test it' }, world.owner)).status).toBe(200);
+  const isSmiths = ({ prompt }: { prompt: string }) => prompt.startsWith('You are @smith,');
+  const last = world.cycleOf(await vi.waitUntil(() => world.machine.prompts.slice(length).find(isSmiths)));
+  const isWaiting = () => openJobsOf(world.server.ctx.db, swarm.id).some(({ left_place }) => left_place);
+  expect(isWaiting()).toBe(true);
+  await world.connect(person, machine.id);
+  await vi.waitUntil(() => !isWaiting());
+  expect(last.isOver()).toBe(false);
+});
+
 test('a branch whose pull request was refused at first counts as changed once', async () => {
   const { github } = world;
   const repository = 'team/refused';

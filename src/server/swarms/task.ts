@@ -1,6 +1,7 @@
 import type { SwarmRole, SwarmTask, SwarmTaskStatus } from '../../common/swarms';
 import type { Database } from '../core/database';
 import type { CycleRow } from './cycle';
+import { wakesOf } from './wake';
 
 /** What the schedule needs of a task. */
 export interface TaskHead {
@@ -43,9 +44,12 @@ export const taskById = (db: Database, swarmId: string, id: string): TaskRow | u
 export const taskHeldBy = (db: Database, agent: { id: string; swarm_id: string }): TaskRow | undefined =>
   selectTasks<TaskRow>(db, '*', "AND status = 'claimed' AND owner_id = ?", agent.swarm_id, agent.id)[0];
 
-/** Whether the agent is still at the task of this cycle, or at none as it was then. */
-export const isAtTaskOf = (db: Database, { swarm_id, agent_id, task_id }: CycleRow): boolean =>
-  task_id === (taskHeldBy(db, { id: agent_id, swarm_id })?.id ?? null);
+/** Whether the agent is still at the task of this cycle or, without one, at what woke it for this cycle. */
+export function isAtTaskOf(db: Database, { swarm_id, agent_id, task_id, wake_upto }: CycleRow): boolean {
+  const held = taskHeldBy(db, { id: agent_id, swarm_id });
+  if (held || task_id) return held?.id === task_id;
+  return wakesOf(db, swarm_id).some((wake) => wake.agent_id === agent_id && wake.id <= wake_upto);
+}
 
 /** Adds the task, or replaces the one with its id. */
 export const saveTask = (db: Database, task: Omit<TaskRow, 'updated_at'>) =>
