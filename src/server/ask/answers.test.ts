@@ -179,6 +179,21 @@ test('a source’s own brackets, pictures and secrets are no citations, pictures
   expect(JSON.stringify(answer)).not.toContain('hunter2');
 });
 
+test('what somebody has changed counts as theirs too, from that day on', async () => {
+  const [olaf, mira] = [await world.server.person('Olaf Berg'), await world.server.person('Mira Lund')];
+  const { code } = (await world.owner.call('POST', `/orgs/${world.orgId}/invites`, { role: 'admin' })).body.invite;
+  for (const each of [olaf, mira]) await each.call('POST', `/orgs/invites/${code}/join`);
+  const now = Date.now();
+  vi.setSystemTime(now - 40 * DAY_MS);
+  const id = await world.remember('Courier', 'Parcels go out with Nordpost.', { kind: 'decision' }, olaf);
+  vi.setSystemTime(now);
+  const content = 'Parcels go out with Bluebird.';
+  await mira.call('PATCH', `/brain/${world.orgId}/memories/${id}`, { content });
+  const by = `— Olaf Berg, changed by Mira Lund, ${TODAY}`;
+  expect((await ask('Who decided on Bluebird for the parcels?')).content).toContain(by);
+  expect((await ask('What did Mira decide this week?')).content).toContain(content);
+});
+
 test('a title that holds the answer is quoted too, and of a link its text', async () => {
   await world.remember('Banks rest on Sundays', 'No payout leaves then, see [the calendar](https://example.com/days).');
   const { content } = await ask('When do banks rest?');

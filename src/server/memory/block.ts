@@ -5,6 +5,7 @@ import { bestPassage, clip } from '../search/passages';
 import type { Question } from '../search/question';
 import { dayOf } from '../search/words';
 import type { Found } from './find';
+import { wordedAt, writersOf } from './memory';
 import { scopeOf } from './tags';
 
 const SCOPE_WORDS: Partial<Record<MemoryScope, string>> = { shared: 'workspace', user: 'personal', repo: 'repository' };
@@ -15,8 +16,8 @@ export const ID_LENGTH = 'mem_'.length + 8;
 
 function originOf({ id, tag, row, isUndone }: Found): string {
   const scope = SCOPE_WORDS[scopeOf(tag)] ?? scopeOf(tag);
-  const day = row && dayOf(row.created_at).replace(/(?<= \p{L}{3})\p{L}+/u, '');
-  const about = row ? [row.kind, scope, row.author_name, day, id.slice(0, ID_LENGTH)] : ['document', scope];
+  const day = row && dayOf(wordedAt(row)).replace(/(?<= \p{L}{3})\p{L}+/u, '');
+  const about = row ? [row.kind, scope, writersOf(row), day, id.slice(0, ID_LENGTH)] : ['document', scope];
   return `[${[...about, isUndone && 'its changes were undone since'].filter(Boolean).join(', ')}] `;
 }
 

@@ -73,7 +73,7 @@ export function editMemory(
   requireWriterOrProposer(ctx, curator, row);
   if (isRetired(row)) throw conflict('That memory was archived, so it can’t be changed.');
   transaction(ctx, () => {
-    const edited = updateMemory(ctx.db, row, edit);
+    const edited = updateMemory(ctx.db, row, edit, actorOf(curator));
     // What a person has corrected isn't learned again as it was.
     if (edited && edited.content !== row.content && AUTO_SOURCES.includes(row.source)) forgetFacts(ctx.db, row);
     if (edited) recordChange(ctx, edited, actorOf(curator), 'memory.edit');

@@ -35,6 +35,9 @@ export interface MemoryRow {
   gists: string | null;
   content: string;
   revised_at: number | null;
+  editor_id: string | null;
+  editor_name: string | null;
+  edited_at: number | null;
   is_by_agent: number;
   run_ids: string | null;
 }
@@ -79,10 +82,17 @@ function textColumns(texts: { title: string; content: string }) {
   return { title, content, preview, folded: `${title}\n${preview}`.toLowerCase() };
 }
 
+/** Whose words it holds. */
+export const writersOf = ({ author_name, editor_name }: MemoryRow, author = author_name): string =>
+  [author, editor_name && `changed by ${editor_name}`].filter(Boolean).join(', ');
+
+/** Since when it reads as it does. */
+export const wordedAt = ({ created_at, edited_at }: MemoryRow): number => edited_at ?? created_at;
+
 function reindexed(db: Database, id: string): MemoryRow {
   const row = memoryById(db, id)!;
   const { seq, status, title, content, kind } = row;
-  const about = [row.author_name, dayOf(row.created_at), kind, kind === 'decision' ? 'decided' : ''].join(' ');
+  const about = [writersOf(row), dayOf(wordedAt(row)), kind, kind === 'decision' ? 'decided' : ''].join(' ');
   if (status === 'active' || status === 'proposed')
     indexText(memoryIndex(db, row.org_id), seq, { title, body: content, about });
   else unindexText(memoryIndex(db, row.org_id), seq);
@@ -135,15 +145,27 @@ type Changes = Partial<
   >
 >;
 
-/** Answers the changed row, or null when it was like that already. */
-export function updateMemory(db: Database, row: MemoryRow, changes: Changes): MemoryRow | null {
+/** Answers the changed row, or null when it was like that already. An `editor` is whoever chose new words for it. */
+export function updateMemory(
+  db: Database,
+  row: MemoryRow,
+  changes: Changes,
+  editor?: { id: string; name: string },
+): MemoryRow | null {
   const texts = textColumns({ title: changes.title ?? row.title, content: changes.content ?? row.content });
   const gists = texts.content === row.content ? undefined : null;
   if (!updateRow(db, 'memories', row.id, { ...changes, ...texts, gists })) return null;
   const now = Math.max(Date.now(), row.updated_at + 1);
   const { pinned = row.pinned } = changes;
-  const isRevised = texts.title !== row.title || texts.content !== row.content || pinned !== row.pinned;
-  updateRow(db, 'memories', row.id, { updated_at: now, ...(isRevised && { revised_at: now }) });
+  const isReworded = texts.title !== row.title || texts.content !== row.content;
+  const isRevised = isReworded || pinned !== row.pinned;
+  const isOwn = editor?.id === row.author_id && !row.is_by_agent;
+  updateRow(db, 'memories', row.id, {
+    updated_at: now,
+    ...(isRevised && { revised_at: now }),
+    ...(isReworded &&
+      editor && { edited_at: now, editor_id: isOwn ? null : editor.id, editor_name: isOwn ? null : editor.name }),
+  });
   return reindexed(db, row.id);
 }
 

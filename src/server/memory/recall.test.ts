@@ -190,6 +190,18 @@ test('an agent isn’t told its own words, and replaces what isn’t true any mo
   expect(blockOf(await here.promptFor('What is the payout limit?'))).toContain('five');
 });
 
+test('an agent replaces nothing that a person has changed since it was told that', async () => {
+  const { write, list, brain, owner, room } = await memoryTeam(server);
+  const here = await room();
+  const { id } = await write('We deploy on Tuesdays', here.scope);
+  const run = await here.ask('When do we deploy? From now on on Thursdays');
+  await brain(owner, 'PATCH', `/memories/${id}`, { content: 'On Fridays, and never in December.' });
+  const newer = { title: 'We deploy on Thursdays', content: 'Said in the chat.', kind: 'decision', replaces: id };
+  expect(await run.call('plove_save_memory', newer)).toMatch(/^Proposed as .* stays in force: somebody has changed it/);
+  expect((await list(`room=${here.id}&status=active`)).map((each) => each.id)).toEqual([id]);
+  await run.finish('Fine.', []);
+});
+
 test('of agents’ notes only what bears on the task and still holds is told, once in a conversation', async () => {
   const { write, learned, room } = await memoryTeam(server);
   await write('Payouts are approved by Kim', { kind: 'constraint' });

@@ -187,4 +187,14 @@ export const memoryMigrations = [
   `-- Whether GitHub was asked under which other names the repository may be known.
    ALTER TABLE memory_repos ADD COLUMN is_settled INTEGER NOT NULL DEFAULT 0;
    UPDATE memory_repos SET is_settled = 1;`,
+  `-- Who has changed its words last, unless its author did, and when.
+   ALTER TABLE memories ADD COLUMN editor_id TEXT;
+   ALTER TABLE memories ADD COLUMN editor_name TEXT;
+   ALTER TABLE memories ADD COLUMN edited_at INTEGER;
+   UPDATE memories SET edited_at = e.created_at,
+       editor_id = iif(e.actor_id IS author_id AND is_by_agent = 0, NULL, e.actor_id),
+       editor_name = iif(e.actor_id IS author_id AND is_by_agent = 0, NULL, e.actor_name)
+     FROM (SELECT memory_id, actor_id, actor_name, created_at, max(seq) FROM memory_audit
+       WHERE action = 'memory.edit' GROUP BY memory_id) e
+     WHERE id = e.memory_id AND revised_at IS NOT NULL;`,
 ];

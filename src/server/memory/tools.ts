@@ -109,7 +109,11 @@ function saveMemory(
   const reader = readerOf(db, orgId, caller.personId);
   if (!isTeamWide(tag)) requireWriter(ctx, reader, tag);
   else if (!reader.reads(tag)) throw forbidden('A guest’s run saves only to its room. Save it without a scope.');
+  // Nobody but a person replaces what a person has pinned, or changed since the agent was told it.
+  const isChangedSince = (replaced?.edited_at ?? 0) > receipt.created_at;
   const isProposal =
+    isChangedSince ||
+    replaced?.pinned === 1 ||
     tag === 'shared' ||
     receipt.run_kind === 'automation' ||
     !putsInForce(ctx, reader, tag, ordersOf(db, run)) ||
@@ -120,8 +124,8 @@ function saveMemory(
       ? seatOf(db, run.room_id, run.agent_id).label
       : `${personBehind(db, caller.personId).name}’s agent`;
 
-  // Whoever may only propose takes nothing out of force, and nobody but a person what a person has pinned.
-  const isReplacing = replaced && !isProposal && !replaced.pinned;
+  // Whoever may only propose takes nothing out of force.
+  const isReplacing = replaced && !isProposal;
   return transaction(ctx, () => {
     countSave(db, receipt);
     // Before the new one is stored, which may say almost the same.
@@ -152,7 +156,10 @@ function saveMemory(
       return `Saved as ${kept.row.id}, in place of ${replaced.id}.`;
     }
     if (replaced) {
-      return `Proposed as ${kept.row.id}. ${replaced.id} stays in force: only a person can replace it. Tell yours that it isn’t true any more.`;
+      const proposed = `Proposed as ${kept.row.id}. ${replaced.id} stays in force:`;
+      return isChangedSince
+        ? `${proposed} somebody has changed it since you read it. Look with plove_search_memory what it says now.`
+        : `${proposed} only a person can replace it. Tell yours that it isn’t true any more.`;
     }
     if (!kept.isNew) return `The team’s memory has that already (${kept.row.id}).`;
     return isProposal

@@ -2,7 +2,7 @@ import { AUTO_SOURCES, type MemoryKind, type MemorySource } from '../../../commo
 import type { Database } from '../../core/database';
 import { readAside } from '../../core/read-aside';
 import { searchMemories, tellsOfUndone } from '../../memory/find';
-import { type MemoryRow, memoryById, memoryIndex, SEARCHED } from '../../memory/memory';
+import { type MemoryRow, memoryById, memoryIndex, SEARCHED, wordedAt, writersOf } from '../../memory/memory';
 import { readableTags } from '../../memory/reader';
 import { optionsOf } from '../../memory/settings';
 import { IN_TAGS, type Tag } from '../../memory/tags';
@@ -33,16 +33,25 @@ const labelOf = (db: Database, agentId: string | null) =>
     .pluck()
     .get(agentId ?? '') ?? 'An agent';
 
+/** Whose words it holds; null stands for an agent. */
+const personsOf = ({ source, author_id, editor_id }: MemoryRow): (string | null)[] => [
+  ...(editor_id ? [editor_id] : []),
+  BY_AGENTS.includes(source) ? null : author_id,
+];
+
 export function foundMemory(asking: Search, row: MemoryRow): Found {
   const {
     ctx: { db },
     reach,
     intent,
   } = asking;
-  const { id, tag, kind, source, title, content, author_id, agent_id, author_name, created_at: at } = row;
+  const { id, tag, kind, source, title, content, author_id, agent_id, author_name } = row;
+  const at = wordedAt(row);
   const isByAgent = BY_AGENTS.includes(source);
   const isUndone = tellsOfUndone(db, row);
-  const who = isByAgent ? labelOf(db, agent_id) : author_name;
+  const who = writersOf(row, isByAgent ? labelOf(db, agent_id) : author_name);
+  const personIds = personsOf(row);
+  const personId = personIds.find((each) => each && intent.people?.ids.includes(each)) ?? personIds.at(-1);
   return {
     kind: 'memory',
     id,
@@ -51,7 +60,7 @@ export function foundMemory(asking: Search, row: MemoryRow): Found {
     href: memoryHref(reach.orgId, id, tag),
     at,
     score: 1,
-    passages: [{ text: content, who, personId: isByAgent ? null : author_id, at, isUndone }],
+    passages: [{ text: content, who, personId, at, isUndone }],
     isAsked: subjectWords(intent).length === 0 && !intent.pinned,
     isByAgent,
     isLearned: AUTO_SOURCES.includes(source) && source !== 'agent_proposed' && source !== 'connector',
@@ -68,9 +77,10 @@ export async function writtenDownIn(asking: Search, limit: number, kind?: Memory
   const rows = await readAside<MemoryRow>(
     ctx.db,
     `SELECT m.* FROM ${SEARCHED} WHERE m.org_id = @orgId AND m.status = 'active' AND m.tag ${IN_TAGS}
-       AND m.source NOT IN (SELECT value FROM json_each(@agents)) AND m.created_at >= @from AND m.created_at < @to
+       AND m.source NOT IN (SELECT value FROM json_each(@agents)) AND ifnull(m.edited_at, m.created_at) >= @from
+       AND ifnull(m.edited_at, m.created_at) < @to
        ${kind ? 'AND m.kind = @kind' : ''}
-       ${personIds ? 'AND m.author_id IN (SELECT value FROM json_each(@personIds))' : ''}
+       ${personIds ? 'AND (m.author_id IN (SELECT value FROM json_each(@personIds)) OR m.editor_id IN (SELECT value FROM json_each(@personIds)))' : ''}
      ORDER BY m.seq DESC LIMIT @limit`,
     {
       orgId: reach.orgId,
@@ -111,8 +121,7 @@ export async function memoryStep(asking: Search): Promise<StepResult> {
     }),
   });
   const hits = matching.filter(
-    ({ tag, created_at: at, author_id, source }) =>
-      !withheld.has(tag) && isWithin(bounds, at, BY_AGENTS.includes(source) ? null : author_id),
+    (row) => !withheld.has(row.tag) && personsOf(row).some((id) => isWithin(bounds, wordedAt(row), id)),
   );
   const found = hits
     .slice(0, options.limit)
