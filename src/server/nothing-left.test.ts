@@ -30,6 +30,8 @@ const OF_NO_WORKSPACE = [
   'sign_in_addresses',
   'sign_up_codes',
   'cli_auth_modes',
+  // Sealed, and for an hour.
+  'saved_answers',
 ];
 
 /** A deleted workspace's links and machine ids stay taken, so that nobody else can answer under them. */

@@ -10,7 +10,7 @@ import type { ServerConfig } from './config';
 import type { Database, Schema } from './database';
 import { Failure, sentenceFor } from './failure';
 import { parseLimited } from './limited-parse';
-import { createOnce, type Once } from './once';
+import type { Once } from './once';
 import { sendFailurePage } from './pages/page';
 import { letOthersOn, readBody } from './read-body';
 import type { Secrets } from './secrets';
@@ -140,7 +140,7 @@ const noCompiler = () => () => {
 
 const isApi = (url: string) => url.startsWith('/api/');
 
-export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
+export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>, once: Once): App {
   const app = Fastify({
     bodyLimit: PAGE_BODY_LIMIT,
     requestTimeout: ARRIVAL_MS,
@@ -157,7 +157,7 @@ export function createApp({ webUrl }: Pick<ServerConfig, 'webUrl'>): App {
     // Every value is one text: a parameter given twice counts once.
     routerOptions: { maxParamLength: 512, querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
   }).withTypeProvider<ZodTypes>();
-  app.decorate('once', createOnce());
+  app.decorate('once', once);
 
   // A request without a body counts as an empty record.
   app.setValidatorCompiler<z.ZodType>(({ schema }) => (data) => {

@@ -1,5 +1,7 @@
+import type { SavedAnswers } from './saved-answers';
+
 /** Somebody may have to wait for their line that long. */
-const KEPT_MS = 60 * 60_000;
+export const KEPT_MS = 60 * 60_000;
 /** Of all answers together. That of a long swarm has some megabytes. */
 const MAX_LENGTH = 16 * 1024 * 1024;
 
@@ -12,7 +14,7 @@ export type Once = (key: string, work: () => Promise<Answer>) => Promise<Answer>
  * Whoever loses their line before the answer can't know whether a request was carried out, and sends it again under the
  * same id. They get the first one's answer, so that nothing is there twice. What failed is tried anew.
  */
-export function createOnce(): Once {
+export function createOnce(saved: SavedAnswers): Once {
   const underWay = new Map<string, Promise<Answer>>();
   /** The oldest first. */
   const done = new Map<string, { answer: Answer; at: number }>();
@@ -20,6 +22,7 @@ export function createOnce(): Once {
   const sizeOf = (key: string, answer: Answer) => key.length + (answer?.length ?? 0);
 
   function keep(key: string, answer: Answer): void {
+    saved.save(key, String(answer ?? ''));
     done.set(key, { answer, at: Date.now() });
     held += sizeOf(key, answer);
     for (const [old, { answer, at }] of done) {
@@ -34,6 +37,8 @@ export function createOnce(): Once {
     if (known) return known.answer;
     // It may be given up because its sender is gone.
     if (underWay.has(key)) return underWay.get(key)!.catch(() => once(key, work));
+    const ofBefore = saved.read(key);
+    if (ofBefore !== undefined) return ofBefore || undefined;
     const answer = work();
     underWay.set(key, answer);
     try {

@@ -54,6 +54,8 @@ test('a change that its sender asks for again after a lost line is made once, an
   expect(await make(one, 'Team')).toEqual(first);
   expect(await make(two, '')).toHaveProperty('error');
   for (const id of [two, three]) expect(await make(id, 'Team')).not.toHaveProperty('error');
+  await server.restart();
+  expect(await make(one, 'Team')).toEqual(first);
   expect(JSON.stringify((await call('GET', '/orgs')).body).match(/"name":"Team"/g)).toHaveLength(3);
   // What many scripts send there isn't an id.
   for (const _ of [1, 2]) await make('XMLHttpRequest', 'Scripted');

@@ -15,9 +15,11 @@ import type { ServerConfig } from './config';
 import { migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
 import { keepLogShort } from './keep-log-short';
+import { createOnce, KEPT_MS } from './once';
 import { FOREIGN_HOST, isOwnHost } from './own-host';
 import { closeReaders } from './read-aside';
 import { type ReservedPort, reservePort } from './reserve-port';
+import { openSavedAnswers, SAVED_ANSWERS } from './saved-answers';
 import { openSecrets } from './secrets';
 import { limitedParser, limitPolling, limitStrangers, MAX_SOCKET_MESSAGE } from './socket-limits';
 
@@ -60,10 +62,10 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
   const { folder, url } = port;
   const secrets = openSecrets(folder.path('secret.key'));
   const db = openDatabase(folder.path('server.db'), config.shrinksData);
-  migrate(db, features);
+  migrate(db, [SAVED_ANSWERS, ...features]);
   const stopCheckpoints = keepLogShort(db);
 
-  const app = createApp(config);
+  const app = createApp(config, createOnce(openSavedAnswers(db, secrets, KEPT_MS)));
   const io = new SocketServer(app.server, {
     maxHttpBufferSize: MAX_SOCKET_MESSAGE,
     parser: limitedParser,
