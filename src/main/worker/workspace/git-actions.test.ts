@@ -228,6 +228,7 @@ describe('branches and stashes', () => {
   });
 
   it.each([false, true])('names the files in which a stash conflicts, selected: %s', async (isStaged) => {
+    runGit(repo, 'config', 'rerere.enabled', 'true');
     writeFiles(repo, { 'a.txt': 'stashed\n' });
     if (isStaged) runGit(repo, 'add', 'a.txt');
     await act(repo, { action: 'stash', op: 'push' });

@@ -4,8 +4,12 @@ import { type CliFailure, execCli, ownEnv } from '../process';
 
 const MAX_OUTPUT = 8 * 1024 * 1024;
 
-/** Machine-readable whatever the person's own settings say: plain names, no colours, no outside diff program. */
-const PLAIN = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'];
+/** What Nuvra relies on, whatever the person's own settings say: "origin", plain names, no colours, whole histories. */
+const PLAIN = ['core.quotePath=false', 'color.ui=false', 'clone.defaultRemoteName=origin', 'log.showRoot=true'].flatMap(
+  (setting) => ['-c', setting],
+);
+/** What git tells of the resolutions that it remembers for people who want that. It is no reason for anything. */
+const REMEMBERED = /^(Recorded (preimage|resolution) for|(Resolved|Staged) '.*' using previous resolution).*\n?/gm;
 
 export interface GitOptions {
   /** Milliseconds; 0 for as long as it takes. */
@@ -106,6 +110,7 @@ async function inWords(folder: string, args: string[], options: GitOptions, fail
   const words = stderr
     .replace(/^.*\r(?!\n)/gm, '')
     .replace('Index was not unstashed.', '')
+    .replace(REMEMBERED, '')
     .trim();
   const conflicts = stdout.match(/^CONFLICT .*/gm)?.join('\n');
   if (!words && !conflicts && code === 1) return new Error(`${nameOf(args)} failed and gave no reason`);

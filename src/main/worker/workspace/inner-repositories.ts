@@ -142,7 +142,7 @@ export const commonFolder = async (folder: string) =>
 
 /** Whether a linked worktree has anything that neither GitHub nor the branch here has, be it as another commit. */
 async function hasWorktreeWork(top: string, worktree: string): Promise<boolean> {
-  if ((await queryGit(worktree, ['status', '--porcelain'], ALL_NAMES)).trim()) return true;
+  if ((await queryGit(worktree, ['status', '--porcelain', '--untracked-files=normal'], ALL_NAMES)).trim()) return true;
   const [here, there] = [await commitAt(top, 'HEAD'), await commitAt(worktree, 'HEAD')];
   if (!there) return false;
   const range = here ? ['--cherry-pick', '--right-only', '--no-merges', `${here}...${there}`] : [there];

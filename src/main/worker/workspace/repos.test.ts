@@ -31,6 +31,8 @@ beforeAll(async () => {
   for (let at = 0; at < 60; at++) runGit(source, 'commit', '-q', '--allow-empty', '-m', `Step ${at}`);
   runGit(source, 'tag', 'v1');
   makeRemote(home.path, 'team/app', source);
+  // As people have it who work on forks.
+  runGit(source, 'config', '--global', 'clone.defaultRemoteName', 'upstream');
 });
 afterAll(() => {
   github.close();
