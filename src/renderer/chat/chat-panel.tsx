@@ -25,6 +25,7 @@ import { personMessage, startsAnew, transcriptRows } from './list/transcript-row
 import { type MessageActions, MessageBubble, type SenderAvatar } from './message/message-bubble';
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
+import { PendingApprovalsContext } from './message/tools/awaited-call';
 import { placeRequests, unplacedRequests } from './timeline/approvals';
 import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline/timeline';
 
@@ -197,38 +198,40 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
 
   return (
     <TranscriptPlaceContext value={place}>
-      <RowScroller
-        ref={props.scroller}
-        placeId={`agent:${filterAgentId}`}
-        rows={rows}
-        heightOf={rowHeight}
-        textOf={rowText}
-        renderRow={(row) => <Row key={row.key} row={row} />}
-        onLoadOlder={hasMoreHistory && !loadingOlderHistory ? props.loadOlderHistory : undefined}
-        isLoadingOlder={hasMoreHistory && loadingOlderHistory}
-        renderHead={(loadOlder) =>
-          hasMoreHistory && (
-            <div className="flex justify-center pt-3">
-              <LoadOlder loading={loadingOlderHistory} onLoad={loadOlder} />
+      <PendingApprovalsContext value={pendingApprovals}>
+        <RowScroller
+          ref={props.scroller}
+          placeId={`agent:${filterAgentId}`}
+          rows={rows}
+          heightOf={rowHeight}
+          textOf={rowText}
+          renderRow={(row) => <Row key={row.key} row={row} />}
+          onLoadOlder={hasMoreHistory && !loadingOlderHistory ? props.loadOlderHistory : undefined}
+          isLoadingOlder={hasMoreHistory && loadingOlderHistory}
+          renderHead={(loadOlder) =>
+            hasMoreHistory && (
+              <div className="flex justify-center pt-3">
+                <LoadOlder loading={loadingOlderHistory} onLoad={loadOlder} />
+              </div>
+            )
+          }
+        >
+          {unplaced.map((request) => (
+            <ApprovalRow key={request.id} request={request} />
+          ))}
+          {props.sending?.map((message, index, sending) => (
+            <div key={message.id} title="On its way" className="dimmed">
+              <MessageBubble
+                message={message}
+                showAvatar={startsAnew(message, sending[index - 1] ?? personMessage(items.at(-1)))}
+                roomId={props.roomId}
+                senderAvatar={props.avatarFor?.(message.senderUserId, message.senderName || 'User')}
+              />
             </div>
-          )
-        }
-      >
-        {unplaced.map((request) => (
-          <ApprovalRow key={request.id} request={request} />
-        ))}
-        {props.sending?.map((message, index, sending) => (
-          <div key={message.id} title="On its way" className="dimmed">
-            <MessageBubble
-              message={message}
-              showAvatar={startsAnew(message, sending[index - 1] ?? personMessage(items.at(-1)))}
-              roomId={props.roomId}
-              senderAvatar={props.avatarFor?.(message.senderUserId, message.senderName || 'User')}
-            />
-          </div>
-        ))}
-        {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
-      </RowScroller>
+          ))}
+          {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
+        </RowScroller>
+      </PendingApprovalsContext>
     </TranscriptPlaceContext>
   );
 }

@@ -1,8 +1,10 @@
-import { CircleCheck, LoaderCircle, Undo2 } from 'lucide-react';
+import { CircleCheck, LoaderCircle, ShieldAlert, Undo2 } from 'lucide-react';
 import { useState } from 'react';
+import { WAITS_FOR_APPROVAL } from '../../../../common/approval-modes';
 import type { ChatMessage } from '../../../../common/chat';
 import { Button } from '../../../kit/button';
 import { type Store, useStore } from '../../../lib/store';
+import { useIsAwaited } from './awaited-call';
 import { ElapsedTime } from './elapsed-time';
 
 /** Answers why the change can't be taken back, or null once it is. */
@@ -25,23 +27,32 @@ interface Props {
 
 /** The right end of a call's title line: its state, and the way to take its change back. */
 export function CallExtra({ message, steps, onRevertMessage }: Props) {
-  const { status, diffPatch, canRevert, reverted, ts } = message;
+  const { status, diffPatch, canRevert, reverted } = message;
   return (
     <span className="ml-auto flex shrink-0 items-center gap-1.5">
       {onRevertMessage && diffPatch && canRevert !== false && status === 'done' && !reverted && (
         <Revert message={message} steps={steps} onRevertMessage={onRevertMessage} />
       )}
       {status === 'streaming' ? (
-        <>
-          <ElapsedTime since={ts} />
-          <LoaderCircle size={14} aria-label="running" className="animate-work text-accent" />
-        </>
+        <AtWork message={message} />
       ) : status === 'error' ? (
         <span className="text-sm text-danger-text">error</span>
       ) : (
         <CircleCheck size={14} strokeWidth={1.75} aria-label="done" className="text-success" />
       )}
     </span>
+  );
+}
+
+function AtWork({ message }: { message: ChatMessage }) {
+  if (useIsAwaited(message)) {
+    return <ShieldAlert size={14} strokeWidth={1.75} aria-label={WAITS_FOR_APPROVAL} className="text-warning" />;
+  }
+  return (
+    <>
+      <ElapsedTime since={message.ts} />
+      <LoaderCircle size={14} aria-label="running" className="animate-work text-accent" />
+    </>
   );
 }
 

@@ -147,6 +147,10 @@ export const subjectIn = (inputs: Record<string, unknown>): string | undefined =
     | string
     | undefined;
 
+/** The first line of a command, without the shell that it is handed to. */
+export const commandIn = (text: string): string =>
+  text.trim().replace(SHELL, '$2').split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
+
 function subjectOf(message: ChatMessage, { inputs = {} }: ToolCallIo): string | undefined {
   const isCommand = toolCategoryFor(message) === 'terminal';
   const file = !isCommand && resolveToolPath(message);
@@ -154,7 +158,7 @@ function subjectOf(message: ChatMessage, { inputs = {} }: ToolCallIo): string | 
   if (file && !ARGUMENTS.test(file)) return endOfPath(file);
   // A command of several lines, and one that still runs, stand in the content alone.
   const text = subjectIn(inputs) ?? (isCommand ? message.content.replace(/^\$ /, '') : '');
-  const line = text.trim().replace(SHELL, '$2').split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
+  const line = commandIn(text);
   return ARGUMENTS.test(line) ? undefined : line || undefined;
 }
 

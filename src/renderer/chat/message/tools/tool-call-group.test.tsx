@@ -2,12 +2,13 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ChatMessage } from '../../../../common/chat';
+import type { ChatMessage, ToolApprovalRequest } from '../../../../common/chat';
 import { installDesktop } from '../../../testing/desktop';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { formatElapsed } from './elapsed-time';
 
 installDesktop();
+const { PendingApprovalsContext } = await import('./awaited-call');
 const { ToolCallGroup } = await import('./tool-call-group');
 
 afterEach(cleanup);
@@ -48,6 +49,37 @@ test('a group that starts at work is open and stays so', () => {
   rerender(<ToolCallGroup entries={calls({ toolName: 'Bash' })} />);
   screen.getByText('Bash');
   screen.getByRole('button', { name: 'Used 1 tool' });
+});
+
+test('a call that waits for approval doesn’t count its seconds, and others go on', () => {
+  const asked = { id: 'q', agentId: 'a', status: 'pending', detail: '', path: '' } as const;
+  const requests: ToolApprovalRequest[] = [
+    { ...asked, toolName: 'Bash', detail: 'make\nmake test' },
+    { ...asked, toolName: 'Edit', detail: '@@ -1 +1 @@', path: '/private/tmp/project/src/a.ts' },
+    { ...asked, toolName: 'linear__create_comment', detail: '{\n  "body": "Hi"\n}' },
+  ];
+  const streaming = [
+    { toolName: 'Bash', content: "/bin/bash -lc 'make\nmake test'" },
+    { toolName: 'Bash', content: 'make install' },
+    { toolName: 'Edit', content: '/tmp/project/src/a.ts' },
+    { toolName: 'Edit', content: '/tmp/project/src/b.ts' },
+    { toolName: 'mcp__plove_hub__call_tool', content: '{"name":"linear__create_comment"}' },
+    { toolName: 'Bash', content: 'make', agentId: 'b' },
+  ].map((call) => ({ ...call, status: 'streaming' as const }));
+  render(
+    <PendingApprovalsContext value={requests}>
+      <ToolCallGroup entries={calls(...streaming)} />
+    </PendingApprovalsContext>,
+  );
+  const marks = screen.getAllByLabelText(/^(running|Waits for approval)$/);
+  expect(marks.map((mark) => mark.getAttribute('aria-label') === 'running')).toEqual([
+    false,
+    true,
+    false,
+    true,
+    false,
+    true,
+  ]);
 });
 
 test('kinds beyond ten are counted', () => {
