@@ -99,7 +99,7 @@ it('a call that its tool gives up is called off, also when the workspace is away
   expect(told).toEqual(Array(3).fill({ requestId: names[0] }));
 });
 
-it('only the tool of the run is let through, and a refusal after the first events ends the call', async () => {
+it('only the tool of the run is let through, and a refusal after the first events is told as one', async () => {
   const asked: unknown[] = [];
   const workspace = httpServer((request, response) => {
     asked.push(request.url);
@@ -115,9 +115,11 @@ it('only the tool of the run is let through, and a refusal after the first event
     workspace.close();
   });
   const ask = (authorization: string) =>
-    fetch(relay.servers.room!.url, { method: 'POST', body: '{}', headers: { authorization } });
+    fetch(relay.servers.room!.url, { method: 'POST', body: '{"id":7}', headers: { authorization } });
   expect((await ask('Bearer y')).status).toBe(404);
   expect(asked).toEqual([]);
-  await expect((await ask('Bearer x')).text()).rejects.toThrow();
+  const [first, refusal] = (await (await ask('Bearer x')).text()).split(/\n\n(?:event: message\n)?/);
+  expect(first).toBe('data: one');
+  expect(JSON.parse(refusal!.slice('data: '.length))).toMatchObject({ id: 7, error: { message: 'This run is over.' } });
   expect(asked).toHaveLength(2);
 });

@@ -2,9 +2,12 @@ import { randomUUID } from 'node:crypto';
 import http, { type IncomingMessage, type ServerResponse } from 'node:http';
 import https from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { AGE_HEADER, CALL_HEADER, REPEATED_HEADER } from '../../common/worker';
 import type { McpServerSpec } from './backend';
+import { parseRecord } from './backends/project-file';
+import { asText, compactJson } from './events/json';
 
 // Agent tools give up a call as soon as its line is lost, and some of them all later calls too. So they call here, and
 // what they ask is brought to the workspace again until that has answered. It does each call once.
@@ -133,6 +136,12 @@ function endOfEvents(before: Buffer | undefined, piece: Buffer): number {
   return before?.at(-1) === NEW_LINE && piece[0] === NEW_LINE ? 1 : 0;
 }
 
+function refusalEvent(body: Buffer, refusal: string): string {
+  const { id } = parseRecord(body.toString()) ?? {};
+  const error = { code: -32000, message: asText(parseRecord(refusal)?.error) || 'The workspace refused this call.' };
+  return `event: message\ndata: ${compactJson({ jsonrpc: '2.0', id, error })}\n\n`;
+}
+
 function bring(
   request: IncomingMessage,
   response: ServerResponse,
@@ -164,9 +173,11 @@ function bring(
         const hasEvents = answer.headers['content-type']?.includes('event-stream');
         if (!response.headersSent) response.writeHead(statusCode, without(answer.headers));
         else if (!hasEvents) {
-          // A refusal can't be told any more in an answer that has begun with events.
-          over('answered');
-          return void response.destroy();
+          // The answer has begun with events, so the refusal is one too.
+          text(answer)
+            .then((refusal) => response.end(refusalEvent(body, refusal)))
+            .then(() => over('answered'), lost);
+          return;
         }
         // What comes after a lost line begins with a whole event.
         let rest: Buffer[] = [];
