@@ -291,7 +291,10 @@ test('a visual is stored as a message of the run without waiting for anybody', a
   expect(await room.call('plove_visual_catalog')).toContain('## Timeline');
   const spec = (props: object) => ({ root: 'a', elements: { a: { type: 'Badge', props } } });
   expect(await room.call('plove_show_visual', { spec: spec({}) })).toMatch(/"a" \(Badge\), props.text/);
-  await room.call('plove_show_visual', { spec: spec({ text: 'Green', onClick: 'x' }), caption: 'Build' });
+  // As after a restart that lost the first answer.
+  for (const _ of [1, 2]) {
+    await room.call('plove_show_visual', { spec: spec({ text: 'Green', onClick: 'x' }), caption: 'Build' });
+  }
   const replies = () => window.messages.filter(({ role }) => role === 'assistant');
   await vi.waitFor(() => expect(replies()).toHaveLength(1));
   expect(replies()[0]).toMatchObject({ role: 'assistant', agentId, content: '', status: 'done' });

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { addMessage } from '../runs/messages';
+import { showOnce } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { agentTool, type RoomToolSet } from './tools';
 import { EXAMPLE_SPEC, visualGuide } from './visual-guide';
@@ -31,10 +31,9 @@ export const visualTools = (ctx: ServerContext): RoomToolSet => ({
       }),
       // It is a way of answering: no more a change than the reply's text.
       effect: 'read',
-      call({ roomId, agentId, run }, { spec, caption }) {
-        const ui = { spec: readVisualSpec(spec), ...(caption && { caption }) };
-        addMessage(ctx, { roomId, agentId, role: 'assistant', content: '', status: 'done', ui }, { runId: run?.id });
-        return `People see the visual ${standsBelow(run) ? 'below' : 'above'} what you write next. Don’t repeat its figures in your reply.`;
+      call(caller, { spec, caption }) {
+        showOnce(ctx, caller, ['ui', { spec: readVisualSpec(spec), ...(caption && { caption }) }]);
+        return `People see the visual ${standsBelow(caller.run) ? 'below' : 'above'} what you write next. Don’t repeat its figures in your reply.`;
       },
     }),
   ],

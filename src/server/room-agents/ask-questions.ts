@@ -8,7 +8,7 @@ import { broadcastAgents } from '../rooms/info';
 import { requireRoomRole } from '../rooms/room';
 import { seatOf, updateSeat } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
-import { addMessage } from '../runs/messages';
+import { showOnce } from '../runs/messages';
 
 const question = z.object({
   question: z.string().trim().min(1).max(2000),
@@ -34,13 +34,8 @@ export function questionTools(ctx: ServerContext): RoomToolSet {
     input: z.object({ questions: z.array(question).min(1).max(10) }),
     // It works in plan mode and never waits for an approval.
     effect: 'read',
-    call({ roomId, agentId, run }, input) {
-      const questions = parseQuestionToolArgs(input);
-      addMessage(
-        ctx,
-        { roomId, agentId, role: 'assistant', content: '', status: 'done', questions },
-        { runId: run?.id },
-      );
+    call(caller, input) {
+      showOnce(ctx, caller, ['questions', parseQuestionToolArgs(input)]);
       return 'The questions are shown. End your turn now, without repeating them: the answers come as the next message.';
     },
   });

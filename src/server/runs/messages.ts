@@ -94,6 +94,26 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
   return added;
 }
 
+/**
+ * What an agent shows by a call. The call may come again when its answer was lost in a restart, and a run has no reason
+ * to show the very same twice.
+ */
+export function showOnce(
+  ctx: ServerContext,
+  { roomId, agentId, run }: { roomId: string; agentId: string; run?: { id: string } },
+  [field, shown]: ['questions', ChatMessage['questions']] | ['ui', ChatMessage['ui']],
+): void {
+  const isShown = ctx.db
+    .prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NULL AND body -> ? = ?')
+    .get(run?.id, `$.${field}`, JSON.stringify(shown));
+  if (isShown) return;
+  addMessage(
+    ctx,
+    { roomId, agentId, role: 'assistant', content: '', status: 'done', [field]: shown },
+    { runId: run?.id },
+  );
+}
+
 /** Writes the new state of a message without telling anybody. */
 export function saveMessage(ctx: ServerContext, message: ChatMessage, path?: string): void {
   countChange(ctx, message.roomId);
