@@ -5,7 +5,7 @@ const PLACE = 'nuvra:unanswered';
 /** As long as the server knows them. */
 const KEPT_MS = 60 * 60_000;
 
-type Unanswered = Record<string, { id: string; at: number }>;
+type Unanswered = Record<string, { id: string; at: number; path?: string }>;
 
 const recent = (): Unanswered =>
   Object.fromEntries(
@@ -22,10 +22,10 @@ function store(unanswered: Unanswered): void {
  * answer, and then asks for the same once more. Call `onMade` when the whole answer is there; after a refusal the server
  * takes the same name for another try.
  */
-export function requestIdFor(asked: unknown): { id: string; onMade: () => void } {
-  const print = fingerprint(asked);
+export function requestIdFor(path: string, body: unknown): { id: string; onMade: () => void } {
+  const print = fingerprint([path, body]);
   const unanswered = recent();
-  const asking = unanswered[print] ?? { id: crypto.randomUUID(), at: Date.now() };
+  const asking = unanswered[print] ?? { id: crypto.randomUUID(), at: Date.now(), path };
   store({ ...unanswered, [print]: asking });
   return {
     id: asking.id,
@@ -35,3 +35,7 @@ export function requestIdFor(asked: unknown): { id: string; onMade: () => void }
     },
   };
 }
+
+/** What was asked for there and not answered isn't tried again: the same words are meant anew from now on. */
+export const giveUpRequests = (path: string): void =>
+  store(Object.fromEntries(Object.entries(recent()).filter(([, asked]) => asked.path !== path)));

@@ -4,6 +4,7 @@ import { installDesktop } from '../testing/desktop';
 
 installDesktop();
 const { apiJson, PLAN_LIMIT_EVENT } = await import('./request');
+const { giveUpRequests } = await import('./request-ids');
 const { setTokenGetter } = await import('./token');
 const { REQUEST_ID } = await import('../../common/request-id');
 const { fetchMachineDirs, fetchMachineRuns } = await import('./machines');
@@ -121,13 +122,20 @@ it('makes the same thing under the same id until there is an answer, and then an
   for (const _ of [1, 2]) await ask('Cut');
   expect(ids[7]).toBe(ids[6]);
 
+  // The text was emptied meanwhile, and the same words are written anew.
+  outcomes.push(new TypeError('Failed to fetch'), new Response('{}'));
+  await ask('Continue');
+  giveUpRequests('/things');
+  await ask('Continue');
+  expect(ids[9]).not.toBe(ids[8]);
+
   // What is sent again by itself, such as a file.
   vi.useFakeTimers();
   outcomes.push(new TypeError('Failed to fetch'), new Response('{"attachment":{}}'));
   const uploaded = uploadRoomFile('r', new File(['a'], 'a.txt'));
-  await vi.waitFor(() => expect(ids).toHaveLength(9));
+  await vi.waitFor(() => expect(ids).toHaveLength(11));
   await vi.advanceTimersByTimeAsync(5000);
   await uploaded;
   vi.useRealTimers();
-  expect(ids[9]).toBe(ids[8]);
+  expect(ids[11]).toBe(ids[10]);
 });

@@ -136,7 +136,7 @@ const readJson = (response: Response, request?: ApiRequest) => request?.read?.(r
 /** The parsed answer; nothing for an answer without content. */
 export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {
   if (request?.revalidate) return (await apiRevalidated(path, request)) as T;
-  const asking = request?.once && requestIdFor([path, request.body]);
+  const asking = request?.once && requestIdFor(path, request.body);
   const answer = await apiFetch(path, asking ? { ...request, requestId: asking.id } : request);
   const data = answer.status === 204 ? undefined : await readJson(answer, request);
   asking?.onMade();

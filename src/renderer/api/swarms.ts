@@ -4,6 +4,7 @@ import { readLargeJson } from '../lib/read-large-json';
 import { saveResponse } from '../lib/save-blob';
 import { client } from './client';
 import { apiFetch, segment, workspaceQuery } from './request';
+import { giveUpRequests } from './request-ids';
 
 const call = client<typeof swarmEndpoints>();
 
@@ -40,6 +41,9 @@ export const postSwarmDirective = (id: string, body: string, channel: SwarmDirec
     body: { body, channel },
     fallback: 'Failed to post',
   });
+
+/** Call it when the person has emptied the text. */
+export const giveUpDirective = (id: string) => giveUpRequests(`/swarms/${segment(id)}/directives`);
 
 export const fetchSwarmAgentMessages = (id: string, agentId: string) =>
   call('GET /swarms/:id/agents/:agentId/messages', {

@@ -1,6 +1,7 @@
 import { Send } from 'lucide-react';
+import { useEffect } from 'react';
 import type { SwarmDirective } from '../../../../common/api/swarms';
-import { postSwarmDirective } from '../../../api/swarms';
+import { giveUpDirective, postSwarmDirective } from '../../../api/swarms';
 import { Button } from '../../../kit/button';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
@@ -32,6 +33,10 @@ export function BoardComposer({ swarmId, onPosted }: BoardComposerProps) {
   const { run, pending, error } = useAction(swarmId, 'Failed to post');
   const text = draft.value.text.trim();
   const hasText = text !== '';
+
+  useEffect(() => {
+    if (!hasText) giveUpDirective(swarmId);
+  }, [hasText, swarmId]);
 
   const post = () => {
     if (!hasText) return;
