@@ -48,7 +48,7 @@ export async function distil(
     date: dayOf(at),
     person: personName,
     ...(isChat
-      ? { post: request }
+      ? { post: request, repliesTo: earlier }
       : { agent: agent?.name, request, earlierReplies: earlier, reply, outcome, ...changes }),
   }));
   const listed = known.map(({ title, content }, number) => ({ number, title, content: clip(content, MAX_KNOWN) }));

@@ -378,8 +378,12 @@ test('of space chat the decisions are kept, while capture is on and on the recor
     threadId: await post(open, 'We decided in secret.', { offRecord: true }),
   });
   await post(closed, 'We decided in private.');
+  const threadId = await post(open, 'Which courier takes the parcels?');
+  await post(open, 'Nordpost, as agreed. They start in June.', { threadId });
   await fallQuiet(team);
-  expect(await team.list()).toMatchObject([
+  const learned = await team.list();
+  expect(learned).toMatchObject([
+    { title: 'Nordpost, as agreed.' },
     {
       title: 'We agreed to drop the old importer.',
       kind: 'decision',
@@ -387,6 +391,10 @@ test('of space chat the decisions are kept, while capture is on and on the recor
       createdByName: team.owner.name,
     },
   ]);
+  // The sentence that decides may say little without those around it.
+  expect((await team.brain(team.owner, 'GET', `/memories/${learned[0]!.id}`)).body.memory.content).toMatch(
+    / wrote on “Which courier takes the parcels\?”: “Nordpost, as agreed\. They start in June\.”$/,
+  );
   expect((await team.brain(team.owner, 'GET', `/rooms/${closed.id}/auto-memory`)).body.spaceCapture).toBe(false);
 });
 

@@ -12,6 +12,7 @@ import { newId } from '../../core/secrets';
 import { afterCommit, transaction } from '../../core/transaction';
 import { maskSecrets } from '../../masking/mask-secrets';
 import { roomById } from '../../rooms/room';
+import { messageIn } from '../../runs/messages';
 import { ordersOf } from '../../runs/orders';
 import { type RunRow, runById } from '../../runs/run';
 import { markUndone, takenBackBy } from '../../runs/undone';
@@ -199,12 +200,14 @@ export function learnFromRun(
 
 export function learnFromPost(ctx: ServerContext, { roomId, senderUserId, content, space }: ChatMessage): void {
   if (questionToArdix(content) || isOffRecord(ctx.db, roomId, space)) return;
+  const root = space?.threadId && messageIn(ctx.db, roomId, space.threadId)?.message;
   const lesson: Lesson = {
     source: 'chat_ingest',
     orgId: roomById(ctx.db, roomId)!.org_id,
     place: `room:${roomId}`,
     personId: senderUserId ?? null,
     request: withoutEscapes(content.slice(0, 10 * MAX_POST)),
+    ...(root && { earlier: withoutEscapes(root.content.slice(0, 10 * MAX_POST)) }),
   };
   queue(ctx, lesson, `space:${roomId}:${spaceIdOf(space)}`, learningPatience(ctx).spaceMs, MAX_POST);
 }

@@ -18,7 +18,7 @@ export interface Lesson {
   request: string;
   /** The last reply, the writeup, the conclusion. */
   reply?: string;
-  /** What the agent had said before that. */
+  /** What the agent had said before that. Of a reply in a thread, the thread’s first post. */
   earlier?: string;
   /** How it ended, where that is the news: "Pull request #4 was merged". */
   outcome?: string;

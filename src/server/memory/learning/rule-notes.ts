@@ -91,13 +91,28 @@ const WORTH_KEEPING: [MemoryKind, RegExp][] = [
   ['note', /\b(?:shipped|released|deployed|merged|went live)\b/i],
 ];
 
+/** A short post is kept whole: "We decided against it. The other one starts in June." Of a long one each such sentence is. */
 function postNotes(lesson: StoredLesson): Note[] {
-  return proseOf(lesson.request).flatMap((sentence) => {
-    const [kind] = WORTH_KEEPING.find(([, words]) => words.test(sentence)) ?? [];
-    if (!kind || /[?？]$/.test(sentence) || sentence.split(/\s+/).length < 3) return [];
-    const gist = clip(sentence, MAX_OPENING);
-    const content = `${dayOf(lesson.at)}: ${lesson.personName} wrote: “${gist}”`;
-    return { lesson, isForRepo: false, kind, title: titleOf(gist), content, gist, isOrder: readsLikeOrders(gist) };
+  const said = proseOf(lesson.request).filter((text) => !/[?？]$/.test(text) && text.split(/\s+/).length >= MIN_WORDS);
+  const worth = said.flatMap((sentence) => {
+    const rank = WORTH_KEEPING.findIndex(([, words]) => words.test(sentence));
+    return rank < 0 ? [] : { sentence, rank };
+  });
+  const whole = said.join(' ');
+  const isShort = whole.length <= MAX_OPENING;
+  const kept = isShort ? worth.toSorted((a, b) => a.rank - b.rank).slice(0, 1) : worth;
+  const on = lesson.earlier ? ` on “${clip(oneLine(lesson.earlier), MAX_REQUEST)}”` : '';
+  return kept.map(({ sentence, rank }) => {
+    const gist = isShort ? whole : clip(sentence, MAX_OPENING);
+    return {
+      lesson,
+      isForRepo: false,
+      kind: WORTH_KEEPING[rank]![0],
+      title: titleOf(sentence),
+      content: `${dayOf(lesson.at)}: ${lesson.personName} wrote${on}: “${gist}”`,
+      gist,
+      isOrder: readsLikeOrders(`${gist}${on}`),
+    };
   });
 }
 
