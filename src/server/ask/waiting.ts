@@ -45,6 +45,11 @@ const THEIRS = [
    FROM review_pings w ${OF_LIVE_ROOM} JOIN room_members m ON m.room_id = r.id AND m.person_id = @personId
    WHERE w.status = 'open' AND w.actor_id <> @personId AND NOT instr(w.acks, json_quote(@personId))
      AND (w.targets IS NULL OR instr(w.targets, json_quote(@personId)))`,
+  `SELECT w.id, iif(w.asks = 2, 'Plan', 'Question') AS label,
+     w.label || iif(w.asks = 2, ' has a plan to approve in ', ' asks you something in ') || r.name AS title,
+     ifnull((SELECT max(started_at) FROM runs WHERE room_id = r.id AND agent_id = w.id), w.created_at) AS at, ${IN_ROOM}
+   FROM seats w ${OF_LIVE_ROOM}
+   WHERE w.asks > 0 AND w.instructed_by = @personId AND w.status <> 'stopped' AND r.status = 'active'`,
   `SELECT w.id, 'Draft' AS label, 'A draft for ' || w.provider || ' waits in ' || r.name AS title, m.ts AS at, ${IN_ROOM}
    FROM action_drafts w ${OF_LIVE_ROOM} JOIN messages m ON m.id = w.message_id
    WHERE w.person_id = @personId AND w.status IN ('draft', 'failed') AND w.refusal IS NULL
