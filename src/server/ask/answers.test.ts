@@ -107,6 +107,7 @@ test.each([
   ['What has the team been working on?', 'Export invoices'],
   ['Summarise the week', 'Export invoices'],
   ['What are my tasks?', 'Choose a mailer'],
+  ['Who asked Bolt to rotate the authentication cookies?', '**Owner**: had agents work on'],
 ])('%s', async (question, answer) => {
   expect((await ask(question)).content).toContain(answer);
 });

@@ -5,7 +5,7 @@ import { sentencesOf } from '../search/passages';
 import { wordsOf } from '../search/words';
 import { type AskedRecords, askedRecords } from './asked-records';
 import { isLightWord } from './light-words';
-import { type Named, type Names, namedIn, withApostrophes, withoutNames } from './names';
+import { type Named, type Names, namedIn, withApostrophes, withoutAgentAsked, withoutNames } from './names';
 import { type Clock, clockIn, timeNamedIn, unknownTimeIn } from './time-span';
 
 export interface Intent {
@@ -292,7 +292,7 @@ export function intentOf(
   const plain = inPlainWords(maskSecrets(typed))
     .replace(/\s+/g, ' ')
     .replace(WITHOUT_APOSTROPHE, (_, start, end) => `${start}'${end}`);
-  const question = asked.names ? withApostrophes(plain, asked.names) : plain;
+  const question = asked.names ? withoutAgentAsked(withApostrophes(plain, asked.names), asked.names) : plain;
   const read: Intent = { ...ownIntent(question, asked), question };
   // "When is he back?" speaks of whom the question before named.
   const { people = [], last: lastPeople = [] } = asked.names ?? {};

@@ -68,6 +68,17 @@ export function withApostrophes(question: string, { people }: Names): string {
   });
 }
 
+/** "Who asked Bolt to build it?" asks who had it built, and no text about that need name the agent. */
+export const withoutAgentAsked = (question: string, { agents = [] }: Names): string =>
+  heldIn(question, agents).reduce(
+    (text, { name }) =>
+      text.replace(
+        new RegExp(`\\b(who )(?:has |had )?(?:asked|told|got|had) ${patternOf(name).source}(?: to)?(?= )`, 'iu'),
+        '$1asked for',
+      ),
+    question,
+  );
+
 export function namedIn(question: string, { asker, people, last = [] }: Names): Named | undefined {
   const named = heldIn(question, people).flatMap(({ id, name }) => {
     const words = patternOf(name).exec(question)?.[0];
