@@ -30,7 +30,7 @@ const OF_WORK =
 
 /** "The waiting list" and "our open day" are things of that name, and tell of no work that waits or is open. */
 const NAMED =
-  /(?<=\b(?:the|an?|our|my|your|their|this|that|any|on|for|from|in|of) )(?:waiting|running|open|opening|closing|closed|shipping|release|fixed|draft|review|done|pending|standing) (?!(?:reviews?|issues?|tickets?|tasks?|bugs?|to-?dos?|pull|prs?|merge|swarms?|automations?|runs?|agents?|things?|items?|stuff|work|ones?|points?|questions?|jobs?|features?|problems?|for|on|in|at|by|to|of|up|out|and|or|right|now|today|this|last|since|yet|already|is|are|was|were|the|an?|our|my|your|it)\b)\p{L}+/giu;
+  /(?<=\b(?:the|an?|our|my|your|their|this|that|any|on|for|from|in|of) )(?:waiting|running|open|opening|closing|closed|shipping|release|fixed|draft|review|done|pending|standing) (?!(?:reviews?|issues?|tickets?|tasks?|bugs?|to-?dos?|pull|prs?|merge|swarms?|automations?|runs?|agents?|things?|items?|stuff|work|ones?|points?|questions?|jobs?|features?|problems?|for|from|on|in|at|by|to|of|up|out|and|or|right|now|today|this|last|since|yet|already|is|are|was|were|the|an?|our|my|your|it)\b)\p{L}+/giu;
 /** "How do I release something?" asks for no list of what was released. */
 const ASKS_WAY = /^\W*(?:why|how (?!many|much)|when)\b/i;
 /** "How do I open a ticket?" and "What do we do if something fails?" */
@@ -42,19 +42,49 @@ const OF_PEOPLE =
 
 const NOT = "(?:\\bnot|n['’]t|\\bnever|\\bnobody)(?: \\w+){0,3}? ";
 const FINISHED =
-  'done|finish(?:ed)?|complete[d]?|clos(?:e|ed)|resolved?|fix(?:ed)?|solved?|ship(?:ped)?|merged?|land(?:ed)?|releas(?:e|ed)|deliver(?:ed)?|accomplish(?:ed)?|achieved?|ready|wrap(?:ped)? up';
+  'done|finish(?:ed)?|complete[d]?|clos(?:e|ed)|resolved?|fix(?:ed)?|solved?|ship(?:ped)?|merged?|land(?:ed)?|releas(?:e|ed)|deliver(?:ed)?|accomplish(?:ed)?|achieved?|ready|wrap(?:ped)? up|(?:knock|cross|tick)(?:ed)? off|(?:knocked|polished) (?:out|off)|put to bed';
+
+/** What people do with work that is in review. */
+const LOOK =
+  '(?:review|check|proof-?read|(?:have a |take a )?look (?:at|over|through)|go (?:over|through)|read (?:over|through))';
+const ANYBODY = '(?:I|we|any(?:one|body)|some(?:one|body))';
+const MAY = '(?:can|could|should|must|may)';
+const A_LOOK =
+  '(?:(?:second|fresh|extra|other) )?(?:pair of eyes|opinion|look|check|proof-?reading|checking|reviewing)';
+
+/** Whether it asks for what somebody is to look at. */
+export const asksToLook = (question: string): boolean => new RegExp(`\\breview|\\b${LOOK}\\b`, 'i').test(question);
 
 /** The first that fits holds. */
 const STATES: [State[], RegExp][] = [
   [['queued', 'draft'], new RegExp(`(?:${NOT}(?:started|begun|picked up|work(?:ing|ed) on)|\\bunstarted)\\b`, 'gi')],
   [OPEN_STATES, new RegExp(`(?:${NOT}(?:${FINISHED})|\\b(?:unfinished|unresolved|unsolved|incomplete))\\b`, 'gi')],
+  // "What still needs doing?" and "What has to be finished?"
+  [
+    OPEN_STATES,
+    new RegExp(
+      `\\b(?:(?:(?:needs?|ha(?:s|ve)|is|are|got)(?: still)? )?to (?:be|get) (?:${FINISHED})|needs? (?:doing|finishing|fixing|sorting))\\b`,
+      'gi',
+    ),
+  ],
   [
     ['failed'],
-    /\b(?:fail(?:ed|s|ing|ures?)?|(?:went|gone|go) wrong|crashed|(?:has|have|did)n['’]t (?:really )?work(?:ed)?(?: out)?)\b/gi,
+    /\b(?:fail(?:ed|s|ing|ures?)?|(?:went|gone|go) (?:wrong|south|sideways|badly|awry)|crashed|flop(?:s|ped)?|(?:fell|fallen) (?:through|flat)|(?:came|come) to nothing|bombed|backfired|(?:has|have|did)n['’]t (?:really )?(?:work(?:ed)?(?: out)?|(?:go|gone) (?:well|to plan)|pan(?:ned)? out|come off))\b/gi,
   ],
   [
     ['review'],
-    /\b(?:(?:wait\w* |ready |up |open )?(?:in|for|under|await\w*|needs?|needing) (?:an? |being |be |code )*review(?:ed|ing|ers?)?|to (?:be )?review(?:ed)?|(?<=\b(?:(?:I|we|someone|somebody) (?:can|could|should|must|may)|(?:can|could|should|must|may) (?:I|we|someone|somebody)) )review|(?:open|pending) reviews?|reviews?(?= (?:is|are)(?: still)? (?:open|pending))|reviewed|unreviewed|to look over)\b/gi,
+    new RegExp(
+      [
+        '(?:wait\\w* |ready |up |open )?(?:in|for|under|await\\w*|needs?|needing) (?:an? |being |be |code )*review(?:ed|ing|ers?)?',
+        `to (?:${LOOK}|be (?:reviewed|checked|looked (?:at|over|through)))`,
+        `(?<=\\b(?:${ANYBODY} ${MAY}|${MAY} ${ANYBODY}) )${LOOK}`,
+        `(?:needs?|wants?) (?:an? |another |some )?${A_LOOK}`,
+        '(?:open|pending) reviews?|reviews?(?= (?:is|are)(?: still)? (?:open|pending))|reviewed|unreviewed',
+      ]
+        .map((phrase) => `\\b(?:${phrase})\\b`)
+        .join('|'),
+      'gi',
+    ),
   ],
   [
     ['waiting'],
@@ -68,17 +98,17 @@ const STATES: [State[], RegExp][] = [
   [['draft'], /\bdrafts\b/gi],
   [
     ['cancelled'],
-    /\b(?:cancell?ed|(?<=\bdid\b.*)(?:cancel|give up|drop)|abandoned|called off|dropped|scrapped|given up)\b/gi,
+    /\b(?:cancell?ed|(?<=\bdid\b.*)(?:cancel|give up|drop|scrap|shelve|ditch|axe)|abandoned|called off|dropped|scrapped|shelved|ditched|axed|given up)\b/gi,
   ],
   [
     OPEN_STATES,
-    /\b(?:(?:still )?open|outstanding|(?<=\b(?:is|are|have|anything|something|nothing|things?|work|issues?|tasks?)(?: still| we)? |['’]s (?:still )?)left(?: to do| over)?|remain(?:s|ing)?|to do)\b/gi,
+    /\b(?:(?:still )?open|outstanding|(?<=\b(?:is|are|have|anything|something|nothing|things?|work|issues?|tasks?)(?: still| we)? |['’]s (?:still )?)left(?: to do| over)?|remain(?:s|ing)?|to do|on (?:our|the team['’]s|(?:every|any)(?:body|one)['’]s) plates?|on (?:the|our) to-?do list|loose ends|in the pipeline)\b/gi,
   ],
   [['done'], new RegExp(`\\b(?:got |get |been )?(?:${FINISHED})\\b`, 'gi')],
 ];
 
 /** Beside another state they say no more: "What is left to review?" */
-const STILL = /\b(?:waiting|left|open|pending|ready)\b/gi;
+const STILL = /\b(?:waiting|left|open|pending|ready|remain(?:s|ing)?|outstanding)\b/gi;
 /** Open ones may be for people to take. */
 const JOBS = /(?<!\bopen )\bjobs\b(?!.*\bopen\b)/gi;
 
@@ -95,7 +125,7 @@ const FILLING = new Set(
    somebody someone something status state still summarise summarize summary team things thing today total up update
    updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created
    currently have made make many much ever bug bugs feature features problem problems task issue error
-   already any need needs look assigned`.split(/\s+/),
+   already any need needs want wants look assigned`.split(/\s+/),
 );
 
 export function askedRecords(question: string): AskedRecords | undefined {

@@ -13,10 +13,14 @@ export interface Concept {
   isKnown: boolean;
   /** A proper name, which nothing else can stand for. */
   isName: boolean;
+  /** It is a name that people here use. What others are called may go by another word here. */
+  isOwnName: boolean;
   /** It says what is done or how a thing is, which many words can say. */
   isTold: boolean;
   /** No word of English, and so perhaps the beginning of one, as "repo". */
   isCut: boolean;
+  /** A word of English, and so hardly a slip of another. */
+  isWord: boolean;
   personId?: string;
   /** In "Where did Tom put it?" Tom, who may tell it without an "I". */
   isDoer?: boolean;

@@ -41,7 +41,7 @@ const isApart = (a: Quote, b: Quote) => a.evidence !== b.evidence && !isWithin(a
 
 /** "The password" may be that of another thing, unless more of the question stands beside it. */
 export const isOfOther = ({ evidence: { isOther, common, unsaid } }: Quote) =>
-  isOther && (common < 2 || unsaid.some(({ isName }) => isName));
+  isOther && (common < 2 || unsaid.some(({ isOwnName }) => isOwnName));
 
 /** From here on a later text may be the newer word on the matter. */
 const AS_MUCH = 0.6;

@@ -60,6 +60,7 @@ const STORY = `
 05-11 11:00 !running Ben: Export appointments as iCal: Dentists want them in their own calendar.
 05-11 16:00 #General Eva: I'm off from Thursday until next Tuesday. Dan has my mails.
 05-12 09:00 #Web Cid: The new date picker is on staging. Please try it.
+05-12 09:30 #Backend Ben: The new server is here, it has 64 GB of memory.
 `;
 
 // A Wednesday.
@@ -165,6 +166,17 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', "what hasn't worked out", ['Nightly backup'], ['Drag']],
   ['Ann', 'what rules do we have', ['Frankfurt'], ['Refunds', "I'm not sure"]],
   ['Eva', 'which decisions were made in April', ['29 euros'], ["I'm not sure"]],
+  ['Ann', "what's still on our plate", ['Italian', 'iCal'], ['backup', 'VAT']],
+  ['Ann', 'what still needs doing', ['Italian', 'iCal'], ['stock photos']],
+  ['Ann', 'what flopped this month', ['Nightly backup'], ['Drag', 'Italian']],
+  ['Ann', 'where are we stuck', [], ['stock photos']],
+  ['Ann', 'Who is on the iCal issue?', ['How it stands', 'Ben'], ['Eva']],
+  // What is in review is there for anybody.
+  ['Eva', 'is there anything I should check', ['Drag appointments'], ['Fax', 'SMS']],
+  ['Ben', 'does anybody want me to look at something', ['Drag appointments'], ['backup', 'SMS']],
+  ['Ann', "what's waiting for me", ['Nothing is waiting for you', 'in review', 'Drag appointments'], ['SMS']],
+  // The appointments came to review later.
+  ['Ann', 'What did Cid work on on 6 May?', ['The last before that', 'booking page'], ['Drag']],
 ])('%s asks: %s', async (asker, question, holds, not = []) => {
   const { content } = await company.ask(company.people.get(asker)!, question);
   for (const fact of holds) {
@@ -213,6 +225,8 @@ test.each([
   ['Which technician comes on Thursday?', ['technician']],
   ["What's the technician called?", ['technician']],
   ['Why is the heating dead?', ['heating is dead']],
+  // Nobody here calls it that.
+  ['How much RAM does the new server have?', ['64 GB']],
 ])('“%s” is answered with what may be meant, and Ardix says that it isn’t sure', async (question, facts) => {
   const { content } = await company.ask(company.people.get('Ben')!, question);
   expect(content).toMatch(/^(?:I'm not sure|.*I may be wrong)/);
@@ -228,6 +242,13 @@ test.each([
   const { content } = await company.ask(company.people.get('Ben')!, question);
   expect(content).toMatch(/^(?:I'm not sure|.*I may be wrong)/);
   expect(content).toContain(fact);
+});
+
+test('what was written on a day without work stands before what was done earlier', async () => {
+  const { content } = await company.ask(company.people.get('Ann')!, 'What did Ben do on 29 April?');
+  expect(content).toMatch(
+    /^I found nothing that Ben worked on.*Written in that time:.*RabbitMQ.*The last before that:/s,
+  );
 });
 
 test('yesterday is that of the asker, whose app sends its time zone', async () => {

@@ -365,6 +365,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
     let held = 0;
     let heldOfAny = 0;
     let isMissing = false;
+    let isOther = false;
     // How much of what matters is said in the question's own words.
     let exact = 0;
     for (const [concept, worth] of worthOf) {
@@ -372,8 +373,12 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       heldOfAny += concept.weight * worth;
       held += concept.weight * (isOfAnother ? 0.3 * worth : worth);
       if (!concept.isLight && worth >= SAID) exact += concept.weight;
-      if (isOfAnother || (concept.isName && worth < 0.5)) isMissing = true;
+      const isUnnamed = concept.isName && worth < 0.5;
+      if (isOfAnother || isUnnamed) isMissing = true;
+      if (isOfAnother || (isUnnamed && concept.isOwnName)) isOther = true;
     }
+    // Beside the name nothing else of the question is there either.
+    if (isMissing && own.every((concept) => concept.isLight || worthOf.get(concept)! < 0.5)) isOther = true;
     const coverage = total > 0 ? held / total : 0;
     const isExact = exact >= (wanted === 'reason' ? 0.99 : 0.5) * heavy;
     // Whatever is spoken of must be there, if only by another name. What is done may be said in many ways.
@@ -506,7 +511,7 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       lacksThing,
       unsaid: concepts.filter((concept) => worthOf.get(concept)! < SAID),
       counts,
-      isOther: isMissing,
+      isOther,
       hasCause,
       isAside,
     });

@@ -50,7 +50,7 @@ function isSameWord(a: string, b: string): boolean {
 }
 
 /** How well a text holds a concept, from 0 to 1. */
-export function holds({ word, forms, isKnown, isName, isCut }: Concept, { stems, words }: Read): number {
+export function holds({ word, forms, isKnown, isName, isCut, isWord }: Concept, { stems, words }: Read): number {
   let best = 0;
   // The stem of "ate" is "at", which is in every text.
   const isIn = (form: string) => stems.has(form) || (form.length > 2 && words.has(form));
@@ -60,21 +60,20 @@ export function holds({ word, forms, isKnown, isName, isCut }: Concept, { stems,
   if (isCut && [...words].some((other) => other.length > word.length + 2 && other.startsWith(word))) return 0.9;
   if (isName || word.length < MIN_PREFIX) return best;
   const own = stemOf(word);
+  // "Stuck" is no slip of "stock".
+  const maySlip = !isWord && word.length >= MIN_TYPO;
   for (const stem of stems.keys()) {
     if (stem[0] !== word[0] || stem.length < MIN_PREFIX) continue;
     if (
       !isKnown &&
-      (stem.startsWith(word) ||
-        (own.length >= MIN_PREFIX && stem.startsWith(own)) ||
-        (word.length >= MIN_TYPO && isTypoOf(word, stem)))
+      (stem.startsWith(word) || (own.length >= MIN_PREFIX && stem.startsWith(own)) || (maySlip && isTypoOf(word, stem)))
     )
       return 0.9;
     const shared = Math.min(stem.length, word.length);
     if (shared >= MIN_SHARED && stem.slice(0, shared) === word.slice(0, shared))
       best = Math.max(best, isKnown ? 0.6 : 0.85);
   }
-  const isSlip =
-    !isKnown && word.length >= MIN_TYPO && [...words].some((other) => other[0] === word[0] && isTypoOf(word, other));
+  const isSlip = !isKnown && maySlip && [...words].some((other) => other[0] === word[0] && isTypoOf(word, other));
   return isSlip ? 0.9 : best;
 }
 

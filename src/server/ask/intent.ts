@@ -3,7 +3,7 @@ import type { MemoryKind } from '../../common/memory';
 import { maskSecrets } from '../masking/mask-secrets';
 import { sentencesOf } from '../search/passages';
 import { wordsOf } from '../search/words';
-import { type AskedRecords, askedRecords } from './asked-records';
+import { type AskedRecords, askedRecords, asksToLook } from './asked-records';
 import { isLightWord } from './light-words';
 import { type Named, type Names, namedIn, withApostrophes, withoutAgentAsked, withoutNames } from './names';
 import { type Clock, clockIn, timeNamedIn, unknownTimeIn } from './time-span';
@@ -94,9 +94,7 @@ const NEWS = new RegExp(
 /** As in "Which issues shipped today?". Without a time they are words like any other. */
 const FINISHED_THEN = new RegExp(`\\b(?:${FINISHED}|happened)\\b`, 'gi');
 const NEEDS =
-  /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\b(?:anything|something|is there something) for me(?: to \w+)?(?=\W*$)|\b(?:is there )?anything (?:that )?I (?:(?:have|need) to|must|should) (?!review\b)\w+(?=\W*$)|\bwhat (?:do|does) (?:you|we|they|people|everybody|everyone|anybody|anyone|the others) (?:need|want) from me\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review|answer|decide|approve|sign|reply to)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
-/** What anybody may look at waits for nobody in particular. */
-const REVIEW = /\breview/i;
+  /\b(?:(?:needs?|requires?|wants?) )?my (?:attention|to-?\s?dos?|(?:open )?tasks)\b|\b(?:needs me|wait(?:s|ing) (?:for|on) me|on my plate)\b|\b(?:anything|something)(?: (?:ready|there|new|left|open|else))? for me(?: to \w+(?: (?:at|over|through|on|up))?)?(?=\W*$)|\b(?:any|some)(?:one|body) (?:wants?|needs?|expects?) (?:(?:any|some)thing (?:from|of) )?me(?: to \w+(?: (?:at|over|through|on|up))?(?: (?:any|some)thing)?)?(?=\W*$)|\bwho (?:wants?|needs?|expects?) (?:(?:any|some)thing|an? \w+) (?:from|of) me(?=\W*$)|\b(?:is there )?anything (?:that )?I (?:(?:have|need) to|must|should) (?!review\b)\w+(?=\W*$)|\bwhat (?:do|does) (?:you|we|they|people|everybody|everyone|anybody|anyone|the others) (?:need|want) from me\b|\bwhat (?:should|must|do) I (?:(?:need|have) to )?(?:do|work on|look at|review|answer|decide|approve|sign|reply to)(?= (?:today|now|next|first|this week)\b|\W*$)/gi;
 const WHO = /(?:^|[,;:.?!] |\b(?:and|but|so|by|know|me) )whom?\b/i;
 const DOER =
   /\bwho(?:['’]s| is| has| had| was)?(?: \p{L}+ly| already| last)? (?:work(?:ing|s)?|(?!need|want|agreed)\p{L}{2,}ed|built|building|wrote|writing|made|making|did|doing|fixing|adding|said|found)\b/iu;
@@ -180,10 +178,13 @@ function intentIn(question: string, { clock = clockIn(), names }: Asked): Intent
   // What is open doesn't depend on it.
   const isOver = !ofOtherTime?.states || ofOtherTime.states[0] === 'done' || ofOtherTime.states[0] === 'failed';
   const unknownTime = ofOtherTime?.topic.length === 0 && isOver ? otherTime : undefined;
+  // "What has to be done before the fair?" asks for what belongs to the fair.
+  const isForThen = !isOver && !ofOtherTime?.kinds && /^before\b/i.test(otherTime ?? '');
   const records =
-    (asksNeeds && !REVIEW.test(question)) || isPlan
+    // What anybody may look at waits for nobody in particular.
+    (asksNeeds && !asksToLook(question)) || isPlan
       ? undefined
-      : ofOtherTime?.topic.length === 0
+      : ofOtherTime?.topic.length === 0 && !isForThen
         ? ofOtherTime
         : askedRecords(timeless);
   const asksNews = !asksNeeds && !isPlan && question.search(NEWS) >= 0;

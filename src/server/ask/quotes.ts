@@ -33,6 +33,8 @@ const MAX_DETAIL = 200;
 const MAX_TASK = 100;
 /** Of one answer, and of one that asks for all that was decided or said. */
 const [MAX_QUOTES, MAX_ALL] = [3, 8];
+/** Stands before what was written in a time in which nothing was done. */
+const SAID_THEN = 'Written in that time:';
 /** What holds less of the question than this is no guess worth making. */
 const MIN_GUESS = 0.3;
 /** The same where it has one of the question's own things and the kind of answer that is asked for. */
@@ -337,10 +339,11 @@ export function quotedAnswer(retrieved: Retrieved, intent: Intent, clock: Clock)
   if (certainty !== 'sure' && found.every(({ heading, kind }) => !heading || kind === 'person')) {
     asAnswer.splice(1, 0, ...lists.splice(0));
   }
-  const isFree = intent.asksNeeds && !intent.records && found.every(({ heading }) => heading !== WAITING);
-  // Where nothing was done, what was said may still tell.
-  const isTold = note === undefined || lists.some((list) => list.startsWith(note.replace(/\.$/, '')));
-  const told = [...(isTold ? [] : [note]), ...lists, ...asAnswer];
+  const isFree =
+    intent.asksNeeds && !intent.records && note !== NOTHING_WAITS && found.every(({ heading }) => heading !== WAITING);
+  // Where nothing was done, what was said then may still tell.
+  const isOfThen = note !== undefined && asksAll && asAnswer.length > 0;
+  const told = [...(note ? [note] : []), ...(isOfThen ? [SAID_THEN, ...asAnswer, ...lists] : [...lists, ...asAnswer])];
   // What a tagged issue is about it tells itself, and others only beside that.
   const record = quotes.find((each) => pinned?.kind === 'issue' && each.found.id === pinned.id);
   const own = record && !answered.includes(record) ? quoteOf(record, retrieved, clock) : undefined;

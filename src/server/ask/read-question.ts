@@ -331,9 +331,11 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       forms,
       isKnown: isKnown(word),
       isName,
+      isOwnName: isName && (personId !== undefined || isKnown(word)),
       isTold,
       isCut:
         !isName && word.length >= MIN_CUT && /^\p{L}+$/u.test(word) && !isKnown(word) && !related.isWord(stemOf(word)),
+      isWord: related.isWord(stemOf(word)),
       personId,
       isDoer:
         personId !== undefined && new RegExp(`\\b(?:did|has|have|had)(?:n['’]t)? ${word} \\p{L}`, 'iu').test(question),

@@ -141,6 +141,8 @@ function nothingFor(search: Search, { filter, when, isFinished }: Wish): string 
   return ['I found nothing', what, when].filter(Boolean).join(' ');
 }
 
+const LAST_BEFORE = 'The last before that';
+
 /** All records of a kind, a state, a time, a person; when there are none, it says so, and what the last was. */
 async function listStep(search: Search): Promise<StepResult> {
   const { db } = search.ctx;
@@ -151,14 +153,24 @@ async function listStep(search: Search): Promise<StepResult> {
   const nothing = nothingFor(search, wish);
   const { span } = wish.filter;
   const before =
-    span && Number.isFinite(span.from) ? { ...wish.filter, span: { from: -Infinity, to: span.from } } : undefined;
+    span && Number.isFinite(span.from)
+      ? { ...wish.filter, span: { from: -Infinity, to: span.from }, orBegan: false }
+      : undefined;
   const earlier = before ? await recordsIn(db, search.reach, { ...before, limit: 1 }) : [];
   const [last] = earlier.sort((a, b) => b.at - a.at);
   return {
-    found: last ? listed(search, [last], `${nothing}. The last before that`) : [],
+    found: last ? listed(search, [last], LAST_BEFORE) : [],
     detail: nothing,
     note: `${nothing}.`,
   };
+}
+
+/** What anybody may look at. */
+export async function inReview(asking: Search): Promise<Found[]> {
+  const search = { ...asking, intent: { ...asking.intent, people: undefined } };
+  const filter: Wish['filter'] = { states: ['review'] };
+  const records = await recordsIn(search.ctx.db, search.reach, { ...filter, limit: MAX_READ });
+  return listed(search, records, headingFor(search, { filter, when: '', isFinished: false }, records.length));
 }
 
 const shareOf = (topic: string[], title: string) => new Set(topic).size / Math.max(1, new Set(wordsOf(title)).size);
@@ -187,7 +199,8 @@ async function aboutStep(search: Search): Promise<StepResult> {
     .filter(
       ({ about, record }) =>
         about >= ABOUT &&
-        (!isStatus || shareOf(topic, record.title) >= (states?.includes(record.state) ? MIN_SHARE / 2 : MIN_SHARE)),
+        (!isStatus ||
+          shareOf(topic, record.title) >= (kinds || states?.includes(record.state) ? MIN_SHARE / 2 : MIN_SHARE)),
     )
     .sort((a, b) => b.about - a.about || b.record.at - a.record.at);
   const best = matches[0]?.about ?? 0;
