@@ -138,6 +138,18 @@ test('a denied call says so to the agent, an allowed tool isn’t asked about ag
   await pending();
 });
 
+test('with a new approval mode all waits that was allowed for the session before', async () => {
+  const change = (approvalMode: string) => owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode });
+  const run = await start();
+  const allowed = ask(run, 'Bash', { command: 'ls' });
+  host.socket.emit('tool-approval-decision', (await pending()).id, true, { alwaysAllow: true });
+  await allowed;
+  await change('dangerous');
+  await change('all');
+  ask(run, 'Bash', { command: 'ls' }).catch(() => {});
+  await pending();
+});
+
 test('"dangerous" asks only about what can hurt, and "off" sends no check along', async () => {
   await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'dangerous' });
   const run = await start();

@@ -370,6 +370,6 @@ export function resumeApprovals(ctx: ServerContext): void {
   }
 }
 
-/** What was allowed "for this session" ends with it. */
+/** What was allowed "for this session" ends with it, and with its approval mode. */
 export const forgetAllowedTools = (db: Database, roomId: string) =>
   db.prepare('DELETE FROM allowed_tools WHERE room_id = ?').run(roomId);

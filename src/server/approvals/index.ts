@@ -1,5 +1,5 @@
 import type { Feature } from '../core/app';
-import { resumeApprovals } from './approvals';
+import { forgetAllowedTools, resumeApprovals } from './approvals';
 import { approvalRoutes } from './routes';
 import { noteUngatedRuns } from './run-approvals';
 import { approvalMigrations } from './schema';
@@ -9,7 +9,11 @@ export const approvals: Feature = {
   migrations: approvalMigrations,
   register(api, ctx) {
     resumeApprovals(ctx);
-    ctx.events.on('approvals-enabled', (roomId) => noteUngatedRuns(ctx, roomId));
+    ctx.events.on('approvals-changed', (roomId, hadNone) => {
+      // Whoever chooses that all is approved first means also what somebody had allowed before.
+      forgetAllowedTools(ctx.db, roomId);
+      if (hadNone) noteUngatedRuns(ctx, roomId);
+    });
     approvalRoutes(api, ctx);
   },
 };

@@ -67,8 +67,8 @@ export interface ServerEvents {
   listening: [];
   /** A workspace is about to be deleted with everything that refers to it. */
   'workspace-ending': [orgId: string];
-  /** A room that had no approvals has them now. Emitted within the transaction. */
-  'approvals-enabled': [roomId: string];
+  /** A room has another approval mode, where it may have `hadNone` before. Emitted within the transaction. */
+  'approvals-changed': [roomId: string, hadNone: boolean];
   /** A room became private, or open to its team. Emitted within the transaction. */
   'room-visibility': [orgId: string, roomId: string];
   /** The person was put out of a room and can't open it any more. Emitted within the transaction. */

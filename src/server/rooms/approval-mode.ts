@@ -11,6 +11,6 @@ export function setApprovalMode(ctx: ServerContext, person: Person, room: RoomRo
     updateRoom(ctx.db, room.id, { approval_mode: mode });
     const content = `${person.name} set approvals to “${approvalModeLabel(mode)}”.`;
     addMessage(ctx, { roomId: room.id, role: 'system', content });
-    if (!hasApprovals(room.approval_mode)) ctx.events.emit('approvals-enabled', room.id);
+    ctx.events.emit('approvals-changed', room.id, !hasApprovals(room.approval_mode));
   });
 }
