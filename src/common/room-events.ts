@@ -112,6 +112,8 @@ export interface RoomServerEvents {
   'spaces-updated': (spaces: Space[]) => void;
   'space-typing': (typers: SpaceTyper[]) => void;
   'dm-message': (message: DirectMessage) => void;
+  /** The person has read what that one wrote, here or in another window. */
+  'dm-read': (conversation: { orgId: string; peerId: string }) => void;
   'sandbox-terminal-output': (output: { agentId: string; terminalId: string; data: string }) => void;
   'sandbox-terminal-status': (status: {
     agentId: string;

@@ -90,8 +90,13 @@ export function sendDirectMessage(ctx: ServerContext, conversation: Conversation
   });
 }
 
-export function markConversationRead(db: Database, conversation: Conversation): void {
-  db.prepare(
-    'UPDATE dm_inbox SET unread = 0 WHERE org_id = @orgId AND person_id = @personId AND peer_id = @peerId',
-  ).run(conversation);
+export function markConversationRead(ctx: ServerContext, conversation: Conversation): void {
+  const { orgId, personId, peerId } = conversation;
+  const { changes } = ctx.db
+    .prepare(
+      `UPDATE dm_inbox SET unread = 0 WHERE org_id = @orgId AND person_id = @personId AND peer_id = @peerId AND unread > 0`,
+    )
+    .run(conversation);
+  // The person's other windows and computers show the count too.
+  if (changes > 0) toChannel(ctx, dmChannel(personId)).emit('dm-read', { orgId, peerId });
 }

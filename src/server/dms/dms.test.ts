@@ -59,7 +59,10 @@ test('pages go back without a gap, and what is unread survives a restart until i
     ['Admin', 0, undefined],
     ['One', 60, 'Last'],
   ]);
+  const { body: room } = await admin.call('POST', '/rooms', { name: 'Session', orgId });
+  const otherWindow = await enter(two, room.id);
   await two.call('POST', `/dms/${one.id}/read`, { orgId });
+  await vi.waitFor(() => expect(otherWindow.last('dm-read')).toEqual({ orgId, peerId: one.id }));
   expect([(await inbox(two))[1], (await inbox(one))[1]]).toEqual([
     ['One', 0, 'Last'],
     ['Two', 1, 'Last'],

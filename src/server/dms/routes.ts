@@ -22,6 +22,6 @@ export function dmRoutes(api: App, ctx: ServerContext): void {
       message: sendDirectMessage(ctx, conversationWith(db, person, body.orgId, params.peerId), body.content),
     }),
     'POST /dms/:peerId/read': ({ person, params, body }) =>
-      markConversationRead(db, conversationWith(db, person, body.orgId, params.peerId)),
+      markConversationRead(ctx, conversationWith(db, person, body.orgId, params.peerId)),
   });
 }

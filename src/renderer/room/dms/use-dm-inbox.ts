@@ -1,5 +1,5 @@
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import type { DmPage } from '../../../common/dms';
+import type { DmConversation, DmPage } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
 import { fetchDmConversations, fetchDmMessages, markDmRead, sendDm } from '../../api/dms';
 import { isAway } from '../../lib/no-answer';
@@ -48,8 +48,10 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
   const inbox = useLiveResource(orgId, fetchDmConversations);
   const { update, reload, error: inboxError } = inbox;
   const conversations = useMemo(() => sortConversations(inbox.data ?? []), [inbox.data]);
-  const [peerId, setPeerId] = useState<string | null>(null);
-  const openConversation = conversations.find((peer) => peer.userId === peerId) ?? null;
+  const [opened, setOpened] = useState<{ orgId: string | null; peer?: DmConversation }>({ orgId });
+  const former = opened.orgId === orgId ? opened.peer : undefined;
+  // Whoever leaves the team doesn't take the field along from under its writer's keys.
+  const openConversation = conversations.find((peer) => peer.userId === former?.userId) ?? former ?? null;
   const openPeerId = openConversation?.userId ?? null;
   const page = useConversation(orgId, openPeerId);
   const {
@@ -78,14 +80,22 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
     if (!conversations.some((peer) => peer.userId === peerOf(message, userId))) void reload();
   });
 
+  const clear = useCallback(
+    (peerId: string) =>
+      update((list) => list?.map((peer) => (peer.userId === peerId ? { ...peer, unread: 0 } : peer)) ?? null),
+    [update],
+  );
+  useRoomEvent('dm-read', (read) => {
+    if (read?.orgId === orgId) clear(read.peerId);
+  });
   const isOnView = useOnView();
   const seen = isOnView && data && openConversation?.unread ? openConversation : null;
   useLayoutEffect(() => {
     if (!orgId || !seen) return;
-    update((list) => list?.map((peer) => (peer.userId === seen.userId ? { ...peer, unread: 0 } : peer)) ?? null);
+    clear(seen.userId);
     // Without the mark the messages count as unread again at the next load.
     markDmRead(orgId, seen.userId).catch(() => {});
-  }, [orgId, seen, update]);
+  }, [orgId, seen, clear]);
 
   const loaded = !orgId || inbox.data !== null;
   return useMemo(
@@ -104,8 +114,8 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
       loadError,
       reloadMessages,
       error: sendError,
-      open: setPeerId,
-      close: () => setPeerId(null),
+      open: (peerId) => setOpened({ orgId, peer: conversations.find((peer) => peer.userId === peerId) }),
+      close: () => setOpened({ orgId }),
       loadOlder,
       async send(text) {
         let sent: DirectMessage | false | null = false;

@@ -140,6 +140,20 @@ test('a new member’s first message, and what a lost connection missed, are loa
   await waitFor(() => expect([now.spaces.spaces.length, now.dm.messages.length]).toEqual([2, 1]));
 });
 
+test('what is read in another window counts as read, and a half-written message keeps its field when its reader leaves', async () => {
+  await open();
+  server.io.emit('dm-message', dm('two', 1));
+  await waitFor(() => expect(now.dm.totalUnread).toBe(1));
+  server.io.emit('dm-read', { orgId: 'team', peerId: 'two' });
+  await waitFor(() => expect(now.dm.totalUnread).toBe(0));
+
+  await openDm('one');
+  api.fetchDmConversations.mockResolvedValue([peer('two')]);
+  server.drop();
+  await waitFor(() => expect(now.dm.conversations).toHaveLength(1));
+  expect(now.dm.openConversation?.name).toBe('one');
+});
+
 test('a late answer stays out of the next conversation, and two clicks list an older page once', async () => {
   await open();
   await openDm('one');

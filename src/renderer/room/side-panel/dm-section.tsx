@@ -7,6 +7,9 @@ import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
 import { useLayer } from '../../lib/layers';
 import { Link } from '../../navigation/router';
+import { writtenBelow } from '../../state/drafts';
+import { LeftBehind } from '../../widgets/drafts/draft-note';
+import { draftKey } from '../context/drafts';
 import { COLLAPSED_LIMIT, preview, shortList } from '../dms/conversations';
 import type { TeamNavValue } from '../spaces/team-nav';
 import { NavRow, navRowClass } from './nav-row';
@@ -35,6 +38,7 @@ export function DmSection({ nav }: { nav: TeamNavValue }) {
       ) : (
         <NoConversations nav={nav} />
       )}
+      {nav.dm.loaded && !nav.dm.inboxError && <LeftMessages nav={nav} />}
     </PanelSection>
   );
 }
@@ -52,6 +56,20 @@ function NoConversations({ nav: { dm, dmOrgId } }: { nav: TeamNavValue }) {
       Invite teammates to start messaging
     </Link>
   );
+}
+
+/** What the person wrote to somebody who has left the team since. */
+function LeftMessages({ nav: { dm, dmOrgId, userId = '' } }: Pick<Props, 'nav'>) {
+  const key = draftKey(userId, dmOrgId ?? '', 'dm:');
+  const stranded = writtenBelow(key)
+    .map((at) => at.slice(key.length))
+    .filter((peerId) => peerId !== dm.openPeerId && !dm.conversations.some((peer) => peer.userId === peerId));
+  return stranded.map((peerId) => (
+    <div key={peerId} className="px-2">
+      <p className="mt-2 text-sm text-muted">To somebody who has left this workspace:</p>
+      <LeftBehind place={`room:${dmOrgId}:dm:${peerId}`} />
+    </div>
+  ));
 }
 
 interface Props {
