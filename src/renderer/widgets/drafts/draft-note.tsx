@@ -21,11 +21,14 @@ const ReadOnly = ({ children }: { children: string }) => (
   </pre>
 );
 
+/** Nothing is left that it could replace. */
+const SETTLED = { isOutdated: false, overrule() {} };
+
 /** A text whose place is gone, or takes none any more: it can still be copied. */
 export const StrandedText = ({ draft, text }: Pick<Props, 'draft'> & { text: string }) =>
   text.trim() && (
     <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">
-      <DraftNote draft={draft} />
+      <DraftNote draft={{ ...draft, ...SETTLED }} />
       <ReadOnly>{text}</ReadOnly>
     </section>
   );
@@ -52,8 +55,6 @@ export function LeftBehind({ place, isMarkdown = () => false }: LeftProps) {
     </div>
   );
 }
-
-const SETTLED = { isOutdated: false, overrule() {} };
 
 function LeftText({ at, isMarkdown }: { at: string; isMarkdown: boolean }) {
   const { text, draft } = useLeftBehind(at);
