@@ -2,10 +2,11 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { agentHref } from '../src/common/room-link';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { callAsPerson, onlineMachineId, send, startAppWithTools } from './agent-app';
-import { type DesktopApp, showSessions, signIn } from './desktop-app';
+import { type DesktopApp, showPage, showSessions, signIn } from './desktop-app';
 import { addTeammate, storeMessages, type Teammate } from './teammate';
 
 let bin: string | null;
@@ -242,6 +243,14 @@ it('who was away during a mention and a long run finds it counted, and scrolls b
   await switchTeam('Payouts');
   await posts('Post 399').waitFor();
   expect(await jumpAtOlderRows()).toBeLessThan(2);
+
+  // Each notice leads to what it is about, however much was said since.
+  const { items } = await call('GET', '/notifications');
+  await showPage(page, items.find(({ title }: { title: string }) => title === 'Editor mentioned you').href);
+  await posts('Why these,').waitFor();
+  await showPage(page, agentHref(roomId, agentIds[0]!));
+  await panel().getByRole('button', { name: 'Open Bolt' }).and(page.locator('[aria-current=page]')).waitFor();
+  await row('general').click();
 });
 
 it('a direct message arrives in another room, outlasts the server, and is the two people’s alone', async () => {

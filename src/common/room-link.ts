@@ -1,4 +1,4 @@
-/** The links that lead from outside into a room. */
+/** The links that lead into a room. */
 
 const ID = /^[\w-]{1,100}$/;
 
@@ -18,3 +18,9 @@ export function roomInAppLink(link: string | undefined): string | null {
   const url = link && URL.canParse(link) ? new URL(link) : null;
   return url?.protocol === 'nuvra:' && url.host === 'open' ? roomLinkPath(url.searchParams.get('path')) : null;
 }
+
+/** Leads to where a message was written. */
+export const messageHref = (roomId: string, messageId: string): string => `/room/${roomId}?message=${messageId}`;
+
+/** Leads to an agent's chat. */
+export const agentHref = (roomId: string, agentId: string): string => `/room/${roomId}?agent=${agentId}`;

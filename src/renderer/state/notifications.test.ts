@@ -20,8 +20,14 @@ const apiJson = vi.hoisted(() => vi.fn());
 vi.mock('../api/request', () => ({ apiJson }));
 
 const { opensSomething } = await import('../api/tab-nav');
-const { markNotificationsRead, refreshNotifications, startNotifications, useNoticesSeen, useNotifications } =
-  await import('./notifications');
+const {
+  markNotificationsRead,
+  refreshNotifications,
+  startNotifications,
+  useNoticesSeen,
+  useNotifications,
+  usePostsSeen,
+} = await import('./notifications');
 
 const notice = (id: string, more: Partial<UserNotification> = {}): UserNotification => ({
   id,
@@ -140,6 +146,18 @@ test('whoever looks at a page has read its notices, but for what waits for a dec
   act(() => push(notice('seen', mine)));
   await vi.waitFor(() => expect(JSON.stringify(apiJson.mock.calls)).toContain('["seen"]'));
   page.unmount();
+});
+
+test('whoever sees a post has read that it mentions them', async () => {
+  const posts = [{ key: 'm1' }];
+  const feed = renderHook(() => usePostsSeen('r', posts));
+  apiJson.mockResolvedValue({ items: [], unread: 0 });
+  const mention = (id: string): Partial<UserNotification> => ({ roomId: 'r', href: `/room/r?message=${id}` });
+  act(() => push(notice('elsewhere', mention('m2'))));
+  expect(apiJson).not.toHaveBeenCalled();
+  act(() => push(notice('seen', mention('m1'))));
+  await vi.waitFor(() => expect(JSON.stringify(apiJson.mock.calls)).toContain('["seen"]'));
+  feed.unmount();
 });
 
 test('a notice leads to its link, else to its room', () => {

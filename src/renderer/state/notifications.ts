@@ -1,7 +1,8 @@
-import { useEffect, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { io, type Socket } from 'socket.io-client';
 import type { Inbox } from '../../common/api/notices';
 import { noticeTerms } from '../../common/notices';
+import { messageHref } from '../../common/room-link';
 import type { UserNotification } from '../../common/workspaces';
 import { fetchInbox, markInboxRead, markRoomSeen } from '../api/notices';
 import { desktop, platformConfig } from '../api/platform';
@@ -14,6 +15,7 @@ export type NotificationsState = Inbox;
 
 const EMPTY: NotificationsState = { items: [], unread: 0 };
 const MAX_ITEMS = 50;
+const NO_POSTS: { key: string }[] = [];
 
 const store = createStore({ inbox: EMPTY, error: '' });
 
@@ -49,20 +51,34 @@ export function useRoomSeen(roomId: string | null): void {
   }, [isOnView, roomId]);
 }
 
-/** Whoever looks at a page has read how the work that it shows ended, or what it waits for. */
-export function useNoticesSeen(href: string): void {
+/** Marks the notices read whose matter the person looks at. Give it the same function until that is something else. */
+function useSeen(shows: (item: UserNotification) => boolean): void {
   const isOnView = useOnView();
   const { items } = useNotifications();
   /** Once each: a server that refuses isn't asked again and again. */
   const marked = useRef(new Set<string>());
   useEffect(() => {
-    const isSeen = (item: UserNotification) =>
-      item.readAt === null && item.href === href && noticeTerms(item.kind).isReadOnPage;
+    const isSeen = (item: UserNotification) => item.readAt === null && shows(item);
     const seen = isOnView ? items.filter(isSeen).map(({ id }) => id) : [];
     const fresh = seen.filter((id) => !marked.current.has(id));
     for (const id of fresh) marked.current.add(id);
     if (fresh.length > 0) void markNotificationsRead(fresh);
-  }, [isOnView, items, href]);
+  }, [isOnView, items, shows]);
+}
+
+/** Whoever looks at a page has read how the work that it shows ended, or what it waits for. */
+export function useNoticesSeen(href: string): void {
+  useSeen(useCallback((item) => item.href === href && noticeTerms(item.kind).isReadOnPage, [href]));
+}
+
+/** Whoever sees a post of a room has read that it mentions them. */
+export function usePostsSeen(roomId: string, posts: readonly { key: string }[] = NO_POSTS): void {
+  useSeen(
+    useCallback(
+      (item) => item.roomId === roomId && posts.some(({ key }) => item.href === messageHref(roomId, key)),
+      [roomId, posts],
+    ),
+  );
 }
 
 function receive(notice: UserNotification): void {

@@ -1,5 +1,6 @@
 import type { ToolApprovalRequest } from '../../common/chat';
 import type { CallRoute } from '../../common/integrations';
+import { agentHref } from '../../common/room-link';
 import { mayInRoom } from '../../common/room-rights';
 import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
@@ -249,6 +250,7 @@ function notifyDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequ
       kind: 'approval',
       title: `${name} asks to use ${call.toolName}${through(call.route)}`,
       body: call.path || call.detail,
+      href: agentHref(room.id, asker.agent_id),
       subjectId: call.id,
     },
   );

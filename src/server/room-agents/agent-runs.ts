@@ -1,4 +1,5 @@
 import { hasApprovals } from '../../common/approval-modes';
+import { agentHref } from '../../common/room-link';
 import type { AgentStatus } from '../../common/rooms';
 import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/approvals';
@@ -187,6 +188,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     notifyFrom(ctx, access.room, [run.person_id], {
       ...noticeOfEnd(seat, outcome, plan ? 'has a plan to approve' : question !== undefined && 'asks you something'),
       body: question || (error ?? reply?.content ?? result ?? ''),
+      href: agentHref(roomId, agentId),
     });
   });
 }

@@ -1,5 +1,6 @@
 import type { ChatMessage, SpaceMeta } from '../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../common/message-kinds';
+import { messageHref } from '../../common/room-link';
 import { ARDIX_NAME, isCopyOfPost, type PostPlace, spaceIdOf } from '../../common/spaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -72,7 +73,12 @@ function notifyMentioned(ctx: ServerContext, room: RoomRow, post: ChatMessage): 
   const personIds = membersOfRoom(ctx, room.id)
     .map(({ userId }) => userId)
     .filter((id) => mentioned.has(id) && id !== post.senderUserId);
-  notifyFrom(ctx, room, personIds, { kind: 'event', title: `${post.senderName} mentioned you`, body: post.content });
+  notifyFrom(ctx, room, personIds, {
+    kind: 'event',
+    title: `${post.senderName} mentioned you`,
+    body: post.content,
+    href: messageHref(room.id, post.id),
+  });
 }
 
 /**

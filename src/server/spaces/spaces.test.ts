@@ -138,7 +138,10 @@ test('a post to two agents is one notice and one event, and an agent in its thre
     ]);
   }
   expect(events).toEqual(['The root', 'Both of you', '@Ardix again']);
-  expect((await editor.call('GET', '/notifications')).body.items).toMatchObject([{ title: 'Owner mentioned you' }]);
+  const href = expect.stringMatching(new RegExp(`^/room/${roomId}\\?message=msg_`));
+  expect((await editor.call('GET', '/notifications')).body.items).toMatchObject([
+    { title: 'Owner mentioned you', href },
+  ]);
 });
 
 test('the same words to an agent once more are a post of their own, which notifies again', async () => {

@@ -1,10 +1,14 @@
 import { useCallback, useEffect, useMemo } from 'react';
+import type { ChatMessage } from '../../../common/chat';
 import { useSearchParams } from '../../api/tab-nav';
 import { roomHref } from '../../navigation/room-href';
 import { useReadSearch, useRouter } from '../../navigation/router';
 import { useRoomContext, useRoomValue } from './room-context';
 
-/** What "?message=" in the address names, with the words of it that are meant. */
+/**
+ * What "?message=" in the address names, with the words of it that are meant. It waits for the server's messages: the
+ * older ones of the offline copy may go when those come.
+ */
 export interface LinkedMessage {
   id: string;
   words: string;
@@ -13,7 +17,7 @@ export interface LinkedMessage {
 }
 
 export function useLinkedMessage(): LinkedMessage | null {
-  const { roomId, variant } = useRoomContext('roomId', 'variant');
+  const { roomId, variant, isLive } = useRoomContext('roomId', 'variant', 'isLive');
   const search = useSearchParams();
   const readSearch = useReadSearch();
   const { replace } = useRouter();
@@ -24,11 +28,12 @@ export function useLinkedMessage(): LinkedMessage | null {
     left.delete('words');
     replace(`${roomHref(roomId)}${left.size > 0 ? `?${left}` : ''}`);
   }, [readSearch, replace, roomId]);
-  return useMemo(() => (id && variant !== 'tile' ? { id, words, done } : null), [id, words, done, variant]);
+  const isDue = isLive && variant !== 'tile';
+  return useMemo(() => (id && isDue ? { id, words, done } : null), [id, words, done, isDue]);
 }
 
 /** Loads the pages up to the linked message, and turns to where it was written. */
-export function useWayToMessage(turnTo: (place: { agentId?: string; spaceId?: string }) => void): void {
+export function useWayToMessage(turnTo: (message: ChatMessage) => void): void {
   const linked = useLinkedMessage();
   const { messages, connected, loadingOlderHistory, loadOlderHistory } = useRoomContext(
     'messages',
@@ -46,6 +51,6 @@ export function useWayToMessage(turnTo: (place: { agentId?: string; spaceId?: st
   }, [isMissing, hasMore, connected, loadingOlderHistory, reachedTs, loadOlderHistory]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each link
   useEffect(() => {
-    if (message) turnTo({ agentId: message.agentId, spaceId: message.space?.spaceId });
+    if (message) turnTo(message);
   }, [message?.id]);
 }

@@ -42,3 +42,6 @@ export function useRoomValue<T>(select: (view: RoomView) => T): T {
   const { store } = useRoom();
   return useSyncExternalStore(store.subscribe, () => select(store.getView()));
 }
+
+/** Viewers read and post. They are offered nothing that hands work to an agent. */
+export const useIsViewer = (): boolean => useRoomValue(({ myRole }) => myRole === 'viewer');

@@ -1,8 +1,10 @@
 import { type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
+import { agentHref } from '../../../common/room-link';
 import { ChatPanel } from '../../chat/chat-panel';
 import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
+import { useNoticesSeen } from '../../state/notifications';
 import { CardRefusalNote } from '../context/card-refusal-note';
 import { useLinkedMessage } from '../context/linked-message';
 import { useRoomContext, useRoomValue } from '../context/room-context';
@@ -85,6 +87,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
     return () => cancelAnimationFrame(frame);
   }, [linked, isHere]);
   useSoughtApproval(agentId, scroller);
+  useNoticesSeen(agentHref(room.roomId, agentId ?? ''));
   return (
     <ChatPanel
       scroller={scroller}

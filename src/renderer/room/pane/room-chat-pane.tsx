@@ -1,9 +1,9 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { isSpaceMessage } from '../../../common/message-kinds';
-import { GENERAL_SPACE_ID } from '../../../common/spaces';
+import { spaceIdOf } from '../../../common/spaces';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
 import { dynamic } from '../../kit/dynamic';
-import { useRouter } from '../../navigation/router';
+import { useReadSearch, useRouter } from '../../navigation/router';
 import { AgentDock } from '../agent-panel/agent-dock';
 import { useWayToMessage } from '../context/linked-message';
 import { useRoomContext, useRoomValue } from '../context/room-context';
@@ -82,20 +82,36 @@ export function RoomChatPane() {
         </div>
         {!isTile && <Dock />}
       </div>
-      {variant === 'page' && <MessageLink />}
+      {variant === 'page' && <LinkedPlace />}
       {!isTile && <PanelSheet />}
       {variant === 'page' && <FirstTaskGuide key={`${roomId}:${userId}`} />}
     </RoomSpacesProvider>
   );
 }
 
-function MessageLink() {
-  const { selectSpace } = useRoomNavigation();
-  const { openAgent } = useRoomContext('openAgent');
-  useWayToMessage(({ agentId, spaceId }) => {
-    if (agentId && !isSpaceMessage({ agentId })) openAgent(agentId);
-    else selectSpace(spaceId ?? GENERAL_SPACE_ID);
+/** What the address names in the room: a message, or an agent whose chat is meant. */
+function LinkedPlace() {
+  const { selectSpace, selectAgent } = useRoomNavigation();
+  useWayToMessage((message) => {
+    const isPost = isSpaceMessage(message) || (message.role === 'user' && message.space?.origin === 'space');
+    if (message.agentId && !isPost) selectAgent(message.agentId);
+    else selectSpace(spaceIdOf(message.space));
   });
+
+  const { agents, isLive } = useRoomContext('agents', 'isLive');
+  const agentId = useSearchParams().get('agent');
+  const readSearch = useReadSearch();
+  const pathname = usePathname();
+  const { replace } = useRouter();
+  const turnTo = useEffectEvent((id: string) => {
+    if (agents.some((agent) => agent.id === id)) selectAgent(id);
+    const left = readSearch();
+    left.delete('agent');
+    replace(`${pathname}${left.size > 0 ? `?${left}` : ''}`);
+  });
+  useEffect(() => {
+    if (agentId && isLive) turnTo(agentId);
+  }, [agentId, isLive]);
   return null;
 }
 

@@ -4,7 +4,7 @@ import { cn } from '../../lib/cn';
 import { AskArdixSelection } from '../ambient/ask-ardix-selection';
 import { ARDIX_OPTION } from '../context/mentions';
 import { ErrorNote } from '../context/refusal-note';
-import { useRoomContext, useRoomValue } from '../context/room-context';
+import { useIsViewer, useRoomContext, useRoomValue } from '../context/room-context';
 import { HandoffBanner, SpaceCaptureNotice } from '../spaces/composer-notices';
 import { plainPreview } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
@@ -56,6 +56,7 @@ function SpaceComposer() {
   const { selectedAgentId } = useRoomContext('selectedAgentId');
   // An agent's failure is a post of its own.
   const roomError = useRoomValue(({ settingsOpen, actionError }) => (settingsOpen ? '' : actionError));
+  const isViewer = useIsViewer();
   const isTile = useIsTile();
   const name = useActiveSpaceName();
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
@@ -78,7 +79,7 @@ function SpaceComposer() {
         ref={composer}
         chat={spaceChannel(spaceId)}
         compact={isTile}
-        placeholder={isTile ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
+        placeholder={isTile || isViewer ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
         mentionOptions={mentionOptions}
         {...sending}
         banner={

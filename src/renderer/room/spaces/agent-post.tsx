@@ -13,7 +13,7 @@ import { MenuItem } from '../../kit/menu-item';
 import { Popover } from '../../kit/popover';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
-import { useRoomContext } from '../context/room-context';
+import { useIsViewer, useRoomContext } from '../context/room-context';
 import { AgentAvatar, AgentLogo } from './agent-marks';
 import { ACTION_BTN } from './post-action';
 import { PostQuestions } from './post-questions';
@@ -129,8 +129,9 @@ function RunSummary({ entry: { edits = [], stats } }: { entry: AgentEntry }) {
 
 function HandoffMenu({ entry }: { entry: AgentEntry }) {
   const { agents, startHandoff } = useSpace();
+  const isViewer = useIsViewer();
   const targets = agents.filter(({ id, status }) => id !== entry.agentId && status !== 'stopped');
-  if (targets.length === 0) return null;
+  if (targets.length === 0 || isViewer) return null;
   return (
     <Popover
       align="end"

@@ -1,8 +1,9 @@
 import { AtSign, Plus } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { Button } from '../../kit/button';
+import { usePostsSeen } from '../../state/notifications';
 import { useLinkedMessage } from '../context/linked-message';
-import { useRoomContext, useRoomValue } from '../context/room-context';
+import { useIsViewer, useRoomContext, useRoomValue } from '../context/room-context';
 import { AgentAvatar } from './agent-marks';
 import { SpacePostList } from './post-list';
 import { postRows } from './post-rows';
@@ -38,11 +39,12 @@ function useOlderPosts(firstKey: string | undefined) {
 
 /** The posts of the shown space. */
 export function SpaceFeed() {
-  const { myUserId, jumpToPost } = useSpace();
-  const { spaceId, timeline, dividerTs, feed } = useShownSpace();
+  const { roomId, myUserId, jumpToPost } = useSpace();
+  const { spaceId, timeline, dividerTs, feed, isFeedCovered } = useShownSpace();
   const { main, threads } = timeline;
   const rows = useMemo(() => postRows(main, { threads, dividerTs, myUserId }), [main, threads, dividerTs, myUserId]);
   const older = useOlderPosts(main[0]?.key);
+  usePostsSeen(roomId, isFeedCovered ? undefined : main);
   const linked = useLinkedMessage();
   const isHere = [main, ...threads.values()].some((posts) => posts.some(({ key }) => key === linked?.id));
   useEffect(() => {
@@ -80,6 +82,7 @@ function SpaceWelcome() {
     'isArchived',
     'openAddAgent',
   );
+  const isViewer = useIsViewer();
   const spaceName = useTeamNav()?.spaces.activeSpace.name;
   const agents = all.filter(({ status }) => status !== 'stopped');
   return (
@@ -94,6 +97,8 @@ function SpaceWelcome() {
       </h2>
       {isArchived ? (
         <p className="leading-[21px] text-muted">Nothing was written here.</p>
+      ) : isViewer ? (
+        <p className="leading-[21px] text-muted">Chat with your team here.</p>
       ) : agents.length > 0 ? (
         <>
           <p className="leading-[21px] text-muted">

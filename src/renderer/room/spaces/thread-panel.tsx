@@ -3,9 +3,11 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Checkbox } from '../../kit/checkbox';
 import { IconButton } from '../../kit/icon-button';
 import { useLayer } from '../../lib/layers';
+import { usePostsSeen } from '../../state/notifications';
 import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
 import { ARDIX_OPTION } from '../context/mentions';
+import { useIsViewer } from '../context/room-context';
 import { PostRowView, SpacePostList } from './post-list';
 import { postRows } from './post-rows';
 import { useSpace } from './space-context';
@@ -15,7 +17,7 @@ import { useShownSpace } from './use-space-controller';
 
 /** The conversation under one post: beside the feed where there is room, else over it. Give each thread its own `key`. */
 export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
-  const { agentById, openThread } = useSpace();
+  const { roomId, agentById, openThread } = useSpace();
   const { timeline, mentionOptions, send, thread, composer, setFeedCovered } = useShownSpace();
   const options = useMemo(() => [ARDIX_OPTION, ...mentionOptions], [mentionOptions]);
   const panel = useRef<HTMLElement>(null);
@@ -38,9 +40,11 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
 
   const root = timeline.main.find(({ key }) => key === rootKey);
   const replies = timeline.threads.get(rootKey);
+  usePostsSeen(roomId, replies);
   const rows = useMemo(() => postRows(replies ?? [], { inThread: true }), [replies]);
   const agent = root?.kind === 'agent' ? agentById.get(root.agentId) : undefined;
-  const addressed = alsoToAgent ? agent : undefined;
+  const isViewer = useIsViewer();
+  const addressed = alsoToAgent && !isViewer ? agent : undefined;
 
   const working = [...timeline.activeThreadByAgent.values()].filter((key) => key === rootKey).length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the thread goes on
@@ -85,7 +89,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
         )}
       />
       <footer className="flex flex-col gap-2 px-5 pb-6">
-        {agent && (
+        {agent && !isViewer && (
           // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside
           <label className="flex items-center gap-2 self-start px-1 text-sm text-secondary">
             <Checkbox checked={alsoToAgent} onChange={setAlsoToAgent} />

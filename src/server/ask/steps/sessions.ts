@@ -1,4 +1,5 @@
 import { notificationPreview } from '../../../common/notification-preview';
+import { messageHref } from '../../../common/room-link';
 import type { Database } from '../../core/database';
 import { readAside } from '../../core/read-aside';
 import { optionsOf } from '../../memory/settings';
@@ -74,7 +75,7 @@ function foundOf(asking: Search, group: Hit[], weights: Weights): Found {
       main.ts,
       undone.has(main) && STATES.undone,
     ),
-    href: `/room/${room.id}?message=${main.message_id}`,
+    href: messageHref(room.id, main.message_id),
     at: main.ts,
     score: Math.max(...group.map((hit) => hit.similarity)),
     passages: inOrder.map((hit) => ({
