@@ -90,11 +90,10 @@ export async function pushCheckout(ctx: ServerContext, checkout: Checkout, order
   if (!isThere) {
     throw conflict(`The push of ${branch} ended well, but GitHub’s branch doesn’t have the agent’s work.`);
   }
-  const hasWork = head !== null && !(await github.contains(order.base, head));
+  const changed = head === null ? null : await github.filesChanged(order.base, head);
+  const hasWork = head !== null && (Boolean(changed?.size) || !(await github.contains(order.base, head)));
   // Commits may be empty, or cancel each other out.
   const isToOffer =
-    hasWork &&
-    ((await github.filesChanged(order.base, head!))?.size !== 0 ||
-      (await pullRequestsOf(ctx, orgId, repoUrl).openFrom(branch)) !== null);
+    hasWork && (changed?.size !== 0 || (await pullRequestsOf(ctx, orgId, repoUrl).openFrom(branch)) !== null);
   return { branch, sha, isNew, hasWork, isToOffer, ...(leftOut && { leftOut }) };
 }
