@@ -28,8 +28,8 @@ export function openSavedAnswers(db: Database, secrets: Secrets, keptMs: number)
     const answers = waiting;
     waiting = [];
     if (!db.open) return;
-    const put = db.prepare('REPLACE INTO saved_answers (request, answer, at) VALUES (?, ?, ?)');
     try {
+      const put = db.prepare('REPLACE INTO saved_answers (request, answer, at) VALUES (?, ?, ?)');
       db.transaction(() => {
         db.prepare('DELETE FROM saved_answers WHERE at < ?').run(oldest());
         for (const [request, answer] of answers) put.run(hashCode(request), secrets.seal(answer), Date.now());
