@@ -132,6 +132,14 @@ echo mine > x; commit mine; git pull -q --rebase; git rebase --abort`,
       has: { x: 'theirs\n' },
     },
   ],
+  'works on while a colleague pushes to its branch': [
+    { does: 'echo x > x', has: { x: 'x\n' } },
+    {
+      does: `${THEIRS}theirs 'echo theirs > theirs; commit theirs; git push -q'
+echo y > y`,
+      has: { x: 'x\n', y: 'y\n', theirs: 'theirs\n' },
+    },
+  ],
   'changes nothing while a colleague does': [
     { does: 'echo x > x', has: { x: 'x\n' } },
     {

@@ -234,8 +234,7 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
 
   await forgetRemoteToken(folder);
   if (next && (await startAgain(checkout, next))) branch = next.branch;
-  // In a session people ask for it and look on; elsewhere the agent's next run merges, and tries out what comes of it.
-  const before = await followGithub(checkout, branch, request.shared !== undefined);
+  const before = await followGithub(checkout, branch, true);
   if (before && !(await contains(folder, 'HEAD', before))) {
     throw codedError(
       `Nothing was pushed: ${branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,
