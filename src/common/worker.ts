@@ -85,7 +85,8 @@ export type AgentEvent =
   | { kind: 'forgotten' }
   /** The tool has put a summary in the place of the conversation; some tell how many tokens each has. */
   | { kind: 'compacted'; before?: number; after?: number }
-  | { kind: 'error'; message: string; code?: FailureCode };
+  /** `usage` is what it had taken by then, where its tool tells. */
+  | { kind: 'error'; message: string; code?: FailureCode; usage?: RunUsage };
 
 export interface McpServerSpec {
   type?: 'http';

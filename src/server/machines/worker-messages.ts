@@ -95,6 +95,21 @@ const call = {
   integration: z.object({ server: text, provider: text, tool: text }).optional(),
 };
 
+/** The end of a run counts, whatever it says about usage. */
+const usage = z
+  .object({
+    inputTokens: wholeCount,
+    outputTokens: wholeCount,
+    cacheReadTokens: wholeCount,
+    cacheWriteTokens: wholeCount,
+    costUsd: count.max(1e6).optional(),
+    contextTokens: wholeCount.optional(),
+    contextWindowTokens: wholeCount.optional(),
+    modelId: z.string().min(1).max(200).optional().catch(undefined),
+  })
+  .optional()
+  .catch(undefined);
+
 const agentEvent = z.discriminatedUnion('kind', [
   record<Event<'session'>>({ kind: z.literal('session'), sessionId: text }),
   record<Event<'cli_commands'>>({
@@ -124,26 +139,14 @@ const agentEvent = z.discriminatedUnion('kind', [
   record<Event<'done'>>({
     kind: z.literal('done'),
     result: longText,
-    // The end of a run counts, whatever it says about usage.
-    usage: z
-      .object({
-        inputTokens: wholeCount,
-        outputTokens: wholeCount,
-        cacheReadTokens: wholeCount,
-        cacheWriteTokens: wholeCount,
-        costUsd: count.max(1e6).optional(),
-        contextTokens: wholeCount.optional(),
-        contextWindowTokens: wholeCount.optional(),
-        modelId: z.string().min(1).max(200).optional().catch(undefined),
-      })
-      .optional()
-      .catch(undefined),
+    usage,
   }),
   record<Event<'error'>>({
     kind: z.literal('error'),
     message: longText,
     // A newer worker may know more of them.
     code: z.enum(FAILURE_CODES).optional().catch(undefined),
+    usage,
   }),
 ]);
 

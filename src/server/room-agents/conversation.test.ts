@@ -223,10 +223,13 @@ test('stopping an agent ends its run at once, and late words of it reach nobody'
 
 test('a tool that fails says so, and the agent can be asked again', async () => {
   const window = await enter(owner, roomId);
-  machine.say(await instruct(window, 'Work'), reply('I'), { kind: 'error', message: 'No credit left' }, DONE);
+  const usage = { inputTokens: 70, outputTokens: 9, cacheReadTokens: 0, cacheWriteTokens: 0 };
+  machine.say(await instruct(window, 'Work'), reply('I'), { kind: 'error', message: 'No credit left', usage }, DONE);
   await vi.waitFor(() => expect(window.statuses[agentId]).toBe('error: No credit left'));
   expect((await enter(editor, roomId)).statuses[agentId]).toBe('error: No credit left');
   expect(window.chat()).toEqual(['Owner: Work', 'I', 'error! No credit left']);
+  // What it took was paid for all the same.
+  expect(window.agents.find(({ id }) => id === agentId)?.usage).toMatchObject({ inputTokens: 70, outputTokens: 9 });
   machine.say(await instruct(window, 'Again'), DONE);
   await idle(window);
 });

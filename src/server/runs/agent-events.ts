@@ -105,7 +105,7 @@ function withOwnAdvice<E extends AgentEvent>(ctx: ServerContext, { row }: LiveRu
 const endOf = (event: Extract<AgentEvent, { kind: 'done' | 'error' }>): RunEnd =>
   event.kind === 'done'
     ? { kind: 'end', outcome: 'done', result: event.result, usage: event.usage }
-    : { kind: 'end', outcome: 'failed', error: event.message, code: event.code };
+    : { kind: 'end', outcome: 'failed', error: event.message, code: event.code, usage: event.usage };
 
 const hasOpenCall = ({ transcript }: LiveRun) => [...transcript.calls.values()].some(({ isOpen }) => isOpen);
 

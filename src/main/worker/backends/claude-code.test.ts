@@ -197,6 +197,15 @@ describe('the reply', () => {
 describe('the end', () => {
   it.each<[string, object, string, object]>([
     ['a limit', { subtype: 'error_max_turns' }, '', { message: 'Claude Code error (error_max_turns)' }],
+    [
+      'a limit, reached after paid work',
+      { subtype: 'error_max_turns', usage: { input_tokens: 70, output_tokens: 9 }, total_cost_usd: 0.2 },
+      '',
+      {
+        message: 'Claude Code error (error_max_turns)',
+        usage: expect.objectContaining({ inputTokens: 70, outputTokens: 9, costUsd: 0.2 }),
+      },
+    ],
     ['no reason', { is_error: true }, '', { message: 'Claude Code error (unknown)' }],
     ['error output', { is_error: true }, 'boom', { message: 'boom' }],
     [

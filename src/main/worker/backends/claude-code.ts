@@ -434,12 +434,12 @@ function parseResult(line: JsonRecord, lastCall: ModelCall, context: StreamParse
   const sessionId = asText(line.session_id);
   const session: AgentEvent[] = sessionId ? [{ kind: 'session', sessionId }] : [];
   const subtype = asText(line.subtype);
+  const usage = claudeResultUsage(line, lastCall);
   if (line.is_error || subtype.startsWith('error')) {
     const told = [line.result, line.errors, line.error, context.stderr];
     const message = firstTelling(told, `Claude Code error (${subtype || 'unknown'})`);
-    return [...session, claudeFailure(message)];
+    return [...session, { ...claudeFailure(message), ...(usage?.outputTokens && { usage }) }];
   }
-  const usage = claudeResultUsage(line, lastCall);
   const result = stringifyUnknown(line.result) || context.assistantBuf.value;
   return [...session, { kind: 'done', result, ...(usage && { usage }) }];
 }

@@ -52,6 +52,7 @@ export class OpencodeBackend implements AgentBackend {
   private sessionEmitted = false;
   /** Sums over all steps of the run. */
   private readonly usage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0, costUsd: 0 };
+  private contextTokens = 0;
   /** The text received so far of each part. */
   private readonly textSent = new Map<string, string>();
   private readonly thinkingSent = new Map<string, string>();
@@ -207,7 +208,7 @@ export class OpencodeBackend implements AgentBackend {
       return [SUMMING_UP];
     }
     context.gotTerminalEvent.value = true;
-    return [{ kind: 'error', message }];
+    return [{ kind: 'error', message, ...(this.usage.outputTokens > 0 && { usage: this.usageSoFar() }) }];
   }
 
   private isOwnSummary(part: JsonRecord | undefined): boolean {
@@ -222,12 +223,15 @@ export class OpencodeBackend implements AgentBackend {
   private finishStep(part: JsonRecord, { assistantBuf }: StreamParseContext): void {
     const step = stepUsage(part);
     for (const key of Object.keys(step) as (keyof typeof step)[]) this.usage[key] += step[key];
+    this.contextTokens = asCount(asRecord(part.tokens)?.total);
     this.pendingDone = undefined;
     if (part.reason !== 'stop') return;
+    this.pendingDone = { kind: 'done', result: assistantBuf.value, usage: this.usageSoFar() };
+  }
+
+  private usageSoFar(): RunUsage {
     const { costUsd, ...tokens } = this.usage;
-    const contextTokens = asCount(asRecord(part.tokens)?.total);
-    const usage: RunUsage = { ...tokens, ...(costUsd > 0 && { costUsd }), contextTokens };
-    this.pendingDone = { kind: 'done', result: assistantBuf.value, usage };
+    return { ...tokens, ...(costUsd > 0 && { costUsd }), contextTokens: this.contextTokens };
   }
 
   private addText(

@@ -27,7 +27,7 @@ export function TokenUsageCard({ orgId = 'personal' }: { orgId?: string }) {
   return (
     <SettingsCard
       title="Token usage"
-      description="Tokens this workspace used in the last 30 days, by model. Cost is shown only when the backend reported it."
+      description="Tokens this workspace used in the last 30 days, by model. Cost is shown only when the backend reported it. Replies that were stopped aren’t counted."
     >
       {report.data ? <Report {...report.data} /> : <CardLoading resource={report} />}
     </SettingsCard>
