@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { launchBrowser } from '../test/browser';
-import { createAccount, type DesktopApp, enterAccount, signIn, startDesktopApp } from './desktop-app';
+import { callAsPerson } from './agent-app';
+import { createAccount, type DesktopApp, enterAccount, showSessions, signIn, startDesktopApp } from './desktop-app';
 
 let app: DesktopApp;
 beforeAll(async () => {
@@ -92,4 +93,29 @@ it('takes a person through workspaces, windows, the palette and find in page', a
   await first.getByText('Logout').click();
   await signIn(app, { email: 'member@example.com', name: 'Member' }, enterAccount);
   await expect.poll(titles).toEqual(['Teams', 'Teams']);
+});
+
+it('shows a long list where it was left, by “Back” and by a link to it', async () => {
+  const page = await app.page();
+  const { orgs } = await callAsPerson(app, 'GET', '/orgs');
+  const orgId = orgs.find((org: { name: string }) => org.name === 'Research').id;
+  for (let n = 0; n < 40; n++) await callAsPerson(app, 'POST', '/rooms', { orgId, name: `Session ${n}.` });
+  await showSessions(page);
+  const row = page.locator('main').getByRole('link', { name: 'Session 7.' });
+  const isWhereItWas = async () => {
+    await row.and(page.locator(':focus')).waitFor();
+    await expect.poll(async () => (await row.boundingBox())?.y).toBeCloseTo(before, 0);
+  };
+  await row.scrollIntoViewIfNeeded();
+  const before = (await row.boundingBox())!.y;
+
+  await row.click();
+  await page.getByText('This session has no agents yet').waitFor();
+  await page.keyboard.press('Control+BracketLeft');
+  await isWhereItWas();
+
+  await page.keyboard.press('Enter');
+  await page.getByText('This session has no agents yet').waitFor();
+  await page.getByRole('navigation', { name: 'Pages' }).getByRole('button', { name: 'Teams' }).click();
+  await isWhereItWas();
 });

@@ -20,6 +20,7 @@ import { DocOverlayHost } from '../../widgets/docs/doc-overlay-host';
 import { matchRoute } from '../routes';
 import { TabErrorBoundary } from './tab-error-boundary';
 import { type Tab, type TabsDispatch, tabHref } from './tabs';
+import { useKeptPlaces } from './use-kept-places';
 
 interface TabActions {
   dispatch: TabsDispatch;
@@ -114,6 +115,7 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
   const nav = useTabNavFor(tab, dispatch, openTab, openWindow);
   const area = useRef<HTMLDivElement>(null);
   const onFocus = useKeptFocus(active, area);
+  useKeptPlaces(tab, area);
   const [layerHost] = useState(() => document.createElement('div'));
   const addLayerHost = useCallback((slot: HTMLElement | null) => slot?.append(layerHost), [layerHost]);
 

@@ -1,0 +1,88 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { type Tab, tabHref } from './tabs';
+
+interface Place {
+  top: number;
+  /** The link by which the page was left, and how far down the window it was. */
+  link?: { href: string | null; from: number };
+}
+
+/** After that a page is no longer as it was, and a jump would only surprise. */
+const PATIENCE_MS = 5000;
+
+/** What a person does to a page that is still loading: it's theirs from then on. */
+const DEEDS = ['wheel', 'pointerdown', 'keydown'] as const;
+
+const fromTop = (element: Element) => element.getBoundingClientRect().top;
+
+/**
+ * Scrolls down as far as the page was scrolled, once it has loaded enough for that. In a long list that place is a guess,
+ * since rows that aren't drawn have no height yet, so the link that led away then goes where it was. It gets the focus too.
+ */
+function scrollBack(scroller: HTMLElement, { top, link }: Place): () => void {
+  const done = new AbortController();
+  let isNear = false;
+  const tryIt = () => {
+    if (!isNear) scroller.scrollTop = top;
+    isNear ||= scroller.scrollHeight - scroller.clientHeight >= top;
+    if (!isNear) return;
+    if (!link) return done.abort();
+    const row = [...scroller.querySelectorAll('a')].find((each) => each.getAttribute('href') === link.href);
+    const moved = row ? fromTop(row) - link.from : Infinity;
+    // One that stands elsewhere in the list by now isn't followed.
+    if (Math.abs(moved) > scroller.clientHeight) return;
+    scroller.scrollTop += moved;
+    if (document.activeElement === scroller) row!.focus({ preventScroll: true });
+    done.abort();
+  };
+  const loading = new MutationObserver(tryIt);
+  const timer = setTimeout(() => done.abort(), PATIENCE_MS);
+  done.signal.addEventListener('abort', () => {
+    loading.disconnect();
+    clearTimeout(timer);
+  });
+  for (const deed of DEEDS) window.addEventListener(deed, () => done.abort(), { signal: done.signal, passive: true });
+  loading.observe(scroller, { childList: true, subtree: true });
+  tryIt();
+  return () => done.abort();
+}
+
+/** Whether somebody is back where they were before: by "Back" and "Forward", or by a link to the list they came from. */
+function hasReturned(from: Tab, to: Tab): boolean {
+  const { history, index } = to;
+  if (history === from.history) return index !== from.index;
+  return [history[index - 1], history[index - 2]].includes(tabHref(to));
+}
+
+/** A page to which somebody returns shows the place where they left it, as in a list of which they open one after the other. */
+export function useKeptPlaces(tab: Tab, area: RefObject<HTMLElement | null>): void {
+  const places = useRef(new Map<string, Place>());
+  const last = useRef<{ tab: Tab; scroller: HTMLElement | null }>({ tab, scroller: null });
+  useLayoutEffect(() => {
+    const scroller = area.current;
+    const before = last.current;
+    last.current = { tab, scroller };
+    if (!scroller) return;
+    const href = tabHref(tab);
+    const place = places.current.get(href);
+    const isBack = scroller !== before.scroller && hasReturned(before.tab, tab);
+    const stop = place && isBack ? scrollBack(scroller, place) : () => {};
+
+    const left = new AbortController();
+    const listen = (type: string, listener: (event: Event) => void) =>
+      scroller.addEventListener(type, listener, { signal: left.signal, passive: true, capture: type === 'click' });
+    listen('scroll', () => places.current.set(href, { top: scroller.scrollTop }));
+    listen('click', ({ target }) => {
+      const link = (target as Element).closest('[data-page=flowing] a');
+      if (!link) return;
+      places.current.set(href, {
+        top: scroller.scrollTop,
+        link: { href: link.getAttribute('href'), from: fromTop(link) },
+      });
+    });
+    return () => {
+      left.abort();
+      stop();
+    };
+  }, [tab, area]);
+}
