@@ -152,7 +152,7 @@ test('in a report the links to its own parts scroll, the others open outside, an
   expect(others).toEqual([]);
 });
 
-test('a table of 2,000 rows is searched and copied whole, and its columns stay as they are', async () => {
+test('a table of 2,000 rows is searched, copied and printed whole, and its columns stay as they are', async () => {
   const rows = Array.from({ length: 2000 }, (_, n) => `| ${n} | \`code ${n}\` | [link](https://a.example/${n}) |`);
   await showText(`Before\n\n| # | Code | Link |\n|---|---|---|\n${rows.join('\n')}\n\nAfter`);
   expect(await page.locator('tr').count()).toBeLessThan(200);
@@ -177,6 +177,13 @@ test('a table of 2,000 rows is searched and copied whole, and its columns stay a
     .map((line) => line.trim());
   expect(lines.filter((line) => /^\d+\tcode \d+\tlink$/.test(line))).toHaveLength(2000);
   expect([lines[0], lines.at(-1)]).toEqual(['Before', 'After']);
+
+  await page.evaluate(
+    `addEventListener('beforeprint', () => (window.printed = document.querySelector('table').innerText))`,
+  );
+  await page.pdf();
+  expect((await page.evaluate<string>('window.printed')).match(/code \d+/g)).toHaveLength(2000);
+  await expect.poll(() => page.locator('tr').count()).toBeLessThan(200);
 });
 
 test.each([

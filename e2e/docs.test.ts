@@ -129,6 +129,15 @@ it('a note goes from one agent through a person to another, and on to a reader w
   await page.getByPlaceholder('Search docs…').fill('FORTNIGHT');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: /Cache design/ }).click();
+  await doc.getByText('a fortnight').waitFor();
+  // On paper there is nothing else, and all of it.
+  await page.emulateMedia({ media: 'print' });
+  const [sheets, text] = await page.evaluate<number[]>(
+    "['html', 'article'].map((name) => document.querySelector(name).offsetHeight)",
+  );
+  expect(sheets).toBe(text);
+  expect(await page.getByText('Artifacts').filter({ visible: true }).count()).toBe(0);
+  await page.emulateMedia({ media: null });
   await button(doc, 'Share doc').click();
   await page.getByRole('button', { name: /Anyone with the link/ }).click();
   await page.getByText('/docs/cache-design').waitFor();

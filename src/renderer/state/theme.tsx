@@ -33,11 +33,19 @@ function applyTheme(theme: ResolvedTheme): void {
   root.style.colorScheme = theme;
 }
 
+/** Paper is white in either theme. */
+function applyOnPaper(): void {
+  const isDark = document.documentElement.classList.contains('dark');
+  applyTheme('light');
+  if (isDark) window.addEventListener('afterprint', () => applyTheme('dark'), { once: true });
+}
+
 /** Runs before the first frame, so that neither the page nor its window starts in the other theme. */
 export function applyStoredTheme(): void {
   const theme = resolve(readStoredPreference(), systemPrefersDark());
   applyTheme(theme);
   desktop.setTheme(theme === 'dark');
+  window.addEventListener('beforeprint', applyOnPaper);
 }
 
 /** Hears a choice made in this window and in every other one. */

@@ -76,26 +76,46 @@ function scrollerOf(table: HTMLElement | null): HTMLElement {
   return document.documentElement;
 }
 
-/** Puts the words of rows that aren't drawn into the page while a selection that runs over them is copied. */
-function showForCopy(table: HTMLTableElement, parts: Part<TableRows>[], rows: TableRows[]): void {
-  const selection = document.getSelection();
-  if (!selection || selection.isCollapsed) return;
+/** Puts the words of rows that aren't drawn into the page, until the answer is called. */
+function showWords(
+  table: HTMLTableElement,
+  parts: Part<TableRows>[],
+  rows: TableRows[],
+  isWanted: (body: HTMLElement) => boolean = () => true,
+): () => void {
+  const filled: HTMLTableSectionElement[] = [];
+  const drawn = table.querySelector<HTMLTableRowElement>('tbody:not([aria-hidden]) tr')?.cells;
   for (const [index, body] of [...table.tBodies].entries()) {
     const gap = parts[index]?.gap;
-    if (!gap || !selection.containsNode(body, true)) continue;
+    if (!gap || !isWanted(body)) continue;
+    filled.push(body);
     const place = body.rows[0]!;
     const copied = rows.slice(gap.from, gap.to).flatMap(rowsOf);
     place.hidden = true;
     for (const cells of copied) {
       const row = body.insertRow();
-      for (const words of cells) row.insertCell().textContent = words;
+      for (const [column, words] of cells.entries()) {
+        const cell = row.insertCell();
+        cell.textContent = words;
+        cell.className = drawn?.[column]?.className ?? '';
+        cell.style.textAlign = drawn?.[column]?.style.textAlign ?? '';
+      }
     }
-    // The browser copies once all listeners have run.
-    setTimeout(() => {
-      while (body.rows.length > 1) body.deleteRow(-1);
-      place.hidden = false;
-    });
   }
+  return () => {
+    for (const body of filled) {
+      while (body.rows.length > 1) body.deleteRow(-1);
+      body.rows[0]!.hidden = false;
+    }
+  };
+}
+
+/** For a selection that runs over such rows. */
+function showForCopy(table: HTMLTableElement, parts: Part<TableRows>[], rows: TableRows[]): void {
+  const selection = document.getSelection();
+  if (!selection || selection.isCollapsed) return;
+  // The browser copies once all listeners have run.
+  setTimeout(showWords(table, parts, rows, (body) => selection.containsNode(body, true)));
 }
 
 /** New rows of a growing table are drawn before they come into view. */
@@ -139,6 +159,9 @@ const ScrolledTable = memo(function ScrolledTable({ table }: { table: LongTable 
     latest.current = parts;
   }, [parts]);
   const onCopy = useEffectEvent(() => showForCopy(element.current!, parts, rows));
+  const onPrint = useEffectEvent(() =>
+    window.addEventListener('afterprint', showWords(element.current!, parts, rows), { once: true }),
+  );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the table
   useLayoutEffect(() => drawVisible(AHEAD), [places, looks, drawVisible]);
@@ -151,10 +174,12 @@ const ScrolledTable = memo(function ScrolledTable({ table }: { table: LongTable 
     body.addEventListener('focusin', onFocus);
     document.addEventListener('scroll', drawSoon, { capture: true, passive: true });
     document.addEventListener('copy', onCopy);
+    window.addEventListener('beforeprint', onPrint);
     return () => {
       body.removeEventListener('focusin', onFocus);
       document.removeEventListener('scroll', drawSoon, { capture: true });
       document.removeEventListener('copy', onCopy);
+      window.removeEventListener('beforeprint', onPrint);
     };
   }, [drawSoon, keep]);
 

@@ -132,7 +132,7 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
   return (
     <aside
       data-find-skip
-      className="relative flex shrink-0 flex-col transition-[width] duration-(--time-sidebar) has-[[role=separator]:active]:transition-none"
+      className="relative flex shrink-0 flex-col select-none transition-[width] duration-(--time-sidebar) has-[[role=separator]:active]:transition-none"
       style={{ width: collapsed ? COLLAPSED_WIDTH : width }}
     >
       <div className={cn('desktop-drag flex shrink-0 items-center gap-1 pb-2.5', collapsed && 'justify-center')}>

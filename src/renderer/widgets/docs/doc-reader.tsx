@@ -112,7 +112,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
       >
         <header
           className={cn(
-            'sticky top-0 z-10 grid h-16 grid-cols-[1fr_minmax(0,auto)_1fr] items-center gap-3 border-b bg-page/90 px-4 backdrop-blur',
+            'sticky top-0 z-10 grid h-16 select-none grid-cols-[1fr_minmax(0,auto)_1fr] items-center gap-3 border-b bg-page/90 px-4 backdrop-blur',
             isScrolled ? 'border-line' : 'border-transparent',
           )}
         >
@@ -213,7 +213,7 @@ function Article({ doc }: { doc: Doc }) {
   const { icon: Icon, readers } = visibilityLook(doc.visibility);
   const facts = [doc.authorLabel, `Updated ${timeAgo(doc.updatedAt)}`, doc.version > 1 && `Version ${doc.version}`];
   return (
-    <article>
+    <article data-paper>
       <h1 className="text-[30px] leading-[1.2] font-semibold tracking-[-0.02em] break-words sm:text-[38px]">
         {doc.title}
       </h1>
