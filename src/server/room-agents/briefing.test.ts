@@ -150,6 +150,26 @@ test('of a hand-off both agents know what becomes of it', async () => {
   expect((await room.window()).chat()).toContain(`Bolt, for ${owner.name}: Mend the footer`);
 });
 
+test('agents that answer each other stop after a while, until a person writes', async () => {
+  const { owner, machine, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom();
+  const sage = { ...NEW_AGENT, label: 'Sage', machineId: machine.id, repoPath: '/work/site' };
+  await owner.call('POST', `/rooms/${room.id}/agents`, sage);
+  type Run = Awaited<ReturnType<typeof room.ask>>;
+  const handOn = (run: Run, agent: string) => run.call('plove_handoff_to_agent', { agent, message: 'Over to you' });
+  async function nextAfter(run: Run, agent: string): Promise<Run> {
+    const next = machine.nextPrompt();
+    expect(await handOn(run, agent)).toMatch(/has begun/);
+    await run.finish('Handed on.', []);
+    return room.played(await next);
+  }
+  let run = await room.ask('Agree with Sage on a colour');
+  for (let turn = 0; turn < 10; turn++) run = await nextAfter(run, turn % 2 ? 'Bolt' : 'Sage');
+  expect(await handOn(run, 'Sage')).toMatch(/ten times since a person last wrote/);
+  await run.finish('We can’t agree.', []);
+  await nextAfter(await room.ask('Once more'), 'Sage');
+});
+
 test('what an agent was told off the record it passes on only off the record', async () => {
   const { owner, machine, list, learned, room: makeRoom } = await memoryTeam(server);
   const room = await makeRoom();

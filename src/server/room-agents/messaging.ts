@@ -53,7 +53,8 @@ export const ploveExtras = z
   })
   .nullish()
   .transform((extras) => extras ?? { attachmentIds: [], docIds: [] });
-export type Extras = z.output<typeof ploveExtras> & Pick<RoomRunDetails, 'fromAgentId' | 'fromPeople'>;
+export type Extras = z.output<typeof ploveExtras> &
+  Pick<RoomRunDetails, 'fromAgentId' | 'fromPeople' | 'timesHandedOn'>;
 
 const DOC_GONE = 'An attached doc was deleted, or it isn’t shared with you any more. Remove it and send again.';
 
@@ -248,7 +249,7 @@ async function carryOut(
     });
     return;
   }
-  const { fromAgentId, fromPeople } = extras;
+  const { fromAgentId, fromPeople, timesHandedOn } = extras;
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
   const messageId = transaction(ctx, () => {
     wakeRoom(ctx, access.room);
@@ -259,7 +260,7 @@ async function carryOut(
       startAgent(ctx, person, access, seat, {
         prompt,
         mode: seat.plan_mode ? 'plan' : 'agent',
-        details: { messageId: added.id, place, memory: extras.memory, fromAgentId, fromPeople },
+        details: { messageId: added.id, place, memory: extras.memory, fromAgentId, fromPeople, timesHandedOn },
         focus: prompt,
       });
     }

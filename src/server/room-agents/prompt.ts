@@ -37,6 +37,8 @@ export interface RoomRunDetails extends MemoryDetails {
   wantsMap?: boolean;
   /** The agent whose words these are, when one gives another work. */
   fromAgentId?: string;
+  /** How often the work has gone from agent to agent since a person gave it. */
+  timesHandedOn?: number;
   /** Who else had told that agent something, which it may pass on. */
   fromPeople?: (string | null)[];
   /** Where its result is posted, when it began in a space. */

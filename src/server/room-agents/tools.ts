@@ -17,6 +17,12 @@ import { speaksOfUndone } from '../runs/undone';
 import { attachedTo, isHidden } from './briefing';
 import { openFocusOf } from './focus';
 import { messageAgent } from './messaging';
+import { detailsOf } from './prompt';
+
+/** Two agents that answer each other would go on all night. */
+const MAX_TIMES_HANDED_ON = 10;
+const HANDED_ON_TOO_OFTEN =
+  'This work has gone from agent to agent ten times since a person last wrote. Don’t hand it on again: say how it stands, and what you would do next.';
 
 /** What agents of a room can do with each other. */
 export function teamTools(ctx: ServerContext): RoomToolSet {
@@ -89,11 +95,13 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
       async call(caller, { agent, message }) {
         // Neither its mode nor its limits would hold for the other agent.
         if (automationOf(caller.run)) throw conflict('An automation can’t give work to other agents. Do it yourself.');
+        const timesHandedOn = ((caller.run && detailsOf(caller.run).timesHandedOn) ?? 0) + 1;
+        if (timesHandedOn > MAX_TIMES_HANDED_ON) throw conflict(HANDED_ON_TOO_OFTEN);
         const seat = teammate(caller, agent);
         // It counts as the person's own message.
         const person = personBehind(db, caller.personId);
         const extras = {
-          ...{ attachmentIds: [], docIds: [], fromAgentId: caller.agentId },
+          ...{ attachmentIds: [], docIds: [], fromAgentId: caller.agentId, timesHandedOn },
           fromPeople: othersWhoSpokeTo(db, { room_id: caller.roomId, agent_id: caller.agentId }, caller.personId),
           // What it passes on stays off the record too.
           ...(isRunOffRecord(db, caller.run) && { space: { origin: 'agent' as const, offRecord: true as const } }),
