@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http';
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { type StubMcp, startStubMcp } from '../../../test/stub-mcp';
 import { type StubSlack, startStubSlack } from '../../../test/stub-slack';
@@ -436,6 +437,23 @@ test('a held call goes through the team’s connection also after its person has
   const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}/send`;
   expect((await owner.call('POST', path, { args: {} })).body.draft.status).toBe('sent');
   expect(tokensSent()).toEqual(['read_write', 'read_write']);
+});
+
+test('of a write whose answer is lost its agent learns that it may be done, so that it makes no second one', async () => {
+  await grant('own');
+  const call = (name: string) => serverCall(name, { writes: 'allow' });
+  const failWith = (fail: (response: ServerResponse) => unknown) => {
+    stub.intercept = (_request, response, body) => body.includes('tools/call') && Boolean(fail(response));
+  };
+  failWith((response) => response.destroy());
+  expect(await call(WRITE)).toMatch(/may have been done/);
+  expect(await call(READ)).not.toMatch(/may have been done/);
+  failWith((response) => response.writeHead(504).end());
+  expect(await call(WRITE)).toMatch(/may have been done/);
+  failWith((response) => response.writeHead(429).end());
+  expect(await call(WRITE)).not.toMatch(/may have been done/);
+  stub.stop();
+  expect(await call(WRITE)).toMatch(/can’t be reached/);
 });
 
 test('a call is in the audit before it is answered, and is cancelled with its run', async () => {

@@ -22,6 +22,7 @@ import { conversationOf, sendCall } from './sessions';
 import { asDraft, asLaterDraft } from './tool-effect';
 
 const MAX_NAME = 200;
+const MAY_BE_DONE = 'This may have been done all the same: look there before you try again.';
 const TOOL_ERROR = 'The tool answered with an error.';
 
 /** Keeps a call for a person to decide about, however much later. */
@@ -173,13 +174,19 @@ async function carryOut(
   const entry = recordCall(ctx, caller, name, found, 'error', { error: 'No answer has come.' });
   let result: ToolResult;
   let news: string | undefined;
+  let wasSent = false;
   try {
     const conversation = conversationOf(ctx.db, caller);
-    ({ result, news } = await sendCall(ctx, connection, conversation, tool.remote_name, args, options));
+    const onSend = () => {
+      wasSent = true;
+    };
+    ({ result, news } = await sendCall(ctx, connection, conversation, tool.remote_name, args, { ...options, onSend }));
   } catch (error) {
+    const mayBeDone = wasSent && tool.is_write === 1 && error instanceof OutsideError && error.leavesDoubt;
     setAuditOutcome(ctx.db, entry, 'error', error instanceof ToolRefusal ? TOOL_ERROR : sentenceFor(error));
     if (error instanceof OutsideError && error.httpStatus === 401) setHealth(ctx, connection, error.message);
-    throw error instanceof OutsideError ? new Failure(502, `${connection.label}: ${error.message}`) : error;
+    if (!(error instanceof OutsideError)) throw error;
+    throw new Failure(502, `${connection.label}: ${error.message}${mayBeDone ? ` ${MAY_BE_DONE}` : ''}`);
   }
   setAuditOutcome(ctx.db, entry, result.isError ? 'error' : 'ok', result.isError ? TOOL_ERROR : undefined);
   if (connection.health === 'error' && !result.isError) setHealth(ctx, connection, null);

@@ -154,7 +154,7 @@ export function sendCall(
   conversation: Conversation,
   name: string,
   args: ToolArguments,
-  { signal: cancel, isUnheard }: { signal?: AbortSignal; isUnheard?: boolean },
+  { signal: cancel, isUnheard, onSend }: { signal?: AbortSignal; isUnheard?: boolean; onSend?(): void },
 ): Promise<{ result: ToolResult; news?: string }> {
   async function attempt(signal: AbortSignal, isFirst: boolean): Promise<{ result: ToolResult; news?: string }> {
     const shared = sharedSession(ctx, row, conversation);
@@ -163,6 +163,7 @@ export function sendCall(
     try {
       const session = await unlessAborted(shared.opening, signal);
       if (session.isStateful) noteOpen(ctx, shared);
+      onSend?.();
       const result = await session.callTool(name, args, signal);
       shared.givenUp = 0;
       return { result, news: isUnheard ? undefined : takeNews(shared, row) };

@@ -6,6 +6,11 @@ import { OutsideError } from './outside-error';
 /** What a server may send after a request; counted that way because one stream can carry many answers. */
 const MAX_BYTES = 16 * 1024 * 1024;
 
+/** Failures from before anything was sent. */
+const NOT_CONNECTED = new Set(
+  'ECONNREFUSED ENOTFOUND EAI_AGAIN EHOSTUNREACH ENETUNREACH UND_ERR_CONNECT_TIMEOUT'.split(' '),
+);
+
 export interface GuardedFetch {
   fetch(url: string | URL, init?: RequestInit): Promise<Response>;
   /** Ends whatever is still open. */
@@ -66,9 +71,11 @@ export async function openGuardedFetch(
           headers: [...response.headers],
         });
       } catch (error) {
-        const { cause } = error as Error;
+        const { cause } = error as Error & { cause?: NodeJS.ErrnoException };
         throw new OutsideError(
           cause instanceof Failure ? cause.message : 'The server at that address can’t be reached.',
+          undefined,
+          cause instanceof Failure || NOT_CONNECTED.has(cause?.code ?? ''),
         );
       }
     },

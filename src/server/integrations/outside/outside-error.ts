@@ -6,8 +6,15 @@ export class OutsideError extends Failure {
     sentence: string,
     /** The status that the server answered with, where it answered. */
     readonly httpStatus?: number,
+    /** The request never reached it. */
+    private readonly hasNotArrived = false,
   ) {
     super(502, sentence);
+  }
+
+  /** Whether the server may have done all the same what it was asked for. */
+  get leavesDoubt(): boolean {
+    return !this.hasNotArrived && (this.httpStatus === undefined || this.httpStatus >= 500);
   }
 }
 
