@@ -2,7 +2,7 @@
 
 import { MONTHS, wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
-import { CHANGED, contests, DAY, type Evidence, namesSomebody } from './evidence';
+import { askedIn, CHANGED, contests, DAY, type Evidence, namesSomebody } from './evidence';
 import type { Found, Passage } from './found';
 import { holds, lettersOf } from './held-words';
 import { isQuestion } from './intent';
@@ -164,10 +164,15 @@ const isAbout = (thing: Concept, { found, evidence }: Quote, { read }: Asked): b
     (sentence) => !isQuestion(sentence) && holds(thing, read(wordsOf(sentence).slice(0, FIRST_WORDS).join(' '))) > 0.9,
   );
 
-/** What people say in a chat is seldom meant as the answer, unless somebody had asked. */
-function isSaidInPassing({ found: { kind, isByAgent, passages }, evidence: { passage } }: Quote): boolean {
+/**
+ * What people say in a chat is seldom meant as the answer, unless somebody had asked. Whoever was sought by that is no
+ * answer to "what".
+ */
+function isSaidInPassing({ found: { kind, passages }, evidence: { passage } }: Quote, asked: Asked): boolean {
   const before = passages[passages.indexOf(passage) - 1];
-  return kind === 'room' && !isByAgent && !before?.onlyAsks && !before?.isRequest;
+  const asksWhom = asked.asksDoer || asked.wanted === 'person';
+  const isAnswer = before?.onlyAsks === true && (askedIn(before.text) === 'person') === asksWhom;
+  return kind === 'room' && passage.personId != null && !isAnswer;
 }
 
 /** How sure a quote is that seems to answer. */
@@ -186,7 +191,7 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   if (asked.asksName && !CALLED.test(saidBy(best))) return 'probable';
   if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';
   if (wanted === 'number' && !hasFigure(best)) return 'probable';
-  if (((!wanted && !isYesNo) || wanted === 'person') && isSaidInPassing(best)) return 'probable';
+  if (((!wanted && !isYesNo) || wanted === 'person') && isSaidInPassing(best, asked)) return 'probable';
   // A single word may stand in any text.
   const [thing, ...others] = asked.concepts.filter(({ isLight }) => !isLight);
   const isAnyReason = wanted === 'reason' && thing?.isTold === true;

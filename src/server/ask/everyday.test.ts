@@ -167,6 +167,10 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'what rules do we have', ['Frankfurt'], ['Refunds', "I'm not sure"]],
   ['Eva', 'which decisions were made in April', ['29 euros'], ["I'm not sure"]],
   ['Ann', "what's still on our plate", ['Italian', 'iCal'], ['backup', 'VAT']],
+  ['Ann', 'what should be done by Friday', ['Italian', 'iCal', 'SMS'], ['stock photos']],
+  ['Ann', 'what does Ben still have to do', ['2 things of Ben are open', 'iCal'], ['Italian']],
+  ['Ann', "what's on Eva's plate", ['Italian'], ['iCal']],
+  ['Eva', 'what did I miss this week', ['Finished', 'reminder mails']],
   ['Ann', 'what still needs doing', ['Italian', 'iCal'], ['stock photos']],
   ['Ann', 'what flopped this month', ['Nightly backup'], ['Drag', 'Italian']],
   ['Ann', 'where are we stuck', [], ['stock photos']],
@@ -225,6 +229,8 @@ test.each([
   ['Which technician comes on Thursday?', ['technician']],
   ["What's the technician called?", ['technician']],
   ['Why is the heating dead?', ['heating is dead']],
+  // Somebody had asked who goes there.
+  ['What should we have a look at in Vienna?', ["I'll go to Vienna"]],
   // Nobody here calls it that.
   ['How much RAM does the new server have?', ['64 GB']],
 ])('“%s” is answered with what may be meant, and Ardix says that it isn’t sure', async (question, facts) => {

@@ -193,7 +193,7 @@ const SEEKS =
   /\b(?:(?:I|we) (?:still )?need (?:somebody|someone|anybody|anyone|(?:an?|one|two|three|four|\d+|some|more) (?:\p{L}+ )?(?:volunteers?|people|persons?|helpers?|hands))|looking for (?:somebody|someone|volunteers?|people)|(?:can|could|would) (?:somebody|someone|anybody|anyone)|volunteers? (?:needed|wanted|for))\b/iu;
 
 /** What a message asks for last. */
-function askedIn(text: string): Wanted | undefined {
+export function askedIn(text: string): Wanted | undefined {
   const question = sentencesIn(text).findLast(isQuestion);
   const kind = question === undefined ? undefined : wantedBy(question.slice(0, MAX_QUESTION_CHARS));
   return kind ?? (SEEKS.test(text) ? 'person' : undefined);

@@ -82,6 +82,7 @@ const NEWS = new RegExp(
     'what did (?:we|the team) (?:ship|change|finish|merge|land|release)',
     "(?:what['’]s|what is|anything) new",
     'what (?:happened|(?:got|was) done)(?=\\W*$)',
+    'what (?:did|have) I miss(?:ed)?(?: while I was (?:away|off|gone|out))?|(?:catch|bring) me up(?: to (?:date|speed))?',
     'what (?:has|have|is|are) (?:we|the team|everyone|everybody)(?: been)? working on',
     '(?:latest|newest) (?:changes|news|updates)',
     '(?:any )?(?:news|updates)(?= (?:since|from|of|today|this|yesterday)\\b|\\W*$)',

@@ -96,14 +96,14 @@ export function namedIn(question: string, { asker, people, last = [] }: Names): 
     return {
       ids: [asker],
       isDoer: new RegExp(
-        `\\b(?:did|have|had|was|am) I\\b|\\bI(?:['’]ve| have(?! (?:to|an?)\\b)| did)\\b|\\bof mine\\b|\\b(?:issues?|tickets?|tasks?|runs?|drafts?)(?: \\w+){0,2} (?:by|from) me\\b|\\bmy ${OWNED}\\b`,
+        `\\b(?:did|have|had|was|am) I\\b(?! miss)|\\bI(?:['’]ve| have(?! (?:to|an?)\\b)| did)\\b|\\bof mine\\b|\\b(?:issues?|tickets?|tasks?|runs?|drafts?)(?: \\w+){0,2} (?:by|from) me\\b|\\bmy ${OWNED}\\b`,
         'i',
       ).test(question),
     };
   }
   const who = `(?:${[...new Set(named.map(({ words }) => escaped(words)))].join('|')})`;
   const isDoer = new RegExp(
-    `(?:\\bdid(?:n['’]t)? ${who} \\p{L})|(?:\\b(?:did|has|have|had|does|do|is|are|was)(?:n['’]t)? ${who}(?: (?:and|or) ${who})*(?: \\w+ly| already| just| ever| last| actually| been)* ${DEED}\\b)|(?:(?<!\\p{L})${who} (?:is |was |has |have |had |been )*${DEED}\\b)|(?:\\b(?:by|from|(?:open|left|assigned|what(?:['’]s| is) waiting) (?:for|to)) ${who}(?!\\p{L}))|(?:(?<!\\p{L})${who} ${OWNED}\\b)`,
+    `(?:\\bdid(?:n['’]t)? ${who} \\p{L})|(?:\\b(?:did|has|have|had|does|do|is|are|was)(?:n['’]t)? ${who}(?: (?:and|or) ${who})*(?: \\w+ly| already| just| ever| last| actually| been| still)* (?:${DEED}|(?:have|need) to do(?=\\W*$))\\b)|(?:\\bon ${who} plate\\b)|(?:(?<!\\p{L})${who} (?:is |was |has |have |had |been )*${DEED}\\b)|(?:\\b(?:by|from|(?:open|left|assigned|what(?:['’]s| is) waiting) (?:for|to)) ${who}(?!\\p{L}))|(?:(?<!\\p{L})${who} ${OWNED}\\b)`,
     'iu',
   ).test(question);
   return { ids: [...new Set(named.map(({ id }) => id))], isDoer };

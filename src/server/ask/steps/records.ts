@@ -74,15 +74,22 @@ interface Wish {
   isFinished: boolean;
 }
 
+/** What is open has been so for long, and is so today, this week and "by Friday". */
+const NOT_PAST = /^(?:by|until|till|today|tonight|tomorrow|this|next)\b/i;
+
 function wishOf({ intent, clock }: Search): Wish {
-  const { records, time, people } = intent;
+  const { records, time = '', people, question = '' } = intent;
   const { kinds, states, asksWork } = records ?? {};
   const isDone = !states || states[0] === 'done';
-  const span: Span | undefined = time
-    ? timeNamedIn(time, clock)
-    : isDone && !kinds
-      ? lastMs(WEEK_MS, clock.now)
-      : undefined;
+  const isOfNow =
+    states !== undefined && OPEN_STATES.includes(states[0]!) && NOT_PAST.test(time) && !/\bdid\b/i.test(question);
+  const span: Span | undefined = isOfNow
+    ? undefined
+    : time
+      ? timeNamedIn(time, clock)
+      : isDone && !kinds
+        ? lastMs(WEEK_MS, clock.now)
+        : undefined;
   const isWork = asksWork === true && !states;
   return {
     filter: {
