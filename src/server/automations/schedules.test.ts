@@ -145,6 +145,26 @@ test('whoever relies on a run hears that its machine keeps it waiting, until it 
   expect(told()).toBe(0);
 });
 
+test('whoever relies on a run hears that its session’s agent keeps it waiting, until it starts', async () => {
+  const seat = await world.seat();
+  await world.create({ ...schedule('run_once'), ...seat });
+  const setStatus = (status: string) => world.server.ctx.db.prepare('UPDATE seats SET status = ?').run(status);
+  const told = () =>
+    world.server.ctx.db
+      .prepare("SELECT title FROM notices WHERE read_at IS NULL AND title LIKE '%waits for its agent'")
+      .all().length;
+  setStatus('running');
+  await world.setTime(midnight + 9 * HOUR_MS);
+  expect(told()).toBe(0);
+  await world.pass(2 * HOUR_MS);
+  await world.pass(HOUR_MS);
+  expect(told()).toBe(1);
+  setStatus('idle');
+  await world.settle();
+  await world.agentOf(seat.roomId);
+  expect(told()).toBe(0);
+});
+
 test('an alert goes on beyond its daily limit, which only keeps it from making up for all that it missed', async () => {
   const rule = await world.create({
     ...schedule('catch_up', 'FREQ=HOURLY'),

@@ -48,13 +48,17 @@ function lacksTool({ agents }: MachineRow, { room_id, backend }: AutomationRow):
   return !room_id && tools.length > 0 && !hasBackend(tools, backend);
 }
 
+/** The session's agent that takes its runs. */
+const seatFor = (db: Database, { room_id, agent_id }: AutomationRow) =>
+  room_id ? seatsOf(db, room_id).find(({ id }) => id === agent_id) : undefined;
+
 /** The computer that its next run has to wait for. An agent on this server is started when it is needed. */
-function machineOf(db: Database, { machine_id, room_id, agent_id, notification_only }: AutomationRow) {
-  if (notification_only) return undefined;
-  const seat = room_id ? seatsOf(db, room_id).find(({ id }) => id === agent_id) : undefined;
+function machineOf(db: Database, automation: AutomationRow) {
+  if (automation.notification_only) return undefined;
+  const seat = seatFor(db, automation);
   // It waits for that agent, not for the machine.
   if (seat?.status === 'running') return undefined;
-  const machineId = room_id ? seat?.machine_id : machine_id;
+  const machineId = automation.room_id ? seat?.machine_id : automation.machine_id;
   const machine = machineId ? machineById(db, machineId) : undefined;
   return machine?.hosted_agent ? undefined : machine;
 }
@@ -190,7 +194,19 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
   }
 }
 
-/** A run that waits for a computer is no news while that sleeps for a moment, or where the next one comes within hours. */
+/** What keeps a run waiting; nothing where it is about to start. Who hears of it may not know the agent's session. */
+function delayOf(ctx: ServerContext, run: AutomationRunRow, automation: AutomationRow) {
+  if (seatFor(ctx.db, automation)?.status === 'running') {
+    const body =
+      'The agent in its session has been busy since then, or waits for somebody there. The run starts once it is free.';
+    return { what: 'its agent', body };
+  }
+  const machine = machineOf(ctx.db, automation);
+  if (!machine || isOnline(ctx, machine.id) || !isAway(goneSince(ctx, run))) return null;
+  return { what: 'its machine', body: `${machineName(ctx, machine.id)} is offline. The run starts once that is back.` };
+}
+
+/** A run that waits is no news while a computer sleeps for a moment, or where the next one comes within hours. */
 export function notifyOfWaitingRuns(ctx: ServerContext): void {
   const { db } = ctx;
   const now = Date.now();
@@ -205,11 +221,11 @@ export function notifyOfWaitingRuns(ctx: ServerContext): void {
     const next = run.trigger_id ? triggerById(db, run.trigger_id)?.next_run_at : null;
     if (next && next - run.scheduled_for! < RARE_MS && now - run.created_at < DAY_MS) continue;
     const automation = automationById(db, run.automation_id)!;
-    const machine = machineOf(db, automation);
-    if (!machine || isOnline(ctx, machine.id) || !isAway(goneSince(ctx, run)) || hasNotice(db, run.id)) continue;
+    const delay = hasNotice(db, run.id) ? null : delayOf(ctx, run, automation);
+    if (!delay) continue;
     notifyOfTrouble(ctx, automation, {
-      title: `${automation.name} waits for its machine`,
-      body: `${machineName(ctx, machine.id)} is offline. The run starts once that is back.`,
+      title: `${automation.name} waits for ${delay.what}`,
+      body: delay.body,
       tab: 'runs',
       subjectId: run.id,
     });
