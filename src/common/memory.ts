@@ -61,6 +61,8 @@ export interface MemoryItem {
   createdByUserId?: string;
   createdByAgentId?: string;
   createdByName?: string;
+  /** Who has changed its words last, unless its author did. */
+  editedByName?: string;
   usedInRuns: number;
   /** "memory:", "room:", "issue:" or "swarm:" with an id, a web address, or any text. */
   evidenceRefs?: string[];

@@ -189,7 +189,8 @@ test('what somebody has changed counts as theirs too, from that day on', async (
   const id = await world.remember('Courier', 'Parcels go out with Nordpost.', { kind: 'decision' }, olaf);
   vi.setSystemTime(now);
   const content = 'Parcels go out with Bluebird.';
-  await mira.call('PATCH', `/brain/${world.orgId}/memories/${id}`, { content });
+  const { memory } = (await mira.call('PATCH', `/brain/${world.orgId}/memories/${id}`, { content })).body;
+  expect(memory).toMatchObject({ createdByName: 'Olaf Berg', editedByName: 'Mira Lund' });
   const by = `— Olaf Berg, changed by Mira Lund, ${TODAY}`;
   expect((await ask('Who decided on Bluebird for the parcels?')).content).toContain(by);
   expect((await ask('What did Mira decide this week?')).content).toContain(content);

@@ -207,7 +207,7 @@ export const LISTED = `concat('{"id":', json_quote(m.id), ',"title":', json_quot
     iif(m.repo_key IS NULL, '', (SELECT ',"repoUrl":' || json_quote('https://' || address) FROM memory_repos
       WHERE org_id = m.org_id AND key = m.repo_key AND address IS NOT NULL)),
     ${optional('createdByUserId', 'm.author_id')}, ${optional('createdByAgentId', 'm.agent_id')},
-    ${optional('createdByName', 'm.author_name')},
+    ${optional('createdByName', 'm.author_name')}, ${optional('editedByName', 'm.editor_name')},
     ${optional('supersedesId', 'm.supersedes_id')}, ${optional('supersededById', 'm.superseded_by_id')},
     iif(m.is_by_agent, ',"isByAgent":true', ''), ',"pinned":', iif(m.pinned, 'true', 'false'), ',"usedInRuns":', m.used_in_runs, ',"evidenceRefs":', m.evidence,
     ',"createdAt":', m.created_at, ',"updatedAt":', m.updated_at, '}')`;

@@ -56,7 +56,9 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id
       description={
         memory && (
           <span className="text-xs break-words">
-            {memory.createdByName || 'Nuvra'} · updated {timeAgo(memory.updatedAt)} · {memory.id}
+            {memory.createdByName || 'Nuvra'}
+            {memory.editedByName && `, changed by ${memory.editedByName}`} · updated {timeAgo(memory.updatedAt)} ·{' '}
+            {memory.id}
           </span>
         )
       }
