@@ -20,7 +20,7 @@ export function MarkdownPreview({ text }: { text: string }) {
       <div className="min-h-0 flex-1">
         {view === 'preview' ? (
           <ScrollBox className="h-full">
-            <div className="mx-auto max-w-[780px] px-6 py-5">
+            <div data-paper className="mx-auto max-w-[780px] px-6 py-5">
               <Markdown byAgent content={text} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
             </div>
           </ScrollBox>

@@ -9,6 +9,7 @@ import { PageHeader } from '../../kit/page-header';
 import { Segmented } from '../../kit/segmented';
 import { Skeleton } from '../../kit/skeleton';
 import { usePoll } from '../../lib/on-view';
+import { useChoice } from '../../lib/use-choice';
 import {
   markNotificationsRead,
   refreshNotifications,
@@ -62,7 +63,7 @@ export function NotificationsScreen() {
 function Inbox() {
   const { items, unread } = useNotifications();
   const error = useNotificationsError();
-  const [filter, setFilter] = useState<'all' | 'unread'>('all');
+  const [filter, setFilter] = useChoice<'all' | 'unread'>('filter', 'all');
   const [loaded, setLoaded] = useState(false);
   usePoll(() => refreshNotifications().then(() => setLoaded(true)), RELOAD_MS);
 

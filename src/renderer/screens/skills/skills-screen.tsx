@@ -8,6 +8,7 @@ import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { PageLoading } from '../../kit/page-loading';
 import { useResource } from '../../lib/resource';
+import { useChoice } from '../../lib/use-choice';
 import { Link, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { SkillImportDialog } from './import/skill-import-dialog';
@@ -34,7 +35,7 @@ function SkillsBody({ org }: { org: string }) {
   const router = useRouter();
   const { data, error, reload } = useResource(org, () => Promise.all([fetchSkills({ org }), fetchSkillCatalog(org)]));
   const [skills = null, catalog = null] = data ?? [];
-  const [view, setView] = useState(FIRST_VIEW);
+  const [view, setView] = useChoice('view', FIRST_VIEW);
   const [isImporting, setImporting] = useState(false);
   return (
     <div className={PAGE_COLUMN_CLASS}>

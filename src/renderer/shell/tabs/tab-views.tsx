@@ -16,11 +16,12 @@ import { focusHome, LayerHostContext } from '../../lib/layers';
 import { TabIdContext } from '../../lib/leaving';
 import { TabActiveProvider } from '../../lib/on-view';
 import { takesInput, useTakesInput } from '../../lib/takes-input';
+import { ChoicesContext } from '../../lib/use-choice';
 import { DocOverlayHost } from '../../widgets/docs/doc-overlay-host';
 import { matchRoute } from '../routes';
 import { TabErrorBoundary } from './tab-error-boundary';
 import { type Tab, type TabsDispatch, tabHref } from './tabs';
-import { useKeptPlaces } from './use-kept-places';
+import { useKeptPages } from './use-kept-pages';
 
 interface TabActions {
   dispatch: TabsDispatch;
@@ -115,7 +116,7 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
   const nav = useTabNavFor(tab, dispatch, openTab, openWindow);
   const area = useRef<HTMLDivElement>(null);
   const onFocus = useKeptFocus(active, area);
-  useKeptPlaces(tab, area);
+  const choices = useKeptPages(tab, area);
   const [layerHost] = useState(() => document.createElement('div'));
   const addLayerHost = useCallback((slot: HTMLElement | null) => slot?.append(layerHost), [layerHost]);
 
@@ -128,7 +129,9 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
               {/* Ahead of the screen: what opens with it finds its place in the page already. */}
               <div ref={addLayerHost} className={cn('contain-style', !active && SKIPPED)} />
               <div className={cn('absolute inset-0 contain-strict', !active && SKIPPED, !active && '-z-1')}>
-                <TabScreen nav={nav} reloadKey={tab.reloadKey} area={area} />
+                <ChoicesContext value={choices}>
+                  <TabScreen nav={nav} reloadKey={tab.reloadKey} area={area} />
+                </ChoicesContext>
               </div>
             </div>
           </LayerHostContext>

@@ -7,6 +7,7 @@ import { PageHeader } from '../../../kit/page-header';
 import { Segmented } from '../../../kit/segmented';
 import { StatCard } from '../../../kit/stat-card';
 import { counted } from '../../../lib/counted';
+import { useChoice } from '../../../lib/use-choice';
 import { AvailablePeople, SessionCluster } from './floor-cards';
 import { buildPulseFloor, filterClusters, type PulseFilter, type PulsePerson } from './pulse-floor';
 import { PulseRail } from './pulse-rail';
@@ -36,7 +37,7 @@ interface Props {
 
 export function PulseBoard({ rooms, people, failure }: Props) {
   const floor = useMemo(() => buildPulseFloor(rooms, people), [rooms, people]);
-  const [filter, setFilter] = useState<PulseFilter>('all');
+  const [filter, setFilter] = useChoice<PulseFilter>('filter', 'all');
   const [chosenId, setChosenId] = useState<string | null>(null);
   const { stats, available } = floor;
   const clusters = useMemo(

@@ -1,5 +1,5 @@
 import { Archive } from 'lucide-react';
-import { memo, useMemo, useState } from 'react';
+import { memo, useMemo } from 'react';
 import { askedIn, type RoomListItem } from '../../../../common/rooms';
 import { cardRowClass, LIST_ROW_CLASS, listRowHeight } from '../../../kit/card-row';
 import { FOLD_HEADING_HEIGHT, FoldHeading } from '../../../kit/fold-heading';
@@ -7,6 +7,7 @@ import { PageRows } from '../../../kit/page-rows';
 import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
 import { formatDate } from '../../../lib/format-date';
+import { useChoice } from '../../../lib/use-choice';
 import { roomHref } from '../../../navigation/room-href';
 import { Link } from '../../../navigation/router';
 import { SeatFace } from '../faces';
@@ -54,7 +55,7 @@ interface Props extends Pick<SessionProps, 'onArchive'> {
 
 /** The sessions by what they need: a person, nothing while they work, or nothing at all. */
 export function SessionsGroupedList({ rooms, onArchive }: Props) {
-  const [collapsed, setCollapsed] = useState<SessionGroup[]>(['archived']);
+  const [collapsed, setCollapsed] = useChoice<SessionGroup[]>('collapsed', ['archived']);
   const rows = useMemo(() => rowsOf(rooms, collapsed), [rooms, collapsed]);
   const toggle = (group: SessionGroup) =>
     setCollapsed(collapsed.includes(group) ? collapsed.filter((other) => other !== group) : [...collapsed, group]);

@@ -1,8 +1,9 @@
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { type Issue, type IssueStatus, issueStatusLabel } from '../../../../common/issues';
 import { listRowHeight } from '../../../kit/card-row';
 import { FOLD_HEADING_HEIGHT, FoldHeading } from '../../../kit/fold-heading';
 import { PageRows } from '../../../kit/page-rows';
+import { useChoice } from '../../../lib/use-choice';
 import { StatusGlyph } from '../frame/issue-marks';
 import { IssueRow } from './issue-row';
 import { issueInfoToRow, type ListEntry, listEntries } from './issue-rows';
@@ -14,7 +15,7 @@ const heightOf = (entry: ListEntry) => (entry.kind === 'group' ? FOLD_HEADING_HE
 
 /** The issues by status. */
 export function IssuesGroupedList({ issues }: { issues: Issue[] }) {
-  const [collapsed, setCollapsed] = useState(COLLAPSED_AT_FIRST);
+  const [collapsed, setCollapsed] = useChoice('collapsed', COLLAPSED_AT_FIRST);
   const entries = useMemo(() => listEntries(issues, collapsed), [issues, collapsed]);
 
   const draw = (entry: ListEntry) => {

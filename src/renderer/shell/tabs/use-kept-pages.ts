@@ -1,4 +1,5 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useState } from 'react';
+import { splitHref } from '../../api/tab-nav';
 import { type Tab, tabHref } from './tabs';
 
 interface Place {
@@ -54,35 +55,59 @@ function hasReturned(from: Tab, to: Tab): boolean {
   return [history[index - 1], history[index - 2]].includes(tabHref(to));
 }
 
-/** A page to which somebody returns shows the place where they left it, as in a list of which they open one after the other. */
-export function useKeptPlaces(tab: Tab, area: RefObject<HTMLElement | null>): void {
-  const places = useRef(new Map<string, Place>());
-  const last = useRef<{ tab: Tab; scroller: HTMLElement | null }>({ tab, scroller: null });
+/** What is remembered of a page for whoever comes back to it. */
+interface KeptPage {
+  place?: Place;
+  choices: Map<string, unknown>;
+}
+
+interface Visit {
+  tab: Tab;
+  page: KeptPage;
+  isReturn: boolean;
+  pages: Map<string, KeptPage>;
+}
+
+const screenOf = (tab: Tab) => `${splitHref(tabHref(tab)).pathname} ${tab.reloadKey}`;
+
+function nextVisit(last: Visit, tab: Tab): Visit {
+  const held = last.pages.get(tabHref(tab));
+  const isSameScreen = screenOf(tab) === screenOf(last.tab);
+  const isReturn = !isSameScreen && held !== undefined && hasReturned(last.tab, tab);
+  const page = isReturn ? held : { choices: isSameScreen ? last.page.choices : new Map() };
+  return { tab, page, isReturn, pages: new Map(last.pages).set(tabHref(tab), page) };
+}
+
+/**
+ * A page to which somebody returns shows the place where they left it, as in a list of which they open one after the other.
+ * The answer holds what they had chosen there.
+ */
+export function useKeptPages(tab: Tab, area: RefObject<HTMLElement | null>): Map<string, unknown> {
+  const [visit, setVisit] = useState<Visit>(() => {
+    const page = { choices: new Map() };
+    return { tab, page, isReturn: false, pages: new Map([[tabHref(tab), page]]) };
+  });
+  if (visit.tab !== tab) setVisit(nextVisit(visit, tab));
+
   useLayoutEffect(() => {
     const scroller = area.current;
-    const before = last.current;
-    last.current = { tab, scroller };
     if (!scroller) return;
-    const href = tabHref(tab);
-    const place = places.current.get(href);
-    const isBack = scroller !== before.scroller && hasReturned(before.tab, tab);
-    const stop = place && isBack ? scrollBack(scroller, place) : () => {};
+    const { page, isReturn } = visit;
+    const stop = isReturn && page.place ? scrollBack(scroller, page.place) : () => {};
 
     const left = new AbortController();
     const listen = (type: string, listener: (event: Event) => void) =>
       scroller.addEventListener(type, listener, { signal: left.signal, passive: true, capture: type === 'click' });
-    listen('scroll', () => places.current.set(href, { top: scroller.scrollTop }));
+    listen('scroll', () => (page.place = { top: scroller.scrollTop }));
     listen('click', ({ target }) => {
       const link = (target as Element).closest('[data-page=flowing] a');
       if (!link) return;
-      places.current.set(href, {
-        top: scroller.scrollTop,
-        link: { href: link.getAttribute('href'), from: fromTop(link) },
-      });
+      page.place = { top: scroller.scrollTop, link: { href: link.getAttribute('href'), from: fromTop(link) } };
     });
     return () => {
       left.abort();
       stop();
     };
-  }, [tab, area]);
+  }, [visit, area]);
+  return visit.page.choices;
 }
