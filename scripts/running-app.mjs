@@ -8,6 +8,8 @@ import { isAbsolute, join, resolve } from 'node:path';
 
 /** A running app that says nothing for so long is worth a word. */
 const SILENCE_MS = 5000;
+/** An early version takes the start and hangs up at once, since it can't offer anything. */
+const HANG_UP_MS = 500;
 
 /**
  * A setting from the command line, of two equal ones the last. A link comes after them, and where the system splits it,
@@ -81,16 +83,18 @@ export function letRunningAppEnd({ onTaken, onSilence }) {
     const socket = connect(socketAddress(userDataFolder()), () => socket.write(`${command}\n`));
     const silence = setTimeout(() => onSilence?.(), SILENCE_MS);
     let answer = '';
+    let offer;
     socket.setEncoding('utf8');
     socket.on('data', (text) => {
       clearTimeout(silence);
       answer += text;
-      if (answer === 'taken') onTaken();
+      if (answer === 'taken') offer = setTimeout(onTaken, HANG_UP_MS);
     });
     socket.on('error', () => {});
     // The app leaves the connection open when it quits, so this is the end of its process.
     socket.on('close', () => {
       clearTimeout(silence);
+      clearTimeout(offer);
       done(answer === '' || answer.endsWith('restart'));
     });
   });

@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -60,4 +62,15 @@ test('an app whose person says “Later” stays as it is', async () => {
   const { app } = await runApp(userDataFolder(process.env), false);
   expect(await letRunningAppEnd({ onTaken: () => {} })).toBe(false);
   app.kill('SIGKILL');
+});
+
+test('one of an early version offers nothing, and nobody says so', async () => {
+  const folder = userDataFolder(process.env);
+  mkdirSync(folder, { recursive: true });
+  const early = createServer((socket) => socket.once('data', () => socket.end('taken')));
+  await once(early.listen(join(folder, 'instance.sock')), 'listening');
+  const onTaken = vi.fn();
+  expect(await letRunningAppEnd({ onTaken })).toBe(false);
+  expect(onTaken).not.toHaveBeenCalled();
+  early.close();
 });
