@@ -22,7 +22,7 @@ const { TabNavContext } = await import('../../api/tab-nav');
 const { clearRoomSnapshots, rememberRoomSnapshot } = await import('../../state/room-snapshots');
 const { setOrgs } = await import('../../state/orgs-store');
 const { readRecentTeams, rememberTeam } = await import('../../state/recent-teams');
-const { changeDraft, draftKey } = await import('../../room/context/drafts');
+const { changeDraft, clearDraft, draftKey } = await import('../../room/context/drafts');
 const { RoomPage } = await import('./room-page');
 
 const room = (name: string) => ({ id: 'r', name }) as RoomInfo;
@@ -96,13 +96,16 @@ test('a connection that is refused before the request shows the same error page'
 });
 
 test('who is put out of a room while they write in it keeps their words, and is told', async () => {
-  answers.push(json(room('Team')));
+  answers.push(json({ ...room('Team'), orgId: 'own' }));
   await open();
   expect(kick?.('You were removed from the session')).toBe(false);
   changeDraft(draftKey('me', 'r', 'space'), () => ({ text: 'Half a thought' }));
+  changeDraft(draftKey('me', 'own', 'dm:ann'), () => ({ text: 'Dear Ann' }));
   act(() => void kick?.('You were removed from the session'));
   expect(screen.getByRole('alert').textContent).toBe('You were removed from the session');
-  expect(screen.getByRole('region', { name: 'What you wrote' }).textContent).toContain('Half a thought');
+  const written = screen.getAllByRole('region', { name: 'What you wrote' }).map(({ textContent }) => textContent);
+  expect(written).toEqual([expect.stringContaining('Half a thought'), expect.stringContaining('Dear Ann')]);
+  clearDraft(draftKey('me', 'own', 'dm:ann'));
 });
 
 test('an unsent direct message to somebody of a lost team can still be read there', async () => {

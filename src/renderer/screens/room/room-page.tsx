@@ -35,7 +35,8 @@ function OpenedRoom({ roomId }: { roomId: string }) {
   useEffect(() => {
     if (state === 'open') rememberTeam(roomId);
   }, [state, roomId]);
-  if (state === 'refused' || (error && !room)) return <NoRoom roomId={roomId} error={error} onRetry={open} />;
+  if (state === 'refused' || (error && !room))
+    return <NoRoom roomId={roomId} orgId={room?.orgId} error={error} onRetry={open} />;
   if (!room) return <RoomShellSkeleton />;
   return (
     <RoomProvider
@@ -63,8 +64,11 @@ const roomPlace = (roomId: string) => `room:${roomId}:`;
 /** Direct messages are the same in all sessions of a workspace. */
 const messagesIn = (orgId: string) => `${roomPlace(orgId)}dm:`;
 
-/** What the person wrote to people of teams that they are no longer in, of which no session opens any more. */
-function LeftInTeams() {
+/**
+ * What the person wrote to people of teams that they are no longer in, of which no session opens any more, and in the team
+ * whose session has closed under their keys.
+ */
+function LeftInTeams({ closedIn }: { closedIn?: string | null }) {
   const orgs = useOrgs();
   const key = useDraftKey('room:');
   const [teams] = useState(() => {
@@ -75,11 +79,19 @@ function LeftInTeams() {
     if (teams.length > 0) reloadOrgs().catch(() => {});
   }, [teams]);
   return teams
-    .filter((orgId) => isLostTeam(orgId, orgs))
+    .filter((orgId) => orgId === closedIn || isLostTeam(orgId, orgs))
     .map((orgId) => <LeftBehind key={orgId} place={messagesIn(orgId)} />);
 }
 
-function NoRoom({ roomId, error, onRetry }: { roomId: string; error: string; onRetry: () => Promise<void> }) {
+interface NoRoomProps {
+  roomId: string;
+  /** Its workspace, if that is known. */
+  orgId?: string | null;
+  error: string;
+  onRetry: () => Promise<void>;
+}
+
+function NoRoom({ roomId, orgId, error, onRetry }: NoRoomProps) {
   const [isTrying, setIsTrying] = useState(false);
   const retry = async () => {
     setIsTrying(true);
@@ -98,7 +110,7 @@ function NoRoom({ roomId, error, onRetry }: { roomId: string; error: string; onR
       </DeadEnd>
       <div className="px-6">
         <LeftBehind place={roomPlace(roomId)} isMarkdown={isInSpace} />
-        <LeftInTeams />
+        <LeftInTeams closedIn={orgId} />
       </div>
     </>
   );
