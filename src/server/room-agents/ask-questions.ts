@@ -6,7 +6,7 @@ import type { Database } from '../core/database';
 import { settleNotices } from '../notices/notify';
 import { broadcastAgents } from '../rooms/info';
 import { requireRoomRole } from '../rooms/room';
-import { seatOf, updateSeat } from '../rooms/seat';
+import { asksOf, seatOf, updateSeat } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
 import { showOnce } from '../runs/messages';
 
@@ -69,5 +69,7 @@ export function settleQuestions(ctx: ServerContext, agentId: string): boolean {
 /** Somebody has decided that the agent gets no answers. */
 export function skipQuestions(ctx: ServerContext, person: Person, roomId: string, agentId: string): void {
   requireRoomRole(ctx.db, person, roomId, 'direct', agentId);
-  if (settleQuestions(ctx, seatOf(ctx.db, roomId, agentId).id)) broadcastAgents(ctx, roomId);
+  // Whoever puts away an old card hasn't decided on the plan that came after it.
+  if (asksOf(seatOf(ctx.db, roomId, agentId)).asks === 'plan') return;
+  if (settleQuestions(ctx, agentId)) broadcastAgents(ctx, roomId);
 }

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { RoomListItem } from '../../common/rooms';
 import type { AgentEvent } from '../../common/worker';
 import { machineLink, returnPatience } from '../machines/link';
-import { updateSeat } from '../rooms/seat';
+import { seatOf, updateSeat } from '../rooms/seat';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
@@ -255,6 +255,13 @@ test('a plan waits until somebody approves it, once', async () => {
   machine.say(await next, DONE);
   await idle(window);
   expect(window.agents[0]!.asks).toBeUndefined();
+});
+
+test('whoever puts away the questions that came before a plan hasn’t decided on the plan', async () => {
+  const window = await enter(owner, roomId);
+  updateSeat(server.ctx.db, agentId, { asks: 2 });
+  await new Promise<void>((done) => window.socket.emit('skip-questions', agentId, () => done()));
+  expect(seatOf(server.ctx.db, roomId, agentId).asks).toBe(2);
 });
 
 test('an agent waits for nobody once its newest plan is dismissed', async () => {

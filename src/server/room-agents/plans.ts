@@ -57,12 +57,13 @@ export function dismissPlan(ctx: ServerContext, person: Person, roomId: string, 
   const { agentId, ts } = pendingPlan(ctx, roomId, messageId);
   requireRoomRole(db, person, roomId, 'direct', agentId);
   changeMessage(ctx, messageId, { planStatus: 'dismissed' });
+  if (asksOf(seatOf(db, roomId, agentId)).asks !== 'plan') return;
   const hasNewer = db
     .prepare(
       `SELECT 1 FROM messages WHERE room_id = ? AND agent_id = ? AND ts > ? AND body ->> '$.planStatus' = 'pending'`,
     )
     .get(roomId, agentId, ts);
-  if (hasNewer || asksOf(seatOf(db, roomId, agentId)).asks !== 'plan') return;
+  if (hasNewer) return;
   settleQuestions(ctx, agentId);
   broadcastAgents(ctx, roomId);
 }

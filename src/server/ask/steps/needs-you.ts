@@ -6,7 +6,7 @@ export const WAITING = 'Waiting for you';
 export const NOTHING_WAITS = 'Nothing is waiting for you right now.';
 
 /** What one is asked to look at, beside the work that is in review for everybody. */
-const TO_LOOK_AT = new Set(['Review', 'Approval', 'Draft', 'Proposal']);
+const TO_LOOK_AT = new Set(['Review', 'Approval', 'Plan', 'Draft', 'Proposal']);
 
 export async function needsYouStep(asking: Search): Promise<StepResult> {
   const { ctx, reach, intent, judgedPostId } = asking;
