@@ -260,6 +260,7 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
   /** In front of what was typed on. With a sentence nobody knows whether the first has arrived; the others never went. */
   const returnWaiting = (sentence?: string) => {
     const lost = waiting.current.splice(0);
+    setGivenUp(false);
     for (const { release } of lost) release();
     const notes = lost.map(({ note: { after, ...note } }, index) =>
       index === 0 ? { ...note, after, sentence: sentence! } : { ...note, sentence: HELD_BACK },
