@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { Paper } from '../../kit/paper';
 import { ScrollBox } from '../../kit/scroll-box';
 import { Segmented } from '../../kit/segmented';
 import { CodeView } from '../code/code-view';
@@ -20,9 +21,9 @@ export function MarkdownPreview({ text }: { text: string }) {
       <div className="min-h-0 flex-1">
         {view === 'preview' ? (
           <ScrollBox className="h-full">
-            <div data-paper className="mx-auto max-w-[780px] px-6 py-5">
+            <Paper className="mx-auto max-w-[780px] px-6 py-5">
               <Markdown byAgent content={text} budget={DOCUMENT_BUDGET} className="text-base leading-[21px]" />
-            </div>
+            </Paper>
           </ScrollBox>
         ) : (
           <CodeView text={text} language="markdown" />

@@ -9,6 +9,7 @@ import { installDesktop } from '../../testing/desktop';
 installDesktop();
 (await import('../../api/token')).setTokenGetter(async () => 'token');
 const { TabNavContext } = await import('../../api/tab-nav');
+const { TabActiveProvider } = await import('../../lib/on-view');
 const { DocEditor } = await import('./doc-editor');
 const { DocReader } = await import('./doc-reader');
 
@@ -148,4 +149,20 @@ test('versions that fail to load show the failure alone, and come with another t
   await press('Try again');
   await screen.findByText('current');
   expect(screen.queryByText('Restore this version')).toBeNull();
+});
+
+test('a doc is printed while it is seen, and not from a tab behind', async () => {
+  answers = [{ doc: DOC }];
+  const inTab = (active: boolean) => (
+    <TabNavContext value={{} as TabNav}>
+      <TabActiveProvider active={active}>
+        <DocReader docId="d" />
+      </TabActiveProvider>
+    </TabNavContext>
+  );
+  const { container, rerender } = render(inTab(true));
+  await screen.findByText('one two');
+  expect(container.querySelector('[data-paper]')).not.toBeNull();
+  rerender(inTab(false));
+  expect(container.querySelector('[data-paper]')).toBeNull();
 });

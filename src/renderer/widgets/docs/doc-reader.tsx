@@ -9,6 +9,7 @@ import { DocContent } from '../../content/markdown/doc-content';
 import { Button } from '../../kit/button';
 import { DeadEnd } from '../../kit/dead-end';
 import { IconButton } from '../../kit/icon-button';
+import { Paper } from '../../kit/paper';
 import { RightOverlay } from '../../kit/right-overlay';
 import { Skeleton } from '../../kit/skeleton';
 import { useConfirm } from '../../kit/use-confirm';
@@ -213,7 +214,7 @@ function Article({ doc }: { doc: Doc }) {
   const { icon: Icon, readers } = visibilityLook(doc.visibility);
   const facts = [doc.authorLabel, `Updated ${timeAgo(doc.updatedAt)}`, doc.version > 1 && `Version ${doc.version}`];
   return (
-    <article data-paper>
+    <Paper>
       <h1 className="text-[30px] leading-[1.2] font-semibold tracking-[-0.02em] break-words sm:text-[38px]">
         {doc.title}
       </h1>
@@ -224,7 +225,7 @@ function Article({ doc }: { doc: Doc }) {
       </p>
       <hr className="mt-6 mb-8 border-line" />
       <DocContent byAgent={doc.isByAgent} content={doc.content} />
-    </article>
+    </Paper>
   );
 }
 
