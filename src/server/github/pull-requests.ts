@@ -47,14 +47,21 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
   return {
     openFrom,
 
-    /** Opens a pull request and gives its address. One that is open for the branch already is as good. */
+    /**
+     * Opens a pull request and gives its address. One that is open for the branch already is as good. Where the base was
+     * merged and deleted meanwhile, it goes into the default branch, as GitHub has it for those that are open then.
+     */
     async open({ head, base, title, body }: NewPullRequest): Promise<string> {
       const wanted = { head, base, title: cut(title, MAX_TITLE), body: cut(body, MAX_BODY) };
-      const response = await repository.send('POST', '/pulls', wanted);
+      let response = await repository.send('POST', '/pulls', wanted);
       if (response.status === 201) return repository.parse(response, pullRequest).html_url;
       if (/already exists/i.test(reasonOf(response))) {
         const found = await openFrom(head);
         if (found) return found;
+      }
+      if (response.status === 422 && !(await repository.hasBranch(base))) {
+        response = await repository.send('POST', '/pulls', { ...wanted, base: await repository.defaultBranch() });
+        if (response.status === 201) return repository.parse(response, pullRequest).html_url;
       }
       throw failureOf(response, `The workspace’s GitHub connection may not open pull requests in ${fullName}.`);
     },

@@ -137,6 +137,19 @@ test('a review goes out in the member’s own name, by the App or as a signed co
   });
 });
 
+test('work that began at a branch which was merged and deleted since goes into the default branch', async () => {
+  const { github } = world;
+  const repository = world.repository();
+  github.git(repository, 'branch', 'feature', 'main');
+  const filed = await world.file(repository, { startingRef: 'feature' });
+  const agent = await world.agentOf(filed);
+  github.git(repository, 'branch', '-D', 'feature');
+  agent.write('a.txt', 'one\n2\nthree\n');
+  agent.end();
+  await world.until(filed, 'in_review');
+  expect(github.pulls.at(-1)).toMatchObject({ repository, base: 'main' });
+});
+
 test('a member whose own token may only read reviews and merges like one without a token', async () => {
   const { github, member } = world;
   const { issue } = await world.inReview();
