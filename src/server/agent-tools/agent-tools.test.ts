@@ -299,6 +299,11 @@ test('a visual is stored as a message of the run without waiting for anybody', a
   await vi.waitFor(() => expect(replies()).toHaveLength(1));
   expect(replies()[0]).toMatchObject({ role: 'assistant', agentId, content: '', status: 'done' });
   expect(replies()[0]!.ui).toEqual({ spec: spec({ text: 'Green' }), caption: 'Build' });
+  // What has changed and is as before is news.
+  for (const text of ['Red', 'Green']) {
+    await room.call('plove_show_visual', { spec: spec({ text }), caption: 'Build' });
+  }
+  await vi.waitFor(() => expect(replies()).toHaveLength(3));
 });
 
 test('the workspace’s rule and the room’s approvals stand before every call', async () => {

@@ -158,7 +158,7 @@ function saveMemory(
     if (replaced) {
       const proposed = `Proposed as ${kept.row.id}. ${replaced.id} stays in force:`;
       return isChangedSince
-        ? `${proposed} somebody has changed it since you read it. Look with plove_search_memory what it says now.`
+        ? `${proposed} somebody has changed it since your run began, so a person decides. plove_search_memory tells what it says now.`
         : `${proposed} only a person can replace it. Tell yours that it isn’t true any more.`;
     }
     if (!kept.isNew) return `The team’s memory has that already (${kept.row.id}).`;

@@ -96,17 +96,21 @@ export function addMessage(ctx: ServerContext, message: NewMessage, origin: Mess
 
 /**
  * What an agent shows by a call. The call may come again when its answer was lost in a restart, and a run has no reason
- * to show the very same twice.
+ * to show the very same twice in a row.
  */
 export function showOnce(
   ctx: ServerContext,
   { roomId, agentId, run }: { roomId: string; agentId: string; run?: { id: string } },
   [field, shown]: ['questions', ChatMessage['questions']] | ['ui', ChatMessage['ui']],
 ): void {
-  const isShown = ctx.db
-    .prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NULL AND body -> ? = ?')
-    .get(run?.id, `$.${field}`, JSON.stringify(shown));
-  if (isShown) return;
+  const last = ctx.db
+    .prepare<unknown[], string>(
+      `SELECT body -> @path FROM messages WHERE run_id = @run AND call_id IS NULL AND body -> @path IS NOT NULL
+       ORDER BY ts DESC LIMIT 1`,
+    )
+    .pluck()
+    .get({ run: run?.id ?? null, path: `$.${field}` });
+  if (last === JSON.stringify(shown)) return;
   addMessage(
     ctx,
     { roomId, agentId, role: 'assistant', content: '', status: 'done', [field]: shown },
