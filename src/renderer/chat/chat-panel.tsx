@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type Ref, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { WAITS_FOR_APPROVAL } from '../../common/approval-modes';
+import { questionToArdix } from '../../common/ask';
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
 import type { MemoryReceipt } from '../../common/memory';
 import { isRoomNote, isSpaceMessage } from '../../common/message-kinds';
@@ -22,11 +23,13 @@ import {
   TranscriptPlaceContext,
 } from './list/transcript-row';
 import { personMessage, startsAnew, transcriptRows } from './list/transcript-rows';
+import { LastAskedContext } from './message/clarifying-questions-card';
 import { type MessageActions, MessageBubble, type SenderAvatar } from './message/message-bubble';
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
 import { PendingApprovalsContext } from './message/tools/awaited-call';
 import { placeRequests, unplacedRequests } from './timeline/approvals';
+import { perMessage } from './timeline/per-message';
 import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline/timeline';
 
 interface Props extends MessageActions {
@@ -60,6 +63,8 @@ interface Props extends MessageActions {
 const NO_AGENTS: RoomAgent[] = [];
 const NO_RECEIPTS: MemoryReceipt[] = [];
 const NO_REQUESTS: ToolApprovalRequest[] = [];
+
+const isForAgent = perMessage(({ role, content }) => role === 'user' && questionToArdix(content) === null);
 
 /** `since` is when the agent came: what was changed in the room before doesn't concern its chat. */
 function shownMessages(messages: ChatMessage[], agentId?: string | null, since = 0): ChatMessage[] {
@@ -190,6 +195,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
     [items, memoryReceipts, isBusy],
   );
   const place = useTranscriptPlace(props);
+  const lastAsked = useMemo(() => new Map(shown.filter(isForAgent).map(({ agentId, ts }) => [agentId, ts])), [shown]);
   const { pendingApprovals = NO_REQUESTS, filterAgentId } = props;
   const unplaced = useMemo(
     () => unplacedRequests(pendingApprovals, shown, filterAgentId),
@@ -199,38 +205,40 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   return (
     <TranscriptPlaceContext value={place}>
       <PendingApprovalsContext value={pendingApprovals}>
-        <RowScroller
-          ref={props.scroller}
-          placeId={`agent:${filterAgentId}`}
-          rows={rows}
-          heightOf={rowHeight}
-          textOf={rowText}
-          renderRow={(row) => <Row key={row.key} row={row} />}
-          onLoadOlder={hasMoreHistory && !loadingOlderHistory ? props.loadOlderHistory : undefined}
-          isLoadingOlder={hasMoreHistory && loadingOlderHistory}
-          renderHead={(loadOlder) =>
-            hasMoreHistory && (
-              <div className="flex justify-center pt-3">
-                <LoadOlder loading={loadingOlderHistory} onLoad={loadOlder} />
+        <LastAskedContext value={lastAsked}>
+          <RowScroller
+            ref={props.scroller}
+            placeId={`agent:${filterAgentId}`}
+            rows={rows}
+            heightOf={rowHeight}
+            textOf={rowText}
+            renderRow={(row) => <Row key={row.key} row={row} />}
+            onLoadOlder={hasMoreHistory && !loadingOlderHistory ? props.loadOlderHistory : undefined}
+            isLoadingOlder={hasMoreHistory && loadingOlderHistory}
+            renderHead={(loadOlder) =>
+              hasMoreHistory && (
+                <div className="flex justify-center pt-3">
+                  <LoadOlder loading={loadingOlderHistory} onLoad={loadOlder} />
+                </div>
+              )
+            }
+          >
+            {unplaced.map((request) => (
+              <ApprovalRow key={request.id} request={request} />
+            ))}
+            {props.sending?.map((message, index, sending) => (
+              <div key={message.id} title="On its way" className="dimmed">
+                <MessageBubble
+                  message={message}
+                  showAvatar={startsAnew(message, sending[index - 1] ?? personMessage(items.at(-1)))}
+                  roomId={props.roomId}
+                  senderAvatar={props.avatarFor?.(message.senderUserId, message.senderName || 'User')}
+                />
               </div>
-            )
-          }
-        >
-          {unplaced.map((request) => (
-            <ApprovalRow key={request.id} request={request} />
-          ))}
-          {props.sending?.map((message, index, sending) => (
-            <div key={message.id} title="On its way" className="dimmed">
-              <MessageBubble
-                message={message}
-                showAvatar={startsAnew(message, sending[index - 1] ?? personMessage(items.at(-1)))}
-                roomId={props.roomId}
-                senderAvatar={props.avatarFor?.(message.senderUserId, message.senderName || 'User')}
-              />
-            </div>
-          ))}
-          {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
-        </RowScroller>
+            ))}
+            {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
+          </RowScroller>
+        </LastAskedContext>
       </PendingApprovalsContext>
     </TranscriptPlaceContext>
   );

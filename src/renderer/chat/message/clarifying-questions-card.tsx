@@ -1,5 +1,6 @@
 import { Check, CircleHelp } from 'lucide-react';
-import { useId } from 'react';
+import { createContext, useContext, useId, useState } from 'react';
+import type { ChatMessage } from '../../../common/chat';
 import type { ClarifyingQuestion } from '../../../common/worker';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
@@ -21,8 +22,13 @@ export type AnswerQuestions = (
   onEnd?: () => void,
 ) => void;
 
+/** When people last wrote to each agent: it doesn't wait for answers to what it asked before. */
+export const LastAskedContext = createContext<ReadonlyMap<string | undefined, number>>(new Map());
+
 interface Props {
   messageId: string;
+  /** Who asks, and when. */
+  asker?: Pick<ChatMessage, 'agentId' | 'ts'>;
   questions: ClarifyingQuestion[];
   onAnswerQuestions?: AnswerQuestions;
 }
@@ -46,12 +52,16 @@ const stateOf = createKeptState<'open' | 'skipped' | 'sent' | 'missed'>('open');
 const withItem = <T,>(list: (T | null)[], index: number, item: T): (T | null)[] =>
   Array.from({ length: Math.max(list.length, index + 1) }, (_, at) => (at === index ? item : (list[at] ?? null)));
 
-export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestions }: Props) {
+export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQuestions }: Props) {
   const store = stateOf(messageId);
   const state = useStore(store, (state) => state);
   const draft = useAnswers(messageId);
   const key = useDraftKey(placeOf(messageId));
   const { chosen, typed, isInDoubt } = draft.value;
+  const lastAsked = useContext(LastAskedContext).get(asker?.agentId) ?? 0;
+  const isPast = asker !== undefined && lastAsked > asker.ts;
+  const isBegun = [...chosen, ...typed].some((answer) => answer?.length);
+  const [isReopened, setReopened] = useState(false);
 
   const answerTo = (_: ClarifyingQuestion, index: number) => chosen[index]?.join(', ') || typed[index]?.trim() || '';
 
@@ -94,6 +104,17 @@ export function ClarifyingQuestionsCard({ messageId, questions, onAnswerQuestion
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden />
         <span className="flex-1 truncate">Questions skipped</span>
         <Button size="sm" variant="ghost" onClick={() => store.set('open')}>
+          Answer after all
+        </Button>
+      </div>
+    );
+  }
+  if (state === 'open' && isPast && !isBegun && !isReopened && onAnswerQuestions) {
+    return (
+      <div className={cn(card, 'flex min-h-9 items-center gap-2 py-1 pr-1 pl-3 text-muted')}>
+        <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        <span className="flex-1 wrap-anywhere">{questions.map(({ question }) => question).join(' ')}</span>
+        <Button size="sm" variant="ghost" onClick={() => setReopened(true)}>
           Answer after all
         </Button>
       </div>

@@ -8,6 +8,7 @@ import type { TabNav } from '../../api/tab-nav';
 import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
+const { LastAskedContext } = await import('./clarifying-questions-card');
 const { MessageBubble } = await import('./message-bubble');
 const { rowText } = await import('../list/row-text');
 const { applyChatDelta } = await import('../timeline/stream-store');
@@ -138,6 +139,26 @@ describe('questions', () => {
     cleanup();
     render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
     expect(screen.getByText('Answers sent')).toBeTruthy();
+  });
+
+  test('fold away once people have written to the agent since, unless an answer is begun', async () => {
+    const user = userEvent.setup();
+    const asking = ask();
+    const draw = (lastAsked: number) => (
+      <LastAskedContext value={new Map([[asking.agentId, lastAsked]])}>
+        <MessageBubble message={asking} onAnswerQuestions={vi.fn()} />
+      </LastAskedContext>
+    );
+    const { rerender } = render(draw(asking.ts - 1));
+    screen.getByRole('button', { name: 'Here' });
+    rerender(draw(asking.ts + 1));
+    expect(screen.queryByRole('button', { name: 'Here' })).toBeNull();
+    screen.getByText(/Where\?/);
+    await user.click(screen.getByRole('button', { name: 'Answer after all' }));
+    await user.click(screen.getByRole('button', { name: 'Here' }));
+    cleanup();
+    render(draw(asking.ts + 1));
+    expect(screen.getByRole('button', { name: 'Here' }).getAttribute('aria-pressed')).toBe('true');
   });
 
   test('fold away when skipped, and open again with what was chosen', async () => {

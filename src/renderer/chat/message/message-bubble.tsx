@@ -173,6 +173,7 @@ function AgentBody({ live, ...props }: Props & { live: StreamContent }) {
       {message.questions?.length ? (
         <ClarifyingQuestionsCard
           messageId={message.id}
+          asker={message}
           questions={message.questions}
           onAnswerQuestions={props.onAnswerQuestions}
         />
