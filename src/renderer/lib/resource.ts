@@ -5,8 +5,8 @@ import { usePoll } from './on-view';
 
 /** What a person reads of a failure. */
 export function failureText(error: unknown, fallback = 'Something went wrong'): string {
-  // The browser's own words for a request that got no answer.
-  if (error instanceof TypeError && error.message === 'Failed to fetch') return 'The server can’t be reached.';
+  // The browser's own words for a request that got no answer. Ours stay on screen, also when the server is back.
+  if (error instanceof TypeError && error.message === 'Failed to fetch') return 'The server couldn’t be reached.';
   return (error instanceof Error && cleanIpcError(error)) || fallback;
 }
 

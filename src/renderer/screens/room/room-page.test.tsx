@@ -83,7 +83,7 @@ test('without the server a room opens from its copy, and by itself once the serv
 test('without the server and a copy there is a sentence until the next try succeeds', async () => {
   answers.push(unreachable, json(room('New')));
   await open();
-  expect(screen.getByRole('alert').textContent).toBe('The server can’t be reached.');
+  expect(screen.getByRole('alert').textContent).toBe('The server couldn’t be reached.');
   await act(() => vi.advanceTimersByTimeAsync(5000));
   expect(screen.getByRole('heading').textContent).toBe('New');
 });
