@@ -105,7 +105,9 @@ test('what a button asked about one room is not told to the next one', async () 
 });
 
 test('a failure reads as a sentence, also one without an answer', () => {
-  expect(failureText(new TypeError('Failed to fetch'), 'Failed to create team')).toBe('The server couldn’t be reached.');
+  expect(failureText(new TypeError('Failed to fetch'), 'Failed to create team')).toBe(
+    'The server couldn’t be reached.',
+  );
   expect(failureText(new Error('That name is taken'), 'Failed to create team')).toBe('That name is taken');
   expect(failureText(null, 'Failed to create team')).toBe('Failed to create team');
   expect(failureText(new Error("Error invoking remote method 'app:bootstrap': Error: No space left."))).toBe(

@@ -1,3 +1,4 @@
+import { Paper } from '../../kit/paper';
 import { ScrollBox } from '../../kit/scroll-box';
 import { TABLE_PREVIEW_MAX_ROWS, type Table } from './parse-delimited-text';
 
@@ -12,36 +13,38 @@ export function TableView({ headers, rows, truncated, hasMoreColumns }: Table) {
   }
   return (
     <ScrollBox className="h-full">
-      <table className="min-w-full border-separate border-spacing-0 text-sm">
-        <thead>
-          <tr>
-            {headers.map((header, column) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a cell is nothing but its place
-              <th key={column} className={`${CELL} sticky top-0 bg-page text-xs font-medium text-muted`}>
-                {header || `Column ${column + 1}`}
-              </th>
-            ))}
-          </tr>
-        </thead>
-        <tbody className="text-ink">
-          {rows.map((cells, row) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a row is nothing but its place
-            <tr key={row} className="hover:bg-control/50">
-              {headers.map((_, column) => (
+      <Paper>
+        <table className="min-w-full border-separate border-spacing-0 text-sm">
+          <thead>
+            <tr>
+              {headers.map((header, column) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: a cell is nothing but its place
-                <td key={column} className={CELL}>
-                  {cells[column] ?? ''}
-                </td>
+                <th key={column} className={`${CELL} sticky top-0 bg-page text-xs font-medium text-muted`}>
+                  {header || `Column ${column + 1}`}
+                </th>
               ))}
             </tr>
-          ))}
-        </tbody>
-      </table>
-      {cuts.length > 0 && (
-        <p className="px-3 py-2.5 text-sm text-muted">
-          Showing first {cuts.join(' and ')} — download for the full file.
-        </p>
-      )}
+          </thead>
+          <tbody className="text-ink">
+            {rows.map((cells, row) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a row is nothing but its place
+              <tr key={row} className="hover:bg-control/50">
+                {headers.map((_, column) => (
+                  // biome-ignore lint/suspicious/noArrayIndexKey: a cell is nothing but its place
+                  <td key={column} className={CELL}>
+                    {cells[column] ?? ''}
+                  </td>
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+        {cuts.length > 0 && (
+          <p className="px-3 py-2.5 text-sm text-muted">
+            Showing first {cuts.join(' and ')} — download for the full file.
+          </p>
+        )}
+      </Paper>
     </ScrollBox>
   );
 }
