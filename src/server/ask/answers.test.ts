@@ -184,10 +184,9 @@ test('what somebody has changed counts as theirs too, from that day on', async (
   const [olaf, mira] = [await world.server.person('Olaf Berg'), await world.server.person('Mira Lund')];
   const { code } = (await world.owner.call('POST', `/orgs/${world.orgId}/invites`, { role: 'admin' })).body.invite;
   for (const each of [olaf, mira]) await each.call('POST', `/orgs/invites/${code}/join`);
-  const now = Date.now();
-  vi.setSystemTime(now - 40 * DAY_MS);
   const id = await world.remember('Courier', 'Parcels go out with Nordpost.', { kind: 'decision' }, olaf);
-  vi.setSystemTime(now);
+  const long = 'UPDATE memories SET created_at = created_at - ? WHERE id = ?';
+  world.server.ctx.db.prepare(long).run(40 * DAY_MS, id);
   const content = 'Parcels go out with Bluebird.';
   const { memory } = (await mira.call('PATCH', `/brain/${world.orgId}/memories/${id}`, { content })).body;
   expect(memory).toMatchObject({ createdByName: 'Olaf Berg', editedByName: 'Mira Lund' });

@@ -59,6 +59,12 @@ const issues = (page: string, condition = '1') =>
      ifnull(finished_at, updated_at) AS at, created_at AS began, creator_id AS personId, 'shared' AS place
    FROM issues WHERE org_id = @orgId AND ${condition}`;
 
+/** A run `r` whose call waits for a yes, or that has ended with a question or a plan and is its agent's last. */
+const WAITS_FOR_PEOPLE = `(state = 'running' AND EXISTS (SELECT 1 FROM approvals WHERE room_id = r.room_id AND run_id = r.id
+    AND status = 'pending')
+  OR state = 'done' AND (SELECT asks FROM seats WHERE id = r.agent_id) > 0 AND NOT EXISTS (SELECT 1 FROM runs later
+    WHERE later.room_id = r.room_id AND later.agent_id = r.agent_id AND later.started_at > r.started_at))`;
+
 /** The weightiest first. */
 const KINDS: Kind[] = [
   { kind: 'issue', label: 'Issue', nouns: ['issue done', 'issues done'], end: 'done', select: issues('') },
@@ -102,7 +108,8 @@ const KINDS: Kind[] = [
     // One of which nothing was captured was off the record, or in a room that remembers nothing.
     select: `SELECT id, prompt AS title, '/room/' || room_id || ifnull('?message=' || (SELECT message_id FROM captured_messages
            WHERE run_id = r.id ORDER BY ts DESC LIMIT 1), '') AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
-        iif(is_undone, 'undone', ${stateBy('state', { starting: 'running', aborted: 'cancelled' })}) AS state,
+        iif(is_undone, 'undone', iif(${WAITS_FOR_PEOPLE}, 'waiting',
+          ${stateBy('state', { starting: 'running', aborted: 'cancelled' })})) AS state,
         person_id AS personId, agent_id AS agentId, details ->> 'messageId' AS request, 'room:' || room_id AS place,
         (SELECT m.body ->> 'content' FROM captured_messages c JOIN messages m ON m.id = c.message_id
          WHERE c.run_id = r.id ORDER BY c.ts DESC LIMIT 1) AS text
