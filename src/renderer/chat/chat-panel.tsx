@@ -64,7 +64,10 @@ const NO_AGENTS: RoomAgent[] = [];
 const NO_RECEIPTS: MemoryReceipt[] = [];
 const NO_REQUESTS: ToolApprovalRequest[] = [];
 
-const isForAgent = perMessage(({ role, content }) => role === 'user' && questionToArdix(content) === null);
+/** A command, such as "/remember", leaves the agent's questions open. */
+const isForAgent = perMessage(
+  ({ role, content }) => role === 'user' && !content.startsWith('/') && questionToArdix(content) === null,
+);
 
 /** `since` is when the agent came: what was changed in the room before doesn't concern its chat. */
 function shownMessages(messages: ChatMessage[], agentId?: string | null, since = 0): ChatMessage[] {

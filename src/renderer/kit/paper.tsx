@@ -1,14 +1,9 @@
-import { type ReactNode, useContext } from 'react';
+import type { ReactNode } from 'react';
 import { useTabActive } from '../lib/on-view';
-import { TopDocContext } from '../navigation/open-doc';
 
-/** What is printed alone and whole while the person sees it: not in a tab behind, nor under a doc. */
-export function Paper({ className, children }: { className?: string; children: ReactNode }) {
-  const isActive = useTabActive();
-  const isOnTop = useContext(TopDocContext);
-  return (
-    <article data-paper={(isActive && isOnTop) || undefined} className={className}>
-      {children}
-    </article>
-  );
-}
+/** What is printed alone and whole, unless its tab is behind another one. Of several, the uppermost is. */
+export const Paper = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <article data-paper={useTabActive() || undefined} className={className}>
+    {children}
+  </article>
+);

@@ -5,9 +5,6 @@ import { TabNavContext } from '../api/tab-nav';
 /** Filled for each tab's current page by the host of its doc overlays. */
 export const OpenDocContext = createContext<((docId: string) => void) | null>(null);
 
-/** False under another doc. */
-export const TopDocContext = createContext(true);
-
 /** Opens a team doc over what the person is reading; from the window's own frame, in a new tab. */
 export function useOpenDoc(): (docId: string) => void {
   const openOverlay = useContext(OpenDocContext);

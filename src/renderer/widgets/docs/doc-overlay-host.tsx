@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useState } from 'react';
 import { dynamic } from '../../kit/dynamic';
-import { OpenDocContext, TopDocContext } from '../../navigation/open-doc';
+import { OpenDocContext } from '../../navigation/open-doc';
 
 const DocOverlay = dynamic(async () => (await import('./doc-overlay')).DocOverlay, { loading: () => null });
 
@@ -10,12 +10,10 @@ export function DocOverlayHost({ children }: { children: ReactNode }) {
   const open = useCallback((id: string) => setStack((ids) => (ids.at(-1) === id ? ids : [...ids, id])), []);
   return (
     <OpenDocContext value={open}>
-      <TopDocContext value={stack.length === 0}>{children}</TopDocContext>
+      {children}
       {stack.map((id, depth) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a stack changes only at its end, and may hold a doc twice
-        <TopDocContext key={depth} value={depth === stack.length - 1}>
-          <DocOverlay docId={id} onClose={() => setStack((ids) => ids.slice(0, depth))} />
-        </TopDocContext>
+        <DocOverlay key={depth} docId={id} onClose={() => setStack((ids) => ids.slice(0, depth))} />
       ))}
     </OpenDocContext>
   );
