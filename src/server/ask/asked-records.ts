@@ -63,7 +63,7 @@ const STATES: [State[], RegExp][] = [
   [
     OPEN_STATES,
     new RegExp(
-      `\\b(?:(?:(?:needs?|ha(?:s|ve)|is|are|got)(?: still)? )?to (?:be|get) (?:${FINISHED})|(?:should|must)(?: I| we| still)* (?:be|get) (?:${FINISHED})|needs? (?:doing|finishing|fixing|sorting))\\b`,
+      `\\b(?:still (?:working on|busy with)|(?:(?:needs?|ha(?:s|ve)|is|are|got)(?: still)? )?to (?:be|get) (?:${FINISHED})|(?:should|must)(?: I| we| still)* (?:be|get) (?:${FINISHED})|needs? (?:doing|finishing|fixing|sorting))\\b`,
       'gi',
     ),
   ],
@@ -92,7 +92,7 @@ const STATES: [State[], RegExp][] = [
   ],
   [
     ['running'],
-    /(?<=\b(?:who(?:['’]s| is)|(?:is|are) (?:people|we|everybody|everyone|(?:the )?(?:team|others|agents)))(?: all| now| currently| busy)* )(?:working on|busy with)|\b(?:running(?: right now)?|in progress|under ?way|in the works|ongoing|in flight|being (?:worked on|done|built|fixed))\b/gi,
+    /(?<=\b(?:who(?:['’]s| is)|(?:is|are) (?:people|we|everybody|everyone|(?:the )?(?:team|others|agents)))(?: all| now| currently| busy| both)* )(?:working on|busy with)|\b(?:running(?: right now)?|in progress|under ?way|in the works|ongoing|in flight|being (?:worked on|done|built|fixed))\b/gi,
   ],
   [['queued', 'draft'], /\b(?:queued(?: up)?|in the queue|next up|in (?:the )?backlog)\b/gi],
   [['draft'], /\bdrafts\b/gi],
@@ -102,7 +102,7 @@ const STATES: [State[], RegExp][] = [
   ],
   [
     OPEN_STATES,
-    /\b(?:(?:still )?open|outstanding|(?<=\b(?:is|are|have|anything|something|nothing|things?|work|issues?|tasks?)(?: still| we)? |['’]s (?:still )?)left(?: to do| over)?|remain(?:s|ing)?|to do|on (?:(?:our|their|his|her|the team['’]s|everybody['’]s) | *)plates?|on (?:the|our) to-?do list|loose ends|in the pipeline)\b/gi,
+    /\b(?:(?:still )?open|outstanding|(?<=\b(?:is|are|have|anything|something|nothing|things?|work|issues?|tasks?)(?: still| we)? |['’]s (?:still )?)left(?: to do| over)?|remain(?:s|ing)?|to do|on (?:(?:our|their|his|her|the team['’]s|everybody['’]s) | *)plates?|on (?:the|our) (?:to-?do )?list(?=\W*$)|loose ends|in the pipeline)\b/gi,
   ],
   [['done'], new RegExp(`\\b(?:got |get |been )?(?:${FINISHED})\\b`, 'gi')],
 ];

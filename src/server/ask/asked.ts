@@ -48,6 +48,8 @@ export interface Asked {
   concepts: Concept[];
   /** Of the question before, on which this one goes on. */
   carried: Concept[];
+  /** It asks the same as the question before, of something else. */
+  asksTheSame: boolean;
   /** Whether it names itself what it is about, as "Until when?" doesn't. */
   hasSubject: boolean;
   conceptOf(word: string): Concept;

@@ -175,9 +175,15 @@ function isSaidInPassing({ found: { kind, passages }, evidence: { passage } }: Q
   return kind === 'room' && passage.personId != null && !isAnswer;
 }
 
+/** Whether a text says nothing of what the question before asked of its own subject. */
+function isOfOtherDeed(quote: Quote, { carried, read }: Asked): boolean {
+  const deeds = carried.filter(({ isTold }) => isTold);
+  return deeds.length > 0 && deeds.every((deed) => holds(deed, read(saidBy(quote))) < 0.5);
+}
+
 /** How sure a quote is that seems to answer. */
 export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certainty {
-  const { wanted, asksMoney, asksDoer, isYesNo, hasSubject } = asked;
+  const { wanted, asksMoney, asksDoer, asksNow, isYesNo, hasSubject } = asked;
   const { unsaid, counts, coverage, common, isAside, isContest } = best.evidence;
   if (!hasSubject || counts === false || isAside || isContest || wanted === 'presence') return 'probable';
   if (wanted === 'reason' && best.found.kind !== 'issue' && !best.evidence.hasCause && COMPLAINS.test(saidBy(best))) {
@@ -191,7 +197,10 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   if (asked.asksName && !CALLED.test(saidBy(best))) return 'probable';
   if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';
   if (wanted === 'number' && !hasFigure(best)) return 'probable';
-  if (((!wanted && !isYesNo) || wanted === 'person') && isSaidInPassing(best, asked)) return 'probable';
+  // After "When does the cheese come?" not all that is said of bread answers "And the bread?"
+  if (asked.asksTheSame && isOfOtherDeed(best, asked)) return 'probable';
+  // How things are changes, and who mends them seldom writes it down.
+  if (((!wanted && (!isYesNo || asksNow)) || wanted === 'person') && isSaidInPassing(best, asked)) return 'probable';
   // A single word may stand in any text.
   const [thing, ...others] = asked.concepts.filter(({ isLight }) => !isLight);
   const isAnyReason = wanted === 'reason' && thing?.isTold === true;

@@ -171,6 +171,9 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'what does Ben still have to do', ['2 things of Ben are open', 'iCal'], ['Italian']],
   ['Ann', "what's on Eva's plate", ['Italian'], ['iCal']],
   ['Eva', 'what did I miss this week', ['Finished', 'reminder mails']],
+  ['Ann', 'what are we all still working on', ['Italian', 'iCal'], ['reminder mails']],
+  ['Ben', "why can't i have the free plan", ['support ate the margin']],
+  ['Ben', 'what did i do this month', ['Your work', 'iCal'], ['Italian', 'stock photos']],
   ['Ann', 'what still needs doing', ['Italian', 'iCal'], ['stock photos']],
   ['Ann', 'what flopped this month', ['Nightly backup'], ['Drag', 'Italian']],
   ['Ann', 'where are we stuck', [], ['stock photos']],
@@ -229,6 +232,11 @@ test.each([
   ['Which technician comes on Thursday?', ['technician']],
   ["What's the technician called?", ['technician']],
   ['Why is the heating dead?', ['heating is dead']],
+  // It may have been repaired since.
+  ['Is the printer still broken?', ['broken again']],
+  // The figures there are of days.
+  ['How high is the crane?', ['crane']],
+  ['How old are the dentist chairs?', ['chairs']],
   // Somebody had asked who goes there.
   ['What should we have a look at in Vienna?', ["I'll go to Vienna"]],
   // Nobody here calls it that.

@@ -279,7 +279,9 @@ const SLIPS = new Map(
 export const inPlainWords = (question: string): string =>
   PHRASES.reduce(
     (text, [phrase, plain]) => text.replace(phrase, plain),
-    question.replace(/\p{L}+/gu, (word) => SLIPS.get(word.toLowerCase()) ?? word),
+    question
+      .replace(/(?<![\p{L}\p{N}.'’-])i(?![\p{L}\p{N}.-])/gu, 'I')
+      .replace(/\p{L}+/gu, (word) => SLIPS.get(word.toLowerCase()) ?? word),
   );
 
 /** As people type them. */

@@ -96,7 +96,7 @@ export function namedIn(question: string, { asker, people, last = [] }: Names): 
     return {
       ids: [asker],
       isDoer: new RegExp(
-        `\\b(?:did|have|had|was|am) I\\b(?! miss)|\\bI(?:['’]ve| have(?! (?:to|an?)\\b)| did)\\b|\\bof mine\\b|\\b(?:issues?|tickets?|tasks?|runs?|drafts?)(?: \\w+){0,2} (?:by|from) me\\b|\\bmy ${OWNED}\\b`,
+        `\\b(?:did|have|had|was|am(?= I (?:\\w+ )?\\w+ing\\b)) I\\b(?! miss)|(?<!\\b(?:can(?:['’]?t)?|(?:could|may|must|should)(?:n['’]?t)?) )\\bI(?:['’]ve| have(?! (?:to|an?)\\b)| did)\\b|\\bof mine\\b|\\b(?:issues?|tickets?|tasks?|runs?|drafts?)(?: \\w+){0,2} (?:by|from) me\\b|\\bmy ${OWNED}\\b`,
         'i',
       ).test(question),
     };

@@ -5,7 +5,7 @@ import { memoryIndex } from '../memory/memory';
 import { questionOf } from '../search/question';
 import { counted, phraseOf, weigher } from '../search/search-index';
 import { byStem } from '../search/stems';
-import { wordsOf } from '../search/words';
+import { MONTHS, wordsOf } from '../search/words';
 import type { Asked, Concept, Read, Wanted } from './asked';
 import { messageIndex } from './capture/captured';
 import { type Search, wordsIn } from './found';
@@ -114,8 +114,15 @@ const LENGTH_OF_TIME = new RegExp(
   `(?:\\d[\\d.,]*|\\b(?:${NUMBERS.slice(1).join('|')}|twenty|thirty|forty|sixty|ninety|half|whole|an?|few|several|of))[ -]?(?:more )?(?:seconds?|minutes?|hours?|days?|nights?|weeks?|months?|years?|ms|s|h|min|k?m|metres?|miles?)\\b|\\b(?:until|till|for ?ever|permanently|overnight)\\b`,
   'i',
 );
+/** A day of its own, and no length of time. */
+const A_DAY = new RegExp(
+  `\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun)days?|\\d+ (?:of )?(?:${MONTHS.join('|')})|(?:${MONTHS.join('|')}) \\d+|today|tonight|tomorrow|yesterday|weekend|christmas|easter|\\d{1,2}(?:st|nd|rd|th)|\\d{1,2}[./]\\d{1,2})\\b`,
+  'i',
+);
 const MONEY =
   /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|for free|free of charge)\b|%|\bpercent|\d (?:an?|per|each|every|last) [\p{L}…]|\b(?:pay|paid|costs?|price|fee|gets?|earns?|wants?|rent)(?:\s\p{L}+)? \d/iu;
+const someOf = (units: string) =>
+  new RegExp(`(?:\\d|\\b(?:${NUMBERS.slice(1).join('|')}|half an?|hundred|thousand))[ -]?(?:${units})(?!\\p{L})`, 'iu');
 /** What stands beside the figure that is asked for. */
 const MEASURES: [asks: RegExp, measure: RegExp][] = [
   [/\b(?:phone|telephone|mobile|fax) numbers?\b/i, /\d[\d ()/+-]{4,}\d/],
@@ -130,6 +137,16 @@ const MEASURES: [asks: RegExp, measure: RegExp][] = [
     /\bwho(?:['’]s| is| are| was) (?:the|our|my|your|their) \p{L}/iu,
     /(?<=[\p{Ll},;:’'] )\p{Lu}\p{Ll}+|\bI(?:['’]m| am|['’]ll be| will be)\b|\b(?:mr|mrs|ms|dr)\b/u,
   ],
+  [/\b(?:what|which) (?:day|date)\b/i, A_DAY],
+  [
+    /\bhow (?:high|tall|deep|wide)\b(?!.*\b(?:prices?|costs?|fees?|rents?|deposit|fine|bill|salary|tax|rate|share|discount|temperature|fever|percent\p{L}*)\b)/iu,
+    someOf('[ckm]?m|(?:centi|kilo)?met(?:re|er)s?|feet|foot|ft|inch(?:es)?|miles?|stor(?:e?ys|ies)|floors?'),
+  ],
+  [
+    /\bhow (?:heavy\b|much .*\bweighs?\b)/i,
+    someOf('k?g|grams?|kilos?|kilograms?|t|tons?|tonnes?|pounds?|lbs?|ounces?|oz|stone'),
+  ],
+  [/\bhow (?:hot|cold|warm)\b|\b(?:what|which) temperature\b/i, someOf('°[CF]?|degrees?|celsius|[CF]')],
   [/\bhow (?:long(?! (?:must|should|can|may|is|are) .*\bbe\b)|quick(?:ly)?|soon)\b/i, LENGTH_OF_TIME],
   [/\bwhat (?:percent\p{L}*|share)\b|\bhow many percent/iu, /%|\bpercent|\bhalf\b|\b(?:third|quarter)s?\b/i],
   [
@@ -144,7 +161,7 @@ const MEASURES: [asks: RegExp, measure: RegExp][] = [
   [
     /\bhow old\b/i,
     // "The third one this year" tells no age.
-    /(?<!\b(?:this|last|next|per|every|each) )(?:\byears?|\bmonths?\b)|\bsince\b|\b(?:19|20)\d\d\b|\b(?:under|over|below|above|least|turn(?:s|ed)?) \d/i,
+    /(?<!\b(?:this|last|next|per|every|each) )(?:\byears?|\bmonths?\b)|\bsince\b|\b(?:is|are|was|were|dates?|built|born|bought|made)\b.{0,20}\b(?:19|20)\d\d\b|\b(?:under|over|below|above|least|turn(?:s|ed)?) \d/i,
   ],
   [/\bhow far\b/i, /\d ?(?:km|m|mi)\b|\bkilomet|\bmet(?:re|er)s?\b|\bmiles?\b|\bminutes?\b/i],
   [
@@ -432,6 +449,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     isNegated: /n['’]t\b/i.test(question),
     time: intent.time?.toLowerCase(),
     measure,
+    asksTheSame: intent.asksTheSame === true,
     asksMoney: measure === MONEY,
     ofAll: OF_ALL.exec(question)?.[0].toLowerCase(),
     which: WHICH.exec(question)?.slice(1).find(Boolean),
