@@ -137,6 +137,17 @@ test('a review goes out in the member’s own name, by the App or as a signed co
   });
 });
 
+test('who merges a moment after somebody else hears that, and not that it can’t be merged', async () => {
+  const { github } = world;
+  const { issue, pull } = await world.inReview();
+  const undo = github.route('PUT /repos/:owner/:repo/pulls/:number/merge', () => {
+    github.mergePull(pull, 'squash', 'colleague');
+    return new Reply(405, { message: 'Pull Request is not mergeable' });
+  });
+  const { body } = await world.act(issue, 'pull/merge', { method: 'squash' }).finally(undo);
+  expect(body).toEqual({ merged: false, message: 'Somebody else has just merged it.' });
+});
+
 test('work that began at a branch which was merged and deleted since goes into the default branch', async () => {
   const { github } = world;
   const repository = world.repository();

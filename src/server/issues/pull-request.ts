@@ -138,6 +138,7 @@ export async function mergeIssue(
   });
   // A push between the two requests is no fault of the pull request's.
   const now = !result.merged && (await readPullRequest(repository, pull.number, { fresh: true }).catch(() => null));
+  if (now && now.state === 'merged') return { merged: false, message: 'Somebody else has just merged it.' };
   if (now) await requireHead(ctx, repository, now, pull.headSha);
   if (result.merged) finishIssue(ctx, issue.id, `${person.name} merged pull request #${pull.number}`);
   return result;
