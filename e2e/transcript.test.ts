@@ -127,6 +127,8 @@ test('what a person typed and opened is still there after a long way through the
   const thinking = message(3, { thinking: 'The branch matters.' });
   await show(page, { messages: messages(0, 600).with(5, asking).with(3, thinking) });
   await scrollTo(0);
+  // People have written since.
+  await page.getByRole('button', { name: 'Answer after all' }).click();
   await page.getByPlaceholder('Your answer…').fill('The new one');
   await page.getByRole('button', { name: 'Thought' }).click();
   for (let top = 0; top < 30_000; top += 1500) await scrollTo(top);
