@@ -121,15 +121,13 @@ export function servePulls({ route }: Router, { loginOf }: Accounts, repositorie
     const { head, base, title, body = '' } = request.body;
     const repository = repositoryOf(request);
     const others = pullsOf(request);
+    const field = hasGit(repository) && ['base', 'head'].find((name) => !headOf(repository, request.body[name]));
+    if (field) return invalid({ code: 'invalid', field });
     if (others.some((pull) => pull.state === 'open' && pull.head === head)) {
       return invalid({ code: 'custom', message: `A pull request already exists for ${request.params.owner}:${head}.` });
     }
-    if (hasGit(repository)) {
-      const field = ['base', 'head'].find((name) => !headOf(repository, request.body[name]));
-      if (field) return invalid({ code: 'invalid', field });
-      if (!git(repository, 'rev-list', `refs/heads/${base}..refs/heads/${head}`)) {
-        return invalid({ code: 'custom', message: `No commits between ${base} and ${head}` });
-      }
+    if (hasGit(repository) && !git(repository, 'rev-list', `refs/heads/${base}..refs/heads/${head}`)) {
+      return invalid({ code: 'custom', message: `No commits between ${base} and ${head}` });
     }
     const place = { repository, number: others.length + 1 };
     const pull: PullRequest = { ...place, state: 'open', author: loginOf(request), head, base, title, body };

@@ -54,15 +54,13 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
     async open({ head, base, title, body }: NewPullRequest): Promise<string> {
       const wanted = { head, base, title: cut(title, MAX_TITLE), body: cut(body, MAX_BODY) };
       let response = await repository.send('POST', '/pulls', wanted);
-      if (response.status === 201) return repository.parse(response, pullRequest).html_url;
-      if (/already exists/i.test(reasonOf(response))) {
-        const found = await openFrom(head);
-        if (found) return found;
-      }
-      if (response.status === 422 && !(await repository.hasBranch(base))) {
+      const isThere = () => /already exists/i.test(reasonOf(response));
+      if (response.status === 422 && !isThere() && !(await repository.hasBranch(base))) {
         response = await repository.send('POST', '/pulls', { ...wanted, base: await repository.defaultBranch() });
-        if (response.status === 201) return repository.parse(response, pullRequest).html_url;
       }
+      if (response.status === 201) return repository.parse(response, pullRequest).html_url;
+      const found = isThere() && (await openFrom(head));
+      if (found) return found;
       throw failureOf(response, `The workspace’s GitHub connection may not open pull requests in ${fullName}.`);
     },
 

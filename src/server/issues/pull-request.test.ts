@@ -158,7 +158,15 @@ test('work that began at a branch which was merged and deleted since goes into t
   agent.write('a.txt', 'one\n2\nthree\n');
   agent.end();
   await world.until(filed, 'in_review');
-  expect(github.pulls.at(-1)).toMatchObject({ repository, base: 'main' });
+  const ownPulls = () => github.pulls.filter((pull) => pull.repository === repository);
+  expect(ownPulls()).toMatchObject([{ base: 'main' }]);
+
+  await world.act(filed, 'run-now');
+  const next = await world.agentOf(filed);
+  next.write('a.txt', 'one\ntwo\n3\n');
+  next.end();
+  expect((await world.until(filed, 'in_review')).error).toBeFalsy();
+  expect(ownPulls()).toHaveLength(1);
 });
 
 test('a member whose own token may only read reviews and merges like one without a token', async () => {
