@@ -240,17 +240,22 @@ const OF_OWN_WAYS = [
   ...['OPUS', 'SONNET', 'HAIKU'].map((size) => `ANTHROPIC_DEFAULT_${size}_MODEL`),
 ];
 
+const hasOwnWay = () => OWN_WAYS.some((name) => process.env[name]);
+
 /**
- * For a shell that has read the profile: keeps a run's key from the address of another sign-in. An address alone is a
- * proxy, through which all must go.
+ * For a shell that has read the profile: keeps a run's key from the address of another sign-in, which may stand in this
+ * program's own environment alone. An address without one is a proxy, through which all must go.
  */
-export const ownWayLine = ({ ANTHROPIC_API_KEY: key }: Record<string, string>): string =>
-  key?.trim() ? `[ -z "${OWN_WAYS.map((name) => `$${name}`).join('')}" ] || unset ${OF_OWN_WAYS.join(' ')}; ` : '';
+export function ownWayLine({ ANTHROPIC_API_KEY: key }: Record<string, string>): string {
+  if (!key?.trim()) return '';
+  const unlessProxy = hasOwnWay() ? '' : `[ -z "${OWN_WAYS.map((name) => `$${name}`).join('')}" ] || `;
+  return `${unlessProxy}unset ${OF_OWN_WAYS.join(' ')}; `;
+}
 
 /** The environment of an agent run: the machine's, with the run's own variables over it. */
 export function agentRunEnv(runEnv: Record<string, string> = {}): NodeJS.ProcessEnv {
   const machine = ownEnv();
-  if (runEnv.ANTHROPIC_API_KEY?.trim() && OWN_WAYS.some((name) => machine[name])) {
+  if (runEnv.ANTHROPIC_API_KEY?.trim() && hasOwnWay()) {
     for (const name of OF_OWN_WAYS) delete machine[name];
   }
   const env: NodeJS.ProcessEnv = { ...machine, ...runEnv };

@@ -221,7 +221,7 @@ describe('what the tool says and hears', () => {
     ['that of a token in the environment doesn’t', { ANTHROPIC_AUTH_TOKEN: 'own' }, false],
     ['that of another vendor doesn’t', 'export CLAUDE_CODE_USE_BEDROCK=1', false],
   ])('sends a run’s key to no address of another sign-in: %s', async (_, own, isKept) => {
-    const profile = typeof own === 'string' ? `\nexport ANTHROPIC_BASE_URL=http://own\n${own}\n` : '';
+    const profile = `\nexport ANTHROPIC_BASE_URL=http://own\n${typeof own === 'string' ? own : ''}\n`;
     appendFileSync(join(home.path, '.profile'), profile);
     for (const [name, value] of Object.entries(
       typeof own === 'string' ? {} : { ...own, ANTHROPIC_BASE_URL: 'http://own' },
