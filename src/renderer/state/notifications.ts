@@ -73,10 +73,11 @@ export function useNoticesSeen(href: string): void {
 
 /** Whoever sees a post of a room has read that it mentions them. */
 export function usePostsSeen(roomId: string, posts: readonly { key: string }[] = NO_POSTS): void {
+  const start = messageHref(roomId, '');
   useSeen(
     useCallback(
-      (item) => item.roomId === roomId && posts.some(({ key }) => item.href === messageHref(roomId, key)),
-      [roomId, posts],
+      ({ href }) => href?.startsWith(start) === true && posts.some(({ key }) => href === start + key),
+      [start, posts],
     ),
   );
 }
