@@ -48,6 +48,8 @@ test('the history of a tab: going on after going back drops what was ahead', () 
   const back: TabsAction = { type: 'back', id: tab };
   expect(history(to('/b'), to('/c'), back, back, to('/d'))).toMatchObject({ history: ['/a', '/d'], index: 1 });
   expect(history(to('/b'), to('/c', true))).toMatchObject({ history: ['/a', '/c'], index: 1 });
+  // A link to a place in the page that is open.
+  expect(history(to('/b'), to('/b?at=1'), to('/b', true))).toMatchObject({ history: ['/a', '/b'], index: 1 });
   expect(run(state, back, { type: 'forward', id: tab }, to('/a'), { type: 'reopen' })).toBe(state);
   expect(run(state, { type: 'reload', id: 'gone' }, { type: 'close', id: 'gone' })).toBe(state);
 });

@@ -87,6 +87,9 @@ function closeTab(state: TabsState, id: string): TabsState {
 
 function navigateTab(tab: Tab, href: string, replace = false): Tab {
   if (href === tabHref(tab)) return tab;
+  // Else "Back" would seem to do nothing.
+  const isBefore = replace && tab.history[tab.index - 1] === href;
+  if (isBefore) return { ...tab, history: tab.history.toSpliced(tab.index, 1), index: tab.index - 1 };
   if (replace) return { ...tab, history: tab.history.with(tab.index, href) };
   const history = [...tab.history.slice(0, tab.index + 1), href];
   return { ...tab, history, index: history.length - 1 };
