@@ -213,7 +213,7 @@ test('a clone or a push that fails says why in one sentence', async () => {
 
   const job = add({}, repository);
   const agent = await world.agentOf(job);
-  github.commitFiles(repository, 'work', { 'theirs.txt': 'by a colleague\n' });
+  github.commitFiles(repository, 'work', { 'b.txt': 'by a colleague\n' });
   agent.write('b.txt', 'b\n');
   agent.end();
   expect((await job.end()).error).toMatch(/^Nothing was pushed: work has commits on GitHub .*\.$/);
