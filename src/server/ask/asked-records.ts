@@ -102,7 +102,7 @@ const STATES: [State[], RegExp][] = [
   ],
   [
     OPEN_STATES,
-    /\b(?:(?:still )?open|outstanding|(?<=\b(?:is|are|have|anything|something|nothing|things?|work|issues?|tasks?)(?: still| we)? |['’]s (?:still )?)left(?: to do| over)?|remain(?:s|ing)?|to do|on (?:(?:our|their|his|her|the team['’]s|everybody['’]s) | *)plates?|on (?:the|our) (?:to-?do )?list(?=\W*$)|loose ends|in the pipeline)\b/gi,
+    /\b(?:(?:still )?open|outstanding|(?<=\b(?:is|are|have|anything|something|nothing|things?|work|issues?|tasks?)(?: still| we)? |['’]s (?:still )?)left(?: to do| over)?|remain(?:s|ing)?|to do(?! (?:to|if|when|in case)\b)|on (?:(?:our|their|his|her|the team['’]s|everybody['’]s) | *)plates?|on (?:the|our) (?:to-?do )?list(?=\W*$)|loose ends|in the pipeline)\b/gi,
   ],
   [['done'], new RegExp(`\\b(?:got |get |been )?(?:${FINISHED})\\b`, 'gi')],
 ];

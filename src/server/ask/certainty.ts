@@ -137,12 +137,13 @@ const hasReason = ({ found, evidence: { passage, hasCause, sentences, held } }: 
     ? passage !== found.passages[0] || !concepts.some(({ word }) => GAVE_UP.test(word))
     : TELLS_MORE.test(sentences[held.indexOf(Math.max(...held))]!));
 
-const UNNAMED = /\b(?:some(?:body|one)|whoever)\b/i;
+const UNNAMED =
+  /\b(?:some(?:body|one)|whoever|(?:two|three|four|five|six|\d+|several|many|some|a few) (?:people|persons|others|colleagues|customers|guests))\b/i;
 const CALLED = /\b(?:called|named|names? (?:is|are|was|were)|name['’]s)\b|["“]/i;
 
-/** "A woman lost her ring" and "Somebody has the trailer" don't say who. */
-const saysWho = ({ evidence: { passage } }: Quote): boolean =>
-  namesSomebody(passage.text) && !UNNAMED.test(passage.text);
+/** "A woman lost her ring" and "Somebody has the trailer" don't say who. An issue is also that of its people. */
+const saysWho = ({ found: { kind }, evidence: { passage } }: Quote): boolean =>
+  (kind === 'issue' || namesSomebody(passage.text)) && !UNNAMED.test(passage.text);
 
 const FIGURE = new RegExp(`\\d|\\b(?:${NUMBERS.join('|')}|half|an?|once|twice|every)\\b`, 'i');
 const BESIDE_FIGURE = 0.45;
@@ -192,7 +193,7 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   if (asked.which && !wanted && !namesOne(asked, asked.which, best)) return 'probable';
   if (asked.valueOf && !givesValue(asked.valueOf, best, asked)) return 'probable';
   if (wanted === 'reason' && !(hasReason(best, asked) && isOfItsTime(asked, best))) return 'probable';
-  if ((asksDoer || wanted === 'person') && best.found.kind !== 'issue' && !saysWho(best)) return 'probable';
+  if ((asksDoer || wanted === 'person') && !saysWho(best)) return 'probable';
   if (wanted === 'person' && isOfOtherMonth(asked, saidBy(best))) return 'probable';
   if (asked.asksName && !CALLED.test(saidBy(best))) return 'probable';
   if (asked.ofAll && !saidBy(best).toLowerCase().includes(asked.ofAll)) return 'probable';

@@ -177,6 +177,9 @@ test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
   ['Ann', 'what still needs doing', ['Italian', 'iCal'], ['stock photos']],
   ['Ann', 'what flopped this month', ['Nightly backup'], ['Drag', 'Italian']],
   ['Ann', 'where are we stuck', [], ['stock photos']],
+  // These ask for no work.
+  ['Ann', 'what do people have to do to get in', [], ['Italian']],
+  ['Ben', 'until when does it get updates', [], ['Finished', 'reminder mails']],
   ['Ann', 'Who is on the iCal issue?', ['How it stands', 'Ben'], ['Eva']],
   // What is in review is there for anybody.
   ['Eva', 'is there anything I should check', ['Drag appointments'], ['Fax', 'SMS']],

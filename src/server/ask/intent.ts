@@ -85,7 +85,8 @@ const NEWS = new RegExp(
     'what (?:did|have) I miss(?:ed)?(?: while I was (?:away|off|gone|out))?|(?:catch|bring) me up(?: to (?:date|speed))?',
     'what (?:has|have|is|are) (?:we|the team|everyone|everybody)(?: been)? working on',
     '(?:latest|newest) (?:changes|news|updates)',
-    '(?:any )?(?:news|updates)(?= (?:since|from|of|today|this|yesterday)\\b|\\W*$)',
+    // "When does it get updates?" asks for none.
+    `(?<=(?:^|[,;:.?!] )\\W*(?:(?:any|some|more|new|the|what|is|are|there|do|did|can|could|I|we|you|have|got|get|give|send|show|me|us|and|so)(?:['’]s)? )*)(?:news|updates)(?= (?:since|from|of|today|this|yesterday)\\b|\\W*$)`,
     '(?:summar(?:y of|i[sz]e)|sum up|recap) the week',
   ]
     .map((phrase) => `\\b${phrase}\\b`)
@@ -276,26 +277,25 @@ const SLIPS = new Map(
   ),
 );
 
+/** As people type them. */
+const WITHOUT_APOSTROPHE =
+  /\b(what|who|where|when|how|that|there|don|didn|doesn|isn|aren|wasn|weren|hasn|haven|couldn|wouldn)([st])\b/gi;
+
 export const inPlainWords = (question: string): string =>
   PHRASES.reduce(
     (text, [phrase, plain]) => text.replace(phrase, plain),
     question
       .replace(/(?<![\p{L}\p{N}.'’-])i(?![\p{L}\p{N}.-])/gu, 'I')
-      .replace(/\p{L}+/gu, (word) => SLIPS.get(word.toLowerCase()) ?? word),
+      .replace(/\p{L}+/gu, (word) => SLIPS.get(word.toLowerCase()) ?? word)
+      .replace(WITHOUT_APOSTROPHE, "$1'$2"),
   );
-
-/** As people type them. */
-const WITHOUT_APOSTROPHE =
-  /\b(what|who|where|when|how|that|there|don|didn|doesn|isn|aren|wasn|weren|hasn|haven|couldn|wouldn)([st])\b/gi;
 
 export function intentOf(
   typed: string,
   { pinned, last, ...asked }: { pinned?: string; last?: Intent } & Asked = {},
 ): Intent {
   // No word of a secret is looked up anywhere.
-  const plain = inPlainWords(maskSecrets(typed))
-    .replace(/\s+/g, ' ')
-    .replace(WITHOUT_APOSTROPHE, (_, start, end) => `${start}'${end}`);
+  const plain = inPlainWords(maskSecrets(typed)).replace(/\s+/g, ' ');
   const question = asked.names ? withoutAgentAsked(withApostrophes(plain, asked.names), asked.names) : plain;
   const read: Intent = { ...ownIntent(question, asked), question };
   // "When is he back?" speaks of whom the question before named.

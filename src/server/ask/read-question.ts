@@ -125,7 +125,10 @@ const someOf = (units: string) =>
   new RegExp(`(?:\\d|\\b(?:${NUMBERS.slice(1).join('|')}|half an?|hundred|thousand))[ -]?(?:${units})(?!\\p{L})`, 'iu');
 /** What stands beside the figure that is asked for. */
 const MEASURES: [asks: RegExp, measure: RegExp][] = [
-  [/\b(?:phone|telephone|mobile|fax) numbers?\b/i, /\d[\d ()/+-]{4,}\d/],
+  [
+    /\b(?:phone|telephone|mobile|fax) numbers?\b|\bnumber (?:of|for) (?:\S+ ){1,3}(?:phone|telephone|mobile)\b/i,
+    /\d[\d ()/+-]{4,}\d/,
+  ],
   [/\be-?mail address\b/i, /\S@\S/],
   // "I'm here" doesn't say from when.
   [
