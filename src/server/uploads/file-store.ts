@@ -9,9 +9,13 @@ const roomFolder = ({ config }: ServerContext, roomId: string) => join(config.da
 
 export async function storeFile(ctx: ServerContext, roomId: string, fileId: string, bytes: Buffer): Promise<void> {
   const folder = roomFolder(ctx, roomId);
-  await mkdir(folder, { recursive: true, mode: 0o700 });
-  try {
+  const write = async () => {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeFile(join(folder, fileId), bytes, { mode: 0o600 });
+  };
+  try {
+    // What it belongs to may be deleted right now, and take the new folder along. The caller sees that it is gone.
+    await write().catch((error) => (error.code === 'ENOENT' ? write() : Promise.reject(error)));
   } catch (error) {
     // A full disk takes half of it, and would stay full.
     await removeStoredFile(ctx, roomId, fileId);
