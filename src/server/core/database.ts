@@ -33,8 +33,8 @@ export function openDatabase(path: string, isPatient = false): Database {
   db.pragma('journal_mode = WAL');
   // Else a single large step would keep its gigabytes in the log.
   db.pragma(`journal_size_limit = ${64 * 1024 * 1024}`);
-  // In pages. A server's log is brought into the file on another thread long before.
-  db.pragma('wal_autocheckpoint = 16000');
+  // In pages. A server's log is brought into the file on another thread, which needs seconds when much is written.
+  db.pragma('wal_autocheckpoint = 64000');
   db.pragma('synchronous = NORMAL');
   db.pragma('busy_timeout = 4000');
   db.pragma('foreign_keys = ON');

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
 import type { Database } from './database';
 import { inSpells } from './in-spells';
 import { checkpointAside } from './read-aside';
@@ -18,6 +18,16 @@ export async function writeInSpells(db: Database, step: () => boolean | Promise<
   });
 }
 
+/** Has the disk take in what was committed, so that a power cut takes none of it back. */
+async function syncLog(path: string): Promise<void> {
+  const log = await open(path, 'r+');
+  try {
+    await log.datasync();
+  } finally {
+    await log.close();
+  }
+}
+
 /**
  * Brings what the store's log holds into its file. That waits for the disk, so it happens on another thread; left alone,
  * it would hold up whichever commit comes next.
@@ -27,11 +37,12 @@ export function keepLogShort(db: Database): () => void {
   let isBusy = false;
   let isStopped = false;
   async function look(): Promise<void> {
-    // Never open the files of the store here: closing them would end SQLite's own locks on them.
-    const { size, mtimeMs } = await stat(`${db.name}-wal`);
+    // Never open the other files of the store here: closing them would end SQLite's own locks on them.
+    const path = `${db.name}-wal`;
+    const { size, mtimeMs } = await stat(path);
+    if (isStopped || mtimeMs === doneUpTo) return;
     // The log keeps its length when it begins anew.
-    if (isStopped || size < LONG || mtimeMs === doneUpTo) return;
-    await checkpointAside(db);
+    await (size < LONG ? syncLog(path) : checkpointAside(db));
     doneUpTo = mtimeMs;
   }
   const timer = setInterval(() => {
