@@ -21,6 +21,7 @@ export interface Doc extends DocText {
   /** The name of its public link. */
   slug?: string;
   roomId?: string;
+  /** Absent for who can’t open that room. */
   roomName?: string;
   /** Absent in a personal workspace. */
   orgId?: string;

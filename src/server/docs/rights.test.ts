@@ -123,6 +123,7 @@ test.each(TABLE.map((row, index) => ({ ...row, index })))(
         page: [(await (await get(path, cookie)).text()).includes(title), reads],
         toolRead: [callTool('plove_read_doc', caller, { id }).includes(title), reads],
         place: [Boolean(doc?.orgId || doc?.roomId || doc?.roomName), belongs],
+        roomName: [doc?.roomName !== undefined, inRoom && isOfRoom],
         history: [await lists(`${path}/versions`), reads],
         olderVersions: [(await person.call('GET', `${path}/versions`)).body.versions?.length === 2, belongs],
         oldText: [await may('GET', `${path}/versions/1`), belongs],

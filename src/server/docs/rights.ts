@@ -14,6 +14,8 @@ export interface DocAccess {
   isListed: boolean;
   canEdit: boolean;
   canManage: boolean;
+  /** They may open the session that it belongs to, and so learn its name. */
+  seesRoom: boolean;
 }
 
 /** Null for a reader who isn't signed in. */
@@ -50,7 +52,8 @@ export function docRights(db: Database, reader: Reader): (doc: DocRow) => DocAcc
     const byLink = !(canManage || room || (isMember && doc.visibility === 'workspace'));
     if (byLink && doc.visibility !== 'public') return null;
     const isListed = !byLink || (isMember && !doc.room_id);
-    return { doc, byLink, isListed, canManage, canEdit: canManage && room?.room.status !== 'archived' };
+    const canEdit = canManage && room?.room.status !== 'archived';
+    return { doc, byLink, isListed, canManage, canEdit, seesRoom: room !== null };
   };
 }
 
@@ -85,7 +88,7 @@ export const isPersonalWorkspace = (db: Database, orgId: string) =>
 export function docRecords(db: Database): (access: DocAccess) => Doc {
   const roomName = memoize((id) => roomById(db, id)?.name);
   const teamId = memoize((id) => (isPersonalWorkspace(db, id) ? undefined : id));
-  return ({ doc, byLink, canEdit, canManage }) => {
+  return ({ doc, byLink, canEdit, canManage, seesRoom }) => {
     const place = byLink ? undefined : doc;
     return {
       id: doc.id,
@@ -96,7 +99,7 @@ export function docRecords(db: Database): (access: DocAccess) => Doc {
       visibility: doc.visibility,
       slug: doc.slug ?? undefined,
       roomId: place?.room_id ?? undefined,
-      roomName: place?.room_id ? roomName(place.room_id) : undefined,
+      roomName: seesRoom && place?.room_id ? roomName(place.room_id) : undefined,
       orgId: place && teamId(place.org_id),
       automationId: place?.automation_id ?? undefined,
       automationName: place?.automation_name ?? undefined,

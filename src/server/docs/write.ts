@@ -47,7 +47,7 @@ export function createDoc(
     automation_name: automation?.name ?? null,
   };
   const doc = insertDoc(ctx, origin, { title, summary, content }, writerId);
-  return { doc, byLink: false, isListed: true, canEdit: true, canManage: true };
+  return { doc, byLink: false, isListed: true, canEdit: true, canManage: true, seesRoom: true };
 }
 
 /** Adds a version, unless nothing has changed. `writerId` is whose words it is. */

@@ -192,7 +192,7 @@ function OpenInTab({ docId }: { docId: string }) {
 }
 
 function homeOf({ roomId, roomName, automationId, automationName }: Doc): { href: string; label: string } {
-  if (roomId) return { href: roomHref(roomId), label: roomName || 'Room' };
+  if (roomId && roomName) return { href: roomHref(roomId), label: roomName };
   if (!automationId) return { href: '/artifacts', label: 'Artifacts' };
   return { href: automationHref(automationId), label: automationName || 'Automation' };
 }
