@@ -3,8 +3,8 @@ import { Failure } from '../core/failure';
 import { memberRoom, workspaceRoom } from '../workspaces/leave';
 import { hasRecentChange } from '../workspaces/recent-change';
 import { workspaceOf } from '../workspaces/workspace-of';
-import { deleteNoticesOf } from './notice';
-import { noticesRoom } from './notify';
+import { peopleToldOf } from './notice';
+import { broadcastRead, noticesRoom, withdrawNotices } from './notify';
 import { noticeRoutes } from './routes';
 import { noticeMigrations } from './schema';
 
@@ -16,7 +16,8 @@ export const notices: Feature = {
 
     noticeRoutes(api, ctx);
 
-    events.on('member-gone', (orgId, personId) => deleteNoticesOf(db, orgId, personId));
+    events.on('member-gone', (orgId, personId) => withdrawNotices(ctx, personId, { orgId }));
+    events.on('workspace-ending', (orgId) => broadcastRead(ctx, peopleToldOf(db, orgId)));
 
     ctx.onRootSocket('notifications', (socket, person) => socket.join(noticesRoom(person.id)));
 

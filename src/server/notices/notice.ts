@@ -92,6 +92,17 @@ export function deleteOldNotices(db: Database): void {
   db.prepare('DELETE FROM notices WHERE created_at < ?').run(Date.now() - MONTH);
 }
 
-export function deleteNoticesOf(db: Database, orgId: string, personId: string): void {
-  db.prepare('DELETE FROM notices WHERE org_id = ? AND person_id = ?').run(orgId, personId);
-}
+/** Those of a person about a workspace, or one of its rooms; answers whether there were any. */
+export const deleteNoticesOf = (
+  db: Database,
+  personId: string,
+  about: { orgId: string } | { roomId: string },
+): boolean =>
+  db
+    .prepare(
+      `DELETE FROM notices WHERE person_id = @personId AND ${'orgId' in about ? 'org_id = @orgId' : 'room_id = @roomId'}`,
+    )
+    .run({ personId, ...about }).changes > 0;
+
+export const peopleToldOf = (db: Database, orgId: string): string[] =>
+  db.prepare<[string], string>('SELECT DISTINCT person_id FROM notices WHERE org_id = ?').pluck().all(orgId);

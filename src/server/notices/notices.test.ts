@@ -79,8 +79,12 @@ test('notices of a workspace go with the membership', async () => {
   notify(server.ctx, [one.id, two.id], notice('About the team', { orgId: team }));
   const titles = async (who: TestPerson) =>
     (await who.call('GET', '/notifications')).body.items.map((item: { title: string }) => item.title);
+  let told = 0;
+  (await two.socket({ notifications: '1' })).on('notifications-read', () => told++);
   await one.call('DELETE', `/orgs/${team}/members/${two.id}`);
   expect(await titles(two)).not.toContain('About the team');
+  // Also from the windows that they have open.
+  await expect.poll(() => told).toBe(1);
   expect(await titles(one)).toContain('About the team');
   await one.call('DELETE', `/orgs/${team}`, { confirm: 'Team' });
   expect(await titles(one)).not.toContain('About the team');

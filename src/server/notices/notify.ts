@@ -1,6 +1,6 @@
 import type { ServerContext } from '../core/app';
 import { afterCommit, transaction } from '../core/transaction';
-import { deleteOldNotices, markSubjectRead, type NewNotice, saveNotice } from './notice';
+import { deleteNoticesOf, deleteOldNotices, markSubjectRead, type NewNotice, saveNotice } from './notice';
 
 /** The socket room of the connections that hear a person's notices. */
 export const noticesRoom = (personId: string) => `notices:${personId}`;
@@ -24,3 +24,8 @@ export function broadcastRead(ctx: ServerContext, personIds: string[]): void {
 /** What was waited for is decided or gone, for everybody or for one person, so the notices about it count as read. */
 export const settleNotices = (ctx: ServerContext, subjectId: string, personId?: string) =>
   broadcastRead(ctx, markSubjectRead(ctx.db, subjectId, personId));
+
+/** What the person was told of a place goes with their right to it, also from the windows that they have open. */
+export function withdrawNotices(ctx: ServerContext, personId: string, about: { orgId: string } | { roomId: string }) {
+  if (deleteNoticesOf(ctx.db, personId, about)) broadcastRead(ctx, [personId]);
+}

@@ -3,6 +3,7 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { afterCommit, transaction } from '../core/transaction';
 import { shells } from '../machines/shells';
+import { withdrawNotices } from '../notices/notify';
 import { runEngine } from '../runs/engine';
 import { endControl } from './control';
 import { clearDemotion, demote } from './demotions';
@@ -28,6 +29,7 @@ function takeOut(ctx: ServerContext, roomId: string, personId: string, reason?: 
       )
       .all(roomId, personId);
     for (const { id } of lent) runEngine(ctx).abort(roomId, id);
+    withdrawNotices(ctx, personId, { roomId });
     ctx.events.emit('room-lost', roomById(db, roomId)!.org_id, personId);
   }
   broadcastPeople(ctx, roomId);

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Inbox } from '../../common/api/notices';
 import type { RoomListItem, RoomMember, RoomParticipant } from '../../common/rooms';
+import { notify } from '../notices/notify';
 import { enter, NEW_AGENT, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { controlPatience } from './control';
@@ -68,10 +70,17 @@ test('a team’s room is open to the team, and to others by invite', async () =>
 test('a room that turns private keeps those who were invited', async () => {
   await join(guest, await invite());
   const [uninvited, invited] = await Promise.all([enter(editor, roomId), enter(guest, roomId)]);
+  const title = 'Owner mentioned you here';
+  notify(server.ctx, [editor.id, guest.id], { kind: 'event', title, body: 'Secret', roomName: 'Session', roomId });
+  const isTold = async (person: TestPerson) =>
+    (await person.call<Inbox>('GET', '/notifications')).body.items.some((notice) => notice.title === title);
+  expect([await isTold(editor), await isTold(guest)]).toEqual([true, true]);
   await owner.call('PATCH', `/rooms/${roomId}/visibility`, { visibility: 'private' });
   await kicked(uninvited, 'This session is private now');
   expect([await open(editor), await open(guest), invited.socket.connected]).toEqual([404, 200, true]);
   expect(await roster()).toEqual(['Owner owner', 'Guest editor']);
+  expect([await isTold(editor), await isTold(guest)]).toEqual([false, true]);
+  server.ctx.db.prepare('DELETE FROM notices').run();
 });
 
 test('who was removed needs a newer invite, who left does not', async () => {
@@ -148,7 +157,16 @@ test('stopping a room shows everybody out, and opening it goes on; an archived o
   await vi.waitFor(() => expect(starting.last('room-status')).toBe('active'));
   await owner.call('POST', `/rooms/${roomId}/stop`);
   expect((await editor.call('POST', `/rooms/${roomId}/open`)).body.status).toBe('active');
+  const host = await enter(owner, roomId);
+  host.socket.emit('flag-review', { note: 'Please look' });
+  const isUnread = async () =>
+    (await editor.call<Inbox>('GET', '/notifications')).body.items.some(
+      (each) => each.roomId === roomId && !each.readAt,
+    );
+  await vi.waitFor(async () => expect(await isUnread()).toBe(true));
   await owner.call('POST', `/rooms/${roomId}/archive`);
+  // Nobody can do anything about it any more.
+  expect(await isUnread()).toBe(false);
   expect((await editor.call('POST', `/rooms/${roomId}/open`)).body.status).toBe('archived');
   const reader = await enter(editor, roomId);
   reader.socket.emit('space-message', 'Hello', {});
@@ -248,7 +266,8 @@ test('who was put out hears nothing more of what their agent does', async () => 
     if (!isThere) await owner.call('POST', `/rooms/${roomId}/members/remove`, { userId: editor.id });
     machine.say(run, { kind: 'done', result: 'Secret' });
     await vi.waitFor(() => expect(host.statuses[agentId]).toBe('idle'));
-    expect(await finished()).toBe(1);
+    // What they were told before goes with their right to read on.
+    expect(await finished()).toBe(isThere ? 1 : 0);
   }
 });
 
