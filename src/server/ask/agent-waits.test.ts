@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startAskWorld } from '../testing/ask';
+import { toolClientOf } from '../testing/integrations';
 
 test('an agent that waits for a yes isn’t said to need nothing', async () => {
   const world = await startAskWorld();
@@ -25,4 +26,20 @@ test('an agent that waits for a yes isn’t said to need nothing', async () => {
   await asked;
   await end('Not published.');
   expect((await ask('What is Bolt waiting for?')).content).toBe('Nothing of Bolt needs input.');
+});
+
+test('an agent’s question ends with its session, and what somebody has done stays theirs when they leave', async () => {
+  const { server, owner, member, orgId, ask, openRoom } = await startAskWorld();
+  onTestFinished(() => server.close());
+  await member.call('PATCH', '/auth/profile', { name: 'Mia Sand' });
+  const room = await openRoom('Looks');
+  const { run, end } = await room.begin('Choose a font', {}, await room.admit(member));
+  const tools = await toolClientOf(run, 'plove_room');
+  await tools.callTool({ name: 'plove_ask_questions', arguments: { questions: [{ question: 'With serifs?' }] } });
+  await end('I asked.');
+  expect((await ask(owner, 'What needs input?')).content).toContain('Choose a font');
+  await owner.call('POST', `/rooms/${room.id}/archive`);
+  expect((await ask(owner, 'What needs input?')).content).toMatch(/^Nothing needs input/);
+  await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
+  expect((await ask(owner, 'What did Mia do today?')).content).toMatch(/^Mia Sand’s work today:\s+- Choose a font/);
 });

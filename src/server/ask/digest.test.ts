@@ -54,6 +54,10 @@ test('a swarm waits for its creator alone, and is everybody’s news when it is 
   updateSwarm(db, id, { status: 'paused', stop_reason: 'budget' });
   expect(await needs(owner)).toContain(`Swarm /swarms/${id}`);
   expect(await needs(member)).toEqual([]);
+  // Whose people have left, waits for those who are told of it.
+  expect(await needs(admin)).toEqual([]);
+  updateSwarm(db, id, { creator_id: null, runner_id: null });
+  expect([await needs(admin), await needs(member)]).toEqual([[`Swarm /swarms/${id}`], []]);
   updateSwarm(db, id, { status: 'done', ended_at: Date.now() });
   expect(await digest(member)).toMatchObject({ summary: '1 swarm finished.', highlights: [{ href: `/swarms/${id}` }] });
 });

@@ -19,16 +19,27 @@ export interface Names {
   last?: string[];
 }
 
+const firstOf = (name: string) => name.trim().toLowerCase().split(/\s+/)[0]!;
+
+/** Who has left did things too. Of two with the same first name, the one who is still there is meant. */
+function peopleOf(db: Database, orgId: string): Names['people'] {
+  const [members, former] = ['members', 'removals'].map((table) =>
+    db
+      .prepare<[string], { id: string; name: string }>(
+        `SELECT p.id, p.name FROM ${table} m JOIN people p ON p.id = m.person_id WHERE m.org_id = ?`,
+      )
+      .all(orgId),
+  ) as [Names['people'], Names['people']];
+  const taken = new Set(members.map(({ name }) => firstOf(name)));
+  return [...members, ...former.filter(({ name }) => !taken.has(firstOf(name)))];
+}
+
 export const namesIn = (
   db: Database,
   { orgId, personId, rooms }: Pick<Reach, 'orgId' | 'personId' | 'rooms'>,
 ): Names => ({
   asker: personId,
-  people: db
-    .prepare<[string], { id: string; name: string }>(
-      'SELECT p.id, p.name FROM members m JOIN people p ON p.id = m.person_id WHERE m.org_id = ?',
-    )
-    .all(orgId),
+  people: peopleOf(db, orgId),
   agents: db
     .prepare<[string], { id: string; name: string }>(
       'SELECT id, label AS name FROM seats WHERE room_id IN (SELECT value FROM json_each(?))',
@@ -56,12 +67,12 @@ function patternOf(name: string): RegExp {
 /** Those whose name the question may hold. To make a pattern of each of a thousand agents' takes a second. */
 function heldIn<T extends { name: string }>(question: string, all: T[]): T[] {
   const text = question.toLowerCase();
-  return all.filter(({ name }) => name.trim() && text.includes(name.trim().toLowerCase().split(/\s+/)[0]!));
+  return all.filter(({ name }) => name.trim() && text.includes(firstOf(name)));
 }
 
 /** "Anns phone number" is Ann's, while "has" isn't Ha's, and "which lens do we use" speaks of no Len. */
 export function withApostrophes(question: string, { people }: Names): string {
-  const firsts = new Set(people.map(({ name }) => name.trim().toLowerCase().split(/\s+/)[0]!));
+  const firsts = new Set(people.map(({ name }) => firstOf(name)));
   return question.replace(/(?<![\p{L}\p{N}])(\p{L}+)s(?= (\p{L}+))/giu, (typed, first: string, next: string) => {
     const isName = firsts.has(first.toLowerCase()) && !ALSO_WORDS.test(first.toLowerCase());
     return isName && [typed, next].every((word) => wordsOf(word).length > 0) ? `${first}'s` : typed;

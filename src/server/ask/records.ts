@@ -108,7 +108,9 @@ const KINDS: Kind[] = [
     // One of which nothing was captured was off the record, or in a room that remembers nothing.
     select: `SELECT id, prompt AS title, '/room/' || room_id || ifnull('?message=' || (SELECT message_id FROM captured_messages
            WHERE run_id = r.id ORDER BY ts DESC LIMIT 1), '') AS href, ifnull(ended_at, started_at) AS at, started_at AS began,
-        iif(is_undone, 'undone', iif(${WAITS_FOR_PEOPLE}, 'waiting',
+        iif(is_undone, 'undone', iif(${WAITS_FOR_PEOPLE},
+          -- In an archived session nobody answers any more.
+          iif((SELECT status FROM rooms WHERE id = r.room_id) = 'archived', 'cancelled', 'waiting'),
           ${stateBy('state', { starting: 'running', aborted: 'cancelled' })})) AS state,
         person_id AS personId, agent_id AS agentId, details ->> 'messageId' AS request, 'room:' || room_id AS place,
         (SELECT m.body ->> 'content' FROM captured_messages c JOIN messages m ON m.id = c.message_id

@@ -63,7 +63,9 @@ const THEIRS = [
   `SELECT id, 'Swarm' AS label,
      title || CASE status WHEN 'paused' THEN ' is paused' WHEN 'failed' THEN ' failed' ELSE ' waits for your approval' END AS title,
      updated_at AS at, '/swarms/' || id AS href, 'shared' AS place
-   FROM swarms WHERE org_id = @orgId AND @personId IN (creator_id, runner_id)
+   FROM swarms s WHERE org_id = @orgId
+     AND (@personId IN (creator_id, runner_id) OR (@isManager AND NOT EXISTS (SELECT 1 FROM members m
+       WHERE m.org_id = s.org_id AND m.person_id IN (s.creator_id, s.runner_id))))
      AND (status = 'awaiting_approval' OR (status = 'paused' AND stop_reason IS NOT 'paused_by_user')
        OR (status = 'failed' AND ended_at > @failedSince))`,
   `SELECT w.id, 'Access' AS label, p.name || ' asks to use your ' || w.provider || ' connection' AS title, w.created_at AS at,

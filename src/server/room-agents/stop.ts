@@ -4,8 +4,10 @@ import type { Person, ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
 import { restHosted } from '../hosted/hosted';
 import { shells } from '../machines/shells';
+import { settleNotices } from '../notices/notify';
 import { broadcastAgents } from '../rooms/info';
 import { putOut } from '../rooms/people';
+import { openPings } from '../rooms/reviews';
 import { drives, requireRoomRole, updateRoom } from '../rooms/room';
 import { clearDrivers, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
@@ -21,6 +23,9 @@ export function stopRoom(ctx: ServerContext, roomId: string, status: 'stopped' |
     clearDrivers(db, roomId);
     forgetAllowedTools(db, roomId);
     putOut(ctx, roomId, null, 'Session stopped');
+    // Nobody can answer or decide there any more.
+    const asked = status === 'archived' ? [...seatsOf(db, roomId), ...openPings(db, roomId)] : [];
+    for (const { id } of asked) settleNotices(ctx, id);
   });
   shells(ctx).endIn(roomId);
   for (const seat of seatsOf(db, roomId)) restIfHosted(ctx, seat);
