@@ -111,6 +111,12 @@ test('the summaries follow the rooms of every workspace, and the badge the appro
   await vi.waitFor(() => expect(shell.badge).toBe(6));
   expect(hub.getSessionSummaries()).toEqual([summary('b', 0, 1), summary('a', 0, 2), summary('c', 0, 3)]);
 
+  // Somebody has decided one of them.
+  rooms.home = [room('c', { pendingApprovals: 2 })];
+  io.emit('notifications-read');
+  await vi.waitFor(() => expect(shell.badge).toBe(5));
+  rooms.home = [room('c', { pendingApprovals: 3 })];
+
   // The person was put out of that workspace.
   rooms.team = 'refused';
   io.emit('user-notification', { kind: 'run_finished', title: 't', body: 'b', roomName: 'c', roomId: 'c' });

@@ -220,6 +220,8 @@ export function createHub(options: {
     });
     socket.on('error', (error?: { message?: string }) => console.warn('[hub] server error:', error?.message));
     socket.on('user-notification', show);
+    // Somebody has decided what a notice was about, perhaps an approval.
+    socket.on('notifications-read', () => void refreshSessions());
   }
 
   function disconnect(): void {
