@@ -5,6 +5,7 @@ import { type StubMcp, startStubMcp } from '../../../test/stub-mcp';
 import type { RunPromptPayload } from '../../common/worker';
 import { startToolRelay } from '../../main/worker/tool-relay';
 import { askAgainPatience } from '../approvals/approvals';
+import { updateSeat } from '../rooms/seat';
 import { connectApp, teamOf } from '../testing/integrations';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
@@ -88,6 +89,8 @@ test('agents of a session see each other and hand work on, as long as their run 
     { name: 'Bolt', isYou: true, status: 'running', worksOn: 'Work' },
     { name: 'Sage', isYou: false, status: 'idle' },
   ]);
+  updateSeat(server.ctx.db, other, { asks: 2 });
+  expect(JSON.parse(await room.call('plove_list_agents'))[1].waitsFor).toBe('a person’s yes to its plan');
   const handed = machine.nextPrompt();
   expect(await room.call('plove_handoff_to_agent', { agent: '@sage', message: 'Take this' })).toMatch(
     /^Sage has begun\./,

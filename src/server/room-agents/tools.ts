@@ -4,7 +4,9 @@ import { typedText } from '../../common/markdown-escapes';
 import { othersWords } from '../agent-tools/material';
 import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
+import { pendingApprovals } from '../approvals/approvals';
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { conflict, notFound } from '../core/failure';
 import { machineName } from '../machines/machine';
 import { isRunOffRecord } from '../memory/off-record';
@@ -23,6 +25,13 @@ import { detailsOf } from './prompt';
 const MAX_TIMES_HANDED_ON = 10;
 const HANDED_ON_TOO_OFTEN =
   'This work has gone from agent to agent ten times since a person last wrote. Don’t hand it on again: say how it stands, and what you would do next.';
+
+/** What an agent can't go on without. Its status alone says that it works, or that it has nothing to do. */
+function waitsFor(db: Database, { id, room_id, status, asks }: SeatRow): string | undefined {
+  if (status === 'stopped') return undefined;
+  if (pendingApprovals(db, room_id).some(({ agentId }) => agentId === id)) return 'a person’s yes to a command';
+  return ['answers to its questions', 'a person’s yes to its plan'][asks - 1];
+}
 
 /** What agents of a room can do with each other. */
 export function teamTools(ctx: ServerContext): RoomToolSet {
@@ -56,6 +65,7 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
           name: seat.label,
           isYou: seat.id === agentId,
           status: seat.status,
+          waitsFor: waitsFor(db, seat),
           machine:
             seat.machine_id && seat.runtime === 'local' ? machineName(ctx, seat.machine_id) : 'the workspace’s server',
           folder: seatFolder(seat),
