@@ -128,7 +128,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   let state: WorkerStatus['state'] = 'connecting';
   let stateMessage: string | undefined;
   let hasLeft = false;
-  let toolsSoughtAt = 0;
+  let toolsSoughtAt = -Infinity;
 
   const runs = createRuns({
     roots,
@@ -380,8 +380,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   });
 
   socket.on('worker:find-tools', () => {
-    if (Date.now() - toolsSoughtAt < FIND_TOOLS_EVERY_MS) return;
-    toolsSoughtAt = Date.now();
+    if (performance.now() - toolsSoughtAt < FIND_TOOLS_EVERY_MS) return;
+    toolsSoughtAt = performance.now();
     void readLoginPathAgain().then(reportAgentTools);
   });
   socket.on('worker:run-prompt', (payload) => void runs.start(payload));

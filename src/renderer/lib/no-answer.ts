@@ -40,12 +40,13 @@ const LONGEST_AWAY_MS = 2 * 60_000;
  */
 export async function untilBack<T>(ask: (requestId: string) => Promise<T>): Promise<T> {
   const requestId = crypto.randomUUID();
-  const end = Date.now() + LONGEST_AWAY_MS;
+  // Not by the clock, which goes on while a laptop sleeps.
+  const end = performance.now() + LONGEST_AWAY_MS;
   for (;;) {
     try {
       return await ask(requestId);
     } catch (error) {
-      if (!isAway(error) || Date.now() > end) throw error;
+      if (!isAway(error) || performance.now() > end) throw error;
       await new Promise((next) => setTimeout(next, TRY_AGAIN_MS));
     }
   }

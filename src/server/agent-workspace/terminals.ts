@@ -183,10 +183,10 @@ function serve<Terminal>(ctx: ServerContext, connection: RoomConnection, termina
 
   on('open', z.looseObject(terminalSize.shape), async (id, opening, which) => {
     leave(id);
-    let checkedAt = Date.now();
+    let checkedAt = performance.now();
     const stillMay = () => {
-      if (Date.now() - checkedAt <= RECHECK_MS) return true;
-      checkedAt = Date.now();
+      if (performance.now() - checkedAt <= RECHECK_MS) return true;
+      checkedAt = performance.now();
       try {
         check(which);
         return true;

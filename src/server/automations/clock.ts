@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { clockBack } from '../core/clock-back';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { HOUR_MS, MINUTE_MS } from './automation';
@@ -7,7 +8,7 @@ import { settleRoomRuns, startWaitingRuns } from './dispatch';
 import { lookAtDueFeeds } from './feeds';
 import { sendDueLetters } from './outbox';
 import { removeSomeHistory } from './remove';
-import { fireDueSchedules, leaveOutMissedRuns, notifyOfWaitingRuns } from './schedules';
+import { bringBackSchedules, fireDueSchedules, leaveOutMissedRuns, notifyOfWaitingRuns } from './schedules';
 import { removeLooseUploads } from './uploads';
 import { clockSignal, clockState, errands, reportFault } from './wake';
 
@@ -49,7 +50,19 @@ export const automationClock = perServer((ctx) => {
     waitMs = nextTime(ctx.db) - Date.now();
   }
 
+  const lookBack = clockBack();
+  async function followClock(): Promise<void> {
+    const back = lookBack();
+    if (back === 0) return;
+    ctx.db.prepare('UPDATE automation_feeds SET next_look_at = next_look_at - ?').run(back);
+    ctx.db
+      .prepare('UPDATE automation_deliveries SET next_try_at = next_try_at - ? WHERE next_try_at IS NOT NULL')
+      .run(back);
+    await bringBackSchedules(ctx);
+  }
+
   const chores = [
+    followClock,
     settleRoomRuns,
     expireApprovals,
     leaveOutMissedRuns,

@@ -69,6 +69,19 @@ test('a time has one run, also when the clock is set back, and none while the la
   expect(await missed(waiting)).toEqual(['1 missed time was left out.']);
 });
 
+test('a clock that is a day ahead for a moment puts nothing off', async () => {
+  const hourly = await world.create(schedule('skip', 'FREQ=HOURLY'));
+  const byHand = await world.create({ triggers: [{ kind: 'manual', enabled: true }] });
+  await world.pass(DAY_MS + 3 * MINUTE_MS);
+  await world.unplug();
+  const run = await world.run(byHand);
+  await world.setTime(midnight + MINUTE_MS);
+  (await world.agentOf(run)).end();
+  await world.until(run, 'completed');
+  await world.pass(HOUR_MS);
+  expect(hoursOf(hourly)).toEqual([1]);
+});
+
 test('the choice for missed times also holds where only the machine was away', async () => {
   const hours = 'FREQ=DAILY;BYHOUR=9,15;BYMINUTE=0';
   const made = [];

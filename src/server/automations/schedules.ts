@@ -232,6 +232,27 @@ export function notifyOfWaitingRuns(ctx: ServerContext): void {
   }
 }
 
+/** After the clock was set back, each schedule's next time is the first from now on. One that had its run gets no other. */
+export async function bringBackSchedules(ctx: ServerContext): Promise<void> {
+  const { db } = ctx;
+  const planned = db
+    .prepare<[], string>('SELECT id FROM automation_triggers WHERE next_run_at IS NOT NULL')
+    .pluck()
+    .all();
+  if (planned.length === 0) return;
+  await loadRecurrence();
+  const pace = pacer();
+  for (const id of planned) {
+    const trigger = triggerById(db, id);
+    if (!trigger?.next_run_at) continue;
+    const now = Date.now();
+    const anchor_at = Math.min(trigger.anchor_at, now);
+    const next_run_at = timesSince(settingsOf<ScheduleSettings>(trigger), anchor_at)(now);
+    if (next_run_at !== null && next_run_at < trigger.next_run_at) updateTrigger(db, id, { anchor_at, next_run_at });
+    await pace();
+  }
+}
+
 export async function fireDueSchedules(ctx: ServerContext): Promise<void> {
   const { db } = ctx;
   const due = db

@@ -1,4 +1,5 @@
 import type { ServerContext } from '../core/app';
+import { clockBack } from '../core/clock-back';
 import { type Failure, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
@@ -6,7 +7,7 @@ import { MachineAway, machineLink } from '../machines/link';
 import { lostTime } from '../machines/lost-time';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
-import { activeJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
+import { activeJobs, bringBackJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
 import { obstacleTo, offline } from './obstacle';
 import { emitJobEvent, JobFailure } from './owner';
 import { placeOfWork } from './place-row';
@@ -33,6 +34,7 @@ export const jobQueue = perServer((ctx) => {
   /** The places in which a step is under way, and the jobs. That of a cancelled one may still be, and the next waits for it. */
   const busy = new Set<string>();
   const lookAtLostTime = lostTime(ctx);
+  const lookBack = clockBack();
   let isOpen = false;
   let isWoken = false;
   let timer: NodeJS.Timeout | undefined;
@@ -48,6 +50,8 @@ export const jobQueue = perServer((ctx) => {
     try {
       const now = Date.now();
       const lostOn = lookAtLostTime();
+      const back = lookBack();
+      if (back > 0) bringBackJobs(db, back);
       for (const job of activeJobs(db)) {
         const lost = job.step === 'running' ? lostOn(job.machine_id, job.deadline_at!) : 0;
         if (lost > 0) updateJob(db, job.id, { deadline_at: job.deadline_at! + lost });

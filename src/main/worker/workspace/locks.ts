@@ -12,7 +12,8 @@ export async function removeStaleLocks(folder: string, patienceMs: number): Prom
     const ages = await Promise.all(
       locks.map((path) =>
         stat(path).then(
-          ({ mtimeMs }) => Date.now() - mtimeMs,
+          // One from the future is from before the clock was set back.
+          ({ mtimeMs }) => Math.abs(Date.now() - mtimeMs),
           () => 0,
         ),
       ),

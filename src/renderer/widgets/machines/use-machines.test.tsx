@@ -54,6 +54,8 @@ it('asks once per interval, also for views that came at different times', async 
   for (let round = 0; round < 5; round++) {
     for (const { answer } of asked) answer([]);
     await settle(5000);
+    // The clock is set back, which changes nothing.
+    vi.setSystemTime(0);
     if (round === 0) renderHook(() => useMachines(10_000));
   }
   expect(asked).toHaveLength(3);

@@ -20,6 +20,7 @@ interface MachineList {
 
 interface Scope {
   list: Store<MachineList>;
+  /** Not by the clock, which may be set back. */
   askedAt: number;
   loadFor: ReturnType<typeof createLoadFor>;
 }
@@ -29,7 +30,11 @@ const scopes = new Map<string, Scope>();
 function scopeOf(key: string): Scope {
   let scope = scopes.get(key);
   if (!scope) {
-    scope = { list: createStore<MachineList>({ machines: null, error: '' }), askedAt: 0, loadFor: createLoadFor() };
+    scope = {
+      list: createStore<MachineList>({ machines: null, error: '' }),
+      askedAt: -Infinity,
+      loadFor: createLoadFor(),
+    };
     scopes.set(key, scope);
   }
   return scope;
@@ -38,8 +43,8 @@ function scopeOf(key: string): Scope {
 async function refresh(key: string, orgId: string | undefined, every: number): Promise<void> {
   const scope = scopeOf(key);
   // Another view has asked within this interval. The margin is for the caller's own timer.
-  if (Date.now() - scope.askedAt < every * 0.9) return;
-  scope.askedAt = Date.now();
+  if (performance.now() - scope.askedAt < every * 0.9) return;
+  scope.askedAt = performance.now();
   try {
     await scope.loadFor(
       key,
