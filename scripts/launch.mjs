@@ -70,7 +70,7 @@ function startServer() {
         for (const { reject } of [address, ready]) reject(new Error(failure));
         return;
       }
-      console.error('The workspace server broke down and starts again.');
+      console.error('The workspace server has ended and starts again.');
       setTimeout(run, PAUSE_MS);
     });
   }

@@ -1,11 +1,18 @@
-import { resolve } from 'node:path';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { configFromEnv, configWarnings } from './core/config';
 import { AlreadyRunning } from './core/data-folder';
 import { reservePort } from './core/reserve-port';
 
 /** What whoever started the server can do about it. */
-function explain(error: unknown): string {
+function explain(error: unknown, folder: string): string {
   const { code, port, path } = error as NodeJS.ErrnoException & { port?: number };
+  if (code === 'ENOSPC' || code === 'SQLITE_FULL') return `The disk is full. Make room for ${folder} and start again.`;
+  if (/^SQLITE_(CORRUPT|NOTADB)/.test(code ?? '')) {
+    return `The server’s database is damaged. Put a backup in the place of ${folder} and start again.`;
+  }
+  if (/^SQLITE_(READONLY|CANTOPEN)/.test(code ?? '')) return `The server may not write to all files in ${folder}.`;
   if (code === 'EADDRINUSE') return `Port ${port} is taken by another program. Choose another with NUVRA_SERVER_PORT.`;
   if (code === 'EACCES') return `The server may not use ${path ?? `port ${port}`}.`;
   if (code?.startsWith('SQLITE_')) return `The server can’t use its database: ${(error as Error).message}.`;
@@ -21,8 +28,23 @@ const hasLauncher = process.connected;
 if (hasLauncher) delete process.env.MALLOC_ARENA_MAX;
 const notifyLauncher = (news: { address: string } | { failure: string }) => process.connected && process.send?.(news);
 
+let folder = 'its data';
+/** Is there while the server that works with the data is an app's own. */
+const ofApp = () => join(folder, 'of-app');
+
+function noteOwner(): void {
+  try {
+    if (hasLauncher) writeFileSync(ofApp(), '');
+    else rmSync(ofApp(), { force: true });
+  } catch (error) {
+    // Only a second app would need it.
+    console.error('[server]', error);
+  }
+}
+
 try {
   const config = configFromEnv();
+  folder = resolve(config.dataDir);
   const port = await reservePort(config);
   notifyLauncher({ address: port.url });
   const [{ startServer }, { features }, { personByToken }] = await Promise.all([
@@ -34,8 +56,9 @@ try {
     throw error;
   });
   const server = await startServer(config, features, ({ db }, token) => personByToken(db, token), port);
+  noteOwner();
   console.log(`Nuvra server listening on ${server.url}`);
-  if (!hasLauncher) console.log(`Its data lie in ${resolve(config.dataDir)}`);
+  if (!hasLauncher) console.log(`Its data lie in ${folder}`);
   for (const warning of configWarnings()) console.warn(warning);
   let stopping = false;
   const stop = async () => {
@@ -53,9 +76,15 @@ try {
   if (error instanceof AlreadyRunning) {
     console.log(`Nuvra server listening on ${error.url}`);
     if (!hasLauncher) console.log('It was running already, so no second one starts.');
+    else if (existsSync(ofApp())) {
+      // It ends with its app. This one's app goes on, and then its launcher starts another.
+      while (process.connected && existsSync(join(folder, 'running'))) await sleep(1000);
+      process.exitCode = 1;
+    }
   } else {
-    console.error(explain(error));
-    notifyLauncher({ failure: explain(error) });
+    const failure = explain(error, folder);
+    console.error(failure);
+    notifyLauncher({ failure });
     process.exitCode = 1;
   }
 }

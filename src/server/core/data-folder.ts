@@ -38,7 +38,15 @@ export async function takeDataFolder(dir: string): Promise<DataFolder> {
     }
     const withdraw = () => rmSync(path('running'), { force: true });
     withdraw();
-    return { path, withdraw, announce: (url) => writeFileSync(path('running'), url), release: () => void lock.close() };
+    const announce = (url: string) => {
+      try {
+        writeFileSync(path('running'), url);
+      } catch (error) {
+        // With a full disk, say. Only a second start would have needed it.
+        console.error('[server] the address can’t be noted', error);
+      }
+    };
+    return { path, withdraw, announce, release: () => void lock.close() };
   }
   throw new Error(`Another program keeps the data folder ${dir} busy.`);
 }

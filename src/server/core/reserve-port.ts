@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import type { Server as HttpServer } from 'node:http';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
-import { DEFAULT_PORT, type ServerConfig } from './config';
+import { configuredHosts, DEFAULT_PORT, isLoopback, type ServerConfig } from './config';
 import { type DataFolder, readText, takeDataFolder } from './data-folder';
 
 /** A server's data folder and port. Taken before its code is loaded, so that the app's window needn't wait for that. */
@@ -42,18 +42,24 @@ export async function reservePort(config: ServerConfig): Promise<ReservedPort> {
   }
 }
 
-/** A saved sign-in counts for one exact address, so the server comes back to the port that it had last. */
+/**
+ * A saved sign-in counts for one exact address, so the server comes back to the port that it had last. Only one that
+ * nobody reaches from elsewhere takes another instead: a whole team would look for it in vain.
+ */
 async function listen(door: Server, config: ServerConfig, folder: DataFolder): Promise<string> {
   const { host } = config;
   const bind = (port: number) => once(door.listen({ host, port }), 'listening');
+  const known = Number(readText(folder.path('port')));
+  const mayMove = config.port === null && (!known || [host, ...configuredHosts(config)].every(isLoopback));
   try {
-    await bind(config.port ?? (Number(readText(folder.path('port'))) || DEFAULT_PORT));
+    await bind(config.port ?? (known || DEFAULT_PORT));
   } catch (error) {
-    if (config.port !== null || (error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    if (!mayMove || (error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
     await bind(0);
   }
   const bound = (door.address() as AddressInfo).port;
-  writeFileSync(folder.path('port'), String(bound));
+  // A full disk would take the old content and leave nothing.
+  if (bound !== known) writeFileSync(folder.path('port'), String(bound));
   // An address that means "every one" is none that a browser could open.
   const name = host === '0.0.0.0' ? '127.0.0.1' : host === '::' ? '::1' : host;
   return `http://${name.includes(':') ? `[${name}]` : name}:${bound}`;

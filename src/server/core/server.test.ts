@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -94,6 +94,16 @@ test('a port that is taken is left, and the new one remembered', async () => {
   await server.restart();
   expect(server.url).not.toContain(`:${taken}`);
   expect(server.url).toBe(`http://127.0.0.1:${readFileSync(join(dataDir, 'port'), 'utf8')}`);
+  // A team wouldn't find its server there.
+  const config = {
+    ...server.ctx.config,
+    port: null,
+    dataDir: join(dataDir, 'team'),
+    webUrl: 'https://nuvra.example.com',
+  };
+  mkdirSync(config.dataDir);
+  writeFileSync(join(config.dataDir, 'port'), String(taken));
+  await expect(reservePort(config)).rejects.toThrow('EADDRINUSE');
 });
 
 test('a second server for the same data names the first', async () => {

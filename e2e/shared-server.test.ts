@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { freePort } from '../test/free-port';
+import { removeFolder } from '../test/remove-folder';
+
+test('an app whose server was another app’s gets one of its own, at that address, when the other is quit', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'nuvra-shared-'));
+  onTestFinished(() => removeFolder(folder));
+  const port = String(await freePort());
+  /** As the app's launcher does it. */
+  async function startServer() {
+    const child = spawn(process.execPath, [resolve(import.meta.dirname, '../dist/node/server.js')], {
+      env: { ...process.env, NUVRA_SERVER_DATA: folder, NUVRA_SERVER_PORT: port },
+      stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+    });
+    onTestFinished(() => void child.kill());
+    let output = '';
+    child.stdout!.on('data', (text) => (output += text));
+    const url = await vi.waitUntil(() => /listening on (\S+)/.exec(output)?.[1]);
+    return { child, url, ended: once(child, 'exit') };
+  }
+  const first = await startServer();
+  const second = await startServer();
+  expect(second.url).toBe(first.url);
+  first.child.kill();
+  // The launcher takes that for a reason to start the next one.
+  expect(await second.ended).toEqual([1, null]);
+  expect((await startServer()).url).toBe(first.url);
+});
