@@ -82,6 +82,9 @@ describe('a refused request', () => {
     await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to load what is running');
     answers.mockRejectedValueOnce(new TypeError('Failed to fetch'));
     await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to fetch');
+    // A proxy has cut it off.
+    answers.mockResolvedValueOnce(new Response('{"runs":['));
+    await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to fetch');
   });
 });
 

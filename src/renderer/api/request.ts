@@ -131,7 +131,13 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
   throw new Refusal(refusal.error || fallback, answer.status, refusal.code);
 }
 
-const readJson = (response: Response, request?: ApiRequest) => request?.read?.(response) ?? response.json();
+/** Some proxies end a long answer in the middle as if it were whole. It counts as lost, as with a broken line. */
+function asLost(error: unknown): never {
+  throw (error as Error).name === 'SyntaxError' ? new TypeError('Failed to fetch', { cause: error }) : error;
+}
+
+const readJson = (response: Response, request?: ApiRequest) =>
+  request?.read?.(response) ?? response.json().catch(asLost);
 
 /** The parsed answer; nothing for an answer without content. */
 export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {
@@ -189,7 +195,9 @@ async function apiRevalidated(path: string, request: ApiRequest): Promise<unknow
     const answer = await apiFetch(path, { ...request, headers });
     const isPart = answer.status === 226 && held;
     const etag = answer.headers.get('ETag');
-    const data = isPart ? withChanges(held.data, await answer.json()) : await readJson(answer, request);
+    const data = isPart
+      ? withChanges(held.data, (await readJson(answer)) as ListChanges)
+      : await readJson(answer, request);
     if (etag) cacheTagged(path, { etag, data });
     return data;
   } catch (error) {

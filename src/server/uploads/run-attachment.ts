@@ -9,11 +9,21 @@ interface StoredFile {
   name: string;
 }
 
+/** Systems take names of 255 bytes, and some letters need three or four. */
+const MAX_NAME_BYTES = 200;
+
+/** Shortened in its middle where it must be: its end says what kind of file it is. */
+function fittingName(name: string): string {
+  const letters = [...name];
+  while (Buffer.byteLength(letters.join('')) > MAX_NAME_BYTES) letters.splice(letters.length >> 1, 1);
+  return letters.join('');
+}
+
 /** Where a stored file lies in the agent's folder. */
 export function attachmentPath({ id, name }: StoredFile): string {
   // Two files may have one name, and a dot at its end means something to some systems.
   const label = name.replace(/\.{2,}/g, '.').replace(/[. ]+$/, '') || 'file';
-  return `${ATTACHMENT_DIR}/${id.slice(-6)}-${label}`;
+  return `${ATTACHMENT_DIR}/${id.slice(-6)}-${fittingName(label)}`;
 }
 
 /** A stored file as it goes along with a run. */

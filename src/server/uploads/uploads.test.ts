@@ -15,6 +15,7 @@ import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { artifactsPublished } from './artifacts';
 import { plainFileName } from './file-store';
+import { attachmentPath } from './run-attachment';
 
 let server: TestServer;
 let owner: TestPerson;
@@ -63,6 +64,12 @@ test.each([
   [`${'x'.repeat(300)}.txt`, expect.stringMatching(/^x{110}…x+\.txt$/)],
 ])('the name %j becomes %j', (name, plain) => {
   expect(plainFileName(name)).toEqual(plain);
+});
+
+test('a name of long letters fits into the folder of an agent', () => {
+  const path = attachmentPath({ id: 'upl_123456', name: `${plainFileName('ж'.repeat(200))}😀.pdf` });
+  expect(Buffer.byteLength(path.split('/').at(-1)!)).toBeLessThan(255);
+  expect(path).toMatch(/\/123456-ж+…?ж+😀\.pdf$/);
 });
 
 test('empty and odd files', async () => {
