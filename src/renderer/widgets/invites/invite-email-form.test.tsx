@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { InviteEmailResult } from '../../../common/workspaces';
 import { InviteEmailForm } from './invite-email-form';
 
 vi.mock('../../api/platform', () => ({
@@ -29,6 +30,16 @@ test('each address is sent once, and only those that failed stay for another try
   expect(onSend.mock.calls).toEqual([[['a@example.com', 'nonsense']]]);
   expect(screen.getByRole('alert').textContent).toBe('nonsense: That isn’t an e-mail address');
   expect([field.value, onSent.mock.calls.length]).toEqual(['nonsense', 1]);
+});
+
+test('an address that is typed while others are sent stays', async () => {
+  let answer!: (result: InviteEmailResult) => void;
+  render(<InviteEmailForm place="r" onSend={() => new Promise((resolve) => (answer = resolve))} />);
+  const field = type('a@example.com, nonsense');
+  fireEvent.change(field, { target: { value: 'a@example.com, nonsense, b@example.com' } });
+  act(() => answer({ sent: ['a@example.com'], failed: [{ email: 'nonsense', error: 'No address' }] }));
+  await screen.findByText('Invite sent to a@example.com.');
+  expect(field.value).toBe('nonsense, b@example.com');
 });
 
 test('a send that fails as a whole keeps what was typed', async () => {

@@ -21,7 +21,6 @@ interface Props {
 export function InviteEmailForm({ place, onSend, onSent, compact = false }: Props) {
   const draft = useDraft(`invites:${place}`, NO_TEXT);
   const { text } = draft.value;
-  const setText = (text: string) => draft.change({ text });
   const [notice, setNotice] = useState('');
   const { run, pending, error, setError } = useAction(null, 'Failed to send invites');
   const emails = splitEmails(text);
@@ -35,7 +34,10 @@ export function InviteEmailForm({ place, onSend, onSent, compact = false }: Prop
         const [success, failure] = summarize(result);
         setNotice(success);
         setError(failure);
-        setText(result.failed.map(({ email }) => email).join(', '));
+        // What was typed meanwhile stays, behind those that need another try.
+        draft.sent({ text });
+        const failed = result.failed.map(({ email }) => email);
+        if (failed.length > 0) draft.change((now) => ({ text: [...failed, ...splitEmails(now.text)].join(', ') }));
         if (result.sent.length > 0) onSent?.();
       },
     );
@@ -54,7 +56,7 @@ export function InviteEmailForm({ place, onSend, onSent, compact = false }: Prop
           placeholder="name@example.com, other@example.com"
           className={height}
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => draft.change({ text: event.target.value })}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
             event.preventDefault();
