@@ -1,6 +1,6 @@
 import type { Feature } from '../core/app';
 import { machineLink } from './link';
-import { removeTeamMachines } from './machine';
+import { dropFromSelected, removeTeamMachines } from './machine';
 import { machineRoutes } from './routes';
 import { machineMigrations } from './schema';
 import { deleteSetupTokensOf } from './setup-tokens';
@@ -17,7 +17,10 @@ export const machines: Feature = {
     serveWorkerDownload(site, ctx);
 
     // Who is out of a team connects no more machines to it.
-    events.on('member-gone', (orgId, personId) => deleteSetupTokensOf(db, orgId, personId));
+    events.on('member-gone', (orgId, personId) => {
+      deleteSetupTokensOf(db, orgId, personId);
+      dropFromSelected(db, orgId, personId);
+    });
     events.on('workspace-ending', (orgId) => removeTeamMachines(ctx, orgId));
   },
 };

@@ -249,6 +249,16 @@ export function removeTeamMachines(ctx: ServerContext, orgId: string): void {
 export const membersAmong = (db: Database, orgId: string, ids: string[]) =>
   [...new Set(ids)].filter((id) => roleIn(db, orgId, id));
 
+/** Who comes back has to be selected anew. */
+export function dropFromSelected(db: Database, orgId: string, personId: string): void {
+  for (const table of ['machines', 'setup_tokens']) {
+    db.prepare(
+      `UPDATE ${table} SET member_ids = (SELECT json_group_array(value) FROM json_each(member_ids) WHERE value <> @personId)
+       WHERE org_id = @orgId AND @personId IN (SELECT value FROM json_each(member_ids))`,
+    ).run({ orgId, personId });
+  }
+}
+
 export function changeMachine(ctx: ServerContext, machine: MachineRow, patch: MachinePatch): MachineRow {
   const { db } = ctx;
   const { name, maxConcurrent, allowedRoots, visibility, memberIds, keyPolicy, terminalEnabled } = patch;

@@ -134,6 +134,40 @@ test('who sees and changes a team’s machine', async () => {
   expect([shell(member), shell(stranger)]).toEqual([true, false]);
 });
 
+test('who leaves is no longer among the selected people; their agents on a team’s machine go on for the session’s host', async () => {
+  const { redeem } = await connectServer({ maxUses: 2, keyPolicy: 'machine' });
+  const { machineId, credential } = (await redeem()).body;
+  const machine = await playAgents({ ...owner, socket: owner.socketWith(credential) }, machineId);
+  const leaver = await server.person('Leaver');
+  const comeIn = async (role: string) => {
+    const { code } = (await owner.call('POST', `/orgs/${team}/invites`, { role })).body.invite;
+    await leaver.call('POST', `/orgs/invites/${code}/join`);
+  };
+  await comeIn('admin');
+  const selected = { visibility: 'selected', memberIds: [leaver.id] };
+  await owner.call('PATCH', `/machines/${machineId}`, selected);
+  const addIn = async (host: TestPerson) => {
+    const room = (await host.call('POST', '/rooms', { name: 'Work', orgId: team, visibility: 'team' })).body.id;
+    const agent = (await leaver.call('POST', `/rooms/${room}/agents`, { ...NEW_AGENT, machineId })).body.id;
+    return { room, agent, files: `/rooms/${room}/agents/${agent}/workspace/files` };
+  };
+  const [own, members] = [await addIn(leaver), await addIn(member)];
+  await owner.call('DELETE', `/orgs/${team}/members/${leaver.id}`);
+
+  expect((await owner.call('GET', own.files)).status).toBe(200);
+  const prompt = machine.nextPrompt();
+  (await enter(owner, own.room)).socket.emit('plove-message', own.agent, 'Go on', null);
+  expect((await prompt).agentId).toBe(own.agent);
+  // Its host was never let onto that machine.
+  expect((await member.call('GET', members.files)).status).toBe(409);
+
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  await comeIn('member');
+  expect(await idsFor(leaver, `?orgId=${team}`)).not.toContain(machineId);
+  const listed = (await owner.call('GET', `/machines?orgId=${team}`)).body.machines;
+  expect(listed.find(({ id }: { id: string }) => id === machineId).memberIds).toEqual([]);
+});
+
 test.each([
   [{ maxConcurrent: 0 }],
   [{ maxConcurrent: 17 }],
