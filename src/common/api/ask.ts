@@ -10,6 +10,7 @@ import {
   MAX_PINNED_CHARS,
   MAX_QUESTION_CHARS,
 } from '../ask';
+import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 
 export const NO_QUESTION = 'Add a question for Ardix.';
@@ -65,7 +66,7 @@ export type AskFeedback = z.output<typeof feedback>;
 
 export const askEndpoints = {
   'GET /ask-nuvra/:orgId/settings': { answer: answer<AskSettingsResponse>() },
-  'PATCH /ask-nuvra/:orgId/settings': { body: settingsPatch, answer: answer<AskSettingsResponse>() },
+  'PATCH /ask-nuvra/:orgId/settings': { body: settingsPatch.extend(editedFrom), answer: answer<AskSettingsResponse>() },
   'GET /ask-nuvra/:orgId/threads': { answer: answer<{ threads: AskThread[] }>() },
   'GET /ask-nuvra/:orgId/threads/:threadId': { answer: answer<AskThreadDetail>() },
   'DELETE /ask-nuvra/:orgId/threads/:threadId': {},

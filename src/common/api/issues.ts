@@ -69,6 +69,7 @@ const pickupSettings = inWorkspace.extend({
   allowAgentSpawn: z.boolean(),
   maxSpawnPerBatch: limit('Max spawn per import batch'),
   ...agentChoice,
+  ...editedFrom,
 });
 
 const linearImport = inWorkspace.extend({

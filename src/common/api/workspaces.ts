@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { InviteEmailResult, Org, OrgInvite, OrgMember } from '../workspaces';
+import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { pictureText } from './file-text';
 import { nameText } from './name-text';
@@ -9,6 +10,9 @@ const workspaceName = nameText
   .max(80, 'The name can have at most 80 characters.');
 
 const allowedDomains = z.array(z.string()).max(50, 'A workspace can have at most 50 domains.');
+const workspacePatch = z.object({ name: workspaceName, allowedDomains }).partial().extend(editedFrom);
+export type WorkspacePatch = z.input<typeof workspacePatch>;
+
 const role = z.enum(['admin', 'member']);
 
 /** The workspace as the person sees it after the request. */
@@ -22,10 +26,7 @@ export const workspaceEndpoints = {
   'POST /orgs/:id/join-by-domain': { answer: org },
 
   'GET /orgs/:id': { answer: org },
-  'PATCH /orgs/:id': {
-    body: z.object({ name: workspaceName.optional(), allowedDomains: allowedDomains.optional() }),
-    answer: org,
-  },
+  'PATCH /orgs/:id': { body: workspacePatch, answer: org },
   // `confirm` is the workspace's name as the person typed it.
   'DELETE /orgs/:id': { body: z.object({ confirm: z.string() }) },
   'PUT /orgs/:id/avatar': { body: z.object({ dataUrl: pictureText }), answer: org },

@@ -1,5 +1,6 @@
 import type { AskFeedback, AskRequest, askEndpoints } from '../../common/api/ask';
 import type { AskSettings, AskStreamEvent } from '../../common/ask';
+import type { EditedFrom } from '../../common/fingerprint';
 import { client } from './client';
 import { apiFetch, segment } from './request';
 import { authHeaders } from './token';
@@ -10,7 +11,7 @@ export const ASK_FAILED = 'Ask failed';
 
 export const fetchAskSettings = (orgId: string) => call('GET /ask-nuvra/:orgId/settings', { params: { orgId } });
 
-export const saveAskSettings = (orgId: string, body: AskSettings) =>
+export const saveAskSettings = (orgId: string, body: AskSettings & { editedFrom: EditedFrom }) =>
   call('PATCH /ask-nuvra/:orgId/settings', { params: { orgId }, body });
 
 export const fetchAskThreads = async (orgId: string) =>

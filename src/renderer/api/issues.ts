@@ -5,6 +5,7 @@ import type {
   LinearImportInput,
   PullRequestReviewInput,
 } from '../../common/api/issues';
+import type { EditedFrom } from '../../common/fingerprint';
 import type { IssuePickupSettings } from '../../common/issues';
 import type { MergeMethod } from '../../common/pull-requests';
 import { client } from './client';
@@ -46,7 +47,7 @@ export const retryIssue = (id: string, body: { pickupDelayMs?: number } = {}) =>
 export const fetchIssueSettings = (options?: InWorkspace) =>
   call('GET /issues/settings', { query: workspaceQuery(options?.orgId), fallback: 'Failed to load issue settings' });
 
-export const updateIssueSettings = (body: IssuePickupSettings & InWorkspace) =>
+export const updateIssueSettings = (body: IssuePickupSettings & InWorkspace & { editedFrom?: EditedFrom }) =>
   call('PUT /issues/settings', { body, fallback: 'Failed to save issue settings' });
 
 export const searchLinearIssues = async (query: InWorkspace & { q?: string } = {}) =>

@@ -1,4 +1,4 @@
-import type { workspaceEndpoints } from '../../common/api/workspaces';
+import type { WorkspacePatch, workspaceEndpoints } from '../../common/api/workspaces';
 import type { Org } from '../../common/workspaces';
 import { client } from './client';
 import { notifyOrgsChanged } from './workspace-scope';
@@ -25,7 +25,7 @@ export const fetchOrg = async (id: string) =>
 export const createOrg = (body: { name: string }) =>
   changed(call('POST /orgs', { once: true, body, failure: 'quiet', fallback: 'Failed to create organization' }));
 
-export const updateOrg = (id: string, body: { name: string; allowedDomains: string[] }) =>
+export const updateOrg = (id: string, body: WorkspacePatch) =>
   changed(
     call('PATCH /orgs/:id', { params: { id }, body, failure: 'quiet', fallback: 'Failed to update organization' }),
   );

@@ -79,6 +79,9 @@ export class Refusal extends Error {
   }
 }
 
+/** Somebody else has saved what this would have replaced, for example. */
+export const isConflict = (failure: unknown): boolean => failure instanceof Refusal && failure.status === 409;
+
 /** How long an answer that has begun may take on a slow line. */
 const BODY_MS = 60_000;
 

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { askEndpoints, askRequest } from '../../common/api/ask';
 import type { AskSettingsResponse } from '../../common/ask';
 import type { App, Person, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { serve } from '../core/serve';
 import { modelProvider } from '../model/ask-model';
 import { requireRoomRole } from '../rooms/room';
@@ -37,7 +38,10 @@ export function askRoutes(api: App, ctx: ServerContext): void {
   serve(api, askEndpoints, {
     'GET /ask-nuvra/:orgId/settings': settingsFor,
     'PATCH /ask-nuvra/:orgId/settings': (call) => {
-      saveAskOptions(db, requireManager(workspace(call)).id, call.body);
+      const { id } = requireManager(workspace(call));
+      const { editedFrom, ...patch } = call.body;
+      requireUnchanged(askOptionsOf(db, id), editedFrom);
+      saveAskOptions(db, id, patch);
       deleteOldQuestions(db);
       return settingsFor(call);
     },

@@ -61,8 +61,11 @@ export function issueRoutes(api: App, ctx: ServerContext): void {
       start(person, params.id, (...call) => retryIssue(...call, body.pickupDelayMs)),
 
     'GET /issues/settings': ({ person, query }) => pickupSettings(db, workspaceOf(db, person, query.orgId).id),
-    'PUT /issues/settings': ({ person, body: { orgId, ...settings } }) =>
-      savePickupSettings(ctx, person, requireManager(workspaceOf(db, person, orgId)).id, settings),
+    'PUT /issues/settings': ({ person, body: { orgId, editedFrom, ...settings } }) => {
+      const { id } = requireManager(workspaceOf(db, person, orgId));
+      requireUnchanged(pickupSettings(db, id), editedFrom);
+      return savePickupSettings(ctx, person, id, settings);
+    },
 
     'GET /issues/linear/search': async ({ person, query }) => ({
       issues: await searchLinear(ctx, person, workspaceOf(db, person, query.orgId).id, query.q ?? ''),

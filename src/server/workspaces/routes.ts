@@ -1,5 +1,6 @@
 import { workspaceEndpoints } from '../../common/api/workspaces';
 import type { App, Person, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { badInput, forbidden, notFound } from '../core/failure';
 import { serve } from '../core/serve';
 import { sendsMail } from '../mail/mail';
@@ -58,8 +59,10 @@ export function workspaceRoutes(api: App, ctx: ServerContext): void {
     },
 
     'GET /orgs/:id': ({ person, params }) => org(person, params.id),
-    'PATCH /orgs/:id': ({ person, params, body }) => {
-      changeWorkspace(db, managed(person, params.id), body);
+    'PATCH /orgs/:id': ({ person, params, body: { editedFrom, ...changes } }) => {
+      const workspace = managed(person, params.id);
+      requireUnchanged(workspace, editedFrom);
+      changeWorkspace(db, workspace, changes);
       return org(person, params.id);
     },
     'DELETE /orgs/:id': ({ person, params, body }) => {

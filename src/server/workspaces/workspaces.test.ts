@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { fingerprintsOf } from '../../common/fingerprint';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { workspaceOf } from './workspace-of';
 
@@ -68,6 +69,25 @@ test('absent, "personal" and the own id are one workspace, and nobody else gets 
   for (const foreign of [member.personalId, 'org_0', 'pers_0']) {
     expect(() => workspaceOf(db, owner, foreign)).toThrow('You’re not a member of that workspace.');
   }
+});
+
+test.each([
+  ['GET', '/orgs/TEAM', 'PATCH', ['name', 'allowedDomains'], { allowedDomains: ['left.example'] }],
+  ['GET', '/issues/settings', 'PUT', ['maxConcurrent', 'autoStart'], { maxConcurrent: 7 }],
+  ['GET', '/ask-nuvra/TEAM/settings', 'PATCH', ['includeIntegrations', 'maxSources'], { includeIntegrations: true }],
+])('of two admins on two computers none undoes unseen what the other has saved: %s %s', async (...row) => {
+  const [get, path, save, fields, change] = row;
+  const team = await createTeam();
+  const at = path.replace('TEAM', team);
+  const read = async () => {
+    const { org, settings, ...rest } = (await owner.call(get, `${at}?orgId=${team}`)).body;
+    return org ?? settings ?? rest;
+  };
+  const before = await read();
+  const body = (record: object) => ({ ...record, orgId: team, editedFrom: fingerprintsOf(before, fields as []) });
+  expect((await admin.call(save, at, body({ ...before, ...change }))).status).toBe(200);
+  expect((await owner.call(save, at, body(before))).status).toBe(409);
+  expect(await read()).toMatchObject(change);
 });
 
 test('a personal workspace stays one person’s', async () => {

@@ -50,7 +50,8 @@ interface Props {
 /** Every control saves at once, and shows only what the server has saved. */
 export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
   const [message, setMessage] = useState<{ error?: string; notice?: string }>({});
-  const [minutes, setMinutes] = useState(String(policy.leaseTtlMinutes));
+  /** What is typed. Else the field follows the policy, or passing through it would undo what another admin has saved. */
+  const [minutes, setMinutes] = useState<string | null>(null);
   const wallet = useResource(`${orgId}/${policy.instantEnabled}`, () => fetchEntitlements(orgId)).data;
   const balance = wallet ? ` ($${((wallet.usage.walletBalanceCents ?? 0) / 100).toFixed(2)})` : '';
 
@@ -66,6 +67,11 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
         return false;
       },
     );
+
+  const saveMinutes = async () => {
+    const isSaved = await save({ leaseTtlMinutes: Number(minutes ?? policy.leaseTtlMinutes) });
+    if (isSaved) setMinutes((now) => (now === minutes ? null : now));
+  };
 
   const toggle = (field: 'instantEnabled' | 'allowLeasing' | 'leaseSlackNotify' | 'allowCustomMcp', label: string) => (
     <Toggle label={label} checked={policy[field]} disabled={!canManage} onChange={(on) => save({ [field]: on })} />
@@ -120,9 +126,9 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
             min={MIN_LEASE_MINUTES}
             max={MAX_LEASE_MINUTES}
             disabled={!canManage}
-            value={minutes}
+            value={minutes ?? policy.leaseTtlMinutes}
             onChange={(event) => setMinutes(event.target.value)}
-            onBlur={() => save({ leaseTtlMinutes: Number(minutes) })}
+            onBlur={saveMinutes}
           />
         </SettingsRow>
         <SettingsRow

@@ -309,7 +309,9 @@ describe('the settings', () => {
     type('Daily question cap per member', '50');
     expect([shows('2/50 today'), typed('Sources per answer')]).toEqual([true, '']);
     await press('Save');
-    expect(refused).toHaveBeenCalledWith({ ...SETTINGS, maxSources: 0, dailyLimitOverride: 50 });
+    expect(refused).toHaveBeenCalledWith(
+      expect.objectContaining({ ...SETTINGS, maxSources: 0, dailyLimitOverride: 50 }),
+    );
     expect([alerts(), typed('Daily question cap per member')]).toEqual([['Out of bounds.'], '50']);
 
     serve(route('PATCH', '/settings'), response({ dailyLimitOverride: 50 }));

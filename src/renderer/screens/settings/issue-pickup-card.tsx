@@ -1,6 +1,9 @@
 import { Bot, Cloud, Cpu, Layers, ListChecks, type LucideIcon, Timer, Users } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { fingerprintsOf } from '../../../common/fingerprint';
+import type { IssuePickupSettings } from '../../../common/issues';
 import { fetchIssueSettings, updateIssueSettings } from '../../api/issues';
+import { isConflict } from '../../api/request';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { SettingsCard } from '../../kit/settings/settings-card';
@@ -25,8 +28,11 @@ const MACHINES_POLL_MS = 30_000;
 export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; canManage?: boolean }) {
   const settings = useResource(scopeOf(orgId), (orgId) => fetchIssueSettings({ orgId }));
   // A number that was saved stays as it was typed: "0.5" minutes would turn into "1", and into that at the next save.
-  const [typed, setTyped] = useState<Partial<PickupForm>>({});
-  const start = useMemo(() => ({ ...pickupFormOf(settings.data), ...typed }), [settings.data, typed]);
+  const [typed, setTyped] = useState<{ form: PickupForm; saved: IssuePickupSettings } | null>(null);
+  const start = useMemo(
+    () => (typed && typed.saved === settings.data ? typed.form : pickupFormOf(settings.data)),
+    [settings.data, typed],
+  );
   const draft = useDraft(`issue-pickup:${scopeOf(orgId)}`, start);
   const form = draft.value;
   const [saved, setSaved] = useState(false);
@@ -35,11 +41,20 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
 
   const save = () => {
     setSaved(false);
+    const wanted = pickupSettingsOf(form);
+    const editedFrom = settings.data
+      ? fingerprintsOf(settings.data, Object.keys(wanted) as (keyof IssuePickupSettings)[])
+      : undefined;
     void run(
-      () => updateIssueSettings({ ...pickupSettingsOf(form), orgId }),
+      () =>
+        updateIssueSettings({ ...wanted, orgId, editedFrom }).catch((failure) => {
+          // Another admin has saved: the form follows, or asks what to keep.
+          if (isConflict(failure)) void settings.reload();
+          throw failure;
+        }),
       (answer) => {
         settings.update(() => answer);
-        setTyped(form);
+        setTyped({ form, saved: answer });
         draft.saved(form);
         setSaved(true);
       },

@@ -6,12 +6,12 @@ import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
 /** What the server answers, by method and path without the query. */
-const answers = vi.hoisted(() => new Map<string, (query: URLSearchParams) => unknown>());
+const answers = vi.hoisted(() => new Map<string, (query: URLSearchParams, body?: unknown) => unknown>());
 vi.mock('../../api/request', async (original) => ({
   ...(await original<object>()),
-  async apiJson(address: string, { method = 'GET' } = {}) {
+  async apiJson(address: string, { method = 'GET', body }: { method?: string; body?: unknown } = {}) {
     const [path, query] = address.split('?');
-    return answers.get(`${method} ${path}`)!(new URLSearchParams(query));
+    return answers.get(`${method} ${path}`)!(new URLSearchParams(query), body);
   },
 }));
 vi.mock('../../state/auth', () => ({
@@ -19,6 +19,7 @@ vi.mock('../../state/auth', () => ({
 }));
 
 const { splitHref, TabNavContext } = await import('../../api/tab-nav');
+const { Refusal } = await import('../../api/request');
 const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
 const { scopeHandlerFor } = await import('../../state/scope-handlers');
 const { SettingsPage } = await import('./settings-page');
@@ -196,6 +197,24 @@ test('without mail the domains say that nobody can join by them', async () => {
   answers.set('GET /auth/mail-status', () => ({ enabled: false }));
   open('/settings?tab=general&org=a');
   await screen.findByText(/nobody can join this way/);
+});
+
+test('a name that another admin has given meanwhile stays when the domains are saved', async () => {
+  const saves: unknown[] = [];
+  answers.set('PATCH /orgs/a', (_query, body) => {
+    saves.push(body);
+    if (saves.length > 1) return { org: { ...org('a', 'Renamed'), allowedDomains: ['a.example'] } };
+    answers.set('GET /orgs/a', () => ({ org: org('a', 'Renamed') }));
+    throw new Refusal('Somebody has saved this.', 409);
+  });
+  open('/settings?tab=general&org=a');
+  const domains = await submit('Allowed email domains', 'a.example');
+  await screen.findByText('Somebody has saved this.');
+  await screen.findByDisplayValue('Renamed');
+  expect(domains.value).toBe('a.example');
+  fireEvent.submit(domains.form!);
+  await screen.findByText('Workspace settings saved');
+  expect(saves[1]).toMatchObject({ name: 'Renamed', allowedDomains: ['a.example'] });
 });
 
 test('the links that end with an admin’s demotion leave the list', async () => {

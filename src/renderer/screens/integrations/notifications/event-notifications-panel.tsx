@@ -34,6 +34,11 @@ export function EventNotificationsPanel({ orgId, canManage }: { orgId: string; c
       setError(failureText(failure, 'Failed to update rule')),
     );
   };
+  const edit = (rule: EventNotificationRule) => {
+    setEditor({ rule });
+    // Another admin may have changed it since the list was loaded.
+    void rules.reload();
+  };
   // A save may end after its editor was closed and another one opened.
   const close = () => setEditor((held) => (held === editor ? null : held));
 
@@ -74,7 +79,7 @@ export function EventNotificationsPanel({ orgId, canManage }: { orgId: string; c
                     rule={rule}
                     roomNames={roomNames}
                     canManage={canManage}
-                    onEdit={() => setEditor({ rule })}
+                    onEdit={() => edit(rule)}
                     onToggle={() => toggle(rule)}
                   />
                 ))}
@@ -90,7 +95,7 @@ export function EventNotificationsPanel({ orgId, canManage }: { orgId: string; c
       {editor && (
         <EventNotificationRuleForm
           orgId={orgId}
-          rule={editor.rule}
+          rule={rules.data?.find(({ automation }) => automation.id === editor.rule?.automation.id) ?? editor.rule}
           rooms={rooms}
           onClose={close}
           onChanged={rules.reload}

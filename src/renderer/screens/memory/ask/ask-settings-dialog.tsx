@@ -1,7 +1,9 @@
 import { BookOpen, ScrollText, SlidersHorizontal } from 'lucide-react';
 import { useState } from 'react';
 import { ASK_BOUNDS, type AskAuditRow, type AskSettings, type AskSettingsResponse } from '../../../../common/ask';
-import { fetchAskAudit, saveAskSettings } from '../../../api/ask';
+import { fingerprintsOf } from '../../../../common/fingerprint';
+import { fetchAskAudit, fetchAskSettings, saveAskSettings } from '../../../api/ask';
+import { isConflict } from '../../../api/request';
 import { AgentMark } from '../../../kit/brand/agent-mark';
 import { Button } from '../../../kit/button';
 import { Chip } from '../../../kit/chip';
@@ -28,6 +30,11 @@ const TABS = [
 ] as const;
 
 const SHOWN_QUESTIONS = 12;
+
+const OPTIONS = [
+  ...(['enabled', 'includeRooms', 'includePrivateRooms', 'includeIntegrations'] as const),
+  ...(['maxSources', 'retentionDays', 'dailyLimitOverride'] as const),
+];
 
 interface Props {
   orgId: string;
@@ -59,7 +66,12 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
   };
   const save = () =>
     saving.run(async () => {
-      const saved = await saveAskSettings(orgId, draft);
+      const editedFrom = fingerprintsOf(response.settings, OPTIONS);
+      const saved = await saveAskSettings(orgId, { ...draft, editedFrom }).catch((failure) => {
+        // Another admin has saved: the draft follows, or asks what to keep.
+        if (isConflict(failure)) void fetchAskSettings(orgId).then(onSaved, () => {});
+        throw failure;
+      });
       // Also when the dialog has been closed meanwhile.
       onSaved(saved);
       edited.saved(draft);

@@ -1,5 +1,7 @@
 import { type FormEvent, useMemo } from 'react';
+import { fingerprintsOf } from '../../../../common/fingerprint';
 import { updateOrg } from '../../../api/orgs';
+import { isConflict } from '../../../api/request';
 import { Button } from '../../../kit/button';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
@@ -10,7 +12,7 @@ import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { useMailEnabled } from '../../../widgets/invites/use-mail-enabled';
 import type { Team } from './team';
 
-export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
+export function TeamProfileCard({ org, canManage, action, setOrg, reload }: Team) {
   const start = useMemo(() => ({ name: org.name, domains: org.allowedDomains.join(', ') }), [org]);
   const draft = useDraft(`team:${org.id}:profile`, start);
   const { name, domains } = draft.value;
@@ -19,7 +21,14 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
   const save = (event: FormEvent) => {
     event.preventDefault();
     void action.run('profile', 'Failed to save', async () => {
-      setOrg(await updateOrg(org.id, { name: name.trim(), allowedDomains: domains.split(/[\s,]+/).filter(Boolean) }));
+      const allowedDomains = domains.split(/[\s,]+/).filter(Boolean);
+      const editedFrom = fingerprintsOf(org, ['name', 'allowedDomains']);
+      const saved = await updateOrg(org.id, { name: name.trim(), allowedDomains, editedFrom }).catch((failure) => {
+        // Another admin has saved: the fields follow, or ask what to keep.
+        if (isConflict(failure)) void reload();
+        throw failure;
+      });
+      setOrg(saved);
       draft.saved(draft.value);
       return 'Workspace settings saved';
     });
