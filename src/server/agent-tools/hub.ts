@@ -62,6 +62,21 @@ export const HUB_INSTRUCTIONS =
   'For anything in a service that this workspace has connected, find the tool with search_tools and run it with call_tool.';
 
 const MAX_IN_FULL = 20;
+/** Codex cuts the middle out of an answer that is much longer than both together. */
+const FULL_BYTES = 5000;
+const NAMES_BYTES = 2500;
+
+/** The first one and those after it that fit. */
+function fitting<T>(items: T[], bytes: number): T[] {
+  const taken: T[] = [];
+  let left = bytes;
+  for (const item of items) {
+    left -= Buffer.byteLength(JSON.stringify(item)) + 1;
+    if (left < 0 && taken.length > 0) break;
+    taken.push(item);
+  }
+  return taken;
+}
 
 /** The tools that have any of the words, those with most of them first; a word in the name counts more. */
 function ranked(tools: HubTool[], query: string): HubTool[] {
@@ -82,7 +97,8 @@ function ranked(tools: HubTool[], query: string): HubTool[] {
 export const hubTools = (ctx: ServerContext, signal: AbortSignal): AgentTool[] => [
   agentTool({
     name: 'search_tools',
-    description: `Lists what you can do with the services that are connected to this workspace: the best ${MAX_IN_FULL} tools with their arguments, and the names of the others. Narrow it down by provider or by words; search for a name to get that tool's arguments.`,
+    description:
+      'Lists what you can do with the services that are connected to this workspace: the best tools with their arguments, and the names of others. Of those that didn’t fit it only tells how many there are (unlisted). Narrow it down by provider or by words; search for a name to get that tool’s arguments.',
     input: z.object({ provider: z.string().optional(), query: z.string().optional() }),
     effect: 'read',
     call(caller, { provider = '', query = '' }) {
@@ -91,15 +107,17 @@ export const hubTools = (ctx: ServerContext, signal: AbortSignal): AgentTool[] =
         .toolsFor(caller)
         .filter((tool) => !wanted || tool.provider === wanted || tool.service.toLowerCase() === wanted);
       const found = ranked(offered, query);
-      return {
-        tools: found.slice(0, MAX_IN_FULL).map(({ name, service, description, inputSchema }) => ({
-          name,
-          service,
-          description,
-          arguments: inputSchema(),
-        })),
-        more: found.slice(MAX_IN_FULL).map(({ name }) => name),
-      };
+      const described = found.slice(0, MAX_IN_FULL).map(({ name, service, description, inputSchema }) => ({
+        name,
+        service,
+        description,
+        arguments: inputSchema(),
+      }));
+      const tools = fitting(described, FULL_BYTES);
+      const others = found.slice(tools.length).map(({ name }) => name);
+      const more = fitting(others, NAMES_BYTES);
+      const unlisted = others.length - more.length;
+      return { tools, more, ...(unlisted > 0 && { unlisted }) };
     },
   }),
   agentTool({

@@ -156,6 +156,17 @@ test('schemas, arguments and results pass as they are, and the run holds no cred
   expect(await outcomes()).toBe('error ok');
 });
 
+test('a search among very many large tools stays an answer that every agent tool takes in', async () => {
+  const description = 'Finds issues by what is written in them. '.repeat(15);
+  stub.tools.push(...Array.from({ length: 900 }, (_, n) => ({ name: `find_issues_${n}`, description })));
+  await connectApp(owner, orgId, stub.url);
+  const { hub } = await startRun();
+  const found = await hub.search({ query: 'find' });
+  expect(JSON.stringify(found).length).toBeLessThan(8000);
+  expect(found.tools.length + found.more.length + found.unlisted!).toBe(900);
+  expect((await hub.search({ query: 'find_issues_899' })).tools[0]).toMatchObject({ name: 'linear__find_issues_899' });
+});
+
 test('a file’s content is cut like text, between two characters, and no copy of the whole goes along', async () => {
   const text = `${'x'.repeat(99_999)}😀 and more`;
   const content = [

@@ -54,7 +54,9 @@ export async function hubOf(run: RunPromptPayload) {
     (await client.callTool({ name, arguments: args }, undefined, { timeout })) as CallToolResult;
   return {
     call: (name: string, args: object = {}, timeout?: number) => use('call_tool', { name, arguments: args }, timeout),
-    search: async (args: Record<string, string> = {}): Promise<{ tools: { name: string }[]; more: string[] }> =>
+    search: async (
+      args: Record<string, string> = {},
+    ): Promise<{ tools: { name: string }[]; more: string[]; unlisted?: number }> =>
       JSON.parse(textOf(await use('search_tools', args))),
   };
 }
