@@ -147,6 +147,21 @@ test('the work of several comes together in one branch, one after the other', as
   });
 });
 
+test('an integrator that couldn’t begin one merge does only the next one that is asked for', async () => {
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const first = machine.nextPrompt();
+  await integrate(one);
+  const run = await first;
+  await integrate(two);
+  const second = machine.nextPrompt();
+  machine.say(run, { kind: 'error', message: 'No connection' });
+  const next = await second;
+  expect(next.prompt).toContain(`origin/${two.branch}`);
+  expect(next.prompt).not.toContain(one.branch);
+  merge(next);
+  await vi.waitFor(() => expect(window.chat().join()).toContain('The work of Sage is in'));
+});
+
 test('what people have the integrator do meanwhile doesn’t count as the merge', async () => {
   const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
   const first = machine.nextPrompt();

@@ -30,7 +30,12 @@ export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: bo
     if (seat.unheard_runs) updateSeat(db, seat.id, { unheard_runs: null });
     return;
   }
-  const unheard_runs = JSON.stringify([...listed(seat), run.id].slice(-MAX_RUNS));
-  // A conversation that has only begun may not be in the tool's store.
-  updateSeat(db, seat.id, { unheard_runs, ...(run.session_id === '' && { session_id: null }) });
+  const { messageId, planId } = JSON.parse(run.details ?? '{}');
+  // This server asks for a merge anew if it is still wanted.
+  const runs = messageId || planId ? [...listed(seat), run.id].slice(-MAX_RUNS) : listed(seat);
+  updateSeat(db, seat.id, {
+    unheard_runs: runs.length > 0 ? JSON.stringify(runs) : null,
+    // A conversation that has only begun may not be in the tool's store.
+    ...(run.session_id === '' && { session_id: null }),
+  });
 }
