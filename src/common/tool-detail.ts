@@ -10,6 +10,10 @@ export function truncateDetail(text: string, limit = TOOL_RESULT_DETAIL_LIMIT): 
   return text.length > limit ? beginning(text, limit) + CUT_MARK : text;
 }
 
+/** Workers cut what a tool printed at that very length, and don't say so. */
+export const withCutMark = (text: string): string =>
+  text.length === TOOL_RESULT_DETAIL_LIMIT ? text + CUT_MARK : text;
+
 /** A command and its output as a terminal shows them. */
 export function formatToolTranscript(command: string, output: string): string {
   const asked = command.trim();

@@ -136,6 +136,15 @@ test.each<[string, AgentBackendKind, AgentEvent[], string[]]>([
   expect(write(backend, events).shown()).toEqual(expected);
 });
 
+test('people see that a very long output goes on', () => {
+  const output = { type: 'command_execution', id: '1', command: 'cat log', aggregated_output: 'x'.repeat(200_000) };
+  const backend = getBackend('codex');
+  const events = replay(backend, [{ type: 'item.completed', item: output }]);
+  const transcript: Transcript = { backend: 'codex', closedUpTo: 0, open: null, calls: new Map() };
+  const [, ended] = transcribe(transcript, events[0]!, () => 'm1');
+  expect(ended!.fields.content).toMatch(/^\$ cat log\n\nx+\n…\(truncated\)$/);
+});
+
 test('a run that is stopped leaves nothing streaming', () => {
   const run = write('cursor', [start('1', 'Bash', 'sleep 9'), thought('Hm'), reply('Half a')]);
   expect(run.shown()).toEqual(['streaming! [Bash] sleep 9', 'streaming! (Hm) Half a']);

@@ -1,6 +1,6 @@
 import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { ChatMessage } from '../../common/chat';
-import { mergeToolStartAndResult, truncateDetail } from '../../common/tool-detail';
+import { mergeToolStartAndResult, truncateDetail, withCutMark } from '../../common/tool-detail';
 import type { AgentBackendKind, AgentEvent } from '../../common/worker';
 import { isEditTool } from '../../main/worker/events/edit-diffs';
 import { isQuestionTool } from '../../main/worker/events/questions';
@@ -206,7 +206,7 @@ function endCall(transcript: Transcript, event: Extract<ToolEvent, { kind: 'tool
   const start = event.isError && path && isEditTool(name) ? path : call.detail;
   const fields: Partial<ChatMessage> = {
     ...toolFields(event),
-    content: mergeToolStartAndResult(name, start, event.detail),
+    content: mergeToolStartAndResult(name, start, withCutMark(event.detail)),
     status: event.isError ? 'error' : 'done',
     ...(diffPatch && { diffPatch, canRevert }),
   };
