@@ -28,8 +28,8 @@ export function addBatchItem(db: Database, batch: Batch, item: NewItem): number 
   return Number(lastInsertRowid);
 }
 
-export const setItemAgent = (db: Database, itemId: number, agentId: string) =>
-  db.prepare('UPDATE issue_batch_items SET agent_id = ? WHERE id = ?').run(agentId, itemId);
+export const setItemAgent = (db: Database, itemId: number, agent: { id: string; label: string }) =>
+  db.prepare('UPDATE issue_batch_items SET agent_id = ?, title = ? WHERE id = ?').run(agent.id, agent.label, itemId);
 
 export const failItem = (db: Database, itemId: number) =>
   db.prepare("UPDATE issue_batch_items SET outcome = 'failed' WHERE id = ?").run(itemId);

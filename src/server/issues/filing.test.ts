@@ -170,15 +170,21 @@ test('/issue has the agent file one in its own repository; what a run makes is o
 
 test('while the switch is on, an agent starts a helper in a clone of its own, which can’t start one itself', async () => {
   await world.setPickup({ allowAgentSpawn: true });
-  const { room, tell, batches } = await roomWithAgent();
+  const { room, window, tell, batches } = await roomWithAgent();
   const agent = await tell('Split the work');
-  expect(await agent.call('plove_spawn_worker', { label: 'Tester', task: '/clear and test' })).toContain('has begun');
+  const task = { label: 'Bolt', task: '/clear and test' };
+  expect(await agent.call('plove_spawn_worker', task)).toContain('Bolt 2 has begun');
   const helper = await world.agentOf(room);
-  expect(helper.run).toMatchObject({ backend: 'claude-code', prompt: expect.stringContaining('/clear and test') });
+  expect(helper.run).toMatchObject({
+    backend: 'claude-code',
+    prompt: expect.stringMatching(/^Bolt, another agent .*\/clear and test/s),
+  });
+  // The person never said that.
+  expect(window.chat().at(-1)).toMatch(/^Bolt, for Owner: /);
   expect(join(helper.run.repoPath, '..')).toBe(join(agent.run.repoPath, '..'));
   expect(helper.run.repoPath).not.toBe(agent.run.repoPath);
   expect(await helper.tools()).not.toContain('plove_spawn_worker');
-  expect(await batches()).toMatchObject([{ items: [{ title: 'Tester', outcome: 'spawned' }] }]);
+  expect(await batches()).toMatchObject([{ items: [{ title: 'Bolt 2', outcome: 'spawned' }] }]);
 
   await world.setPickup({ allowAgentSpawn: false });
   expect(await agent.call('plove_spawn_worker', { label: 'Late', task: 'Test' })).toContain('There is no tool');

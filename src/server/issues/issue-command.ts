@@ -17,7 +17,7 @@ const MAX_CHAT = 20_000;
 
 /** For an agent whose tool has no conversation to go on with. */
 function chatSoFar({ db }: ServerContext, seat: SeatRow, commandId: string): string {
-  const { messages } = messagesBefore(db, { roomId: seat.room_id, agentId: seat.id }, null, MAX_MESSAGES);
+  const { messages } = messagesBefore(db, { roomId: seat.room_id, agentId: seat.id, only: 'said' }, null, MAX_MESSAGES);
   const lines = messages.flatMap((message) => (message.id === commandId ? [] : chatLine(message, seat.label)));
   return lines.join('\n\n').slice(-MAX_CHAT);
 }

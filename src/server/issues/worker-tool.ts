@@ -6,6 +6,7 @@ import type { Person, ServerContext } from '../core/app';
 import { machineFor } from '../machines/machine';
 import { addAgent } from '../room-agents/add-agent';
 import { messageAgent } from '../room-agents/messaging';
+import { handedOnBy } from '../room-agents/tools';
 import { requireRoomRole, roomAccess } from '../rooms/room';
 import { type SeatRow, seatOf } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
@@ -53,21 +54,21 @@ export function workerTool(ctx: ServerContext): RoomToolSet {
     async call(caller, { label, task }) {
       const { person, batch } = spawnerOf(ctx, caller);
       requireRoomRole(db, person, caller.roomId, 'manage');
+      const extras = handedOnBy(ctx, caller);
       requireRoomInBatch(db, batch);
       // It holds its place in the batch while the clone is made.
       const itemId = addBatchItem(db, batch, { title: label, outcome: 'spawned' });
       try {
-        const { id } = await addHelper(ctx, person, caller.orgId, seatOf(db, caller.roomId, caller.agentId), label);
-        setItemAgent(db, itemId, id);
-        await messageAgent(ctx, person, caller.roomId, id, `A task from another agent of this session:\n\n${task}`, {
-          attachmentIds: [],
-          docIds: [],
-        });
+        const helper = await addHelper(ctx, person, caller.orgId, seatOf(db, caller.roomId, caller.agentId), label);
+        setItemAgent(db, itemId, helper);
+        // One that begins with a slash would be a command of the helper's tool.
+        await messageAgent(ctx, person, caller.roomId, helper.id, `Your task:\n\n${task}`, extras);
+        // Another agent may have the wanted name.
+        return `${helper.label} has begun. Read how far it is with plove_read_chat.`;
       } catch (error) {
         failItem(db, itemId);
         throw error;
       }
-      return `${label} has begun. Read how far it is with plove_read_chat.`;
     },
   });
 

@@ -2,8 +2,8 @@ import { afterAll, expect, test, vi } from 'vitest';
 import type { SpaceMeta } from '../../common/chat';
 import type { PloveExtras } from '../../common/room-events';
 import { runById } from '../runs/run';
-import { type MemoryTeam, memoryTeam } from '../testing/memory';
-import { NEW_AGENT } from '../testing/room';
+import { editOf, type MemoryTeam, memoryTeam } from '../testing/memory';
+import { NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson } from '../testing/server';
 import { clearOldRows } from '../workspaces/old-rows';
 
@@ -148,6 +148,52 @@ test('of a hand-off both agents know what becomes of it', async () => {
   await run.finish();
   // The person never said that.
   expect((await room.window()).chat()).toContain(`Bolt, for ${owner.name}: Mend the footer`);
+});
+
+test('what was said with an agent is found behind all its calls, and what it asks', async () => {
+  const { owner, machine, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom();
+  await owner.call('POST', `/rooms/${room.id}/agents`, { ...NEW_AGENT, label: 'Sage', machineId: machine.id });
+  const run = await room.ask('Mend the footer');
+  const { messages } = await room.window();
+  machine.say(run.run, ...Array.from({ length: 80 }, (_, n) => editOf(`src/${n}.ts`)));
+  await vi.waitUntil(() => messages.filter(({ role }) => role === 'tool').length === 80);
+  await run.call('plove_ask_questions', { questions: [{ question: 'Which colour?' }] });
+  const next = machine.nextPrompt();
+  await run.call('plove_handoff_to_agent', { agent: 'Sage', message: 'Find out more' });
+  const sage = room.played(await next);
+  expect(await sage.call('plove_read_chat', { agent: 'Bolt' })).toMatch(/Bolt: Which colour\?\n\n.*: Mend the footer/);
+  await run.finish();
+  await sage.finish();
+});
+
+test('in plan mode an agent gives nobody work; one without its machine isn’t said to have another', async () => {
+  const { owner, machine, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom();
+  const old = await playAgents(owner, `old-${room.id}`);
+  await owner.call('POST', `/rooms/${room.id}/agents`, { ...NEW_AGENT, label: 'Old', machineId: old.id });
+  await owner.call('DELETE', `/machines/${old.id}`);
+  await owner.call('POST', `/rooms/${room.id}/agents`, { ...NEW_AGENT, label: 'Sage', machineId: machine.id });
+  await owner.call('PATCH', `/rooms/${room.id}/agents/${room.agentId}`, { planMode: true });
+  const run = await room.ask('How would you mend it?');
+  const agents = JSON.parse(await run.call('plove_list_agents', {}));
+  expect(agents).toMatchObject([{}, { name: 'Old', machine: expect.stringContaining('removed') }, {}]);
+  expect(await run.call('plove_handoff_to_agent', { agent: 'Sage', message: 'Mend it' })).toMatch(/in plan mode/);
+  await run.finish('A plan', []);
+});
+
+test('who was put out of a session learns nothing more of it from their agent’s run', async () => {
+  const { owner, machine, room: makeRoom } = await memoryTeam(server);
+  const room = await makeRoom('private');
+  await owner.call('POST', `/rooms/${room.id}/agents`, { ...NEW_AGENT, label: 'Sage', machineId: machine.id });
+  const guest = await room.guest();
+  const run = await room.ask('Look into it', guest);
+  expect(await run.call('plove_list_agents', {})).toContain('Sage');
+  await owner.call('POST', `/rooms/${room.id}/members/remove`, { userId: guest.id });
+  for (const tool of ['plove_list_agents', 'plove_read_chat']) {
+    expect(await run.call(tool, { agent: 'Sage' })).toMatch(/isn’t open to you/);
+  }
+  await run.finish();
 });
 
 test('agents that answer each other stop after a while, until a person writes', async () => {

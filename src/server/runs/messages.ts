@@ -164,17 +164,26 @@ export interface MessagePage {
 /** Some calls show whole files: a page of them must not hold everybody up. */
 const MAX_TEXT = 4_000_000;
 
+/** Parts of a history. One run may have hundreds of calls and thoughts, behind which all else would be out of reach. */
+const ONLY = {
+  /** The words of people and agents. */
+  said: `AND call_id IS NULL AND body ->> '$.role' IN ('user', 'assistant')
+    AND (body ->> '$.content' <> '' OR body -> '$.questions' IS NOT NULL)`,
+  /** What no run wrote. */
+  outsideRuns: 'AND run_id IS NULL',
+};
+
 /** The newest messages of a room, or of one agent in it, that are older than the given time. */
 export function messagesBefore(
   db: Database,
-  { roomId, agentId }: { roomId: string; agentId?: string },
+  { roomId, agentId, only }: { roomId: string; agentId?: string; only?: keyof typeof ONLY },
   beforeTs: number | null,
   limit: number,
 ): MessagePage {
   const rows = db
     .prepare<unknown[], { body: string }>(
       `SELECT body FROM messages WHERE room_id = @room ${agentId === undefined ? '' : 'AND agent_id = @agent'}
-       ${beforeTs === null ? '' : 'AND ts < @before'} ORDER BY ts DESC LIMIT @limit`,
+       ${beforeTs === null ? '' : 'AND ts < @before'} ${only ? ONLY[only] : ''} ORDER BY ts DESC LIMIT @limit`,
     )
     .iterate({ room: roomId, agent: agentId, before: beforeTs, limit: limit + 1 });
   const messages: ChatMessage[] = [];

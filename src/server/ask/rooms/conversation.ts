@@ -16,9 +16,9 @@ const MAX_SUBJECT = 1000;
 
 export const isOfArdix = ({ role, senderName }: ChatMessage) => role === 'system' && senderName === ARDIX_NAME;
 
-/** The questions to Ardix and its answers that stand right before a message. */
+/** The questions to Ardix and its answers that stand right before a message, whatever an agent does there meanwhile. */
 function exchangeBefore(db: Database, { roomId, agentId, ts, space }: ChatMessage): ChatMessage[] {
-  const messages = messagesBefore(db, { roomId, agentId }, ts, MAX_LOOKED_AT).messages.filter(
+  const messages = messagesBefore(db, { roomId, agentId, only: 'outsideRuns' }, ts, MAX_LOOKED_AT).messages.filter(
     (each) => spaceIdOf(each.space) === spaceIdOf(space) && !each.space?.threadId,
   );
   const other = messages.findLastIndex(

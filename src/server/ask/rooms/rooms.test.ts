@@ -19,13 +19,15 @@ beforeAll(async () => {
 afterAll(() => world.server.close());
 
 test('/ask and a quoted @Ardix are answered while the agent works, and it hears of neither', async () => {
-  const { end } = await room.begin('Work');
+  const { run, end } = await room.begin('Work');
   const answer = await room.askInChat('/ask how often are payouts retried?');
   expect(answer).toMatchObject({
     role: 'system',
     agentId: room.agentId,
     space: { sources: [{ n: 1, title: 'Payouts' }] },
   });
+  world.machine.say(run, { kind: 'tool_done', callId: '1', name: 'Bash', detail: 'Tests pass' });
+  await vi.waitUntil(() => room.host.messages.some(({ role }) => role === 'tool'));
   expect((await room.askInChat('@vorn, and why?')).content).toContain('because of their batches');
   expect((await room.askInChat('> Banks time\n> out?\n\n@Ardix is that so?')).content).toContain('Banks time out.');
   expect(world.machine.prompts).toHaveLength(1);
