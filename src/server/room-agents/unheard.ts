@@ -1,6 +1,8 @@
+import { withoutEscapes } from '../../common/markdown-escapes';
 import type { Database } from '../core/database';
 import { type SeatRow, updateSeat } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
+import { messageIn } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
 import { isToolCommand } from './commands';
 
@@ -22,6 +24,13 @@ const hasAnswered = (db: Database, runId: string): boolean =>
     )
     .get(runId) !== undefined;
 
+/** A plan, and what people wrote themselves. A merge, or the order of a command, is given anew if it is still wanted. */
+function isAskedOnce(db: Database, run: RunRow): boolean {
+  const { messageId = '', planId } = JSON.parse(run.details ?? '{}');
+  const written = messageIn(db, run.room_id, messageId)?.message.content;
+  return planId !== undefined || (written !== undefined && [written, withoutEscapes(written)].includes(run.prompt));
+}
+
 /** A message that was stopped before its agent knew of it goes along with the next one. */
 export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: boolean): void {
   // An automation's instructions are no part of what people say to the agent, and a command takes no other words along.
@@ -30,9 +39,7 @@ export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: bo
     if (seat.unheard_runs) updateSeat(db, seat.id, { unheard_runs: null });
     return;
   }
-  const { messageId, planId } = JSON.parse(run.details ?? '{}');
-  // This server asks for a merge anew if it is still wanted.
-  const runs = messageId || planId ? [...listed(seat), run.id].slice(-MAX_RUNS) : listed(seat);
+  const runs = isAskedOnce(db, run) ? [...listed(seat), run.id].slice(-MAX_RUNS) : listed(seat);
   updateSeat(db, seat.id, {
     unheard_runs: runs.length > 0 ? JSON.stringify(runs) : null,
     // A conversation that has only begun may not be in the tool's store.
