@@ -279,7 +279,7 @@ function echo(
   { agentId, content }: NonNullable<Extras['echo']>,
 ): void {
   const seat = seatOf(ctx.db, roomId, agentId);
-  const isThere = messagesBefore(ctx.db, { roomId, agentId: seat.id }, null, 5).messages.some(
+  const isThere = messagesBefore(ctx.db, { roomId, agentId: seat.id, only: 'outsideRuns' }, null, 5).messages.some(
     (message) =>
       message.senderUserId === person.id && message.content === content && message.ts > Date.now() - ONE_HANDOFF_MS,
   );
