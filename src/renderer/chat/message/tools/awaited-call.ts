@@ -6,7 +6,7 @@ import { commandIn, endOfPath } from './tool-call-entry';
 export const PendingApprovalsContext = createContext<readonly ToolApprovalRequest[]>([]);
 
 /** Tools ask before they name the call by its id, or by another one: so it is known by what it says. */
-export function isAbout(
+function isAbout(
   { agentId, toolName, detail, path }: ToolApprovalRequest,
   { agentId: caller, toolName: name = '', content }: ChatMessage,
 ): boolean {
