@@ -15,7 +15,13 @@ export class Failure extends Error {
 export function sentenceFor(error: unknown): string {
   if (error instanceof Failure) return error.message;
   const { code } = (error ?? {}) as { code?: unknown };
-  if (code === 'ENOSPC' || code === 'SQLITE_FULL') return 'The server’s disk is full. Tell whoever runs it.';
+  if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL') {
+    return 'The server’s disk is full. Tell whoever runs it.';
+  }
+  // Many systems let nobody write to a disk that has had faults.
+  if (/^(EROFS|EIO|SQLITE_(READONLY|IOERR))/.test(`${code}`)) {
+    return 'The server can’t write to its disk. Tell whoever runs it.';
+  }
   return 'Something went wrong on the server. Try again.';
 }
 

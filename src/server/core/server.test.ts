@@ -135,9 +135,11 @@ test('requests as the app sends them', async () => {
       api.get('/crash', () => {
         throw new Error('a secret of the server');
       });
-      api.get('/full', () => {
-        throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
-      });
+      for (const code of ['ENOSPC', 'SQLITE_READONLY_DBMOVED']) {
+        api.get(`/${code}`, () => {
+          throw Object.assign(new Error('Not stored'), { code });
+        });
+      }
     },
   };
   const server = await serve({ features: [...features, echo] });
@@ -170,8 +172,10 @@ test('requests as the app sends them', async () => {
   expect([head.status, Number(head.headers.get('content-length')) > 0, await head.text()]).toEqual([200, true, '']);
   expect((await call('GET', '/nowhere')).status).toBe(404);
   const silent = () => {};
-  vi.spyOn(console, 'error').mockImplementationOnce(silent).mockImplementationOnce(silent);
-  expect((await call('GET', '/full')).body.error).toContain('disk is full');
+  const errors = vi.spyOn(console, 'error');
+  for (const _ of [1, 2, 3]) errors.mockImplementationOnce(silent);
+  expect((await call('GET', '/ENOSPC')).body.error).toContain('disk is full');
+  expect((await call('GET', '/SQLITE_READONLY_DBMOVED')).body.error).toContain('can’t write to its disk');
   expect((await call('GET', '/crash')).body).toEqual({ error: 'Something went wrong on the server. Try again.' });
 });
 
