@@ -100,6 +100,8 @@ test('the summaries follow the rooms of every workspace, and the badge the appro
     team: [room('b', { pendingApprovals: 1 }), room('a', { pendingApprovals: 2 })],
   };
   const page = openPage();
+  // It would find everything out by its regular look, only later.
+  vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(0 as never);
   await connected();
   await vi.waitFor(() => expect(hub.getSessionSummaries()).toEqual([summary('b', 0, 1), summary('a', 2, 0)]));
   expect(shell.badge).toBe(1);
