@@ -100,6 +100,11 @@ it('shows a long list where it was left, by “Back” and by a link to it', asy
   const { orgs } = await callAsPerson(app, 'GET', '/orgs');
   const orgId = orgs.find((org: { name: string }) => org.name === 'Research').id;
   for (let n = 0; n < 40; n++) await callAsPerson(app, 'POST', '/rooms', { orgId, name: `Session ${n}.` });
+  // Who has just signed in may be in their own workspace.
+  const switcher = page.getByRole('complementary').getByRole('button').first();
+  await switcher.click();
+  await page.getByRole('menuitem').or(page.getByRole('menuitemradio')).filter({ hasText: 'Research' }).first().click();
+  await expect.poll(() => switcher.textContent()).toContain('Research');
   await showSessions(page);
   const row = page.locator('main').getByRole('link', { name: 'Session 7.' });
   const isWhereItWas = async () => {
