@@ -7,7 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { freePort } from '../test/free-port';
 import { removeFolder } from '../test/remove-folder';
 
-test('an app whose server was another app’s gets one of its own, at that address, when the other is quit', async () => {
+test.each(['SIGTERM', 'SIGKILL'] as const)('an app gets its own server after %s of another app’s', async (signal) => {
   const folder = mkdtempSync(join(tmpdir(), 'nuvra-shared-'));
   onTestFinished(() => removeFolder(folder));
   const port = String(await freePort());
@@ -26,7 +26,7 @@ test('an app whose server was another app’s gets one of its own, at that addre
   const first = await startServer();
   const second = await startServer();
   expect(second.url).toBe(first.url);
-  first.child.kill();
+  first.child.kill(signal);
   // The launcher takes that for a reason to start the next one.
   expect(await second.ended).toEqual([1, null]);
   expect((await startServer()).url).toBe(first.url);

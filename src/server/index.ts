@@ -2,7 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { configFromEnv, configWarnings } from './core/config';
-import { AlreadyRunning } from './core/data-folder';
+import { AlreadyRunning, takeDataFolder } from './core/data-folder';
 import { reservePort } from './core/reserve-port';
 
 /** What whoever started the server can do about it. */
@@ -42,11 +42,26 @@ function noteOwner(): void {
   }
 }
 
+/** Asks for the folder itself: a server that was killed leaves its address there. */
+async function untilFree(): Promise<void> {
+  while (process.connected) {
+    try {
+      return (await takeDataFolder(folder)).release();
+    } catch (error) {
+      // The next start tells of other trouble.
+      if (!(error instanceof AlreadyRunning)) return;
+    }
+    await sleep(1000);
+  }
+}
+
 try {
   const config = configFromEnv();
   folder = resolve(config.dataDir);
   const port = await reservePort(config);
   notifyLauncher({ address: port.url });
+  // Before anybody else can read where this server answers.
+  noteOwner();
   const [{ startServer }, { features }, { personByToken }] = await Promise.all([
     import('./core/server'),
     import('./features'),
@@ -56,7 +71,6 @@ try {
     throw error;
   });
   const server = await startServer(config, features, ({ db }, token) => personByToken(db, token), port);
-  noteOwner();
   console.log(`Nuvra server listening on ${server.url}`);
   if (!hasLauncher) console.log(`Its data lie in ${folder}`);
   for (const warning of configWarnings()) console.warn(warning);
@@ -78,7 +92,7 @@ try {
     if (!hasLauncher) console.log('It was running already, so no second one starts.');
     else if (existsSync(ofApp())) {
       // It ends with its app. This one's app goes on, and then its launcher starts another.
-      while (process.connected && existsSync(join(folder, 'running'))) await sleep(1000);
+      await untilFree();
       process.exitCode = 1;
     }
   } else {

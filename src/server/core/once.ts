@@ -22,7 +22,7 @@ export function createOnce(saved: SavedAnswers): Once {
   const sizeOf = (key: string, answer: Answer) => key.length + (answer?.length ?? 0);
 
   function keep(key: string, answer: Answer): void {
-    saved.save(key, String(answer ?? ''));
+    saved.save(key, answer);
     done.set(key, { answer, at: Date.now() });
     held += sizeOf(key, answer);
     for (const [old, { answer, at }] of done) {

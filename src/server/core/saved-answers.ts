@@ -9,14 +9,14 @@ export const SAVED_ANSWERS: Schema = {
   ],
 };
 
-/** In characters. To store the few longer ones would take others' time. */
+/** Of one answer. To store the few longer ones would take others' time. */
 const MAX_LENGTH = 32_000;
 
 export interface SavedAnswers {
   /** Undefined for an unknown request, "" for an answer without content. */
   read(request: string): string | undefined;
   /** Soon, when the answer is on its way. */
-  save(request: string, answer: string): void;
+  save(request: string, answer?: string | Buffer): void;
 }
 
 /** Answers that outlast a restart, which itself cuts the lines of all who wait for one. Some hold keys. */
@@ -48,8 +48,8 @@ export function openSavedAnswers(db: Database, secrets: Secrets, keptMs: number)
         .get(hashCode(request), oldest());
       return (sealed && secrets.open(sealed)) ?? undefined;
     },
-    save(request, answer) {
-      if (answer.length <= MAX_LENGTH && waiting.push([request, answer]) === 1) setImmediate(write);
+    save(request, answer = '') {
+      if (answer.length <= MAX_LENGTH && waiting.push([request, String(answer)]) === 1) setImmediate(write);
     },
   };
 }
