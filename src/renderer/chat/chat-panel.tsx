@@ -1,7 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { type Ref, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { WAITS_FOR_APPROVAL } from '../../common/approval-modes';
-import { questionToArdix } from '../../common/ask';
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
 import type { MemoryReceipt } from '../../common/memory';
 import { isRoomNote, isSpaceMessage } from '../../common/message-kinds';
@@ -29,7 +28,7 @@ import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
 import { PendingApprovalsContext } from './message/tools/awaited-call';
 import { placeRequests, unplacedRequests } from './timeline/approvals';
-import { perMessage } from './timeline/per-message';
+import { isForAgent } from './timeline/for-agent';
 import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline/timeline';
 
 interface Props extends MessageActions {
@@ -65,9 +64,7 @@ const NO_RECEIPTS: MemoryReceipt[] = [];
 const NO_REQUESTS: ToolApprovalRequest[] = [];
 
 /** A command, such as "/remember", leaves the agent's questions open. */
-const isForAgent = perMessage(
-  ({ role, content }) => role === 'user' && !content.startsWith('/') && questionToArdix(content) === null,
-);
+const endsQuestions = (message: ChatMessage) => isForAgent(message) && !message.content.startsWith('/');
 
 /** `since` is when the agent came: what was changed in the room before doesn't concern its chat. */
 function shownMessages(messages: ChatMessage[], agentId?: string | null, since = 0): ChatMessage[] {
@@ -198,7 +195,10 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
     [items, memoryReceipts, isBusy],
   );
   const place = useTranscriptPlace(props);
-  const lastAsked = useMemo(() => new Map(shown.filter(isForAgent).map(({ agentId, ts }) => [agentId, ts])), [shown]);
+  const lastAsked = useMemo(
+    () => new Map(shown.filter(endsQuestions).map(({ agentId, ts }) => [agentId, ts])),
+    [shown],
+  );
   const { pendingApprovals = NO_REQUESTS, filterAgentId } = props;
   const unplaced = useMemo(
     () => unplacedRequests(pendingApprovals, shown, filterAgentId),

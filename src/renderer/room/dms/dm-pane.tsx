@@ -247,8 +247,9 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
   }, [rest, draft, mine]);
   /** They go out one after the other, so that they arrive in their order. */
   const waiting = useRef<{ text: string; note: ReturnNote; release: () => void }[]>([]);
-  /** The text that the server refused was deleted. */
+  /** The text that the server refused is gone. */
   const [isGivenUp, setGivenUp] = useState(false);
+  if (!text && !isGivenUp) setGivenUp(true);
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     const element = field.current!;
@@ -260,12 +261,12 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
   /** In front of what was typed on. With a sentence nobody knows whether the first has arrived; the others never went. */
   const returnWaiting = (sentence?: string) => {
     const lost = waiting.current.splice(0);
-    setGivenUp(false);
     for (const { release } of lost) release();
     const notes = lost.map(({ note: { after, ...note } }, index) =>
       index === 0 ? { ...note, after, sentence: sentence! } : { ...note, sentence: HELD_BACK },
     );
     prependDraft(draft, { text: lost.map(({ text }) => text).join('\n\n'), notes: sentence ? notes : [] });
+    setGivenUp(false);
   };
 
   const send = async () => {
@@ -273,7 +274,6 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     const message = trimPrompt(text);
     if (!message) return;
     clearDraft(draft);
-    setGivenUp(false);
     const note = { ...noteOnTheWay(mine ? (mine.at(-1)?.createdAt ?? 0) : undefined), text: message };
     waiting.current.push({ text: message, note, release: holdSent(draft, { text: message, notes: [note] }) });
     tell();
@@ -317,10 +317,7 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
             aria-label={`Message ${peerName}`}
             placeholder={`Message ${peerName}`}
             value={text}
-            onChange={({ target }) => {
-              if (!target.value) setGivenUp(true);
-              changeDraft(draft, () => ({ text: target.value }));
-            }}
+            onChange={({ target }) => changeDraft(draft, () => ({ text: target.value }))}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
               event.preventDefault();

@@ -43,6 +43,12 @@ const line = (entry: SpaceEntry) =>
 
 test.each<[string, Draft[], string[], string[]?]>([
   ['a question to Ardix ends no turn', [post('Go', 'a'), reply('Half'), chat('/ask why?')], ['Go @a'], ['a']],
+  [
+    'nor does a hand-off that is written in the agent’s own chat',
+    [post('Go', 'a'), reply('Half'), post('@Sage go on', 'a', { origin: 'agent' })],
+    ['Go @a'],
+    ['a'],
+  ],
   ['a post to three agents shows once', [post('Go', 'a'), post('Go', 'b'), post('Go', 'c')], ['Go @a @b @c']],
   [
     'so it does after their earlier turns',

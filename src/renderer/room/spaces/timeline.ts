@@ -1,9 +1,9 @@
 /** Folds a room's one transcript into the posts of its spaces. */
-import { questionToArdix } from '../../../common/ask';
 import type { ChatMessage } from '../../../common/chat';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';
 import { diffStats } from '../../chat/timeline/diff-stats';
+import { isForAgent } from '../../chat/timeline/for-agent';
 import { perMessage } from '../../chat/timeline/per-message';
 import { isSame } from '../live/message-list';
 import {
@@ -23,8 +23,6 @@ const NO_STATS: RunStats = { steps: 0, filesChanged: 0, additions: 0, deletions:
 
 const isBlank = ({ content }: ChatMessage) => !/\S/.test(content);
 const isFromSpace = (message: ChatMessage) => message.space?.origin === 'space';
-
-const asksArdix = perMessage(({ content }) => questionToArdix(content) !== null);
 
 const humanEntry = perMessage((message): HumanEntry => {
   const { id, ts, content, agentId, senderName, senderColor, senderUserId, attachments, space } = message;
@@ -116,8 +114,8 @@ function addPersonMessage(fold: Fold, message: ChatMessage): void {
   const { agentId, space } = message;
   const { posts, newest } = fold;
   if (!isSpaceMessage(message)) {
-    // The agent never gets a question to Ardix, and may be in the middle of its turn.
-    if (agentId && !asksArdix(message))
+    // The agent may be in the middle of its turn.
+    if (agentId && isForAgent(message))
       startTurn(fold, agentId, newTurn(space?.threadId, isFromSpace(message), spaceIdOf(space)));
     if (!isFromSpace(message)) return;
   }
