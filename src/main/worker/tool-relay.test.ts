@@ -123,3 +123,23 @@ it('only the tool of the run is let through, and a refusal after the first event
   expect(JSON.parse(refusal!.slice('data: '.length))).toMatchObject({ id: 7, error: { message: 'This run is over.' } });
   expect(asked).toHaveLength(2);
 });
+
+it('a refusal that is cut off in its middle is asked for again and told as it is', async () => {
+  const refusal = '{"error":"This run is over."}';
+  let asked = 0;
+  const workspace = httpServer((request, response) => {
+    request.resume();
+    response.writeHead(401, { 'content-type': 'application/json', 'content-length': refusal.length });
+    if (asked++ === 0) response.write(refusal.slice(0, 9), () => response.destroy());
+    else response.end(refusal);
+  });
+  await new Promise<void>((listening) => workspace.listen(0, '127.0.0.1', listening));
+  const url = `http://127.0.0.1:${(workspace.address() as AddressInfo).port}/tools`;
+  const relay = await startToolRelay({ room: { url, headers: {}, resumes: true } });
+  onTestFinished(() => {
+    relay.close();
+    workspace.close();
+  });
+  const answer = await fetch(relay.servers.room!.url, { method: 'POST', body: CALL });
+  expect([answer.status, await answer.text(), asked]).toEqual([401, refusal, 2]);
+});

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import http, { type IncomingMessage, type ServerResponse } from 'node:http';
 import https from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { AGE_HEADER, CALL_HEADER, REPEATED_HEADER } from '../../common/worker';
 import type { McpServerSpec } from './backend';
@@ -171,14 +170,8 @@ function bring(
         const { statusCode = 502 } = answer;
         if (saysAway(statusCode)) return lost();
         const hasEvents = answer.headers['content-type']?.includes('event-stream');
-        if (!response.headersSent) response.writeHead(statusCode, without(answer.headers));
-        else if (!hasEvents) {
-          // The answer has begun with events, so the refusal is one too.
-          text(answer)
-            .then((refusal) => response.end(refusalEvent(body, refusal)))
-            .then(() => over('answered'), lost);
-          return;
-        }
+        const begin = () => response.headersSent || response.writeHead(statusCode, without(answer.headers));
+        if (hasEvents) begin();
         // What comes after a lost line begins with a whole event.
         let rest: Buffer[] = [];
         answer.on('data', (chunk: Buffer) => {
@@ -190,7 +183,11 @@ function bring(
         });
         answer.on('end', () => {
           if (!answer.complete) return lost();
-          response.end(Buffer.concat(rest));
+          const last = Buffer.concat(rest);
+          // Where the answer has begun with events, a refusal is one too.
+          const isLate = !hasEvents && response.headersSent;
+          begin();
+          response.end(isLate ? refusalEvent(body, last.toString()) : last);
           over('answered');
         });
         answer.on('error', lost);
