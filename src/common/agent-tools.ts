@@ -4,6 +4,15 @@ export type KeyProvider = 'cursor' | 'anthropic' | 'openai';
 /** Tells a worker that a run goes by its own keys alone, and by nobody's on the machine. */
 export const ONLY_GIVEN_KEYS = 'NUVRA_ONLY_GIVEN_KEYS';
 
+/** The ways to be signed in to Claude Code that go before a key: its own, and other vendors. */
+export const CLAUDE_SIGN_INS = [
+  'ANTHROPIC_AUTH_TOKEN',
+  'CLAUDE_CODE_OAUTH_TOKEN',
+  'CLAUDE_CODE_USE_BEDROCK',
+  'CLAUDE_CODE_USE_VERTEX',
+  'CLAUDE_CODE_USE_FOUNDRY',
+];
+
 interface AgentTool {
   /** Under which machines report it. */
   id: string;

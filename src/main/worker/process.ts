@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, type StdioOptions } from 'node:child_process';
 import { homedir } from 'node:os';
 import spawn from 'cross-spawn';
-import type { KeyProvider } from '../../common/agent-tools';
+import { CLAUDE_SIGN_INS, type KeyProvider } from '../../common/agent-tools';
 import { storedGithubCredentialEnv } from './git-credentials';
 
 const isWindows = () => process.platform === 'win32';
@@ -226,15 +226,12 @@ export function ownEnv(): NodeJS.ProcessEnv {
 /** Keys of the machine that a run takes away from its tool by sending them blank. */
 const EMPTY_OVERRIDE_KEYS: Record<KeyProvider, string[]> = {
   cursor: [],
-  anthropic: ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'],
+  anthropic: ['ANTHROPIC_API_KEY', ...CLAUDE_SIGN_INS],
   openai: ['OPENAI_API_KEY', 'CODEX_API_KEY'],
 };
 
-/** The machine's own ways to Claude other than a key, and the address, headers and models that belong to such a one. */
-const OWN_WAYS = [
-  'ANTHROPIC_AUTH_TOKEN',
-  ...['BEDROCK', 'VERTEX', 'FOUNDRY'].map((vendor) => `CLAUDE_CODE_USE_${vendor}`),
-];
+/** The machine's own ways to Claude that may have an address, headers and models of their own, and those. */
+const OWN_WAYS = CLAUDE_SIGN_INS.filter((name) => name !== 'CLAUDE_CODE_OAUTH_TOKEN');
 const OF_OWN_WAYS = [
   ...['ANTHROPIC_BASE_URL', 'ANTHROPIC_CUSTOM_HEADERS', 'ANTHROPIC_MODEL', 'ANTHROPIC_SMALL_FAST_MODEL'],
   ...['OPUS', 'SONNET', 'HAIKU'].map((size) => `ANTHROPIC_DEFAULT_${size}_MODEL`),

@@ -1,4 +1,10 @@
-import { AGENT_TOOLS, type AgentBackendKind, type KeyProvider, ONLY_GIVEN_KEYS } from '../../common/agent-tools';
+import {
+  AGENT_TOOLS,
+  type AgentBackendKind,
+  CLAUDE_SIGN_INS,
+  type KeyProvider,
+  ONLY_GIVEN_KEYS,
+} from '../../common/agent-tools';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
@@ -13,14 +19,7 @@ const VARIABLES: Record<KeyProvider, string[]> = {
   openai: ['OPENAI_API_KEY', 'CODEX_API_KEY'],
 };
 /** Other ways of the machine to be signed in, which would go before a key. */
-const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = {
-  anthropic: [
-    'ANTHROPIC_AUTH_TOKEN',
-    'CLAUDE_CODE_OAUTH_TOKEN',
-    // Other vendors that the machine's owner has it go to.
-    ...['BEDROCK', 'VERTEX', 'FOUNDRY'].map((vendor) => `CLAUDE_CODE_USE_${vendor}`),
-  ],
-};
+const OTHER_SIGN_INS: Partial<Record<KeyProvider, string[]>> = { anthropic: CLAUDE_SIGN_INS };
 
 /**
  * What keeps a tool that goes on without a key from the sign-ins and keys that somebody has on the machine for it. Blank

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { AGENT_TOOLS } from '../../../common/agent-tools';
+import { AGENT_TOOLS, CLAUDE_SIGN_INS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
@@ -67,7 +67,7 @@ interface MessageSegment {
   next?: 'line' | 'paragraph';
 }
 
-const SIGN_IN = /^(ANTHROPIC_(API_KEY|AUTH_TOKEN)|CLAUDE_CODE_(OAUTH_TOKEN|USE_(BEDROCK|VERTEX|FOUNDRY)))$/;
+const SIGN_INS = new Set(['ANTHROPIC_API_KEY', ...CLAUDE_SIGN_INS]);
 
 function readSettings(file: string): JsonRecord {
   try {
@@ -90,8 +90,8 @@ function keySettings({ ANTHROPIC_API_KEY: key = '' }: Record<string, string> = {
   ].map(readSettings);
   const set = own.flatMap(({ env }) => Object.entries(asRecord(env) ?? {}).flatMap(([name, to]) => (to ? [name] : [])));
   const hasHelper = own.some(({ apiKeyHelper }) => apiKeyHelper);
-  if (!hasHelper && !set.some((name) => SIGN_IN.test(name))) return {};
-  const replaced = set.filter((name) => SIGN_IN.test(name) || name.startsWith('ANTHROPIC_'));
+  if (!hasHelper && !set.some((name) => SIGN_INS.has(name))) return {};
+  const replaced = set.filter((name) => SIGN_INS.has(name) || name.startsWith('ANTHROPIC_'));
   return {
     env: Object.fromEntries(replaced.map((name) => [name, name === 'ANTHROPIC_API_KEY' ? key : ''])),
     ...(hasHelper && { apiKeyHelper: '' }),
