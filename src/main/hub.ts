@@ -131,7 +131,8 @@ export function createHub(options: {
 
   /** The person's workspaces, asked for at most every five minutes. */
   function orgs(signedIn: AuthState): Promise<Org[]> {
-    if (orgCache && Date.now() - orgCache.at < ORGS_TTL_MS) return orgCache.orgs;
+    // Not by what came before the clock was set back.
+    if (orgCache && Math.abs(Date.now() - orgCache.at) < ORGS_TTL_MS) return orgCache.orgs;
     const asked = api(signedIn, '/orgs').then((answer) => {
       const list = (answer as { orgs?: Org[] } | null)?.orgs;
       return Array.isArray(list) ? list : [];

@@ -362,7 +362,8 @@ function tokensOf({ gate, mcpServers }: RunRequest): string[] {
 const firstWords = (text: string) => text.slice(0, 200).split('\n')[0];
 
 export function messageOf(error: unknown, fallback = 'Unknown error'): string {
-  if ((error as NodeJS.ErrnoException | null)?.code === 'ENOSPC') {
+  const { code } = Object(error) as { code?: unknown };
+  if (code === 'ENOSPC' || code === 'EDQUOT') {
     return 'The disk of the agent’s machine is full. Make room there, then try again.';
   }
   return (error instanceof Error ? error.message : String(error ?? '')) || fallback;

@@ -29,7 +29,9 @@ export const readCache = perServer(() => {
     async get(token: string, url: string, { fresh = false } = {}): Promise<GithubResponse> {
       const key = `${hashCode(token)} ${url}`;
       const known = entries.get(key);
-      if (!fresh && known?.generation === generation && Date.now() - known.at < FRESH_MS) return known.response;
+      // One from the future is from before the clock was set back.
+      const isFresh = known?.generation === generation && Math.abs(Date.now() - known.at) < FRESH_MS;
+      if (isFresh && !fresh) return known.response;
       const asked = { at: Date.now(), generation };
       const answer = await sendToGithub(url, { token, etag: known?.response.headers.get('etag') ?? undefined });
       const response = answer.status === 304 && known ? known.response : answer;
