@@ -17,7 +17,7 @@ export const notices: Feature = {
     noticeRoutes(api, ctx);
 
     events.on('member-gone', (orgId, personId) => withdrawNotices(ctx, personId, { orgId }));
-    events.on('workspace-ending', (orgId) => broadcastRead(ctx, peopleToldOf(db, orgId)));
+    events.on('workspace-ending', (orgId) => broadcastRead(ctx, peopleToldOf(db, { orgId })));
 
     ctx.onRootSocket('notifications', (socket, person) => socket.join(noticesRoom(person.id)));
 

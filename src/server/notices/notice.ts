@@ -92,17 +92,18 @@ export function deleteOldNotices(db: Database): void {
   db.prepare('DELETE FROM notices WHERE created_at < ?').run(Date.now() - MONTH);
 }
 
-/** Those of a person about a workspace, or one of its rooms; answers whether there were any. */
-export const deleteNoticesOf = (
-  db: Database,
-  personId: string,
-  about: { orgId: string } | { roomId: string },
-): boolean =>
-  db
-    .prepare(
-      `DELETE FROM notices WHERE person_id = @personId AND ${'orgId' in about ? 'org_id = @orgId' : 'room_id = @roomId'}`,
-    )
-    .run({ personId, ...about }).changes > 0;
+/** A workspace, or one of its rooms. */
+export type NoticePlace = { orgId: string } | { roomId: string };
 
-export const peopleToldOf = (db: Database, orgId: string): string[] =>
-  db.prepare<[string], string>('SELECT DISTINCT person_id FROM notices WHERE org_id = ?').pluck().all(orgId);
+const isAbout = (place: NoticePlace) => ('orgId' in place ? 'org_id = @orgId' : 'room_id = @roomId');
+
+/** Those of a person about a place; answers whether there were any. */
+export const deleteNoticesOf = (db: Database, personId: string, place: NoticePlace): boolean =>
+  db.prepare(`DELETE FROM notices WHERE person_id = @personId AND ${isAbout(place)}`).run({ personId, ...place })
+    .changes > 0;
+
+export const peopleToldOf = (db: Database, place: NoticePlace): string[] =>
+  db
+    .prepare<[NoticePlace], string>(`SELECT DISTINCT person_id FROM notices WHERE ${isAbout(place)}`)
+    .pluck()
+    .all(place);

@@ -1,6 +1,13 @@
 import type { ServerContext } from '../core/app';
 import { afterCommit, transaction } from '../core/transaction';
-import { deleteNoticesOf, deleteOldNotices, markSubjectRead, type NewNotice, saveNotice } from './notice';
+import {
+  deleteNoticesOf,
+  deleteOldNotices,
+  markSubjectRead,
+  type NewNotice,
+  type NoticePlace,
+  saveNotice,
+} from './notice';
 
 /** The socket room of the connections that hear a person's notices. */
 export const noticesRoom = (personId: string) => `notices:${personId}`;
@@ -26,6 +33,6 @@ export const settleNotices = (ctx: ServerContext, subjectId: string, personId?: 
   broadcastRead(ctx, markSubjectRead(ctx.db, subjectId, personId));
 
 /** What the person was told of a place goes with their right to it, also from the windows that they have open. */
-export function withdrawNotices(ctx: ServerContext, personId: string, about: { orgId: string } | { roomId: string }) {
-  if (deleteNoticesOf(ctx.db, personId, about)) broadcastRead(ctx, [personId]);
+export function withdrawNotices(ctx: ServerContext, personId: string, place: NoticePlace): void {
+  if (deleteNoticesOf(ctx.db, personId, place)) broadcastRead(ctx, [personId]);
 }

@@ -3,6 +3,7 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { afterCommit, transaction } from '../core/transaction';
 import { shells } from '../machines/shells';
+import { peopleToldOf } from '../notices/notice';
 import { withdrawNotices } from '../notices/notify';
 import { runEngine } from '../runs/engine';
 import { endControl } from './control';
@@ -99,6 +100,10 @@ export function setVisibility(ctx: ServerContext, person: Person, roomId: string
       )
       .all(roomId, person.id);
     for (const { person_id } of uninvited) takeOut(ctx, roomId, person_id, 'This session is private now');
+    // Who had left could have come back until now.
+    for (const id of peopleToldOf(db, { roomId })) {
+      if (!roomAccess(db, { id }, roomId)) withdrawNotices(ctx, id, { roomId });
+    }
   });
 }
 

@@ -71,15 +71,22 @@ test('a room that turns private keeps those who were invited', async () => {
   await join(guest, await invite());
   const [uninvited, invited] = await Promise.all([enter(editor, roomId), enter(guest, roomId)]);
   const title = 'Owner mentioned you here';
-  notify(server.ctx, [editor.id, guest.id], { kind: 'event', title, body: 'Secret', roomName: 'Session', roomId });
+  // Other isn't there any more, and may still come back.
+  notify(server.ctx, [editor.id, other.id, guest.id], {
+    kind: 'event',
+    title,
+    body: 'Secret',
+    roomName: 'Session',
+    roomId,
+  });
   const isTold = async (person: TestPerson) =>
     (await person.call<Inbox>('GET', '/notifications')).body.items.some((notice) => notice.title === title);
-  expect([await isTold(editor), await isTold(guest)]).toEqual([true, true]);
+  expect([await isTold(editor), await isTold(other), await isTold(guest)]).toEqual([true, true, true]);
   await owner.call('PATCH', `/rooms/${roomId}/visibility`, { visibility: 'private' });
   await kicked(uninvited, 'This session is private now');
   expect([await open(editor), await open(guest), invited.socket.connected]).toEqual([404, 200, true]);
   expect(await roster()).toEqual(['Owner owner', 'Guest editor']);
-  expect([await isTold(editor), await isTold(guest)]).toEqual([false, true]);
+  expect([await isTold(editor), await isTold(other), await isTold(guest)]).toEqual([false, false, true]);
   server.ctx.db.prepare('DELETE FROM notices').run();
 });
 
