@@ -10,9 +10,12 @@ const PAGE = 100;
 /** No list is followed further. */
 const MAX_ITEMS = 3000;
 
-/** People with several accounts call the host "github.com-work" in SSH's settings; behind a firewall it has another port. */
+/**
+ * People with several accounts call the host "github.com-work" in SSH's settings; behind a firewall it has another port.
+ * Machines leave out the name before an "@", which may have a password with it.
+ */
 const ADDRESS =
-  /^(?:https:\/\/(?:[^/@]*@)?github\.com|(?:ssh:\/\/)?git@(?:github\.com(?:-[\w.-]+)?|ssh\.github\.com:443))[/:](\w[\w.-]*\/(?!\.+(?:git)?\/*$)[\w.-]+?)(?:\.git)?\/*$/i;
+  /^(?:https:\/\/(?:[^/@]*@)?github\.com|(?:ssh:\/\/(?:git@)?|git@)(?:github\.com(?:-[\w.-]+)?|ssh\.github\.com:443))[/:](\w[\w.-]*\/(?!\.+(?:git)?\/*$)[\w.-]+?)(?:\.git)?\/*$/i;
 
 /** Owner and name of a repository on GitHub, from any address that git takes; null for another host's. */
 export const repositoryOnGithub = (url: string): string | null => ADDRESS.exec(url.trim())?.[1] ?? null;

@@ -92,6 +92,16 @@ describe('getWorkspaceGit', () => {
     }
   });
 
+  it.each([
+    ['https://owner:token@github.com/team/app.git', 'https://github.com/team/app.git'],
+    ['gh:team/app', 'ssh://git@github.com/team/app'],
+  ])('tells for %s where that is', async (written, told) => {
+    const folder = makeRepo(join(home.path, `from-${written.length}`), { a: '' });
+    runGit(folder, 'config', 'url.ssh://git@github.com/.insteadOf', 'gh:');
+    runGit(folder, 'remote', 'add', 'origin', written);
+    expect((await look(folder)).remoteUrl).toBe(told.replace('git@', ''));
+  });
+
   it('keeps a long diff within its limit', async () => {
     const long = makeRepo(join(home.path, 'long'), { a: '' });
     writeFiles(long, { a: 'changed\n', 'b.txt': 'あ'.repeat(390_000), 'c.txt': 'c'.repeat(30_000), d: 'never' });

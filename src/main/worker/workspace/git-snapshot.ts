@@ -77,7 +77,9 @@ async function listChanges(folder: string, status: Promise<GitStatus>): Promise<
 
 /** The address that the folder was cloned from, without the name and password or token that it may hold. */
 async function readOrigin(folder: string): Promise<string | null> {
-  const url = (await gitSoFar(folder, ['config', '--get', 'remote.origin.url'])).trim();
+  let url = (await gitSoFar(folder, ['config', '--get', 'remote.origin.url'])).trim();
+  // Some have a short name for a host in git's settings, as in "gh:team/app".
+  if (/^[\w-]+:(?!\/\/)/.test(url)) url = (await gitSoFar(folder, ['remote', 'get-url', 'origin'])).trim();
   return url.replace(/:\/\/.*@/, '://').replace(/\?.*/, '') || null;
 }
 
