@@ -38,7 +38,7 @@ export function DmSection({ nav }: { nav: TeamNavValue }) {
       ) : (
         <NoConversations nav={nav} />
       )}
-      {nav.dm.loaded && !nav.dm.inboxError && <LeftMessages nav={nav} />}
+      {nav.dm.loaded && !nav.dm.inboxError && <LeftMessages key={nav.dmOrgId} nav={nav} />}
     </PanelSection>
   );
 }
@@ -58,16 +58,21 @@ function NoConversations({ nav: { dm, dmOrgId } }: { nav: TeamNavValue }) {
   );
 }
 
-/** What the person wrote to somebody who has left the team since. */
+/** What the person wrote to people who have left the team since. */
 function LeftMessages({ nav: { dm, dmOrgId, userId = '' } }: Pick<Props, 'nav'>) {
   const key = draftKey(userId, dmOrgId ?? '', 'dm:');
-  const stranded = writtenBelow(key)
+  // One that is discarded keeps its place for "Undo".
+  const [listed, setListed] = useState<string[]>([]);
+  const hasLeft = (peerId: string) =>
+    peerId !== dm.openPeerId && !dm.conversations.some((peer) => peer.userId === peerId);
+  const found = writtenBelow(key)
     .map((at) => at.slice(key.length))
-    .filter((peerId) => peerId !== dm.openPeerId && !dm.conversations.some((peer) => peer.userId === peerId));
-  return stranded.map((peerId) => (
+    .filter((peerId) => hasLeft(peerId) && !listed.includes(peerId));
+  if (found.length > 0) setListed([...listed, ...found]);
+  return listed.filter(hasLeft).map((peerId) => (
     <div key={peerId} className="px-2">
       <p className="mt-2 text-sm text-muted">To somebody who has left this workspace:</p>
-      <LeftBehind place={`room:${dmOrgId}:dm:${peerId}`} />
+      <LeftBehind place={`room:${dmOrgId}:dm:${peerId}`} className="mt-1" />
     </div>
   ));
 }

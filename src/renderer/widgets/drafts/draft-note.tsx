@@ -36,19 +36,20 @@ export const StrandedText = ({ draft, text }: Pick<Props, 'draft'> & { text: str
 interface LeftProps {
   place: string;
   isMarkdown?: (rest: string) => boolean;
+  className?: string;
 }
 
 /**
  * What the person wrote in a place that has been deleted or closed to them since. `place` is how its name, or those of all
  * places in it, begins; `isMarkdown` tells of which the formatting editor wrote the text.
  */
-export function LeftBehind({ place, isMarkdown = () => false }: LeftProps) {
+export function LeftBehind({ place, isMarkdown = () => false, className }: LeftProps) {
   const key = useDraftKey(place);
   // One that is discarded keeps its place for "Undo".
   const [places] = useState(() => writtenBelow(key));
   if (places.length === 0) return null;
   return (
-    <div className="mx-auto mt-6 flex w-full max-w-150 flex-col gap-4">
+    <div className={cn('mx-auto mt-6 flex w-full max-w-150 flex-col gap-4', className)}>
       {places.map((each) => (
         <LeftText key={each} at={each} isMarkdown={isMarkdown(each.slice(key.length))} />
       ))}
