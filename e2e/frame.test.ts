@@ -93,18 +93,22 @@ it('takes a person through workspaces, windows, the palette and find in page', a
   await first.getByText('Logout').click();
   await signIn(app, { email: 'member@example.com', name: 'Member' }, enterAccount);
   await expect.poll(titles).toEqual(['Teams', 'Teams']);
+  // Who was invited came for that team, also in the window that hears of it from the other one.
+  for (const each of app.pages()) {
+    await expect
+      .poll(() => each.getByRole('complementary').getByRole('button').first().textContent())
+      .toContain('Research');
+  }
 });
 
 it('shows a long list where it was left, by “Back” and by a link to it', async () => {
-  const page = await app.page();
+  // Only the app's first window shows another page when it is loaded anew, and the browser lists them in any order.
+  const windows = app.pages();
+  const areFirst = await Promise.all(windows.map((each) => each.evaluate('ploveDesktop.launch.isPrimary')));
+  const page = windows[areFirst.indexOf(true)]!;
   const { orgs } = await callAsPerson(app, 'GET', '/orgs');
   const orgId = orgs.find((org: { name: string }) => org.name === 'Research').id;
   for (let n = 0; n < 40; n++) await callAsPerson(app, 'POST', '/rooms', { orgId, name: `Session ${n}.` });
-  // Who has just signed in may be in their own workspace.
-  const switcher = page.getByRole('complementary').getByRole('button').first();
-  await switcher.click();
-  await page.getByRole('menuitem').or(page.getByRole('menuitemradio')).filter({ hasText: 'Research' }).first().click();
-  await expect.poll(() => switcher.textContent()).toContain('Research');
   await showSessions(page);
   const row = page.locator('main').getByRole('link', { name: 'Session 7.' });
   const isWhereItWas = async () => {

@@ -19,6 +19,8 @@ function chooseElsewhere(scope: string) {
 test('a choice in another window leaves this one in its workspace', () => {
   chooseElsewhere('a');
   expect(readSelectedWorkspace()).toBe('personal');
+  // Else whoever was invited would land in that team in one of their windows only.
+  expect(isWorkspaceUnchosen()).toBe(true);
   writeSelectedWorkspace('b');
   chooseElsewhere('c');
   chooseElsewhere('d');

@@ -18,12 +18,12 @@ export const SPACE_SEEN_PREFIX = 'plove-space-seen:';
 const CHOOSER_KEY = 'nuvra:workspaceChooser';
 const CHOICES = [SELECTED_WORKSPACE_KEY, BOARD_ROOM_IDS_KEY, BOARD_FOCUS_ROOM_ID_KEY];
 
-/** What was stored before another window chose: this one goes on in its own workspace. */
+/** What was stored before another window chose, maybe nothing: this one goes on in its own workspace. */
 let own: string | null = null;
 /** Whose workspaces this window shows. */
 let person: string | undefined;
 window.addEventListener('storage', ({ key, oldValue }) => {
-  if (key === SELECTED_WORKSPACE_KEY) own ??= oldValue ?? 'personal';
+  if (key === SELECTED_WORKSPACE_KEY) own ??= oldValue ?? '';
   if (key === CHOOSER_KEY) own = null;
 });
 
@@ -60,13 +60,13 @@ export function enterWorkspacesOf(userId: string): void {
   writeStored(CHOOSER_KEY, userId);
 }
 
-/** Read from page storage each time, so that two readers never disagree. */
-export function readSelectedWorkspace(): WorkspaceScope {
-  return (own ?? readStored(SELECTED_WORKSPACE_KEY))?.trim() || 'personal';
-}
+const chosen = () => own ?? readStored(SELECTED_WORKSPACE_KEY);
 
-/** Whether this person has never chosen a workspace in this app. */
-export const isWorkspaceUnchosen = (): boolean => own === null && !readStored(SELECTED_WORKSPACE_KEY);
+/** Read from page storage each time, so that two readers never disagree. */
+export const readSelectedWorkspace = (): WorkspaceScope => chosen()?.trim() || 'personal';
+
+/** Whether this person had never chosen a workspace in this app when the window came to them. */
+export const isWorkspaceUnchosen = (): boolean => !chosen();
 
 /** Announced even when it could not be stored: the open page follows the choice all the same. */
 export function writeSelectedWorkspace(scope: WorkspaceScope): void {
