@@ -57,6 +57,7 @@ function hasReturned(from: Tab, to: Tab): boolean {
 
 /** What is remembered of a page for whoever comes back to it. */
 interface KeptPage {
+  /** Once it has been scrolled, or left by a link. */
   place?: Place;
   choices: Map<string, unknown>;
 }
@@ -64,18 +65,22 @@ interface KeptPage {
 interface Visit {
   tab: Tab;
   page: KeptPage;
-  isReturn: boolean;
+  /** By address, the latest last. */
   pages: Map<string, KeptPage>;
 }
+
+const MAX_PAGES = 50;
+
+const newPage = (): KeptPage => ({ choices: new Map() });
 
 const screenOf = (tab: Tab) => `${splitHref(tabHref(tab)).pathname} ${tab.reloadKey}`;
 
 function nextVisit(last: Visit, tab: Tab): Visit {
-  const held = last.pages.get(tabHref(tab));
-  const isSameScreen = screenOf(tab) === screenOf(last.tab);
-  const isReturn = !isSameScreen && held !== undefined && hasReturned(last.tab, tab);
-  const page = isReturn ? held : { choices: isSameScreen ? last.page.choices : new Map() };
-  return { tab, page, isReturn, pages: new Map(last.pages).set(tabHref(tab), page) };
+  const href = tabHref(tab);
+  const held = hasReturned(last.tab, tab) ? last.pages.get(href) : undefined;
+  const page = screenOf(tab) === screenOf(last.tab) ? last.page : (held ?? newPage());
+  const others = [...last.pages].filter(([other]) => other !== href);
+  return { tab, page, pages: new Map([...others.slice(1 - MAX_PAGES), [href, page]]) };
 }
 
 /**
@@ -84,16 +89,16 @@ function nextVisit(last: Visit, tab: Tab): Visit {
  */
 export function useKeptPages(tab: Tab, area: RefObject<HTMLElement | null>): Map<string, unknown> {
   const [visit, setVisit] = useState<Visit>(() => {
-    const page = { choices: new Map() };
-    return { tab, page, isReturn: false, pages: new Map([[tabHref(tab), page]]) };
+    const page = newPage();
+    return { tab, page, pages: new Map([[tabHref(tab), page]]) };
   });
   if (visit.tab !== tab) setVisit(nextVisit(visit, tab));
+  const { page } = visit;
 
   useLayoutEffect(() => {
     const scroller = area.current;
     if (!scroller) return;
-    const { page, isReturn } = visit;
-    const stop = isReturn && page.place ? scrollBack(scroller, page.place) : () => {};
+    const stop = page.place && scrollBack(scroller, page.place);
 
     const left = new AbortController();
     const listen = (type: string, listener: (event: Event) => void) =>
@@ -106,8 +111,8 @@ export function useKeptPages(tab: Tab, area: RefObject<HTMLElement | null>): Map
     });
     return () => {
       left.abort();
-      stop();
+      stop?.();
     };
-  }, [visit, area]);
-  return visit.page.choices;
+  }, [page, area]);
+  return page.choices;
 }
