@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { freePort } from '../../../test/free-port';
@@ -9,6 +9,18 @@ import { startToolRelay } from './tool-relay';
 type Attempt = (response: ServerResponse) => unknown;
 const CALL = JSON.stringify({ method: 'tools/call' });
 const events = (response: ServerResponse) => response.writeHead(200, { 'content-type': 'text/event-stream' });
+
+/** Answers where a tool of that run is to call. */
+async function relayTo(workspace: Server, headers: Record<string, string> = {}): Promise<string> {
+  await new Promise<void>((listening) => workspace.listen(0, '127.0.0.1', listening));
+  const url = `http://127.0.0.1:${(workspace.address() as AddressInfo).port}/tools`;
+  const relay = await startToolRelay({ room: { url, headers, resumes: true } });
+  onTestFinished(() => {
+    relay.close();
+    workspace.close();
+  });
+  return relay.servers.room!.url;
+}
 
 const ATTEMPTS: Record<string, Attempt[]> = {
   'is cut off before it answers': [(response) => response.destroy()],
@@ -84,15 +96,9 @@ it('a call that its tool gives up is called off, also when the workspace is away
     response.writeHead(202).end();
     isHeard();
   });
-  await new Promise<void>((listening) => workspace.listen(0, '127.0.0.1', listening));
-  const url = `http://127.0.0.1:${(workspace.address() as AddressInfo).port}/tools`;
-  const relay = await startToolRelay({ room: { url, headers: {}, resumes: true } });
-  onTestFinished(() => {
-    relay.close();
-    workspace.close();
-  });
+  const url = await relayTo(workspace);
   const patience = new AbortController();
-  fetch(relay.servers.room!.url, { method: 'POST', body: CALL, signal: patience.signal }).catch(() => {});
+  fetch(url, { method: 'POST', body: CALL, signal: patience.signal }).catch(() => {});
   await vi.waitUntil(() => names.length > 0);
   patience.abort();
   await heard;
@@ -107,15 +113,8 @@ it('only the tool of the run is let through, and a refusal after the first event
     if (asked.length === 1) events(response).write('data: one\n\n', () => response.destroy());
     else response.writeHead(401, { 'content-type': 'application/json' }).end('{"error":"This run is over."}');
   });
-  await new Promise<void>((listening) => workspace.listen(0, '127.0.0.1', listening));
-  const url = `http://127.0.0.1:${(workspace.address() as AddressInfo).port}/tools`;
-  const relay = await startToolRelay({ room: { url, headers: { Authorization: 'Bearer x' }, resumes: true } });
-  onTestFinished(() => {
-    relay.close();
-    workspace.close();
-  });
-  const ask = (authorization: string) =>
-    fetch(relay.servers.room!.url, { method: 'POST', body: '{"id":7}', headers: { authorization } });
+  const url = await relayTo(workspace, { Authorization: 'Bearer x' });
+  const ask = (authorization: string) => fetch(url, { method: 'POST', body: '{"id":7}', headers: { authorization } });
   expect((await ask('Bearer y')).status).toBe(404);
   expect(asked).toEqual([]);
   const [first, refusal] = (await (await ask('Bearer x')).text()).split(/\n\n(?:event: message\n)?/);
@@ -133,13 +132,7 @@ it('a refusal that is cut off in its middle is asked for again and told as it is
     if (asked++ === 0) response.write(refusal.slice(0, 9), () => response.destroy());
     else response.end(refusal);
   });
-  await new Promise<void>((listening) => workspace.listen(0, '127.0.0.1', listening));
-  const url = `http://127.0.0.1:${(workspace.address() as AddressInfo).port}/tools`;
-  const relay = await startToolRelay({ room: { url, headers: {}, resumes: true } });
-  onTestFinished(() => {
-    relay.close();
-    workspace.close();
-  });
-  const answer = await fetch(relay.servers.room!.url, { method: 'POST', body: CALL });
+  const url = await relayTo(workspace);
+  const answer = await fetch(url, { method: 'POST', body: CALL });
   expect([answer.status, await answer.text(), asked]).toEqual([401, refusal, 2]);
 });
