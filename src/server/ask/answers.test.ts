@@ -195,6 +195,11 @@ test('what somebody has changed counts as theirs too, from that day on', async (
   expect((await ask('What did Mira decide this week?')).content).toContain(content);
 });
 
+test('“3 Dec” answers which day it is', async () => {
+  await world.remember('Regatta', 'The regatta is on 3 Dec.');
+  expect((await ask('What day is the regatta?')).content).toMatch(/probably it, but I may be wrong:\s+> The regatta/);
+});
+
 test('a title that holds the answer is quoted too, and of a link its text', async () => {
   await world.remember('Banks rest on Sundays', 'No payout leaves then, see [the calendar](https://example.com/days).');
   const { content } = await ask('When do banks rest?');

@@ -42,7 +42,7 @@ const OF_PEOPLE =
 
 const NOT = "(?:\\bnot|n['’]t|\\bnever|\\bnobody)(?: \\w+){0,3}? ";
 const FINISHED =
-  'done|finish(?:ed)?|complete[d]?|clos(?:e|ed)|resolved?|fix(?:ed)?|solved?|ship(?:ped)?|merged?|land(?:ed)?|releas(?:e|ed)|deliver(?:ed)?|accomplish(?:ed)?|achieved?|ready|wrap(?:ped)? up|(?:knock|cross|tick)(?:ed)? off|(?:knocked|polished) (?:out|off)|put to bed';
+  'done|finish(?:ed)?|complete[d]?|clos(?:e|ed)|resolved?|fix(?:ed)?|solved?|ship(?:ped)?|merged?|land(?:ed)?|releas(?:e|ed)|deliver(?:ed)?|accomplish(?:ed)?|achieved?|ready|wrap(?:ped)? up|(?:knock|cross|tick|polish)(?:ed)? off|knocked out|put to bed';
 
 /** What people do with work that is in review. */
 const LOOK =
@@ -120,12 +120,12 @@ const HOW_IT_STANDS =
   /^(?:is|are|was|were|has|have|did|isn['’]t|hasn['’]t|haven['’]t|didn['’]t) (?!there\b|any)|\b(?:status|state|progress|news|updates?) (?:of|on|with|about|from|regarding)\b|\bwhat(?:['’]s| has| is)? (?:happened|happening|going on|up|the (?:status|state)) (?:to|with|on|of)\b|\bhow (?:far|is|are|['’]s)\b.*\b(?:going|coming|along|doing|far|progressing|are we|is it)\b|\bwho(?:['’]s| is| are)(?: currently| now)? (?:on|working on|doing|building|handling|fixing|busy with|taking care of|looking after)\b|\bwhen (?:did|was|were)\b|\bwho (?:has |had )?(?:already )?(?:\p{L}{2,}ed|built|wrote|made|did|found)\b/iu;
 /** They only say that a list is wanted. */
 const FILLING = new Set(
-  `activity come came create file report raise add already any mine ours latest last recent newest anyone anybody nobody people agents busy anything around catch count currently does done everybody everyone everything get
-   give going got happen happened happening items just kind list moment new news now number people progress right show
-   somebody someone something status state still summarise summarize summary team things thing today total up update
-   updates work worked working workspace company yet far going moment exactly lately stuff filed file opened created
-   currently have made make many much ever bug bugs feature features problem problems task issue error
-   already any need needs want wants look assigned`.split(/\s+/),
+  `activity come came create file report raise add already any mine ours latest last recent newest anyone anybody
+   nobody people agents busy anything around catch count currently does done everybody everyone everything get give
+   going got happen happened happening items just kind list moment new news now number progress right show somebody
+   someone something status state still summarise summarize summary team things thing today total up update updates
+   work worked working workspace company yet far exactly lately stuff filed opened created have made make many much
+   ever bug bugs feature features problem problems task issue error need needs want wants look assigned`.split(/\s+/),
 );
 
 export function askedRecords(question: string): AskedRecords | undefined {

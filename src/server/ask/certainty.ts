@@ -2,11 +2,11 @@
 
 import { MONTHS, wordsOf } from '../search/words';
 import type { Asked, Concept } from './asked';
-import { askedIn, CHANGED, contests, DAY, type Evidence, namesSomebody } from './evidence';
+import { askedIn, CHANGED, contests, type Evidence, namesSomebody } from './evidence';
 import type { Found, Passage } from './found';
 import { holds, lettersOf } from './held-words';
 import { isQuestion } from './intent';
-import { NUMBERS } from './read-question';
+import { DAY, NUMBERS } from './read-question';
 
 export interface Quote {
   found: Found;

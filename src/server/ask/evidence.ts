@@ -7,11 +7,8 @@ import type { Asked, Concept, Read, Wanted } from './asked';
 import type { Found, Passage } from './found';
 import { holds, lettersOf } from './held-words';
 import { clausesOf, isQuestion } from './intent';
-import { NUMBERS, wantedBy } from './read-question';
+import { DAY, MONTH, NUMBERS, wantedBy } from './read-question';
 import { DAY_MS } from './time-span';
-
-const MONTH =
-  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:t(?:ember)?)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
 
 const GIVES: Record<Wanted, RegExp> = {
   presence:
@@ -69,7 +66,6 @@ export function takesUp(later: string, earlier: string): boolean {
   return shared >= (isSameUnit ? 2 : 4) && shared / Math.min(now.size, before.size) >= (isSameUnit ? 0.3 : 0.5);
 }
 
-export const DAY = `(?:\\d{1,2}(?:st|nd|rd|th)? (?:of )?(?:${MONTH})|(?:${MONTH}) \\d{1,2})(?!\\p{L})`;
 const A_DAY = new RegExp(`\\b${DAY}`, 'iu');
 /** "We open in January and not in December." */
 const GIVEN_UP = new RegExp(

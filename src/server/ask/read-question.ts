@@ -5,7 +5,7 @@ import { memoryIndex } from '../memory/memory';
 import { questionOf } from '../search/question';
 import { counted, phraseOf, weigher } from '../search/search-index';
 import { byStem } from '../search/stems';
-import { MONTHS, wordsOf } from '../search/words';
+import { wordsOf } from '../search/words';
 import type { Asked, Concept, Read, Wanted } from './asked';
 import { messageIndex } from './capture/captured';
 import { type Search, wordsIn } from './found';
@@ -50,6 +50,10 @@ const OF_ANY_PRICE =
 const MAX_PINNED = 8;
 /** Each is looked for in every sentence that was found. A pasted text has more, of which the heaviest tell enough. */
 const MAX_CONCEPTS = 32;
+
+export const MONTH =
+  'jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:t(?:ember)?)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?';
+export const DAY = `(?:\\d{1,2}(?:st|nd|rd|th)? (?:of )?(?:${MONTH})|(?:${MONTH}) \\d{1,2})(?!\\p{L})`;
 
 export const NUMBERS = 'zero one two three four five six seven eight nine ten eleven twelve'.split(' ');
 
@@ -116,8 +120,8 @@ const LENGTH_OF_TIME = new RegExp(
 );
 /** A day of its own, and no length of time. */
 const A_DAY = new RegExp(
-  `\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun)days?|\\d+ (?:of )?(?:${MONTHS.join('|')})|(?:${MONTHS.join('|')}) \\d+|today|tonight|tomorrow|yesterday|weekend|christmas|easter|\\d{1,2}(?:st|nd|rd|th)|\\d{1,2}[./]\\d{1,2})\\b`,
-  'i',
+  `\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun)days?|${DAY}|today|tonight|tomorrow|yesterday|weekend|christmas|easter|\\d{1,2}(?:st|nd|rd|th)|\\d{1,2}[./]\\d{1,2})\\b`,
+  'iu',
 );
 const MONEY =
   /[€$£¥]|\b(?:euros?|dollars?|pounds?|francs?|cents?|eur|usd|gbp|chf|for free|free of charge)\b|%|\bpercent|\d (?:an?|per|each|every|last) [\p{L}…]|\b(?:pay|paid|costs?|price|fee|gets?|earns?|wants?|rent)(?:\s\p{L}+)? \d/iu;
@@ -153,11 +157,7 @@ const MEASURES: [asks: RegExp, measure: RegExp][] = [
   [/\bhow (?:long(?! (?:must|should|can|may|is|are) .*\bbe\b)|quick(?:ly)?|soon)\b/i, LENGTH_OF_TIME],
   [/\bwhat (?:percent\p{L}*|share)\b|\bhow many percent/iu, /%|\bpercent|\bhalf\b|\b(?:third|quarter)s?\b/i],
   [
-    /(?<!\bby )\bhow much (?:money\b|.*\b(?:pay|paid|costs?|earns?|charged?|spen[dt]|budget|fees?|price|rent|salary)\b)/i,
-    MONEY,
-  ],
-  [
-    /(?<!\bby )\bhow much (?:is|are|was|were) (?!left|there)|\bwhat(?: (?:does|do|did|is|are|was|will)|['’]s) .*\b(?:cost|price|pay|earn|charge)\b/i,
+    /(?<!\bby )\bhow much (?:money\b|(?:is|are|was|were) (?!left|there)|.*\b(?:pay|paid|costs?|earns?|charged?|spen[dt]|budget|fees?|price|rent|salary)\b)|\bwhat(?: (?:does|do|did|is|are|was|will)|['’]s) .*\b(?:cost|price|pay|earn|charge)\b/i,
     MONEY,
   ],
   [/\bwhere\b.*\b(?:buy|bought|order(?:ed)?)\b/i, /\b(?:from|at|with|by) (?!now|today|then|least|all|\d)\p{L}/iu],
@@ -326,6 +326,7 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       const share = isKnown(word) ? KNOWN_SHARE : 1;
       for (const [other, worth] of related.to(stemOf(word))) if (!forms.has(other)) forms.set(other, share * worth);
     }
+    const isWord = related.isWord(stemOf(word));
     const isTold = !isName && isDeedIn(question, word, otherFormsOf(word), related);
     // "Tom's last name" asks for nothing but that.
     const isAttribute = new RegExp(`['’]s (?:\\p{L}+ )?${word}\\W*$|\\bwhat(?: is|['’]s) the ${word} of\\b`, 'iu').test(
@@ -353,9 +354,8 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
       isName,
       isOwnName: isName && (personId !== undefined || isKnown(word)),
       isTold,
-      isCut:
-        !isName && word.length >= MIN_CUT && /^\p{L}+$/u.test(word) && !isKnown(word) && !related.isWord(stemOf(word)),
-      isWord: related.isWord(stemOf(word)),
+      isCut: !isName && word.length >= MIN_CUT && /^\p{L}+$/u.test(word) && !isKnown(word) && !isWord,
+      isWord,
       personId,
       isDoer:
         personId !== undefined && new RegExp(`\\b(?:did|has|have|had)(?:n['’]t)? ${word} \\p{L}`, 'iu').test(question),

@@ -110,42 +110,35 @@ function wishOf({ intent, clock }: Search): Wish {
   };
 }
 
+/** How those in just these states stand. */
+const saidOf = (states: State[] = []) =>
+  SAID.find(([all]) => all.length === states.length && all.every((state) => states.includes(state)));
+
+const inRow = (...parts: (string | undefined)[]): string => parts.filter(Boolean).join(' ');
+const ofWhom = (name: string) => name && `of ${name === 'you' ? 'yours' : name}`;
+
 function headingFor(search: Search, { filter, when, isFinished }: Wish, count: number): string {
   const name = nameOf(search);
   const { kinds, states } = filter;
-  const [, one, many] =
-    SAID.find(([all]) => all.every((state) => states?.includes(state)) && all.length === states?.length) ?? [];
-  if (states && one) {
-    const whose = name ? ` of ${name === 'you' ? 'yours' : name}` : '';
-    return [`${count} ${nounFor(kinds, count)}${whose} ${count === 1 ? one : many}`, when].filter(Boolean).join(' ');
+  const [, one, many] = saidOf(states) ?? [];
+  if (one || (kinds && !isFinished)) {
+    return inRow(`${count}`, nounFor(kinds, count), ofWhom(name), count === 1 ? one : many, when);
   }
-  if (kinds && !isFinished) {
-    const whose = name ? ` ${name === 'you' ? 'of yours' : `of ${name}`}` : '';
-    return [`${count} ${nounFor(kinds, count)}${whose}`, when].filter(Boolean).join(' ');
-  }
-  if (!isFinished)
-    return [name ? (name === 'you' ? 'Your work' : `${name}’s work`) : 'The team’s work', when]
-      .filter(Boolean)
-      .join(' ');
-  return ['Finished', name && `by ${name}`, when].filter(Boolean).join(' ');
+  if (isFinished) return inRow('Finished', name && `by ${name}`, when);
+  return inRow(name === 'you' ? 'Your' : `${name || 'The team'}’s`, 'work', when);
 }
 
 function nothingFor(search: Search, { filter, when, isFinished }: Wish): string {
   const name = nameOf(search);
   const { kinds, states } = filter;
-  const [, one] =
-    SAID.find(([all]) => states && all.length === states.length && all.every((state) => states.includes(state))) ?? [];
-  if (one && states) {
-    const noun = kinds?.length === 1 ? `No ${NOUNS[kinds[0]!]}` : 'Nothing';
-    return [noun, name && `of ${name === 'you' ? 'yours' : name}`, one, when].filter(Boolean).join(' ');
-  }
-  if (kinds && !isFinished) {
-    return ['I found no', nounFor(kinds, 1), name && `of ${name === 'you' ? 'yours' : name}`, when]
-      .filter(Boolean)
-      .join(' ');
-  }
-  const what = name ? `that ${name} ${isFinished ? 'finished' : 'worked on'}` : 'that was finished';
-  return ['I found nothing', what, when].filter(Boolean).join(' ');
+  const [, one] = saidOf(states) ?? [];
+  if (one) return inRow(kinds?.length === 1 ? `No ${NOUNS[kinds[0]!]}` : 'Nothing', ofWhom(name), one, when);
+  if (kinds && !isFinished) return inRow('I found no', nounFor(kinds, 1), ofWhom(name), when);
+  return inRow(
+    'I found nothing',
+    name ? `that ${name} ${isFinished ? 'finished' : 'worked on'}` : 'that was finished',
+    when,
+  );
 }
 
 const LAST_BEFORE = 'The last before that';
