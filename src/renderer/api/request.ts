@@ -79,8 +79,16 @@ export class Refusal extends Error {
   }
 }
 
-/** Somebody else has saved what this would have replaced, for example. */
-export const isConflict = (failure: unknown): boolean => failure instanceof Refusal && failure.status === 409;
+/**
+ * For a save that fails because somebody else has saved meanwhile: once `reload` has brought that, the form follows, or
+ * asks what to keep.
+ */
+export const reloadAtConflict =
+  (reload: () => unknown) =>
+  (failure: unknown): never => {
+    if (failure instanceof Refusal && failure.status === 409) reload();
+    throw failure;
+  };
 
 /** How long an answer that has begun may take on a slow line. */
 const BODY_MS = 60_000;

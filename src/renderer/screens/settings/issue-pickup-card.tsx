@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react';
 import { fingerprintsOf } from '../../../common/fingerprint';
 import type { IssuePickupSettings } from '../../../common/issues';
 import { fetchIssueSettings, updateIssueSettings } from '../../api/issues';
-import { isConflict } from '../../api/request';
+import { reloadAtConflict } from '../../api/request';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { SettingsCard } from '../../kit/settings/settings-card';
@@ -46,12 +46,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
       ? fingerprintsOf(settings.data, Object.keys(wanted) as (keyof IssuePickupSettings)[])
       : undefined;
     void run(
-      () =>
-        updateIssueSettings({ ...wanted, orgId, editedFrom }).catch((failure) => {
-          // Another admin has saved: the form follows, or asks what to keep.
-          if (isConflict(failure)) void settings.reload();
-          throw failure;
-        }),
+      () => updateIssueSettings({ ...wanted, orgId, editedFrom }).catch(reloadAtConflict(settings.reload)),
       (answer) => {
         settings.update(() => answer);
         setTyped({ form, saved: answer });

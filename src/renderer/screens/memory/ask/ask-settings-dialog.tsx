@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { ASK_BOUNDS, type AskAuditRow, type AskSettings, type AskSettingsResponse } from '../../../../common/ask';
 import { fingerprintsOf } from '../../../../common/fingerprint';
 import { fetchAskAudit, fetchAskSettings, saveAskSettings } from '../../../api/ask';
-import { isConflict } from '../../../api/request';
+import { reloadAtConflict } from '../../../api/request';
 import { AgentMark } from '../../../kit/brand/agent-mark';
 import { Button } from '../../../kit/button';
 import { Chip } from '../../../kit/chip';
@@ -67,11 +67,9 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
   const save = () =>
     saving.run(async () => {
       const editedFrom = fingerprintsOf(response.settings, OPTIONS);
-      const saved = await saveAskSettings(orgId, { ...draft, editedFrom }).catch((failure) => {
-        // Another admin has saved: the draft follows, or asks what to keep.
-        if (isConflict(failure)) void fetchAskSettings(orgId).then(onSaved, () => {});
-        throw failure;
-      });
+      const saved = await saveAskSettings(orgId, { ...draft, editedFrom }).catch(
+        reloadAtConflict(() => fetchAskSettings(orgId).then(onSaved, () => {})),
+      );
       // Also when the dialog has been closed meanwhile.
       onSaved(saved);
       edited.saved(draft);

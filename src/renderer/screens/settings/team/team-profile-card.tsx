@@ -1,7 +1,7 @@
 import { type FormEvent, useMemo } from 'react';
 import { fingerprintsOf } from '../../../../common/fingerprint';
 import { updateOrg } from '../../../api/orgs';
-import { isConflict } from '../../../api/request';
+import { reloadAtConflict } from '../../../api/request';
 import { Button } from '../../../kit/button';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
@@ -23,12 +23,8 @@ export function TeamProfileCard({ org, canManage, action, setOrg, reload }: Team
     void action.run('profile', 'Failed to save', async () => {
       const allowedDomains = domains.split(/[\s,]+/).filter(Boolean);
       const editedFrom = fingerprintsOf(org, ['name', 'allowedDomains']);
-      const saved = await updateOrg(org.id, { name: name.trim(), allowedDomains, editedFrom }).catch((failure) => {
-        // Another admin has saved: the fields follow, or ask what to keep.
-        if (isConflict(failure)) void reload();
-        throw failure;
-      });
-      setOrg(saved);
+      const change = { name: name.trim(), allowedDomains, editedFrom };
+      setOrg(await updateOrg(org.id, change).catch(reloadAtConflict(reload)));
       draft.saved(draft.value);
       return 'Workspace settings saved';
     });
