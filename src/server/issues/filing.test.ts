@@ -168,12 +168,17 @@ test('/issue has the agent file one in its own repository; what a run makes is o
   expect((await member.call('GET', `/issues/orchestration?orgId=${orgId}`)).body).not.toContainEqual(batch);
 });
 
-test('/issue that is repeated after a failure asks for one issue, not for two', async () => {
+test('/issue that is repeated after a failure asks for one issue, not for two, and tells all else again', async () => {
   const { window, tell } = await roomWithAgent();
+  const before = await tell('/compact');
+  world.machine.say(before.run, { kind: 'session', sessionId: 's' });
+  before.end('Summed up.');
+  await vi.waitUntil(() => window.agents[0]!.status === 'idle' && window.chat().includes('Summed up.'));
   (await tell('/issue retry them')).fail('No connection');
   await vi.waitUntil(() => window.agents[0]!.status === 'error' && window.chat().join().includes('No connection'));
   const { run } = await tell('/issue retry them');
   expect(run.prompt.split('File one issue')).toHaveLength(2);
+  expect(run).toMatchObject({ sessionId: 's', prompt: expect.stringContaining('into artifacts/') });
 });
 
 test('while the switch is on, an agent starts a helper in a clone of its own, which can’t start one itself', async () => {

@@ -1,10 +1,10 @@
-import { withoutEscapes } from '../../common/markdown-escapes';
 import type { Database } from '../core/database';
 import { receiptOfRun } from '../memory/receipt';
-import { messageIn, messageRow } from '../runs/messages';
+import { messageRow } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
 import { hasAsked } from './ask-questions';
 import { detailsOf } from './prompt';
+import { isAsWritten } from './unheard';
 
 const ASSENT =
   /^(?:(?:yes|yep|yeah|ok|okay|sure|please|thanks|go|ahead|on|do|it|that|continue|proceed|try|again|sounds|looks|good)\b[\s,.!]*){1,8}$/i;
@@ -28,12 +28,11 @@ export function requestOf(db: Database, run: RunRow, stepsLeft = MAX_STEPS_BACK)
     const isOnRecord = receipt && receipt.run_kind === 'room' && !receipt.is_off_record;
     return isOnRecord ? requestOf(db, earlier, stepsLeft - 1) : undefined;
   };
-  const { messageId, planId } = detailsOf(run);
+  const { planId } = detailsOf(run);
   if (planId) return requestBehind(runById(db, messageRow(db, planId)?.run_id ?? ''));
 
   const { prompt } = run;
-  const written = messageIn(db, run.room_id, messageId ?? '')?.message.content;
-  if (written === undefined || (prompt !== written && prompt !== withoutEscapes(written))) return undefined;
+  if (!isAsWritten(db, run)) return undefined;
   const before = runBefore(db, run);
   if (ASSENT.test(prompt.trim())) return requestBehind(before) ?? prompt;
   return [before && hasAsked(db, before.id) && requestBehind(before), prompt].filter(Boolean).join('\n\n');

@@ -24,12 +24,15 @@ const hasAnswered = (db: Database, runId: string): boolean =>
     )
     .get(runId) !== undefined;
 
-/** A plan, and what people wrote themselves. A merge, or the order of a command, is given anew if it is still wanted. */
-function isAskedOnce(db: Database, run: RunRow): boolean {
-  const { messageId = '', planId } = JSON.parse(run.details ?? '{}');
-  const written = messageIn(db, run.room_id, messageId)?.message.content;
-  return planId !== undefined || (written !== undefined && [written, withoutEscapes(written)].includes(run.prompt));
+/** Whether the prompt is what somebody wrote. For a merge, or a command, this server writes one of its own. */
+export function isAsWritten(db: Database, { room_id, prompt, details }: RunRow): boolean {
+  const written = messageIn(db, room_id, JSON.parse(details ?? '{}').messageId ?? '')?.message.content;
+  return written !== undefined && [written, withoutEscapes(written)].includes(prompt);
 }
+
+/** The order of a merge or a command is given anew if it is still wanted. */
+const isAskedOnce = (db: Database, run: RunRow): boolean =>
+  JSON.parse(run.details ?? '{}').planId !== undefined || isAsWritten(db, run);
 
 /** A message that was stopped before its agent knew of it goes along with the next one. */
 export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: boolean): void {
@@ -41,7 +44,8 @@ export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: bo
   }
   const runs = isAskedOnce(db, run) ? [...listed(seat), run.id].slice(-MAX_RUNS) : listed(seat);
   updateSeat(db, seat.id, {
-    unheard_runs: runs.length > 0 ? JSON.stringify(runs) : null,
+    // Also an empty list says that something was unread: what its prompt told is told again.
+    unheard_runs: JSON.stringify(runs),
     // A conversation that has only begun may not be in the tool's store.
     ...(run.session_id === '' && { session_id: null }),
   });
