@@ -48,10 +48,12 @@ function scrollBack(scroller: HTMLElement, { top, link }: Place): () => void {
   return () => done.abort();
 }
 
-/** Whether somebody is back where they were before: by "Back" and "Forward", or by a link to the list they came from. */
+/** Whether somebody is back where they were before: by "Back" and "Forward", or by a way to the list they came from. */
 function hasReturned(from: Tab, to: Tab): boolean {
   const { history, index } = to;
-  if (history === from.history) return index !== from.index;
+  // A page that gives way to the one before it, as when its issue is deleted, leaves the history.
+  if (index < from.index) return true;
+  if (history === from.history) return index > from.index;
   return [history[index - 1], history[index - 2]].includes(tabHref(to));
 }
 
