@@ -3,12 +3,13 @@ import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { configFromEnv, configWarnings } from './core/config';
 import { AlreadyRunning, takeDataFolder } from './core/data-folder';
+import { isDiskFull } from './core/failure';
 import { reservePort } from './core/reserve-port';
 
 /** What whoever started the server can do about it. */
 function explain(error: unknown, folder: string): string {
   const { code, port, path } = error as NodeJS.ErrnoException & { port?: number };
-  if (code === 'ENOSPC' || code === 'SQLITE_FULL') return `The disk is full. Make room for ${folder} and start again.`;
+  if (isDiskFull(code)) return `The disk is full. Make room for ${folder} and start again.`;
   if (/^SQLITE_(CORRUPT|NOTADB)/.test(code ?? '')) {
     return `The server’s database is damaged. Put a backup in the place of ${folder} and start again.`;
   }

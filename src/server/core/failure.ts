@@ -11,13 +11,14 @@ export class Failure extends Error {
   }
 }
 
+/** A full quota is no better. */
+export const isDiskFull = (code: unknown): boolean => /^(?:ENOSPC|EDQUOT|SQLITE_FULL)$/.test(`${code}`);
+
 /** What people are told: a refusal's own sentence, and of the server's troubles only what they can do about them. */
 export function sentenceFor(error: unknown): string {
   if (error instanceof Failure) return error.message;
   const { code } = (error ?? {}) as { code?: unknown };
-  if (code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL') {
-    return 'The server’s disk is full. Tell whoever runs it.';
-  }
+  if (isDiskFull(code)) return 'The server’s disk is full. Tell whoever runs it.';
   // Many systems let nobody write to a disk that has had faults.
   if (/^(EROFS|EIO|SQLITE_(READONLY|IOERR))/.test(`${code}`)) {
     return 'The server can’t write to its disk. Tell whoever runs it.';
