@@ -138,7 +138,9 @@ export const nextJobTime = (db: Database, now: number) =>
 
 /** For a clock that was set back by so much. */
 export const bringBackJobs = (db: Database, ms: number) =>
-  db.prepare("UPDATE jobs SET not_before = not_before - ? WHERE ended_at IS NULL AND step = 'waiting'").run(ms);
+  db
+    .prepare('UPDATE jobs SET not_before = not_before - @ms, deadline_at = deadline_at - @ms WHERE ended_at IS NULL')
+    .run({ ms });
 
 export const openJobsOf = (db: Database, ownerId: string) =>
   db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE owner_id = ? AND ended_at IS NULL').all(ownerId);

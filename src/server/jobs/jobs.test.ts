@@ -139,6 +139,23 @@ test('the time limit stands still while the computer sleeps or the machine is aw
   expect(await job.end()).toMatchObject({ outcome: 'done' });
 });
 
+test('a clock that is a day ahead for a moment gives nobody a day more, and lets nobody wait for one', async () => {
+  const { ctx } = world.server;
+  const running = add();
+  const agent = await world.agentOf(running);
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.setSystemTime(Date.now() + 24 * 3_600_000);
+  jobQueue(ctx).look();
+  const waiting = add({ notBefore: Date.now() + 3_600_000 });
+  vi.useRealTimers();
+  jobQueue(ctx).look();
+  const minutesTo = (time: number) => Math.round((time - Date.now()) / 60_000);
+  expect(minutesTo(jobById(ctx.db, running.jobId)!.deadline_at!)).toBe(10);
+  expect(minutesTo(jobById(ctx.db, waiting.jobId)!.not_before)).toBe(60);
+  agent.end();
+  await running.end();
+});
+
 test('a job waits for its machine and its tool, says each reason once, and is lost when the machine quits', async () => {
   const { owner, home, server } = world;
   const spare = await playCheckouts(owner, 'spare', join(home.path, 'spare'));
