@@ -26,7 +26,7 @@ const {
   startNotifications,
   useNoticesSeen,
   useNotifications,
-  usePostsSeen,
+  usePostSeen,
 } = await import('./notifications');
 
 const notice = (id: string, more: Partial<UserNotification> = {}): UserNotification => ({
@@ -149,15 +149,14 @@ test('whoever looks at a page has read its notices, but for what waits for a dec
 });
 
 test('whoever sees a post has read that it mentions them', async () => {
-  const posts = [{ key: 'm1' }];
-  const feed = renderHook(() => usePostsSeen('r', posts));
+  const post = renderHook(() => usePostSeen('r', 'm1'));
   apiJson.mockResolvedValue({ items: [], unread: 0 });
   const mention = (id: string): Partial<UserNotification> => ({ roomId: 'r', href: `/room/r?message=${id}` });
   act(() => push(notice('elsewhere', mention('m2'))));
   expect(apiJson).not.toHaveBeenCalled();
   act(() => push(notice('seen', mention('m1'))));
   await vi.waitFor(() => expect(JSON.stringify(apiJson.mock.calls)).toContain('["seen"]'));
-  feed.unmount();
+  post.unmount();
 });
 
 test('a notice leads to its link, else to its room', () => {

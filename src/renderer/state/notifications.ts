@@ -15,7 +15,6 @@ export type NotificationsState = Inbox;
 
 const EMPTY: NotificationsState = { items: [], unread: 0 };
 const MAX_ITEMS = 50;
-const NO_POSTS: { key: string }[] = [];
 
 const store = createStore({ inbox: EMPTY, error: '' });
 
@@ -71,15 +70,9 @@ export function useNoticesSeen(href: string): void {
   useSeen(useCallback((item) => item.href === href && noticeTerms(item.kind).isReadOnPage, [href]));
 }
 
-/** Whoever sees a post of a room has read that it mentions them. */
-export function usePostsSeen(roomId: string, posts: readonly { key: string }[] = NO_POSTS): void {
-  const start = messageHref(roomId, '');
-  useSeen(
-    useCallback(
-      ({ href }) => href?.startsWith(start) === true && posts.some(({ key }) => href === start + key),
-      [start, posts],
-    ),
-  );
+/** Whoever sees a post of a room has read that it mentions them; without a key they see none. */
+export function usePostSeen(roomId: string, key: string | null): void {
+  useSeen(useCallback(({ href }) => key !== null && href === messageHref(roomId, key), [roomId, key]));
 }
 
 function receive(notice: UserNotification): void {

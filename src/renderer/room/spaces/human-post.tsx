@@ -6,6 +6,7 @@ import type { Mention } from '../../content/markdown/markdown-elements';
 import { AgentMark } from '../../kit/brand/agent-mark';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
+import { usePostSeen } from '../../state/notifications';
 import { AgentChip, AgentLogo } from './agent-marks';
 import { ACTION_BTN } from './post-action';
 import type { PostRow } from './post-rows';
@@ -16,6 +17,7 @@ import { ARDIX_ID, type HumanEntry, isArdixId } from './space-entry';
 import { useOpenDm } from './team-nav';
 import { ReplyButton, ThreadLink } from './thread-links';
 import { mentionsMe } from './unread';
+import { useShownSpace } from './use-space-controller';
 
 type Props = Pick<PostRow, 'replies' | 'continued' | 'inThread'> & { entry: HumanEntry };
 
@@ -24,6 +26,7 @@ export function SpaceHumanPost({ entry, replies, continued, inThread }: Props) {
   const { canDm, openDm } = useOpenDm();
   const { key, senderUserId, agentIds, content } = entry;
   const { name, avatarUrl } = avatarFor(senderUserId, entry.senderName);
+  const isForMe = mentionsMe(entry, myUserId);
   const face = <UserAvatar name={name} seed={senderUserId} avatarUrl={avatarUrl} size={36} />;
   const toDm = canDm(senderUserId) && { title: `Message ${name}`, onClick: () => openDm(senderUserId) };
   return (
@@ -31,7 +34,7 @@ export function SpaceHumanPost({ entry, replies, continued, inThread }: Props) {
       postKey={key}
       ts={entry.ts}
       continued={continued}
-      highlight={mentionsMe(entry, myUserId)}
+      highlight={isForMe}
       avatar={
         toDm ? (
           <button type="button" aria-label={toDm.title} {...toDm} className="flex rounded-full *:pointer-events-none">
@@ -52,6 +55,7 @@ export function SpaceHumanPost({ entry, replies, continued, inThread }: Props) {
       }
       toolbar={!inThread && agentIds.length === 0 && <ReplyButton rootKey={key} />}
     >
+      {isForMe && <SeenMention postKey={key} inThread={inThread} />}
       <HandoffRef entry={entry} />
       {agentIds.length > 0 && (
         <div className="mt-0.5 mb-1 flex flex-wrap gap-1.5">
@@ -65,6 +69,13 @@ export function SpaceHumanPost({ entry, replies, continued, inThread }: Props) {
       {!inThread && <ThreadLink rootKey={key} replies={replies} />}
     </PostShell>
   );
+}
+
+function SeenMention({ postKey, inThread }: { postKey: string; inThread?: boolean }) {
+  const { roomId } = useSpace();
+  const { isFeedCovered } = useShownSpace();
+  usePostSeen(roomId, inThread || !isFeedCovered ? postKey : null);
+  return null;
 }
 
 function HandoffRef({ entry: { handoff } }: { entry: HumanEntry }) {

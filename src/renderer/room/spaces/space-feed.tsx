@@ -1,7 +1,6 @@
 import { AtSign, Plus } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { Button } from '../../kit/button';
-import { usePostsSeen } from '../../state/notifications';
 import { useLinkedMessage } from '../context/linked-message';
 import { useIsViewer, useRoomContext, useRoomValue } from '../context/room-context';
 import { AgentAvatar } from './agent-marks';
@@ -39,12 +38,11 @@ function useOlderPosts(firstKey: string | undefined) {
 
 /** The posts of the shown space. */
 export function SpaceFeed() {
-  const { roomId, myUserId, jumpToPost } = useSpace();
-  const { spaceId, timeline, dividerTs, feed, isFeedCovered } = useShownSpace();
+  const { myUserId, jumpToPost } = useSpace();
+  const { spaceId, timeline, dividerTs, feed } = useShownSpace();
   const { main, threads } = timeline;
   const rows = useMemo(() => postRows(main, { threads, dividerTs, myUserId }), [main, threads, dividerTs, myUserId]);
   const older = useOlderPosts(main[0]?.key);
-  usePostsSeen(roomId, isFeedCovered ? undefined : main);
   const linked = useLinkedMessage();
   const isHere = [main, ...threads.values()].some((posts) => posts.some(({ key }) => key === linked?.id));
   useEffect(() => {

@@ -3,7 +3,6 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Checkbox } from '../../kit/checkbox';
 import { IconButton } from '../../kit/icon-button';
 import { useLayer } from '../../lib/layers';
-import { usePostsSeen } from '../../state/notifications';
 import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
 import { ARDIX_OPTION } from '../context/mentions';
@@ -17,7 +16,7 @@ import { useShownSpace } from './use-space-controller';
 
 /** The conversation under one post: beside the feed where there is room, else over it. Give each thread its own `key`. */
 export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
-  const { roomId, agentById, openThread } = useSpace();
+  const { agentById, openThread } = useSpace();
   const { timeline, mentionOptions, send, thread, composer, setFeedCovered } = useShownSpace();
   const options = useMemo(() => [ARDIX_OPTION, ...mentionOptions], [mentionOptions]);
   const panel = useRef<HTMLElement>(null);
@@ -40,7 +39,6 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
 
   const root = timeline.main.find(({ key }) => key === rootKey);
   const replies = timeline.threads.get(rootKey);
-  usePostsSeen(roomId, replies);
   const rows = useMemo(() => postRows(replies ?? [], { inThread: true }), [replies]);
   const agent = root?.kind === 'agent' ? agentById.get(root.agentId) : undefined;
   const isViewer = useIsViewer();
