@@ -8,6 +8,7 @@ const { giveUpRequests } = await import('./request-ids');
 const { setTokenGetter } = await import('./token');
 const { REQUEST_ID } = await import('../../common/request-id');
 const { fetchMachineDirs, fetchMachineRuns } = await import('./machines');
+const { fetchSwarm } = await import('./swarms');
 const { deleteOrg } = await import('./orgs');
 const { uploadRoomFile } = await import('./room-files');
 const { noteServer } = await import('../lib/no-answer');
@@ -83,8 +84,10 @@ describe('a refused request', () => {
     answers.mockRejectedValueOnce(new TypeError('Failed to fetch'));
     await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to fetch');
     // A proxy has cut it off.
-    answers.mockResolvedValueOnce(new Response('{"runs":['));
-    await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to fetch');
+    for (const ask of [fetchMachineRuns, fetchSwarm]) {
+      answers.mockResolvedValueOnce(new Response('{"runs":['));
+      await expect(ask('m1')).rejects.toThrow('Failed to fetch');
+    }
   });
 });
 

@@ -148,7 +148,7 @@ function asLost(error: unknown): never {
 }
 
 const readJson = (response: Response, request?: ApiRequest) =>
-  request?.read?.(response) ?? response.json().catch(asLost);
+  (request?.read?.(response) ?? response.json()).catch(asLost);
 
 /** The parsed answer; nothing for an answer without content. */
 export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {
