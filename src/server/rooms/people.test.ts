@@ -278,6 +278,26 @@ test('who was put out hears nothing more of what their agent does', async () => 
   }
 });
 
+test.each([
+  ['turns private', () => owner.call('PATCH', `/rooms/${roomId}/visibility`, { visibility: 'private' })],
+  ['loses them', (admin: TestPerson) => owner.call('DELETE', `/orgs/${team}/members/${admin.id}`)],
+])('what runs on the computer of an admin who had left ends when the session %s', async (_, lose) => {
+  const admin = await server.person(`Admin ${roomId}`);
+  const { code } = (await owner.call('POST', `/orgs/${team}/invites`, { role: 'admin' })).body.invite;
+  await admin.call('POST', `/orgs/invites/${code}/join`);
+  const machine = await playAgents(admin, `of-${roomId}`);
+  const seat = { ...NEW_AGENT, machineId: machine.id };
+  const agentId = (await admin.call('POST', `/rooms/${roomId}/agents`, seat)).body.id;
+  const [host, leaving] = await Promise.all([enter(owner, roomId), enter(admin, roomId)]);
+  leaving.socket.emit('leave-room');
+  await kicked(leaving, null);
+  const prompt = machine.nextPrompt();
+  host.socket.emit('plove-message', agentId, 'Work', null);
+  await prompt;
+  await lose(admin);
+  await vi.waitFor(() => expect([host.statuses[agentId], machine.aborts.length]).toEqual(['idle', 1]));
+});
+
 test('a review is asked of people, who look once', async () => {
   const [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
   await open(other);
