@@ -9,22 +9,24 @@ import { runEngine } from '../runs/engine';
 import { endControl } from './control';
 import { clearDemotion, demote } from './demotions';
 import { broadcastPeople, joinRoom, putOut } from './people';
-import { requireRoomRole, roomAccess, roomById, roomIdsIn, updateRoom } from './room';
+import { requireRoomRole, roomAccess, roomById, updateRoom } from './room';
 
 /** Without anybody to look at them, what was started in them would run on. */
 const endShells = (ctx: ServerContext, roomId: string, personId: string) =>
   afterCommit(ctx, () => shells(ctx).endOf(personId, roomId));
 
-/** What runs on somebody's own computer could go on reading the room for them after they have lost it. */
-function endLent(ctx: ServerContext, roomId: string): void {
+/** What runs on somebody's own computer could go on reading a room for them after they have lost it. */
+function endLent(ctx: ServerContext, place: { orgId: string } | { roomId: string }): void {
   const lent = ctx.db
-    .prepare<[string], { id: string; person_id: string }>(
-      `SELECT s.id, m.person_id FROM seats s JOIN machines m ON m.id = s.machine_id
-       WHERE s.room_id = ? AND s.status = 'running' AND m.org_id IS NULL AND m.hosted_agent IS NULL`,
+    .prepare<[typeof place], { id: string; room_id: string; person_id: string }>(
+      `SELECT s.id, s.room_id, m.person_id
+       FROM rooms r JOIN seats s ON s.room_id = r.id JOIN machines m ON m.id = s.machine_id
+       WHERE ${'orgId' in place ? 'r.org_id = @orgId' : 'r.id = @roomId'}
+         AND s.status = 'running' AND m.org_id IS NULL AND m.hosted_agent IS NULL`,
     )
-    .all(roomId);
-  for (const { id, person_id } of lent) {
-    if (!roomAccess(ctx.db, { id: person_id }, roomId)) runEngine(ctx).abort(roomId, id);
+    .all(place);
+  for (const { id, room_id, person_id } of lent) {
+    if (!roomAccess(ctx.db, { id: person_id }, room_id)) runEngine(ctx).abort(room_id, id);
   }
 }
 
@@ -35,7 +37,7 @@ function takeOut(ctx: ServerContext, roomId: string, personId: string, reason?: 
   endControl(ctx, roomId, personId);
   endShells(ctx, roomId, personId);
   if (!roomAccess(db, { id: personId }, roomId)) {
-    endLent(ctx, roomId);
+    endLent(ctx, { roomId });
     withdrawNotices(ctx, personId, { roomId });
     ctx.events.emit('room-lost', roomById(db, roomId)!.org_id, personId);
   }
@@ -107,7 +109,7 @@ export function setVisibility(ctx: ServerContext, person: Person, roomId: string
       .all(roomId, person.id);
     for (const { person_id } of uninvited) takeOut(ctx, roomId, person_id, 'This session is private now');
     // Who had left could have come back until now.
-    endLent(ctx, roomId);
+    endLent(ctx, { roomId });
     for (const id of peopleToldOf(db, { roomId })) {
       if (!roomAccess(db, { id }, roomId)) withdrawNotices(ctx, id, { roomId });
     }
@@ -137,5 +139,5 @@ export function leaveWorkspaceRooms(ctx: ServerContext, orgId: string, personId:
     takeOut(ctx, id, personId, 'You’re no longer in this workspace');
   }
   // Also in those that they had left before.
-  for (const id of roomIdsIn(db, orgId)) endLent(ctx, id);
+  endLent(ctx, { orgId });
 }
