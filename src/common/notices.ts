@@ -41,7 +41,7 @@ export type NoticeKind = keyof typeof KINDS;
 export const noticeTerms = (kind: string): NoticeTerms =>
   Object.hasOwn(KINDS, kind) ? KINDS[kind as NoticeKind] : USUAL;
 
-export const KINDS_READ_IN_ROOM = Object.keys(KINDS).filter((kind) => noticeTerms(kind).isReadInRoom);
+export const KINDS_READ_IN_ROOM = (Object.keys(KINDS) as NoticeKind[]).filter((kind) => noticeTerms(kind).isReadInRoom);
 
 /** What a notice is about: its address if that can be opened here, else its room. */
 export function notificationHref(

@@ -1,5 +1,5 @@
 import type { Inbox } from '../../common/api/notices';
-import { KINDS_READ_IN_ROOM } from '../../common/notices';
+import type { NoticeKind } from '../../common/notices';
 import type { UserNotification } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
@@ -79,14 +79,14 @@ export const markSubjectRead = (db: Database, subjectId: string, personId: strin
     .pluck()
     .all(Date.now(), subjectId, personId);
 
-/** Marks those of the person's notices read that looking at the room reads; answers whether there were any. */
-export const markRoomSeen = (db: Database, personId: string, roomId: string): boolean =>
+/** Marks the person's notices of these kinds about a room read; answers whether there were any. */
+export const markRoomRead = (db: Database, personId: string, roomId: string, kinds: NoticeKind[]): boolean =>
   db
     .prepare(
       `UPDATE notices SET read_at = ? WHERE person_id = ? AND room_id = ? AND read_at IS NULL
        AND kind IN (SELECT value FROM json_each(?))`,
     )
-    .run(Date.now(), personId, roomId, JSON.stringify(KINDS_READ_IN_ROOM)).changes > 0;
+    .run(Date.now(), personId, roomId, JSON.stringify(kinds)).changes > 0;
 
 export function deleteOldNotices(db: Database): void {
   db.prepare('DELETE FROM notices WHERE created_at < ?').run(Date.now() - MONTH);

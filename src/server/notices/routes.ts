@@ -1,7 +1,8 @@
 import { noticeEndpoints } from '../../common/api/notices';
+import { KINDS_READ_IN_ROOM } from '../../common/notices';
 import type { App, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
-import { inboxOf, markRead, markRoomSeen } from './notice';
+import { inboxOf, markRead, markRoomRead } from './notice';
 import { broadcastRead } from './notify';
 
 export function noticeRoutes(api: App, ctx: ServerContext): void {
@@ -14,7 +15,7 @@ export function noticeRoutes(api: App, ctx: ServerContext): void {
       return inboxOf(db, person.id);
     },
     'POST /notifications/read-runs': ({ person, body }) => {
-      if (markRoomSeen(db, person.id, body.roomId)) broadcastRead(ctx, [person.id]);
+      if (markRoomRead(db, person.id, body.roomId, KINDS_READ_IN_ROOM)) broadcastRead(ctx, [person.id]);
     },
   });
 }

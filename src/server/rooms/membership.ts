@@ -3,8 +3,8 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { afterCommit, transaction } from '../core/transaction';
 import { shells } from '../machines/shells';
-import { peopleToldOf } from '../notices/notice';
-import { withdrawNotices } from '../notices/notify';
+import { markRoomRead, peopleToldOf } from '../notices/notice';
+import { broadcastRead, withdrawNotices } from '../notices/notify';
 import { runEngine } from '../runs/engine';
 import { endControl } from './control';
 import { clearDemotion, demote } from './demotions';
@@ -83,6 +83,8 @@ export function changeRole(
     if (role === 'viewer') {
       demote(ctx.db, roomId, personId);
       endControl(ctx, roomId, personId);
+      // What waits there, others decide.
+      if (markRoomRead(ctx.db, personId, roomId, ['approval', 'question'])) broadcastRead(ctx, [personId]);
       if (!roomAccess(ctx.db, { id: personId }, roomId)?.canManage) endShells(ctx, roomId, personId);
     } else clearDemotion(ctx.db, roomId, personId);
     broadcastPeople(ctx, roomId);

@@ -298,6 +298,17 @@ test.each([
   await vi.waitFor(() => expect([host.statuses[agentId], machine.aborts.length]).toEqual(['idle', 1]));
 });
 
+test('who is made a viewer isn’t asked any more for what only others can answer', async () => {
+  await Promise.all([open(editor), open(other)]);
+  const title = `Asked in ${roomId}`;
+  notify(server.ctx, [editor.id, other.id], { kind: 'question', title, body: '', roomName: '', roomId });
+  await owner.call('PATCH', `/rooms/${roomId}/members/${editor.id}`, { role: 'viewer' });
+  const isUnread = async (person: TestPerson) =>
+    (await person.call<Inbox>('GET', '/notifications')).body.items.find((each) => each.title === title)!.readAt ===
+    null;
+  expect([await isUnread(editor), await isUnread(other)]).toEqual([false, true]);
+});
+
 test('a review is asked of people, who look once', async () => {
   const [host, member] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
   await open(other);
