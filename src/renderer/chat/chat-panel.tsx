@@ -63,9 +63,6 @@ const NO_AGENTS: RoomAgent[] = [];
 const NO_RECEIPTS: MemoryReceipt[] = [];
 const NO_REQUESTS: ToolApprovalRequest[] = [];
 
-/** A command, such as "/remember", leaves the agent's questions open. */
-const endsQuestions = (message: ChatMessage) => isForAgent(message) && !message.content.startsWith('/');
-
 /** `since` is when the agent came: what was changed in the room before doesn't concern its chat. */
 function shownMessages(messages: ChatMessage[], agentId?: string | null, since = 0): ChatMessage[] {
   const own = messages.filter((message) =>
@@ -195,10 +192,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
     [items, memoryReceipts, isBusy],
   );
   const place = useTranscriptPlace(props);
-  const lastAsked = useMemo(
-    () => new Map(shown.filter(endsQuestions).map(({ agentId, ts }) => [agentId, ts])),
-    [shown],
-  );
+  const lastAsked = useMemo(() => new Map(shown.filter(isForAgent).map(({ agentId, ts }) => [agentId, ts])), [shown]);
   const { pendingApprovals = NO_REQUESTS, filterAgentId } = props;
   const unplaced = useMemo(
     () => unplacedRequests(pendingApprovals, shown, filterAgentId),
