@@ -64,8 +64,6 @@ export interface Asked {
   isPast: boolean;
   /** It asks whether something is so, which nothing else tells. */
   isYesNo: boolean;
-  /** It asks how a thing is done. */
-  isHow: boolean;
   /** It asks why something isn't so, which a text may merely say again. */
   isNegated: boolean;
   /** It asks how things are by now. */

@@ -214,9 +214,8 @@ export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certain
   // A time beside the thing is seldom that of another.
   if (wanted === 'time') return coverage >= MOST ? 'sure' : 'probable';
   const isPlain = wanted === 'reason' || (wanted === undefined && !asksDoer && !isYesNo);
-  // Of one thing alone much may be told: "Which customer left us?" "What was wrong with it?" or its name asks for just that.
-  const mustBeSaid = ({ word, isLight, isAttribute, isTold }: Concept) =>
-    !isLight || isAttribute || word === 'wrong' || word === 'name' || (isTold && common < 2);
+  // Of one thing alone much may be told: "Which customer left us?"
+  const mustBeSaid = ({ isLight, isAttribute, isTold }: Concept) => !isLight || isAttribute || (isTold && common < 2);
   return isPlain && !unsaid.some(mustBeSaid) ? 'sure' : 'probable';
 }
 

@@ -309,9 +309,6 @@ function answers(
   return wanted === 'reason' && isWhole && (sentences.length > 1 || coverage > 0.75);
 }
 
-/** What somebody would like to do doesn't tell how it is done. */
-const WISHES = /\b(?:wants? to|would (?:like|rather|prefer)|wish(?:es)? (?:to|for)|asks? for)\b/i;
-
 /** The worth of words that are hardly alike. */
 const LEAST = 0.35;
 const MIN_QUOTED = 12;
@@ -443,7 +440,6 @@ export function evidenceIn(asked: Asked, found: Found): Evidence[] {
       (isReply ? 0.15 : 0) +
       (passage.onlyAsks ? -0.5 : passage.isRequest ? -0.25 : 0) +
       (passage.isUndone ? -0.3 : 0) +
-      (asked.isHow && WISHES.test(passage.text) ? -0.2 : 0) +
       (found.isLearned ? -0.08 : 0) +
       (found.isByAgent ? (wanted === 'reason' ? -0.1 : -0.04) : 0);
     // Of somebody's many words, those are meant that hold what else is asked.

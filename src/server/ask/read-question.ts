@@ -448,7 +448,6 @@ export async function conceptsOf(search: Search, typed: string): Promise<Asked> 
     asksDoer: intent.asksDoer === true || WHAT_DOES_IT.test(question),
     isPast: /\bwhen (?:did|was|were|has|have)\b/i.test(question),
     isYesNo: YES_NO.test(question),
-    isHow: /\bhow (?:do|can|could|does|to|should)\b/i.test(question),
     isNegated: /n['’]t\b/i.test(question),
     time: intent.time?.toLowerCase(),
     measure,
