@@ -109,9 +109,10 @@ async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: st
     const { has_changes: isKnown, head_before: before } = jobById(db, job.id)!;
     if (pushed.leftOut && !isKnown) emitJobEvent(ctx, job, { kind: 'left_out', text: pushed.leftOut });
     if (pushed.hasWork) updatePlace(db, place.id, { has_work: 1 });
-    // The agent may have pushed by itself, or this server before a restart. What the folder lacked is somebody else's.
-    const wasHere = commits[0] !== undefined && pushed.sha.startsWith(commits[0].sha);
-    const isNews = pushed.isNew || (wasHere && pushed.sha !== before);
+    // The agent may have pushed by itself, or this server before a restart. Where the folder stood
+    // still, it was somebody else.
+    const hasMoved = commits[0] !== undefined && !before?.startsWith(commits[0].sha);
+    const isNews = pushed.isNew || (hasMoved && pushed.sha !== before);
     if (isKnown || !pushed.hasWork || !isNews) return;
     updateJob(db, job.id, { has_changes: 1 });
     // What waits at other places doesn't know of this.

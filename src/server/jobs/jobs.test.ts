@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
+import { commitFiles, runGit } from '../../main/worker/testing/git-fixture';
 import { judgeUnattendedCall } from '../approvals/unattended';
 import { runPatience } from '../runs/watch-runs';
 import { cutOffGithub, type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
@@ -234,6 +235,18 @@ test('a clone or a push that fails says why in one sentence', async () => {
   agent.write('b.txt', 'b\n');
   agent.end();
   expect((await job.end()).error).toMatch(/^Nothing was pushed: work has commits on GitHub .*\.$/);
+});
+
+test('what an agent has pushed by itself counts as its work, also when a colleague has pushed since', async () => {
+  const { github } = world;
+  const repository = world.repository();
+  const job = add({}, repository);
+  const { run, end } = await world.agentOf(job);
+  commitFiles(run.repoPath, 'Mine', { 'b.txt': 'b\n' });
+  runGit(run.repoPath, 'push', '-q', 'origin', 'HEAD:work');
+  github.commitFiles(repository, 'work', { 'theirs.txt': 'by a colleague\n' });
+  end();
+  expect(await job.end()).toMatchObject({ outcome: 'done', hasChanges: true });
 });
 
 test('work whose machine can’t reach GitHub waits for as long as that lasts, in nobody’s way, and is paid for once', async () => {
