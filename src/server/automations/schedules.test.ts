@@ -71,8 +71,16 @@ test('a time has one run, also when the clock is set back, and none while the la
 
 test('a clock that is a day ahead for a moment puts nothing off', async () => {
   const hourly = await world.create(schedule('skip', 'FREQ=HOURLY'));
+  const unreadable = await world.create(schedule('skip', 'FREQ=HOURLY;BYMINUTE=30'));
   const byHand = await world.create({ triggers: [{ kind: 'manual', enabled: true }] });
   await world.pass(DAY_MS + 3 * MINUTE_MS);
+  // Such as one with a time zone that an update no longer knows.
+  world.server.ctx.db
+    .prepare(
+      "UPDATE automation_triggers SET settings = json_set(settings, '$.timezone', 'No/Where') WHERE automation_id = ?",
+    )
+    .run(unreadable.id);
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
   await world.unplug();
   const run = await world.run(byHand);
   await world.setTime(midnight + MINUTE_MS);
@@ -80,6 +88,7 @@ test('a clock that is a day ahead for a moment puts nothing off', async () => {
   await world.until(run, 'completed');
   await world.pass(HOUR_MS);
   expect(hoursOf(hourly)).toEqual([1]);
+  expect((await world.read(unreadable)).triggers[0]!.enabled).toBe(false);
 });
 
 test('the choice for missed times also holds where only the machine was away', async () => {

@@ -232,40 +232,15 @@ export function notifyOfWaitingRuns(ctx: ServerContext): void {
   }
 }
 
-/** After the clock was set back, each schedule's next time is the first from now on. One that had its run gets no other. */
-export async function bringBackSchedules(ctx: ServerContext): Promise<void> {
+/** One that can't be read any more is switched off, and holds up none of the others. */
+async function withEach(ctx: ServerContext, ids: string[], work: (id: string, pace: Pace) => unknown): Promise<void> {
   const { db } = ctx;
-  const planned = db
-    .prepare<[], string>('SELECT id FROM automation_triggers WHERE next_run_at IS NOT NULL')
-    .pluck()
-    .all();
-  if (planned.length === 0) return;
+  if (ids.length === 0) return;
   await loadRecurrence();
   const pace = pacer();
-  for (const id of planned) {
-    const trigger = triggerById(db, id);
-    if (!trigger?.next_run_at) continue;
-    const now = Date.now();
-    const anchor_at = Math.min(trigger.anchor_at, now);
-    const next_run_at = timesSince(settingsOf<ScheduleSettings>(trigger), anchor_at)(now);
-    if (next_run_at !== null && next_run_at < trigger.next_run_at) updateTrigger(db, id, { anchor_at, next_run_at });
-    await pace();
-  }
-}
-
-export async function fireDueSchedules(ctx: ServerContext): Promise<void> {
-  const { db } = ctx;
-  const due = db
-    .prepare<[number], Pick<TriggerRow, 'id'>>(
-      'SELECT id FROM automation_triggers WHERE next_run_at <= ? ORDER BY next_run_at',
-    )
-    .all(Date.now());
-  if (due.length === 0) return;
-  await loadRecurrence();
-  const pace = pacer();
-  for (const { id } of due) {
+  for (const id of ids) {
     try {
-      await fire(ctx, id, pace);
+      await work(id, pace);
     } catch (error) {
       if (!db.open || isStoreDown(error)) throw error;
       reportFault(ctx, error);
@@ -273,4 +248,30 @@ export async function fireDueSchedules(ctx: ServerContext): Promise<void> {
       noteTrouble(ctx, id, 'A schedule can’t be read any more, so it was switched off.');
     }
   }
+}
+
+/** After the clock was set back, each schedule's next time is the first from now on. One that had its run gets no other. */
+export async function bringBackSchedules(ctx: ServerContext): Promise<void> {
+  const { db } = ctx;
+  const planned = db
+    .prepare<[], string>('SELECT id FROM automation_triggers WHERE next_run_at IS NOT NULL')
+    .pluck()
+    .all();
+  await withEach(ctx, planned, (id, pace) => {
+    const trigger = triggerById(db, id);
+    if (!trigger?.next_run_at) return;
+    const now = Date.now();
+    const anchor_at = Math.min(trigger.anchor_at, now);
+    const next_run_at = timesSince(settingsOf<ScheduleSettings>(trigger), anchor_at)(now);
+    if (next_run_at !== null && next_run_at < trigger.next_run_at) updateTrigger(db, id, { anchor_at, next_run_at });
+    return pace();
+  });
+}
+
+export async function fireDueSchedules(ctx: ServerContext): Promise<void> {
+  const due = ctx.db
+    .prepare<[number], string>('SELECT id FROM automation_triggers WHERE next_run_at <= ? ORDER BY next_run_at')
+    .pluck()
+    .all(Date.now());
+  await withEach(ctx, due, (id, pace) => fire(ctx, id, pace));
 }
