@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { WorkerGitAction } from '../../../common/worker';
@@ -312,6 +312,34 @@ describe('with a remote', () => {
       await act(repo, { action: 'abort' });
       expect(status(repo)).toBe('');
     }
+  });
+
+  it('loses nothing unasked that was selected while a merge or a rebase waited', async () => {
+    runGit(repo, 'checkout', '-q', '-b', 'side');
+    commitFiles(repo, 'Side', { 'a.txt': 'side\n', 'side.txt': 'side\n' });
+    runGit(repo, 'checkout', '-q', '-b', 'mine', 'HEAD~1');
+    commitFiles(repo, 'Mine', { 'a.txt': 'mine\n' });
+    const work = { 'old.txt': 'meanwhile\n', 'lib/new.txt': 'new\n' };
+    const select = async () => {
+      writeFiles(repo, work);
+      await act(repo, { action: 'stage', paths: Object.keys(work) });
+    };
+
+    expect(() => runGit(repo, 'merge', 'side')).toThrow();
+    await select();
+    writeFiles(repo, { 'side.txt': 'more\n' });
+    await expect(act(repo, { action: 'abort' })).rejects.toThrow('“side.txt” was edited since the merge stopped');
+    await act(repo, { action: 'discard', path: 'side.txt' });
+    await act(repo, { action: 'abort' });
+    expect(status(repo)).toBe(' M old.txt\n?? lib/');
+
+    runGit(repo, 'checkout', '--', 'old.txt');
+    rmSync(join(repo, 'lib'), { recursive: true });
+    expect(() => runGit(repo, 'rebase', 'side')).toThrow();
+    writeFiles(repo, { 'a.txt': 'both\n', 'lib/new.txt': 'new\n' });
+    await act(repo, { action: 'stage', paths: ['a.txt', 'lib/new.txt'] });
+    await expect(act(repo, { action: 'abort' })).rejects.toThrow('“lib/new.txt” was edited since the rebase stopped');
+    expect(read(repo, 'lib/new.txt')).toBe('new\n');
   });
 
   it('keeps the token, and out of sight', async () => {

@@ -9,7 +9,14 @@ import { requireConfirmation } from './confirmation';
 import { discard } from './discard';
 import { assertFolder, excluded, gitChecked, gitSoFar, literal, maskCredentials, TO_ITS_END, WITH_HOOK } from './git';
 import { assertCommitMessage, assertGitPaths, assertGitSha } from './git-input';
-import { editedSinceStop, mergeInProgress, rebaseInProgress, unchosenPaths, unresolvedPaths } from './git-progress';
+import {
+  editedSinceStop,
+  mergeInProgress,
+  rebaseInProgress,
+  stagedBeside,
+  unchosenPaths,
+  unresolvedPaths,
+} from './git-progress';
 import { MAX_GIT_DIFF_CHARS, PATCH } from './git-snapshot';
 import {
   conflictPaths,
@@ -155,8 +162,16 @@ async function abort(folder: string, confirmed: string[]): Promise<void> {
     if (hidden) requireConfirmation(warning, confirmed);
     await gitChecked(folder, ['rebase', '--abort'], TO_ITS_END);
   } else if (await mergeInProgress(folder)) {
-    // Spares what was edited beside the merge.
-    await gitChecked(folder, ['merge', '--abort'], TO_ITS_END);
+    // Spares what was edited beside the merge, unless it is staged.
+    const staged = (await stagedBeside(folder)).map((path) => `:(top,literal)${path}`);
+    for (let at = 0; at < staged.length; at += 500) {
+      await gitChecked(folder, ['reset', '-q', '--', ...staged.slice(at, at + 500)], TO_ITS_END);
+    }
+    await gitChecked(folder, ['merge', '--abort'], TO_ITS_END).catch((error: Error) => {
+      const [, edited] = /Entry '(.+)' not uptodate/.exec(error.message) ?? [];
+      if (!edited) throw error;
+      throw new Error(`“${edited}” was edited since the merge stopped. Discard that first, or finish the merge.`);
+    });
   } else throw new Error('No rebase or merge in progress');
 }
 

@@ -28,7 +28,27 @@ export async function editedSinceStop(folder: string): Promise<string | undefine
   const inConflict = new Set(conflictPaths(changes));
   const isEdited = ({ status, staged, path, submodule }: GitFileChange) =>
     status !== '??' && !submodule && !inConflict.has(path) && (!staged || status.length > 1);
-  return changes.find(isEdited)?.path;
+  return changes.find(isEdited)?.path ?? (await stagedBeside(folder))[0];
+}
+
+/**
+ * The files that a person has staged since a merge or a rebase stopped, and that it doesn't touch, named from the
+ * repository's top. Aborting takes everything that is staged for its own.
+ */
+export async function stagedBeside(folder: string): Promise<string[]> {
+  // What git had put together when it stopped. Older versions keep no record of it.
+  if ((await gitIfAny(folder, ['rev-parse', '-q', '--verify', 'AUTO_MERGE'])) === '') return [];
+  const namesIn = async (...range: string[]) => {
+    const options = ['--name-only', '--no-renames', '--no-relative', '-z'];
+    return (await queryGit(folder, ['diff', ...options, ...range, '--'], ALL_NAMES)).split('\0').filter(Boolean);
+  };
+  const [staged, ...touched] = await Promise.all([
+    namesIn('--cached', 'AUTO_MERGE'),
+    namesIn('HEAD', 'AUTO_MERGE'),
+    mergeInProgress(folder).then((isMerge) => (isMerge ? namesIn('HEAD...MERGE_HEAD') : [])),
+  ]);
+  const others = new Set(touched.flat());
+  return staged.filter((path) => !others.has(path));
 }
 
 /** The files in conflict in which git's marks still stand. Staging one calls its conflict resolved all the same. */
