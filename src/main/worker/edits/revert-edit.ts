@@ -8,6 +8,11 @@ import { textOf } from './text-lines';
 /** One after the other, so that two of one file don't lose each other's result. */
 let last: Promise<unknown> = Promise.resolve();
 
+/** The latest edits that were taken back: what their files held before them tells in which order deleted lines belong. */
+const takenBack: { place: string; before: Buffer }[] = [];
+const MOST_KNOWN = 20;
+const MAX_KNOWN_BYTES = 500_000;
+
 /**
  * Takes one edit back and leaves everything else in the file as it is. When that can't be done, nothing changes, and it
  * throws a sentence that names the file.
@@ -43,20 +48,28 @@ async function revertNow({ path, movedTo, before, after, mode, ...edit }: Stored
     if (!now.equals(after)) throw new Error(`${name} was changed after this edit had made it, so it stays.`);
     return rm(place);
   }
-  const reverted = withoutEdit(before, after, now);
+  const earlier = takenBack.filter((edit) => edit.place === place).map((edit) => edit.before);
+  const reverted = withoutEdit(before, after, now, earlier);
   if (!reverted) throw new Error(`What this edit wrote in ${name} was changed since, so it stays as it is.`);
-  if (!movedTo) return overwrite(place, now, reverted, name);
-  await create(path, reverted, edit.name, (await lstat(place)).mode);
-  await rm(place);
+  if (movedTo) {
+    await create(path, reverted, edit.name, (await lstat(place)).mode);
+    await rm(place);
+  } else await overwrite(place, now, reverted, name);
+  if (before.length <= MAX_KNOWN_BYTES) takenBack.push({ place: path, before });
+  if (takenBack.length > MOST_KNOWN) takenBack.shift();
 }
 
-function withoutEdit(...versions: [before: Buffer, after: Buffer, now: Buffer]): Buffer | null {
-  const [before, after, now] = versions;
+function withoutEdit(before: Buffer, after: Buffer, now: Buffer, earlier: Buffer[]): Buffer | null {
   if (now.equals(after)) return before;
-  const texts = versions.map(textOf);
+  const texts = [before, after, now].map(textOf);
   const { encoding } = texts[2]!;
   if (texts.some((text) => text.encoding !== encoding)) return null;
-  const reverted = takeBack(texts[0]!.text, texts[1]!.text, texts[2]!.text);
+  const reverted = takeBack(
+    texts[0]!.text,
+    texts[1]!.text,
+    texts[2]!.text,
+    earlier.map((bytes) => textOf(bytes).text),
+  );
   return reverted === null ? null : Buffer.from(reverted, encoding);
 }
 

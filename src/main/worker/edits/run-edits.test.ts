@@ -134,6 +134,21 @@ test('edits of one file are taken back one by one, in any order, by another work
   expect(read('notes.md')).toBeNull();
 });
 
+test('lines that were deleted one by one come back in their order, whichever is first', async () => {
+  for (const order of [
+    [0, 1, 2],
+    [0, 2, 1],
+    [2, 1, 0],
+  ]) {
+    writeFiles(folder, { 'notes.md': 'top\none\ntwo\nthree\nend\n' });
+    const { edits, work, revert } = startWorker();
+    await work(['one\n', 'two\n', 'three\n'].map((from) => ({ path: 'notes.md', from, to: '' })));
+    writeFiles(folder, { 'notes.md': 'mine\ntop\nend\n' });
+    for (const index of order) expect(await revert(edits[index]!)).toBeUndefined();
+    expect(read('notes.md')).toBe('mine\ntop\none\ntwo\nthree\nend\n');
+  }
+});
+
 test('an edit whose copy is gone says so, and one that the server can’t name too', async () => {
   writeFiles(folder, { 'notes.md': NOTES });
   const { edits, work, revert } = startWorker();

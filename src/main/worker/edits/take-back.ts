@@ -10,14 +10,17 @@ interface Replacement {
 
 /** With how many lines around them the lines of an edit are looked for where somebody has moved them. */
 const CONTEXT_TRIES = [3, 2, 1, 0];
+/** Among how many lines the place of deleted ones is looked for. */
+const MOST_IN_GAP = 50;
 
 const isBlank = (line: string) => line.trim() === '';
 
 /**
  * Takes the change from `before` to `after` out of `now`: finds its own lines there, wherever they have moved to, and
  * puts the old ones in their place. What others wrote stays. Null where the edit's own lines were changed since.
+ * `earlier` are versions of the text that know in which order lines stood that came back one edit after the other.
  */
-export function takeBack(before: string, after: string, now: string): string | null {
+export function takeBack(before: string, after: string, now: string, earlier: string[] = []): string | null {
   if (now === after) return before;
   if ([before, after, now].some(isBinary)) return null;
   const old = linesOf(before);
@@ -30,9 +33,10 @@ export function takeBack(before: string, after: string, now: string): string | n
   const endNow = usualEnd(now) ?? end;
   const hasOtherEnds = endNow !== end && mostHaveOtherEnds(own, current, placed.places);
 
+  const known = earlier.map((text) => linesOf(text).map(bareLine));
   const replacements: Replacement[] = [];
   for (const edit of edits) {
-    const found = edit.newFrom === edit.newTo ? findGap(placed, edit, old) : findLines(placed, edit);
+    const found = edit.newFrom === edit.newTo ? findGap(placed, edit, old, known) : findLines(placed, edit);
     if (!found) return null;
     const lines = old.slice(edit.from, edit.to);
     const inPlace = hasOtherEnds ? lines.map((line) => line.replace(/\r?\n$/, endNow)) : lines;
@@ -163,7 +167,12 @@ function findAll(lines: string[], wanted: string[]): number[] {
 }
 
 /** Where the lines stood that an edit only took out: between its neighbours, or beside the one that is left. */
-function findGap({ own, current, since, places }: Placed, edit: LineChange, old: string[]): Range[] | null {
+function findGap(
+  { own, current, since, places }: Placed,
+  edit: LineChange,
+  old: string[],
+  known: string[][],
+): Range[] | null {
   const line = edit.newFrom;
   const above = line === 0 ? 0 : places[line - 1]! + 1;
   const below = line === own.length ? current.length : places[line]!;
@@ -180,7 +189,29 @@ function findGap({ own, current, since, places }: Placed, edit: LineChange, old:
   const beside = since.find(({ from, to }) => from <= line && line <= to);
   const wanted = old.slice(edit.from, edit.to).map(bareLine);
   if (beside && findAll(current.slice(beside.newFrom, beside.newTo), wanted).length > 0) return null;
-  return [{ from: at, to: at }];
+  const place = beside ? placeInOrder(current, wanted, [at, beside.newFrom, beside.newTo], known) : at;
+  return [{ from: place, to: place }];
+}
+
+/** Others' lines stand in the gap. Those that came back from another edit know their order, and the rest may stay below. */
+function placeInOrder(
+  current: string[],
+  wanted: string[],
+  [at, first, last]: [at: number, first: number, last: number],
+  known: string[][],
+): number {
+  if (known.length === 0 || last - first > MOST_IN_GAP) return at;
+  const distanceAt = (place: number) => {
+    const text = current.toSpliced(place, 0, ...wanted);
+    const changes = known.flatMap((lines) => diffLines(lines, text));
+    return changes.reduce((sum, { from, to, newFrom, newTo }) => sum + to - from + newTo - newFrom, 0);
+  };
+  let best = { place: at, distance: distanceAt(at) };
+  for (let place = first; place <= last; place++) {
+    const distance = distanceAt(place);
+    if (distance < best.distance) best = { place, distance };
+  }
+  return best.place;
 }
 
 function replaceLines(
