@@ -179,10 +179,13 @@ test('a table of 2,000 rows is searched, copied and printed whole, and its colum
   expect([lines[0], lines.at(-1)]).toEqual(['Before', 'After']);
 
   await page.evaluate(
-    `addEventListener('beforeprint', () => (window.printed = document.querySelector('table').innerText))`,
+    `addEventListener('beforeprint', () => (window.printed = document.querySelector('table').innerHTML))`,
   );
   await page.pdf();
-  expect((await page.evaluate<string>('window.printed')).match(/code \d+/g)).toHaveLength(2000);
+  const printed = await page.evaluate<string>('window.printed');
+  expect(printed.match(/code \d+/g)).toHaveLength(2000);
+  // All of them, unless the computer is very busy.
+  expect(printed.match(/<a /g)!.length).toBeGreaterThan(500);
   await expect.poll(() => page.locator('tr').count()).toBeLessThan(200);
 });
 

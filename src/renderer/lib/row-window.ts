@@ -8,6 +8,8 @@ const DRAWN_AT_ONCE = 2;
 /** What a frame can spare for drawing rows. */
 const BUDGET_MS = 4;
 const GIVEN_UP_AT_ONCE = 16;
+/** Rows between two looks at the time where all are drawn. */
+const DRAWN_OF_ALL = 20;
 
 interface RowWindowLimits {
   /** How far beyond the view rows are drawn, in pixels, once they are needed within half of it. */
@@ -45,6 +47,8 @@ export interface RowWindow<Row extends KeyedRow> {
   drawSoon: () => void;
   /** Draws these rows at once. */
   draw: (keys: string[]) => void;
+  /** Draws all rows, from the first one on, as far as so many milliseconds allow, until the answer is called. */
+  drawAll: (time: number) => () => void;
   /** A person has done something in this row: it stays, with whatever was typed or opened there. */
   keep: (key?: string) => void;
 }
@@ -126,6 +130,17 @@ export function useRowWindow<Row extends KeyedRow>(
     [list],
   );
 
+  const drawAll = useCallback((time: number) => {
+    const { places, parts } = latest.current;
+    const before = new Set(parts.flatMap(({ row }) => row?.key ?? []));
+    const start = performance.now();
+    for (let next = 0; next < places.rows.length && performance.now() - start < time; next += DRAWN_OF_ALL) {
+      const keys = places.rows.slice(next, next + DRAWN_OF_ALL).map(({ key }) => key);
+      flushSync(() => setDrawn((drawn) => new Set([...drawn, ...keys])));
+    }
+    return () => setDrawn(before);
+  }, []);
+
   const giveUpFarRows = useCallback(() => {
     const { parts } = latest.current;
     if (parts.length <= limits.keptRows || !document.getSelection()?.isCollapsed) return;
@@ -169,5 +184,5 @@ export function useRowWindow<Row extends KeyedRow>(
   useLayoutEffect(() => () => cancelAnimationFrame(frame.current), []);
 
   const keep = useCallback((key?: string) => void (key && kept.add(key)), [kept]);
-  return { places, parts, drawVisible, looks, drawSoon, draw, keep };
+  return { places, parts, drawVisible, looks, drawSoon, draw, drawAll, keep };
 }

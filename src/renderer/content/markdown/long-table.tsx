@@ -124,6 +124,9 @@ const AHEAD = 100;
 /** The browser lays out and paints all drawn rows of a table with each that is added. */
 const LIMITS = { margin: 600, keptRows: 30, lastRows: 100 };
 
+/** So long a window stands still at most to draw a table for paper. Of the rows beyond that only the words are printed. */
+const PRINT_MS = 10_000;
+
 /** A table of any length, whose rows are drawn when the reader comes near them. */
 export const LongTableView = ({ table }: { table: LongTable }) =>
   useContext(WordsOnlyContext) ? <TableWords table={table} /> : <ScrolledTable table={table} />;
@@ -145,7 +148,7 @@ const ScrolledTable = memo(function ScrolledTable({ table }: { table: LongTable 
     }),
     [],
   );
-  const { places, parts, looks, drawVisible, drawSoon, draw, keep } = useRowWindow(
+  const { places, parts, looks, drawVisible, drawSoon, draw, drawAll, keep } = useRowWindow(
     rows,
     heightOf,
     view,
@@ -159,9 +162,15 @@ const ScrolledTable = memo(function ScrolledTable({ table }: { table: LongTable 
     latest.current = parts;
   }, [parts]);
   const onCopy = useEffectEvent(() => showForCopy(element.current!, parts, rows));
-  const onPrint = useEffectEvent(() =>
-    window.addEventListener('afterprint', showWords(element.current!, parts, rows), { once: true }),
-  );
+  const onPrint = useEffectEvent(() => {
+    const giveUpRows = drawAll(PRINT_MS);
+    const removeWords = showWords(element.current!, latest.current, rows);
+    const onPrinted = () => {
+      removeWords();
+      giveUpRows();
+    };
+    window.addEventListener('afterprint', onPrinted, { once: true });
+  });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the table
   useLayoutEffect(() => drawVisible(AHEAD), [places, looks, drawVisible]);
