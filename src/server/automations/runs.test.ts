@@ -531,9 +531,17 @@ test('what the instructions name is there, with the team’s memory, and later r
 
   const { trackingDoc } = await world.read(automation, member);
   expect(trackingDoc).toMatchObject({ title: 'Triage log', version: 1 });
-  expect((await world.agentOf(await world.run(automation))).run.prompt).toContain(trackingDoc!.id);
+  let latest = trackingDoc!.id;
+  for (const title of ['Week 2', 'Week 3']) {
+    const nextId = await world.run(automation);
+    const next = await world.agentOf(nextId);
+    for (const id of [trackingDoc!.id, latest]) expect(next.run.prompt).toContain(id);
+    latest = /doc_\w+/.exec(await next.call('plove_create_doc', { title, content: 'More' }))![0];
+    next.end();
+    await world.until(nextId, 'completed');
+  }
   const { body } = await owner.call('GET', `/orgs/${orgId}/entitlements`);
-  expect(body.usage).toMatchObject({ automations: 1, automationRunsLastDay: 2 });
+  expect(body.usage).toMatchObject({ automations: 1, automationRunsLastDay: 3 });
 });
 
 test('an agent in a room creates an automation, paused, on its own tool and machine', async () => {
@@ -554,4 +562,9 @@ test('an agent in a room creates an automation, paused, on its own tool and mach
     executorMachineId: 'laptop',
   });
   expect(await world.notices(world.owner)).toMatchObject([{ kind: 'automation_created' }]);
+
+  // The agent knew no time zone; whoever resumes it sends theirs along.
+  const resumed = { enabled: true, timezone: 'Asia/Tokyo' };
+  await world.owner.call('PATCH', `/automations/${automation.id}`, resumed);
+  expect((await world.agentOf(await world.run(automation))).run.prompt).toContain('(Asia/Tokyo)');
 });

@@ -247,6 +247,8 @@ export function changeAutomation(
 ) {
   transaction(ctx, () => {
     changeSettings(ctx, person, automation, patch);
+    // One that an agent made has none until a person resumes it.
+    if (!automation.timezone) noteTimeZone(ctx.db, automation.id, patch);
     if (patch.enabled !== undefined) setEnabled(ctx, person, automation.id, patch.enabled);
   });
 }
