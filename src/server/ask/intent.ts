@@ -175,7 +175,7 @@ function intentIn(question: string, { clock = clockIn(), names }: Asked): Intent
   const nameless = people?.isDoer && names ? withoutNames(question, names) : question;
   const isPlan = PLAN.test(question);
   const timeless = time ? nameless.replace(time, ' ') : nameless;
-  const otherTime = time ? undefined : unknownTimeIn(question);
+  const otherTime = time ? undefined : unknownTimeIn(question, clock);
   const ofOtherTime = otherTime ? askedRecords(nameless.replace(otherTime, ' ')) : undefined;
   // What is open doesn't depend on it.
   const isOver = !ofOtherTime?.states || ofOtherTime.states[0] === 'done' || ofOtherTime.states[0] === 'failed';

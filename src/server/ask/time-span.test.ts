@@ -20,6 +20,8 @@ test.each([
   ['What did we do before Christmas?', 'before 24 December 2026'],
   ['What has Eva been up to this week?', 'from 10 May 2027 to 16 May 2027'],
   ['What was finished up to 3 May?', 'before 4 May 2027'],
+  ['What was done on 29 February?', 'on Thursday, 29 February 2024'],
+  ['What was done on the 31st?', 'on Wednesday, 31 March 2027'],
   ['What may we ship from version 1.2?', undefined],
 ])('%s', (question, name) => {
   const clock = { now: NOW, zone: 'UTC' };
@@ -38,5 +40,9 @@ test('days are those of the asker, also where the clocks change', () => {
 });
 
 test('a time that no calendar knows is named', () => {
-  expect(unknownTimeIn('What did we finish since the offsite?')).toBe('since the offsite');
+  const clock = { now: NOW, zone: 'UTC' };
+  for (const time of ['since the offsite', 'on 31 April', 'before 30.2.', 'on February 29, 2027']) {
+    const question = `What did we finish ${time}?`;
+    expect([timeNamedIn(question, clock), unknownTimeIn(question, clock)]).toEqual([undefined, time]);
+  }
 });

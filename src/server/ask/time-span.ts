@@ -86,10 +86,22 @@ const ofMonth = (calendar: Calendar, name: string, year?: string): Days =>
     year,
   );
 
-function dayOfMonth(calendar: Calendar, day: string, month: number, year?: string): Days | null {
-  const isReal = month >= 0 && month < 12 && Number(day) >= 1 && Number(day) <= 31;
-  const full = year && year.length === 2 ? `20${year}` : year;
-  return isReal ? calendar.latest((inYear) => oneDay(date(inYear, month, Number(day))), full) : null;
+/** The latest of these days that the calendar has. "31 June" is no time at all. */
+const firstReal = (days: number[], dayOfMonth: number): Days =>
+  oneDay(days.find((each) => new Date(each).getUTCDate() === dayOfMonth) ?? Number.NaN);
+
+/** From one 29 February to the next, at most. */
+const LEAP_YEARS = 8;
+
+function dayOfMonth({ year, today }: Calendar, day: string, month: number, named?: string): Days | null {
+  const asked = Number(day);
+  if (month < 0 || month > 11 || asked < 1 || asked > 31) return null;
+  if (named) return firstReal([date(Number(named.length === 2 ? `20${named}` : named), month, asked)], asked);
+  const years = Array.from({ length: LEAP_YEARS + 2 }, (_, ago) => date(year - ago, month, asked));
+  return firstReal(
+    years.filter((each) => each <= today),
+    asked,
+  );
 }
 
 function partOf({ from, to }: Days, part: string): Days {
@@ -199,7 +211,13 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
   ],
   [
     '(?:the )?(\\d{1,2})(?:st|nd|rd|th)\\b',
-    ({ year, month, day }, asked) => oneDay(date(year, Number(asked) > day ? month - 1 : month, Number(asked))),
+    ({ year, month, today }, asked) => {
+      const months = [0, 1, 2].map((ago) => date(year, month - ago, Number(asked)));
+      return firstReal(
+        months.filter((each) => each <= today),
+        Number(asked),
+      );
+    },
     'x',
   ],
   [
@@ -278,8 +296,7 @@ export interface NamedTime extends Span {
   words: string;
 }
 
-/** The time that a question names, if any. */
-export function timeNamedIn(text: string, { now, zone }: Clock): NamedTime | undefined {
+function readTime(text: string, { now, zone }: Clock): NamedTime | undefined {
   const hours = HOURS.exec(text);
   if (hours) return { words: hours[0], ...lastMs(Number(hours[1] ?? 1) * HOUR_MS, now) };
   const wallNow = wallTimeOf(now, zone);
@@ -324,11 +341,22 @@ export function timeNamedIn(text: string, { now, zone }: Clock): NamedTime | und
   return recent ? { words: recent[0], ...lastMs(RECENT_MS, now) } : undefined;
 }
 
+const isReal = ({ from, to }: Span) => !Number.isNaN(from) && !Number.isNaN(to);
+
+/** The time that a question names, if any. */
+export function timeNamedIn(text: string, clock: Clock): NamedTime | undefined {
+  const named = readTime(text, clock);
+  return named && isReal(named) ? named : undefined;
+}
+
 const NAMED_OTHERWISE =
   /\b(?:since|before|after|until|during|in the (?:last|past)|(?<!\b(?:we|you|I|they|it|did|was|is) )(?:last|past|previous)(?= [\p{L}-]+\W*$)) (?:(?:our|the|my) )?(?!one\b|when\b|then\b|now\b|that\b|this\b|we\b|it\b|thing\b|time\b|version\b)\p{L}[\p{L}\p{N} '’-]*/iu;
 
-/** Words that seem to name a time which the calendar doesn't know, as in "since the offsite". */
-export const unknownTimeIn = (text: string): string | undefined => NAMED_OTHERWISE.exec(text)?.[0].trim();
+/** Words that seem to name a time which the calendar doesn't know, as in "since the offsite" and "on 31 June". */
+export function unknownTimeIn(text: string, clock: Clock): string | undefined {
+  const named = readTime(text, clock);
+  return named && !isReal(named) ? named.words : NAMED_OTHERWISE.exec(text)?.[0].trim();
+}
 
 /** Such as "in March 2027", for a heading. */
 export function nameOfSpan({ from, to }: Span, { now, zone }: Clock): string {
