@@ -277,3 +277,20 @@ test('messages from before the index are captured in the background, but no post
   expect((await ask('cookies hourly')).content).toContain('Sessions now rotate their cookies hourly.');
   expect((await ask('staging port')).sources).toEqual([]);
 });
+
+test('an old answer loses what its asker may no longer read, and keeps the rest', async () => {
+  const { owner, member, base, openRoom, remember } = world;
+  await world.set({ includePrivateRooms: true });
+  const kites = await openRoom('Kites', 'private');
+  await kites.admit(member);
+  await remember('Tests', 'The kite may fly 90 metres high.', { scope: 'room', scopeId: kites.id });
+  await remember('Winter', 'In winter the kite may fly 80 metres high.');
+  const { threadId } = await ask('How high may the kite fly?');
+  const read = async () => {
+    const { messages } = (await member.call('GET', `${base}/threads/${threadId}`)).body;
+    return ['90 metres', '80 metres'].map((fact) => JSON.stringify(messages).includes(fact));
+  };
+  expect(await read()).toEqual([true, true]);
+  await owner.call('POST', `/rooms/${kites.id}/members/remove`, { userId: member.id });
+  expect(await read()).toEqual([false, true]);
+});

@@ -158,6 +158,12 @@ test('a room that somebody here was put out of stays out of the answers here', a
   expect(marksIn(model.sideRequests.at(-1)!.prompt)).toBe('Shared Visited');
 });
 
+test('an old answer in a model’s words is gone once its asker may no longer read a source of it', async () => {
+  const { body } = await former.call('GET', `${world.base}/threads/${formersThread}`);
+  expect(marksIn(JSON.stringify(body))).not.toMatch(/Secret/);
+  expect(body.messages[1].content).toMatch(/^What this answer had/);
+});
+
 test('conversations, answers and rooms of others count as absent, and the log is for admins', async () => {
   const { owner, member, base } = world;
   const { id, threadId } = await world.ask(member, 'Falcon?');

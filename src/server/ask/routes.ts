@@ -4,6 +4,7 @@ import type { AskSettingsResponse } from '../../common/ask';
 import type { App, Person, ServerContext } from '../core/app';
 import { requireUnchanged } from '../core/edited-from';
 import { serve } from '../core/serve';
+import { readerOf } from '../memory/reader';
 import { modelProvider } from '../model/ask-model';
 import { requireRoomRole } from '../rooms/room';
 import { isManager, requireManager, workspaceOf } from '../workspaces/workspace-of';
@@ -13,7 +14,7 @@ import { askOnScreen } from './on-screen';
 import { type Asker, deleteOldQuestions, loggedQuestions, questionsToday } from './question-log';
 import { decisionsIn } from './rooms/ambient-log';
 import { askOptionsOf, saveAskOptions } from './settings';
-import { deleteThread, messagesOf, threadFor, threadsOf } from './thread';
+import { asOpenNow, deleteThread, messagesOf, threadFor, threadsOf } from './thread';
 import { stopAnswers } from './under-way';
 
 type Call = { person: Person; params: { orgId: string } };
@@ -47,8 +48,10 @@ export function askRoutes(api: App, ctx: ServerContext): void {
     },
     'GET /ask-nuvra/:orgId/threads': (call) => ({ threads: threadsOf(db, asker(call)) }),
     'GET /ask-nuvra/:orgId/threads/:threadId': (call) => {
-      const thread = threadFor(db, asker(call), call.params.threadId);
-      return { thread, messages: messagesOf(db, thread.id).map(({ message }) => message) };
+      const { orgId, personId } = asker(call);
+      const thread = threadFor(db, { orgId, personId }, call.params.threadId);
+      const { reads } = readerOf(db, orgId, personId);
+      return { thread, messages: messagesOf(db, thread.id).map((stored) => asOpenNow(stored, reads)) };
     },
     'DELETE /ask-nuvra/:orgId/threads/:threadId': (call) => {
       const { id } = threadFor(db, asker(call), call.params.threadId);

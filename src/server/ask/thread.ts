@@ -93,6 +93,20 @@ export const messagesOf = (db: Database, threadId: string, limit = -1): StoredMe
     .reverse()
     .map(storedOf);
 
+const LEFT_OUT = 'What this answer had from places that aren’t open to you any more is left out.';
+
+/** An answer without what the person may no longer read. */
+export function asOpenNow({ message, places }: StoredMessage, reads: (tag: Tag) => boolean): AskMessage {
+  const isOpen = (n: number) => places[n - 1]?.every(reads) ?? true;
+  const sources = message.sources.filter(({ n }) => isOpen(n));
+  const citations = message.citations.filter(isOpen);
+  if (citations.length === message.citations.length) return { ...message, sources };
+  const citesOpen = (part: string) => [...part.matchAll(/\[(\d+)\]/g)].every(([, n]) => isOpen(Number(n)));
+  // Quotes and items of lists stand for themselves, but what a model writes beside its citations may tell the same.
+  const parts = message.provider || citations.length === 0 ? [] : message.content.split(/\n\n|\n(?=- )/);
+  return { ...message, sources, citations, content: [...parts.filter(citesOpen), LEFT_OUT].join('\n\n') };
+}
+
 /** An answer that the person was given, with its question. */
 export function answerFor(db: Database, asker: Asker, id: string): StoredMessage & { question: string } {
   const row = db
