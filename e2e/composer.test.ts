@@ -331,6 +331,19 @@ describe('with formats', () => {
     expect(await sent()).toBe('- one\n- two\n\n1. three\n2. four!');
   });
 
+  test('whoever types the sign of each item or quoted line has it once', async () => {
+    await open({ enableFormatting: true });
+    for (const typed of ['- one\n- two\n- [ ] 3 - 1', '1. one\n2. two', '> one\n> two > one']) {
+      for (const [at, line] of typed.split('\n').entries()) {
+        if (at > 0) await press('Shift+Enter');
+        await type(line);
+      }
+      expect(withoutEscapes((await sent())!)).toBe(typed);
+      await box.press('ControlOrMeta+a');
+      await press('Backspace', 'Backspace');
+    }
+  });
+
   test('a list begins in an empty text, and a selected word stays as the link that it becomes', async () => {
     await open({ enableFormatting: true });
     await page.getByRole('button', { name: 'Bulleted list' }).click();

@@ -2,6 +2,7 @@ import {
   type AnyExtension,
   type CommandProps,
   Extension,
+  InputRule,
   Mark,
   markInputRule,
   resolveFocusPosition,
@@ -135,6 +136,35 @@ const FocusAtOnce = Extension.create({
   },
 });
 
+/** A new line of a list or quote has its sign already. Many people type it all the same, and it would stand there twice. */
+const SignsOnce = Extension.create({
+  name: 'signsOnce',
+  addInputRules() {
+    return [
+      new InputRule({
+        find: /^(?:[-*]|(\d+)\.)\s$/,
+        handler({ state, range, match }) {
+          const { $from } = state.selection;
+          const [item, list] = [$from.node(-1), $from.node(-2)];
+          const at = $from.depth > 1 ? $from.index(-2) : 0;
+          if (item?.type.name !== 'listItem' || at === 0 || $from.index(-1) > 0) return null;
+          const numbers = list!.type.name === 'orderedList' ? [1, (list!.attrs.start ?? 1) + at] : [undefined];
+          if (!numbers.includes(match[1] && Number(match[1]))) return null;
+          state.tr.delete(range.from, range.to);
+        },
+      }),
+      new InputRule({
+        find: />\s$/,
+        handler({ state, range }) {
+          const sign = state.doc.resolve(range.from);
+          if (sign.node(-1)?.type.name !== 'blockquote' || sign.nodeBefore?.type.name !== 'hardBreak') return null;
+          state.tr.delete(range.from, range.to);
+        },
+      }),
+    ];
+  },
+});
+
 const Kit = StarterKit.extend({
   addExtensions() {
     return (this.parent?.() ?? []).map(adapt);
@@ -143,6 +173,7 @@ const Kit = StarterKit.extend({
 
 export const EDITOR_EXTENSIONS = [
   FocusAtOnce,
+  SignsOnce,
   Kit.configure({
     heading: false,
     horizontalRule: false,
