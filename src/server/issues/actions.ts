@@ -125,7 +125,7 @@ function close(
   issue: IssueRow,
   status: 'cancelled' | 'done',
   message: string,
-  pull_end: IssueRow['pull_end'] = null,
+  { pull_end = null, finished_at = Date.now() }: Partial<Pick<IssueRow, 'pull_end' | 'finished_at'>> = {},
 ): void {
   const now = (status === 'cancelled' && issue.returns_to) || status;
   transaction(ctx, () => {
@@ -133,7 +133,7 @@ function close(
       status: now,
       returns_to: null,
       job_id: null,
-      finished_at: Date.now(),
+      finished_at,
       ...(status === 'done' && { error: null, pull_end }),
     });
     addIssueEvent(ctx.db, issue.id, status, message);
@@ -159,10 +159,14 @@ export function cancelIssue(ctx: ServerContext, person: Person, issue: IssueRow)
   );
 }
 
-/** Its pull request was merged, in whatever status. It is read anew, since those who call this have waited for GitHub. */
-export function finishIssue(ctx: ServerContext, id: string, message: string): void {
+/**
+ * Its pull request was merged, in whatever status, and maybe long before that was noticed. It is read anew, since those who
+ * call this have waited for GitHub.
+ */
+export function finishIssue(ctx: ServerContext, id: string, message: string, mergedAt?: number | null): void {
   const issue = issueById(ctx.db, id);
-  if (issue && issue.status !== 'done') close(ctx, issue, 'done', message, 'merged');
+  const end = { pull_end: 'merged', finished_at: mergedAt ?? undefined } as const;
+  if (issue && issue.status !== 'done') close(ctx, issue, 'done', message, end);
   else if (issue && issue.pull_end !== 'reverted') followPullEnd(ctx, issue, 'merged', message);
 }
 

@@ -43,7 +43,8 @@ async function lookAtRepository(ctx: ServerContext, repository: GithubRepository
 export async function lookForReverts(ctx: ServerContext): Promise<void> {
   const issues = ctx.db
     .prepare<[number], IssueRow>(
-      `SELECT * FROM issues WHERE status = 'done' AND finished_at > ? AND pull_end IN ('merged', 'reverted')`,
+      // The merge itself may have been noticed late.
+      `SELECT * FROM issues WHERE status = 'done' AND updated_at > ? AND pull_end IN ('merged', 'reverted')`,
     )
     .all(Date.now() - REVERTED_WITHIN_MS);
   await lookAtRepositories(ctx, issues, lookAtRepository);

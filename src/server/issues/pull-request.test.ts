@@ -245,7 +245,11 @@ test('a draft and a conflict aren’t merged; a merge on GitHub’s site is noti
 
   github.commitFiles(repository, 'main', { 'a.txt': 'one\ntwo\nthree\n' });
   github.mergePull(pull, 'squash', 'colleague');
-  expect([(await bundleOf(issue)).detail.state, (await world.read(issue)).status]).toEqual(['merged', 'done']);
+  // Nobody was here over the weekend.
+  const friday = Date.now() - 3 * 24 * 60 * 60_000;
+  pull.merge!.at = new Date(friday).toISOString();
+  expect((await bundleOf(issue)).detail.state).toBe('merged');
+  expect(await world.read(issue)).toMatchObject({ status: 'done', finishedAt: friday });
 });
 
 test('what was decided before a push isn’t sent, names the commits that came, and goes out for the next head', async () => {

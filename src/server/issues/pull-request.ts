@@ -27,7 +27,8 @@ export function locate(ctx: ServerContext, issue: IssueRow) {
 export async function loadPullRequest(ctx: ServerContext, issue: IssueRow, options?: { fresh: boolean }) {
   const { repository, number } = locate(ctx, issue);
   const pull = await readPullRequest(repository, number, options);
-  if (pull.state === 'merged') finishIssue(ctx, issue.id, `Pull request #${number} was merged on GitHub`);
+  if (pull.state === 'merged')
+    finishIssue(ctx, issue.id, `Pull request #${number} was merged on GitHub`, pull.mergedAt);
   else if (pull.state === 'closed') dropIssue(ctx, issue.id, closedOnGithub(number));
   else reopenIssue(ctx, issue.id, `Pull request #${number} was opened again on GitHub`);
   return { repository, pull };
