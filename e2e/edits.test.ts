@@ -39,8 +39,8 @@ afterEach(async () => {
   home?.remove();
 });
 
-/** Each word is a line, with the line ends of Windows. */
-const lines = (words: string) => words.replace(/ |$/g, '\r\n');
+/** Each word is an indented line, with the line ends of Windows. */
+const lines = (words: string) => words.replace(/(\S+) ?/g, '\t$1\r\n');
 
 const changed = (patch = '') => patch.split('\n').filter((line) => /^[+-](?!\+\+ |-- )/.test(line));
 
@@ -52,8 +52,8 @@ it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
     writeFiles(folder, { 'a.txt': lines('mine one two three four five'), '.env': 'KEY=1\nOTHER=1\n' });
     const read = (path: string) => (existsSync(join(folder, path)) ? readFileSync(join(folder, path), 'utf8') : null);
     const calls: Call[] = [
-      { edit: 'a.txt', from: 'two', to: 'TWO' },
-      { edit: 'a.txt', from: 'four', to: 'FOUR\nmore' },
+      { edit: 'a.txt', from: '\ttwo', to: '\tTWO' },
+      { edit: 'a.txt', from: '\tfour', to: '\tFOUR\n\tmore' },
     ];
     const work: Step[] = [
       { read: 'a.txt' },
@@ -73,16 +73,19 @@ it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
     await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^(idle|error)/));
 
     const edits = window.messages.filter(({ diffPatch }) => diffPatch);
-    expect(edits.map(({ diffPatch }) => changed(diffPatch).join('').replaceAll('\r', '')).sort()).toEqual([
-      '+new',
-      '-KEY=1+KEY=2',
-      '-four+FOUR+more',
-      '-two+TWO',
-    ]);
+    expect(
+      edits
+        .map(({ diffPatch }) =>
+          changed(diffPatch)
+            .join('')
+            .replace(/[\r\t]/g, ''),
+        )
+        .sort(),
+    ).toEqual(['+new', '-KEY=1+KEY=2', '-four+FOUR+more', '-two+TWO']);
 
     writeFiles(folder, { 'a.txt': lines('and mine one TWO three FOUR more five') });
     const revert = (text: string) => revertEdit(window, edits.find(({ diffPatch }) => diffPatch!.includes(text))!.id);
-    expect(await revert('+TWO')).toBeNull();
+    expect(await revert('+\tTWO')).toBeNull();
     expect(read('a.txt')).toBe(lines('and mine one two three FOUR more five'));
     expect(await revert('+new')).toBeNull();
     expect(await revert('+KEY=2')).toBeNull();
@@ -90,7 +93,7 @@ it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
     expect(window.heard.filter(([event]) => event === 'changes-reverted')).toHaveLength(3);
 
     writeFiles(folder, { 'a.txt': lines('one two three FOUR mine five') });
-    expect(await revert('+FOUR')).toMatch(/a\.txt/);
+    expect(await revert('+\tFOUR')).toMatch(/a\.txt/);
     expect(read('a.txt')).toBe(lines('one two three FOUR mine five'));
     expect([window.errors, window.statuses[agentId]]).toEqual([[], 'idle']);
   },

@@ -72,3 +72,29 @@ export function applyPatch(text: string, patch: string, direction: 'forward' | '
   }
   return lines.join('');
 }
+
+/**
+ * The patch with the blanks that its lines begin with in the text before it: some tools leave out those that all of them
+ * have in common. Null where none are missing, or where its lines don't stand in their place.
+ */
+export function withIndentation(before: string, patch: string): string | null {
+  const lines = before.split('\n');
+  const patchLines = patch.split('\n');
+  const start = patchLines.findIndex((line) => HEADER.test(line));
+  let at = 0;
+  let missing = '';
+  for (const [index, line] of patchLines.entries()) {
+    const header = HEADER.exec(line);
+    if (header) at = startOf(header[1]!, header[2]);
+    if (index <= start || header || !/^[ -]/.test(line)) continue;
+    const whole = lines[at++] ?? '';
+    const blanks = whole.slice(0, Math.max(0, whole.length - line.length + 1));
+    if (blanks.trim() || blanks + line.slice(1) !== whole) return null;
+    if (whole.trim()) missing ||= blanks;
+    patchLines[index] = line[0] + whole;
+  }
+  if (start === -1 || !missing) return null;
+  return patchLines
+    .map((line, index) => (index > start && /^\+.*\S/.test(line) ? `+${missing}${line.slice(1)}` : line))
+    .join('\n');
+}

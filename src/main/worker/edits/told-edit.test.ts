@@ -112,6 +112,18 @@ test.each<[what: string, Case]>([
     'a patch of a deleted file',
     { told: { patch: '@@ -1,1 +0,0 @@\n-a\n' }, copies: ['a\n'], disk: null, expected: { before: 'a\n', after: null } },
   ],
+  [
+    'a patch without the indentation that its lines share, and the same lines without any',
+    {
+      told: { patch: '@@ -1,4 +1,5 @@\n {\n \n-\tb\n+\tB\n+\n }\n' },
+      copies: ['\t{\r\n\r\n\t\tb\r\n\t}\r\n{\r\n\r\n\tb\r\n}\r\n'],
+      disk: '\t{\r\n\r\n\t\tB\r\n\r\n\t}\r\n{\r\n\r\n\tb\r\n}\r\n',
+      expected: {
+        before: '\t{\r\n\r\n\t\tb\r\n\t}\r\n{\r\n\r\n\tb\r\n}\r\n',
+        after: '\t{\r\n\r\n\t\tB\r\n\r\n\t}\r\n{\r\n\r\n\tb\r\n}\r\n',
+      },
+    },
+  ],
   ['a patch that fits nowhere', { told: { patch }, disk: 'a\nX\nc\n', expected: null }],
   ['a patch that fits in two places', { told: { patch }, disk: 'x\na\nB\nc\na\nB\nc\n', expected: null }],
   [

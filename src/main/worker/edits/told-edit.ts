@@ -1,4 +1,4 @@
-import { applyPatch } from './apply-patch';
+import { applyPatch, withIndentation } from './apply-patch';
 import type { FileChange } from './file-patch';
 import { diffLines } from './line-diff';
 import { bareLine, linesOf, readableText, usualEnd } from './text-lines';
@@ -64,7 +64,10 @@ const MARKS = /[\s'"`“”‘’,;()]/g;
 /** Tools mend quotes and blanks that the model got wrong, and people have a formatter run after each edit. */
 const saysTheSame = (a: string, b: string) => a.replace(MARKS, '') === b.replace(MARKS, '');
 
-function settlePatch(patch: string, copies: (Buffer | null)[], disk: Buffer | null): FileChange | null {
+function settlePatch(told: string, copies: (Buffer | null)[], disk: Buffer | null): FileChange | null {
+  // As it was told, it might fit lines elsewhere that begin further left.
+  const indented = copies.map((copy) => copy && withIndentation(plain(readableText(copy)), plain(told)));
+  const patch = indented.find((text) => text !== null) ?? told;
   const raw = Buffer.from(patch).toString('latin1');
   const bases = [...copies.map((copy) => [copy, 'forward'] as const), [disk, 'back'] as const];
   for (const isLoose of [false, true]) {
