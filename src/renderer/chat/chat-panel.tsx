@@ -274,7 +274,7 @@ function AtWork({
         resting={isAsking}
         aria-label={isAsking ? 'Agent is waiting' : 'Agent is working'}
       />
-      {isAsking ? WAITS_FOR_APPROVAL : agentStatusDetail}
+      <span className="min-w-0 break-words">{isAsking ? WAITS_FOR_APPROVAL : agentStatusDetail}</span>
     </div>
   );
 }
