@@ -22,6 +22,8 @@ beforeAll(() => {
     'repo/late-zero.txt': `${'a'.repeat(9000)}\0`,
     'repo/early-zero.bin': 'a\0b',
     'repo/png': 'no picture',
+    'repo/windows.csv': Buffer.from('Größe;5', 'latin1'),
+    'repo/excel.txt': Buffer.from('\uFEFFGröße\t5', 'utf16le'),
     'repo/logo.SVG': '<svg/>',
     'repo/huge.png': Buffer.alloc(4 * KB * KB),
   });
@@ -67,6 +69,8 @@ describe('readWorkspaceFile', () => {
     expect(long.content).toBe('あ'.repeat(Math.floor((512 * KB) / 3)));
     expect(await readFile('late-zero.txt')).toMatchObject({ binary: false });
     expect(await readFile('png')).toMatchObject({ content: 'no picture' });
+    expect(await readFile('windows.csv')).toMatchObject({ content: 'Größe;5' });
+    expect(await readFile('excel.txt')).toMatchObject({ content: 'Größe\t5', binary: false });
   });
 
   it('gives images as a whole and no other binary', async () => {

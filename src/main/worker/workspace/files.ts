@@ -1,6 +1,6 @@
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { StringDecoder } from 'node:string_decoder';
+import { decodeText } from '../../../common/decode-text';
 import { compareNames } from '../../../common/names';
 import type { WorkerRequests, WorkspaceEntry, WorkspaceFile } from '../../../common/worker';
 import { MAX_LISTED, MAX_WHOLE_BYTES } from '../../../common/worker';
@@ -79,12 +79,14 @@ export async function readWorkspaceFile({ repoPath, path, whole }: File['payload
   const bytes = await readStart(place.absolute, Math.min(found.size, limit));
   if (imageType) return { file: { ...file, imageDataUrl: `data:${imageType};base64,${bytes.toString('base64')}` } };
   if (isBinary(bytes)) return { file };
-  // The decoder holds back a letter that the cut went through.
-  const content = truncated ? new StringDecoder('utf8').write(bytes) : bytes.toString('utf8');
+  const text = decodeText(bytes);
+  // The cut may have gone through a letter.
+  const content = truncated ? text.replace(/\uFFFD$/, '') : text;
   return { file: { ...file, content, binary: false } };
 }
 
-const isBinary = (bytes: Buffer) => bytes.subarray(0, 8192).includes(0);
+const isUtf16 = (bytes: Buffer) => /^(?:fffe|feff)/.test(bytes.toString('hex', 0, 2));
+const isBinary = (bytes: Buffer) => !isUtf16(bytes) && bytes.subarray(0, 8192).includes(0);
 
 /** A file of any kind byte for byte, for the server's copy of it. */
 async function readWhole(place: Place, size: number, knownHash?: string): Promise<WorkspaceFile> {

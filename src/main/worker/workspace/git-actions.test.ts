@@ -62,11 +62,11 @@ describe('commit and stage', () => {
     await expect(act(repo, action)).rejects.toThrow(sentence);
   });
 
-  it('lets a hook find files by its own patterns', async () => {
-    const check = `#!/bin/sh\n[ -z "$(git diff --cached --name-only -- '*.ts')" ] || { echo Unchecked >&2; exit 1; }\n`;
+  it('lets a hook find files by its own patterns, and tells its words without their colours', async () => {
+    const check = `#!/bin/sh\n[ -z "$(git diff --cached --name-only -- '*.ts')" ] || { printf '\\033[31mUnchecked\\033[0m\\n' >&2; exit 1; }\n`;
     writeFiles(repo, { '.git/hooks/pre-commit': check, 'app/i.ts': 'bad\n' });
     chmodSync(join(repo, '.git/hooks/pre-commit'), 0o755);
-    await expect(act(repo, { action: 'commit', message: 'M', mode: 'all' })).rejects.toThrow('Unchecked');
+    await expect(act(repo, { action: 'commit', message: 'M', mode: 'all' })).rejects.toThrow(/^Unchecked$/);
   });
 
   it('gives a hook the time for its tests, and ends one that never finishes', async () => {

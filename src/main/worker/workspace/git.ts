@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { stripVTControlCharacters } from 'node:util';
 import { storedGithubCredentialEnv } from '../git-credentials';
 import { type CliFailure, execCli, ownEnv } from '../process';
 
@@ -106,8 +107,8 @@ async function inWords(folder: string, args: string[], options: GitOptions, fail
   // What it had printed until then reads like the reason, and isn't.
   if (code === 'ETIMEDOUT') return new TookTooLong(options.tooLong ?? `${nameOf(args)} took too long`);
   // Of a line that git wrote over and over, the last state counts. A stash that comes back with conflicts names them on
-  // standard output only.
-  const words = stderr
+  // standard output only. Hooks colour what they print.
+  const words = stripVTControlCharacters(stderr)
     .replace(/^.*\r(?!\n)/gm, '')
     .replace('Index was not unstashed.', '')
     .replace(REMEMBERED, '')

@@ -1,5 +1,6 @@
 import { Download, Package } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { decodeText } from '../../../common/decode-text';
 import { Button } from '../../kit/button';
 import { formatBytes } from '../../lib/format-bytes';
 import { withoutTerminalCodes } from '../../lib/terminal-codes';
@@ -7,7 +8,6 @@ import { useObjectUrl } from '../../lib/use-object-url';
 import { useOfBlob } from '../../lib/use-of-blob';
 import { CodeView } from '../code/code-view';
 import { artifactExtension, highlightLanguageFor } from '../code/highlight-language';
-import { decodeText } from './decode-text';
 import { previewKindForFile, previewSizeLimit } from './file-kind';
 import { HtmlPreview } from './html-preview';
 import { MarkdownPreview } from './markdown-preview';
@@ -47,7 +47,7 @@ function PdfView({ name, blob, url }: { name: string; blob?: Blob | null; url: s
 }
 
 /** A saved log has its colours in it, as the terminal got them. */
-const readText = async (blob: Blob) => withoutTerminalCodes(decodeText(await blob.arrayBuffer()));
+const readText = async (blob: Blob) => withoutTerminalCodes(decodeText(new Uint8Array(await blob.arrayBuffer())));
 
 interface Props {
   name: string;

@@ -1,7 +1,7 @@
 import { utils, write } from '@e965/xlsx';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test } from 'vitest';
-import { decodeText } from './decode-text';
+import { decodeText } from '../../../common/decode-text';
 import { parseDelimitedText, separatorOf } from './parse-delimited-text';
 import { readWorkbook } from './read-workbook';
 
@@ -60,7 +60,7 @@ test.each([
   ],
   ['UTF-8 with one letter cut in half', Buffer.from('Müller, Jörg, K\u00e4').subarray(0, -1), 'Müller, Jörg, K\uFFFD'],
 ])('a text in %s', (_, bytes, text) => {
-  expect(decodeText(new Uint8Array(bytes).buffer)).toBe(text);
+  expect(decodeText(bytes)).toBe(text);
 });
 
 test('the first 500 rows below the header are read, and the first 40 columns', () => {

@@ -282,6 +282,11 @@ test('a cell breaks its lines, comments don’t show, and other HTML is text', (
   expect(container.textContent!.replace(/\s+/g, ' ')).toBe('One two<br>ax y z <b>w</b><!-- d -->');
 });
 
+test('what a terminal wrote between the words doesn’t show', () => {
+  const { container } = show('\u001b[1mIt\u001b[0m fails:\n\n```\n\u001b[31mred\u001b[0m\n```');
+  expect(container.textContent).toBe('It fails:red\n');
+});
+
 test('a table full of bold code before colons is a table', () => {
   const { container } = show(`| a |\n| - |\n${'| **`name`**: words |\n'.repeat(150)}`);
   expect(container.querySelectorAll('td strong')).toHaveLength(150);

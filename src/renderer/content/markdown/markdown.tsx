@@ -14,6 +14,7 @@ import {
 import ReactMarkdown from 'react-markdown';
 import { withoutEscapes } from '../../../common/markdown-escapes';
 import { cn } from '../../lib/cn';
+import { withoutTerminalCodes } from '../../lib/terminal-codes';
 import type { FileToOpen } from '../media/auth-media';
 import { LinkedFileContext } from '../media/linked-file-context';
 import { CodeBlock } from './code-block';
@@ -205,7 +206,8 @@ export function Markdown({
   budget = MESSAGE_BUDGET,
   renderMention,
 }: MarkdownProps) {
-  const blocks = useBlocks(content, maxBlocksFor(budget));
+  // Agents and people quote what a terminal has shown.
+  const blocks = useBlocks(withoutTerminalCodes(content), maxBlocksFor(budget));
   const cut = useMemo(() => wholeIfFootnoted(blocks, (...whole) => fitsOneBlock(...whole, budget)), [blocks, budget]);
   const { groups, definitions } = cut;
   const byLabel = useMemo(() => definitionsByLabel(definitions), [definitions]);

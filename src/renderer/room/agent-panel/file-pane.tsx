@@ -11,6 +11,7 @@ import { IconButton } from '../../kit/icon-button';
 import { Segmented } from '../../kit/segmented';
 import { formatBytes } from '../../lib/format-bytes';
 import { baseName, parentDirs } from '../../lib/paths';
+import { withoutTerminalCodes } from '../../lib/terminal-codes';
 import { useCopy } from '../../lib/use-copy';
 import { languageLabel } from './language-label';
 import { PanelHint, PanelMessage, PanelSpinner } from './panel-message';
@@ -132,7 +133,7 @@ function FileBody({ file, wrap, view }: FileReading & { file: WorkspaceFile }) {
     return <PanelMessage>{binary ? whyNot : 'Empty file.'}</PanelMessage>;
   }
   if (!isMarkdown(path) || view === 'source') {
-    return <CodeLines text={content} language={highlightLanguageFor(path)} wrap={wrap} />;
+    return <CodeLines text={withoutTerminalCodes(content)} language={highlightLanguageFor(path)} wrap={wrap} />;
   }
   return (
     <div className="h-full overflow-auto">

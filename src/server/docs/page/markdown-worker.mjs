@@ -1,4 +1,5 @@
 // Plain JavaScript, because a worker thread gets no TypeScript loader when the server runs from its sources.
+import { stripVTControlCharacters } from 'node:util';
 import { parentPort } from 'node:worker_threads';
 import { micromark } from 'micromark';
 import { gfm, gfmHtml } from 'micromark-extension-gfm';
@@ -34,7 +35,7 @@ const ownHtml = {
 };
 
 parentPort.once('message', (markdown) => {
-  const html = micromark(markdown, { extensions: [gfm()], htmlExtensions: [gfmHtml(), ownHtml] });
+  const html = micromark(stripVTControlCharacters(markdown), { extensions: [gfm()], htmlExtensions: [gfmHtml(), ownHtml] });
   parentPort.postMessage(html.length > MAX_HTML ? null : html);
 });
 parentPort.postMessage('ready');

@@ -8,6 +8,7 @@ import { LoadError } from '../../../kit/load-error';
 import { PageRows } from '../../../kit/page-rows';
 import { ScrollBox } from '../../../kit/scroll-box';
 import { cn } from '../../../lib/cn';
+import { withoutTerminalCodes } from '../../../lib/terminal-codes';
 import { formatMoment } from '../model/swarm-formats';
 import { CARD, Titled } from '../model/swarm-marks';
 import { useKeptResource } from '../model/use-kept-resource';
@@ -97,10 +98,11 @@ const TranscriptItem = memo(function TranscriptItem({ message }: { message: Swar
     );
   }
   if (role === 'tool') {
+    const shown = withoutTerminalCodes(content);
     return (
-      <p title={content} className="truncate px-1 font-mono text-sm text-secondary">
+      <p title={shown} className="truncate px-1 font-mono text-sm text-secondary">
         {status === 'running' ? <span className="text-warning-text">…</span> : <span className="text-faint">·</span>}{' '}
-        <span className="text-muted">{toolName}</span> {content}
+        <span className="text-muted">{toolName}</span> {shown}
       </p>
     );
   }

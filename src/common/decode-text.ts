@@ -1,8 +1,8 @@
 const BROKEN = '\uFFFD';
 
 /** A file's text. Without a mark it is UTF-8, or what Windows writes in the West when it can't be that. */
-export function decodeText(bytes: ArrayBuffer): string {
-  const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength));
+export function decodeText(bytes: Uint8Array): string {
+  const [first, second] = bytes;
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes);
   const text = new TextDecoder().decode(bytes);
@@ -13,7 +13,7 @@ export function decodeText(bytes: ArrayBuffer): string {
 }
 
 /** What stands for broken letters may also have been written so. */
-function isUtf8(bytes: ArrayBuffer): boolean {
+function isUtf8(bytes: Uint8Array): boolean {
   try {
     new TextDecoder('utf-8', { fatal: true }).decode(bytes);
     return true;
