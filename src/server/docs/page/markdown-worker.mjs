@@ -35,7 +35,10 @@ const ownHtml = {
 };
 
 parentPort.once('message', (markdown) => {
-  const html = micromark(stripVTControlCharacters(markdown), { extensions: [gfm()], htmlExtensions: [gfmHtml(), ownHtml] });
+  const html = micromark(stripVTControlCharacters(markdown), {
+    extensions: [gfm()],
+    htmlExtensions: [gfmHtml(), ownHtml],
+  });
   parentPort.postMessage(html.length > MAX_HTML ? null : html);
 });
 parentPort.postMessage('ready');
