@@ -99,6 +99,8 @@ export interface PloveInputProps {
   enableFormatting?: boolean;
   /** In the box, above the text. */
   banner?: ReactNode;
+  /** Below the banner. In a compact box it comes with the text. */
+  note?: ReactNode;
   preview?: ReactNode;
 }
 
@@ -139,6 +141,7 @@ export const PloveInput = memo(function PloveInput({
   enableSkills = true,
   enableFormatting = false,
   banner,
+  note,
   preview,
 }: PloveInputProps) {
   const { user } = useAuth();
@@ -277,9 +280,13 @@ export const PloveInput = memo(function PloveInput({
     );
   }, [models, modelId, toolProvider]);
 
-  const hasSkillChips = skillOwner !== null && Boolean(skills.data?.length);
-  const hasToolChips = instantRoom !== null && Boolean(instant.data?.toolkits.length);
-  const hasHeader = tagged.length > 0 || Boolean(banner) || files.length > 0 || hasSkillChips || hasToolChips;
+  const hasOwnHeader = tagged.length > 0 || Boolean(banner) || files.length > 0;
+  // Until there is something to send, a compact box keeps to its one line.
+  const isBare = compact && !hasOwnHeader && text === '';
+  const hasNote = !isBare && Boolean(note);
+  const hasSkillChips = !isBare && skillOwner !== null && Boolean(skills.data?.length);
+  const hasToolChips = !isBare && instantRoom !== null && Boolean(instant.data?.toolkits.length);
+  const hasHeader = hasOwnHeader || hasNote || hasSkillChips || hasToolChips;
 
   const act = (value: string) => {
     if (value === 'draw') setDrawing(true);
@@ -405,6 +412,7 @@ export const PloveInput = memo(function PloveInput({
               >
                 {tagged.length > 0 && <TaggedChips tagged={tagged} />}
                 {banner}
+                {hasNote && note}
                 <AttachmentList
                   compact
                   files={files}

@@ -83,15 +83,17 @@ function SpaceComposer() {
         mentionOptions={mentionOptions}
         {...sending}
         banner={
-          handoff ? (
+          handoff && (
             <HandoffBanner
               fromAgent={agentById.get(handoff.entry.agentId)}
               preview={plainPreview(handoff.entry.content).slice(0, 160)}
               onCancel={space.cancelHandoff}
             />
-          ) : (
-            space.captureOn && <SpaceCaptureNotice offRecord={space.offRecord} onToggle={space.setOffRecord} />
           )
+        }
+        note={
+          !handoff &&
+          space.captureOn && <SpaceCaptureNotice offRecord={space.offRecord} onToggle={space.setOffRecord} />
         }
       />
     </div>

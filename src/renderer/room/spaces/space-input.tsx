@@ -6,7 +6,10 @@ import { useRoomContext } from '../context/room-context';
 import { ARCHIVED } from '../context/room-view';
 
 interface Props
-  extends Pick<PloveInputProps, 'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'preview'> {
+  extends Pick<
+    PloveInputProps,
+    'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'note' | 'preview'
+  > {
   threadId?: string;
   onSend: (written: Written) => boolean;
 }
