@@ -8,6 +8,7 @@ import {
   useDraftAt,
   type Draft as Written,
 } from '../../state/drafts';
+import { trimPrompt } from '../prompt/prompt-text';
 import type { Written as Outgoing } from './handoff';
 import type { Meant } from './mentions';
 import type { ReturnNote } from './refusals';
@@ -32,12 +33,15 @@ export const whatIsBack = (note?: ReturnNote) => (note?.after === undefined ? 'U
 export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
 
 /** What would be sent now. */
-export const writtenIn = ({ text, attachments, docs, meant }: Draft): Outgoing => ({
-  text: text.trim(),
-  attachmentIds: attachments.map(({ id }) => id),
-  docIds: docs.map(({ id }) => id),
-  meant: meant.map((each) => ({ ...each, start: each.start - (text.length - text.trimStart().length) })),
-});
+export function writtenIn({ text: whole, attachments, docs, meant }: Draft): Outgoing {
+  const text = trimPrompt(whole);
+  return {
+    text,
+    attachmentIds: attachments.map(({ id }) => id),
+    docIds: docs.map(({ id }) => id),
+    meant: meant.map((each) => ({ ...each, start: each.start - whole.indexOf(text) })),
+  };
+}
 
 /** Names the draft of a person for one chat of a room: that of an agent, a space or a thread. */
 export const draftKey = (userId: string, roomId: string, chat: string) => `${userId}:room:${roomId}:${chat}`;

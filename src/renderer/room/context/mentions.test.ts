@@ -29,6 +29,7 @@ test.each([
   ['Ask @bolt why', ['bolt'], 'Ask Bolt why'],
   ['  @Bolt  ', ['bolt'], ''],
   ['Nobody here', [], 'Nobody here'],
+  ['@Bolt:\n\n    if a:\n        b()', ['bolt'], '    if a:\n        b()'],
 ])('"%s" is for %j and reads "%s"', (text, agentIds, read) => {
   expect(parseAgentMentions(text, AGENTS)).toEqual({ agentIds, text: read });
 });

@@ -2,6 +2,7 @@ import { plainLetters } from '../../../common/names';
 import type { AgentFaceConfig, RoomAgent } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import { shownAgentStatus, WISHES } from '../live/agent-status';
+import { trimPrompt } from '../prompt/prompt-text';
 
 /** One entry of the composer's @ menu. */
 export interface MentionOption {
@@ -186,13 +187,14 @@ export function parseAgentMentions(
     if (said.trim()) said += who[0]!.label.trim();
     else {
       said = '';
-      from += /^[\s,:;]*/.exec(text.slice(end))![0].length;
+      // The blanks before a line of code belong to it.
+      from += /^(?:[\s,:;]*\n|[\s,:;]*)/.exec(text.slice(end))![0].length;
     }
   }
   const unclear = hits.find(({ who }) => who.length > 1)?.who[0]?.label;
   return {
     agentIds: [...new Set(hits.flatMap(({ who }) => who.map(({ id }) => id)))],
-    text: (said + text.slice(from)).trim(),
+    text: trimPrompt(said + text.slice(from)),
     ...(unclear !== undefined && { unclear }),
   };
 }
