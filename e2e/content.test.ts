@@ -110,6 +110,28 @@ test('a diagram loads nothing from another site, however its text names it', asy
   expect(heard).toEqual([]);
 });
 
+test('a diagram draws no shadows that would hold up the window', async () => {
+  const wide = 'drop-shadow(0 0 300px red)';
+  const states = Array.from({ length: 150 }, (_, index) => `s${index}`);
+  await showText('');
+  await showText(
+    [
+      diagram(
+        'stateDiagram-v2',
+        ...states.map((state) => `${state} --> last`),
+        `classDef x fill:red,filter:${wide} ${wide} dr\\6fp-shadow(0 0 300px red)`,
+        `class ${states.join(',')} x`,
+      ),
+      diagram('flowchart LR', `A["<b style='filter:${wide}'>Labelled</b>"] --> B`),
+    ].join('\n\n'),
+  );
+  await expect.poll(() => page.locator('[data-mermaid] svg').count()).toBe(2);
+  const filtered = await page
+    .locator('[data-mermaid] svg *')
+    .evaluateAll((all) => all.filter((each) => getComputedStyle(each).filter !== 'none').length);
+  expect(filtered).toBe(0);
+});
+
 test('a diagram’s label holds no form, whatever the diagram says of itself', async () => {
   const label = "Sign in<form action='https://a.example'><input type='password'><button>Go</button></form>";
   await showText(diagram('%%{init: {"dompurifyConfig": {"FORBID_TAGS": []}}}%%', 'graph LR', `A["${label}"] --> B`));

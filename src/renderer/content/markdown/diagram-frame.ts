@@ -17,22 +17,27 @@ declare const mermaid: Mermaid;
 /** Attributes whose address is loaded at once, unlike that of a link. */
 const LOADING = ['src', 'srcset', 'poster', 'data', 'background', 'href', 'xlink:href'];
 
-/** What a style could load from another site, however it is written: no address in it names a host any more. */
-const styleWithoutHosts = (css: string): string =>
+/**
+ * What a style could load from another site, however it is written: no address in it names a host any more. Nor has it
+ * wide shadows, of which a few hundred hold up the window for a minute.
+ */
+const harmlessStyle = (css: string): string =>
   css
     .replaceAll('\\', '')
     .replace(/[\t\n\r\f]+/g, ' ')
-    .replace(/(?:https?|ftp|wss?|file):|\/{2,}/gi, '#');
+    .replace(/(?:https?|ftp|wss?|file):|\/{2,}/gi, '#')
+    .replace(/\b(?:blur|drop-shadow)(?=\()/gi, 'none');
 
 /** A diagram's text may be an agent's, and an address in it carry data out as soon as the page draws it. */
 function withoutLoads(svg: string): string {
   const { body } = new DOMParser().parseFromString(svg, 'text/html');
+  for (const filter of body.querySelectorAll('filter')) filter.remove();
   for (const element of body.querySelectorAll('*')) {
-    if (element.localName === 'style') element.textContent = styleWithoutHosts(element.textContent);
+    if (element.localName === 'style') element.textContent = harmlessStyle(element.textContent);
     for (const { name, value } of [...element.attributes]) {
       const isLoaded = element.localName !== 'a' && LOADING.includes(name) && !/^(?:#|data:image\/)/.test(value);
       if (isLoaded) element.removeAttribute(name);
-      else if (value.includes('(')) element.setAttribute(name, styleWithoutHosts(value));
+      else if (value.includes('(')) element.setAttribute(name, harmlessStyle(value));
     }
   }
   return body.innerHTML;
