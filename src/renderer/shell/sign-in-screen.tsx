@@ -1,5 +1,5 @@
 import { ExternalLink, LoaderCircle } from 'lucide-react';
-import { type MouseEvent, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { desktop } from '../api/platform';
 import { Banner } from '../kit/banner';
 import { PloveLogo, PRODUCT_DISPLAY_NAME } from '../kit/brand/logo';
@@ -7,6 +7,7 @@ import { Meadow } from '../kit/brand/meadow';
 import { Button } from '../kit/button';
 import { cleanIpcError } from '../lib/clean-ipc-error';
 import { cn } from '../lib/cn';
+import { onFirstClick } from '../lib/first-click';
 
 const LINK = '-my-1.25 py-1.25 text-accent-text underline-offset-2 hover:underline';
 
@@ -48,7 +49,7 @@ export function SignInScreen() {
   };
 
   // Each opening ends the one before: of a double click's two tabs, the first would fail.
-  const signInOnce = ({ detail: clicks }: MouseEvent) => clicks < 2 && void signIn();
+  const signInOnce = onFirstClick(() => void signIn());
 
   return (
     <main className="relative flex h-dvh flex-col items-center overflow-hidden bg-page">

@@ -5,6 +5,7 @@ import { Button } from '../../kit/button';
 import { Chip } from '../../kit/chip';
 import { Presence } from '../../kit/radix';
 import { cn } from '../../lib/cn';
+import { onFirstClick } from '../../lib/first-click';
 import { AgentDisclosure } from './agent-disclosure';
 import { getStatusBadgeClass, getStatusCopy, StatusIcon, type ToolApprovalStatus } from './approval-status';
 
@@ -196,7 +197,7 @@ export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, o
       )}
     >
       {onApprove && (
-        <Decision variant="primary" onClick={onApprove}>
+        <Decision variant="primary" onDecide={onApprove}>
           Allow once
         </Decision>
       )}
@@ -204,13 +205,13 @@ export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, o
         <Decision
           title="Remember this tool for the rest of this session"
           aria-label="Always allow this session"
-          onClick={onAlwaysAllow}
+          onDecide={onAlwaysAllow}
         >
           {compact ? 'Always allow' : 'Always allow this session'}
         </Decision>
       )}
       {onDeny && (
-        <Decision variant="ghost" onClick={onDeny}>
+        <Decision variant="ghost" onDecide={onDeny}>
           Deny
         </Decision>
       )}
@@ -219,7 +220,7 @@ export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, o
 }
 
 /** It goes once it is pressed. The mouse leaves the focus where the person writes; by key it stays with the card. */
-const Decision = ({ onClick, ...rest }: ComponentProps<typeof Button>) => (
+const Decision = ({ onDecide, ...rest }: ComponentProps<typeof Button> & { onDecide: () => void }) => (
   <Button
     size="sm"
     className="px-3"
@@ -227,7 +228,7 @@ const Decision = ({ onClick, ...rest }: ComponentProps<typeof Button>) => (
     onClick={(event) => {
       const { currentTarget } = event;
       if (currentTarget === document.activeElement) currentTarget.closest('section')?.focus({ preventScroll: true });
-      onClick?.(event);
+      onFirstClick(onDecide)(event);
     }}
     {...rest}
   />
