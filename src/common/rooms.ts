@@ -76,6 +76,8 @@ export interface RoomAgent {
   status: AgentStatus;
   /** Questions of its last run wait for answers, or its plan for a yes. Older servers don't say. */
   asks?: Asks;
+  /** Since when. */
+  askedAt?: number;
   planMode: boolean;
   modelId?: string;
   sessionId?: string;

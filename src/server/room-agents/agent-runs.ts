@@ -167,7 +167,9 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   });
   setStatus(ctx, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
   // An answer in the session would reach another conversation.
-  if ((plan || question !== undefined) && !automationOf(run)?.isApart) updateSeat(db, seat.id, { asks: plan ? 2 : 1 });
+  if ((plan || question !== undefined) && !automationOf(run)?.isApart) {
+    updateSeat(db, seat.id, { asks: plan ? 2 : 1, asked_at: Date.now() });
+  }
   broadcastAgents(ctx, roomId);
   afterCommit(ctx, () => {
     refreshDiff(ctx, roomId, agentId, 0);

@@ -100,6 +100,7 @@ test('whoever asked an agent hears that it has a question, and not that it is do
     return [window.agents[0]!.asks, rooms.find(({ id }) => id === roomId)!.seats[0]!.asks];
   };
   await expect.poll(asks).toEqual([true, true]);
+  expect(window.agents[0]!.askedAt).toBeLessThanOrEqual(Date.now());
   expect(await isRead()).toBe(false);
   const answered = await instruct(window, 'Euro');
   await expect.poll(isRead).toBe(true);

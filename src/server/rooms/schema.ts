@@ -122,4 +122,6 @@ export const roomMigrations = [
   'ALTER TABLE seats ADD COLUMN knows_notes INTEGER NOT NULL DEFAULT 0;',
   // Whether the agent's last run ended with questions to people.
   'ALTER TABLE seats ADD COLUMN asks INTEGER NOT NULL DEFAULT 0;',
+  // Since when it waits for an answer, or for a yes to its plan.
+  'ALTER TABLE seats ADD COLUMN asked_at INTEGER;',
 ];

@@ -40,6 +40,7 @@ export interface SeatRow {
   knows_notes: number;
   /** 1 for questions, 2 for a plan. */
   asks: number;
+  asked_at: number | null;
   created_by: string;
   created_at: number;
 }
@@ -184,6 +185,7 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     runtime: seat.runtime,
     status: seat.status,
     ...asksOf(seat),
+    ...(seat.asks && seat.asked_at && { askedAt: seat.asked_at }),
     planMode: seat.plan_mode === 1,
     modelId: seat.model_id,
     ...(seat.session_id && { sessionId: seat.session_id }),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import type { ReviewPing } from '../../../common/rooms';
 import { agent } from '../../testing/room-server';
-import { type AttentionSources, computeRoomAttention } from './room-attention';
+import { type AttentionSources, agentsOf, computeRoomAttention } from './room-attention';
 
 const quiet: AttentionSources = {
   agents: [],
@@ -38,4 +38,10 @@ test('a room says the one thing that matters most', () => {
     room = { ...room, ...change };
     expect(computeRoomAttention(room)).toEqual(attention);
   }
+});
+
+test('of several agents that ask, whoever has waited longest comes first', () => {
+  const agents = [agent('a', { asks: true, askedAt: 3 }), agent('b', { asks: true, askedAt: 2 }), agent('c')];
+  const room = { ...quiet, agents, pendingApprovals: [], pendingRequest: null };
+  expect(agentsOf({ kind: 'question', label: 'Questions' }, room).map(({ id }) => id)).toEqual(['b', 'a']);
 });

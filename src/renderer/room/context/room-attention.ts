@@ -29,10 +29,15 @@ type Sources = Pick<
   'pendingApprovals' | 'errorByAgent' | 'pendingRequest' | 'agents' | 'statusByAgent'
 >;
 
+/** Whoever asked first comes first. */
 const idsOf = (
   status: ShownAgentStatus,
   room: Pick<AttentionSources, 'agents' | 'statusByAgent' | 'pendingApprovals'>,
-) => room.agents.filter((agent) => shownAgentStatus(agent, room) === status).map(({ id }) => id);
+) =>
+  room.agents
+    .filter((agent) => shownAgentStatus(agent, room) === status)
+    .sort((a, b) => (a.askedAt ?? 0) - (b.askedAt ?? 0))
+    .map(({ id }) => id);
 
 /** The agents that it is about. Of those that wait for a person, whoever waits longest comes first. */
 export function agentsOf({ kind }: RoomAttention, room: Sources): RoomAgent[] {
