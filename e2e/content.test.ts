@@ -211,6 +211,19 @@ test('a table of 2,000 rows is searched, copied and printed whole, and its colum
   await expect.poll(() => page.locator('tr').count()).toBeLessThan(200);
 });
 
+test('a text is found without its marks, as people type it', async () => {
+  await showText('Dinner at the Café Zu\u0308rich (1.5 km)');
+  const find = await findIn(page);
+  for (const [text, matches] of [
+    ['cafe zurich', 1],
+    ['CAFÉ', 1],
+    ['(1.5 KM', 1],
+    ['1x5', 0],
+  ] as const) {
+    expect([text, await find(text)]).toEqual([text, { active: matches, matches }]);
+  }
+});
+
 test.each([
   ['page', 1500],
   ['box', 15001],

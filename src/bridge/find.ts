@@ -79,9 +79,31 @@ function* textRuns(root: Element): Generator<Run> {
   yield* end();
 }
 
-/** The text as typed, in any letter case, with any white space for a space. */
+/** The Latin letters with marks, by the plain letter that people type for them. Made for the first search. */
+let marked: Map<string, string> | undefined;
+function readMarked(): Map<string, string> {
+  const letters = new Map<string, string>();
+  for (const [from, to] of [
+    [0xc0, 0x24f],
+    [0x1e00, 0x1eff],
+  ] as const) {
+    for (let code = from; code <= to; code++) {
+      const letter = String.fromCharCode(code);
+      const [plain = ''] = letter.normalize('NFD');
+      if (plain !== letter) letters.set(plain, (letters.get(plain) ?? '') + letter);
+    }
+  }
+  return letters;
+}
+
+/** The text as typed, in any letter case and with any marks on its plain letters, and with any white space for a space. */
 function patternOf(text: string): RegExp {
-  return new RegExp(text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replace(/\s+/g, '\\s+'), 'giu');
+  marked ??= readMarked();
+  const pattern = text
+    .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+    .replace(/\s+/g, '\\s+')
+    .replace(/(?<!\\)[a-z]/gi, (letter) => `[${letter}${marked?.get(letter.toLowerCase()) ?? ''}]\\p{M}*`);
+  return new RegExp(pattern, 'giu');
 }
 
 function liveRange(match: StaticRange): Range {
