@@ -1,5 +1,5 @@
 import { Check, CircleHelp } from 'lucide-react';
-import { createContext, useContext, useId, useState } from 'react';
+import { type ChangeEvent, createContext, useContext, useId, useState } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import type { ClarifyingQuestion } from '../../../common/worker';
 import { Button } from '../../kit/button';
@@ -133,6 +133,7 @@ export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQ
           question={question}
           chosen={chosen[index] ?? []}
           typed={typed[index] ?? ''}
+          isClosed={!onAnswerQuestions}
           onChoose={(label) => choose(index, label)}
           onType={(text) => draft.change({ typed: withItem(typed, index, text) })}
         />
@@ -162,6 +163,8 @@ interface QuestionProps {
   question: ClarifyingQuestion;
   chosen: string[];
   typed: string;
+  /** Nobody would get an answer; one that was begun can still be read and copied. */
+  isClosed: boolean;
   onChoose: (label: string) => void;
   onType: (text: string) => void;
 }
@@ -170,10 +173,19 @@ function Question({
   question: { header, question, options, multiSelect },
   chosen,
   typed,
+  isClosed,
   onChoose,
   onType,
 }: QuestionProps) {
   const labelId = useId();
+  const field = {
+    'aria-labelledby': labelId,
+    value: typed,
+    readOnly: isClosed,
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onType(event.target.value),
+    className: 'mt-1.5',
+  };
+  const hasField = !isClosed || typed !== '';
   return (
     <fieldset aria-labelledby={labelId} className="mt-3 min-w-0">
       {header && <div className="text-2xs font-medium tracking-[0.06em] text-muted uppercase">{header}</div>}
@@ -191,10 +203,11 @@ function Question({
                   key={label}
                   type="button"
                   aria-pressed={on}
+                  disabled={isClosed}
                   onClick={() => onChoose(label)}
                   className={cn(
                     'flex items-center gap-2 rounded-md border px-2.5 py-1.5 text-left transition-colors duration-(--time-hover)',
-                    on ? 'border-accent bg-accent-soft' : 'border-line bg-page hover:border-line-strong',
+                    on ? 'border-accent bg-accent-soft' : 'border-line bg-page enabled:hover:border-line-strong',
                   )}
                 >
                   <span className="min-w-0 flex-1 break-words">
@@ -206,23 +219,10 @@ function Question({
               );
             })}
           </div>
-          <Input
-            aria-labelledby={labelId}
-            placeholder="Or type a custom answer…"
-            value={typed}
-            onChange={(event) => onType(event.target.value)}
-            className="mt-1.5"
-          />
+          {hasField && <Input {...field} placeholder="Or type a custom answer…" />}
         </>
       ) : (
-        <Textarea
-          aria-labelledby={labelId}
-          rows={2}
-          placeholder="Your answer…"
-          value={typed}
-          onChange={(event) => onType(event.target.value)}
-          className="mt-1.5"
-        />
+        hasField && <Textarea {...field} rows={2} placeholder="Your answer…" />
       )}
     </fieldset>
   );

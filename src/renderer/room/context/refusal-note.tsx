@@ -41,6 +41,7 @@ export function RefusalNote({
   const store = refusalAt(owner);
   const refusal = useStore(store, (held) => held);
   const holds = useRoomValue((view) => refusal?.holds(view) ?? false);
+  const text = useRoomValue((view) => refusal?.textIn?.(view)) ?? refusal?.text ?? '';
   useEffect(() => {
     if (refusal && !holds && store.get() === refusal) store.set(null);
   }, [refusal, holds, store]);
@@ -51,7 +52,7 @@ export function RefusalNote({
   };
   return (
     <>
-      <ErrorNote text={refusal.text} onClose={close} className={className} />
+      <ErrorNote text={text} onClose={close} className={className} />
       {refusal.awaits && <UntilOnline agentIds={refusal.awaits} onOnline={() => store.set(null)} />}
     </>
   );

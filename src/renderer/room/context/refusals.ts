@@ -11,6 +11,8 @@ export interface Refusal {
   text: string;
   /** Whether that is still so, as far as the room can tell. */
   holds: (view: RoomView) => boolean;
+  /** What is in the way by now, where that changes: of two agents that worked, one still does. */
+  textIn?: (view: RoomView) => string | undefined;
   /** It is so until the machines of these agents are back. */
   awaits?: readonly string[];
   /** The note that it was made from. */

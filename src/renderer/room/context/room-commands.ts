@@ -276,8 +276,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     const refusal = refusalAt(key);
     const messages = read(getView(), written);
     if (typeof messages === 'string') {
-      // The next words may mend it, and so may what others do.
-      refusal.set(refusalWhile(getView(), messages, (view) => read(view, writtenIn(getDraft(key))) === messages));
+      const { text } = getDraft(key);
+      // The next words may mend it, and so may what others do. What stands in the way of the same words is said anew.
+      const textIn = (view: RoomView) => {
+        const now = getDraft(key);
+        const reason = read(view, writtenIn(now));
+        return typeof reason === 'string' && (reason === messages || now.text === text) ? reason : undefined;
+      };
+      refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
       return false;
     }
     const sent = getDraft(key);

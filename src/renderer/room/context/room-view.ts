@@ -236,6 +236,10 @@ export const listedMembers = ({ rosterMembers, liveMembers }: RoomView): RoomMem
 
 const isLiveAgent = ({ status }: RoomAgent) => status !== 'stopped';
 
+/** It takes nothing any more. */
+export const isStoppedAgent = (agents: readonly RoomAgent[], agentId: string | null): boolean =>
+  agents.some((agent) => agent.id === agentId && !isLiveAgent(agent));
+
 /** Those that aren't stopped; all of them when every one is. */
 export function liveAgents(agents: RoomAgent[]): RoomAgent[] {
   const live = agents.filter(isLiveAgent);

@@ -8,6 +8,7 @@ import { useNoticesSeen } from '../../state/notifications';
 import { CardRefusalNote } from '../context/card-refusal-note';
 import { useLinkedMessage } from '../context/linked-message';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { isStoppedAgent } from '../context/room-view';
 import { useSending } from '../context/use-sending';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useRoomReceipts } from '../memory/room-receipts';
@@ -73,6 +74,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
   const { avatarFor } = useSpace();
   const memoryReceipts = useRoomReceipts();
   const mayDirect = useLockReason(agentId ?? undefined) === null;
+  const isStopped = useRoomValue(({ agents }) => isStoppedAgent(agents, agentId));
   const revert = (messageId: string, from = agentId ?? '') => room.revertChanges({ messageId, agentId: from });
   const scroller = useRef<RowScrollerHandle>(null);
   useOnSent(agentId, () => scroller.current?.toEnd());
@@ -104,7 +106,7 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
       canApprovePlan={mayDirect}
       onApprovePlan={(messageId, from = agentId ?? '') => room.approvePlan(messageId, from)}
       onDismissPlan={room.dismissPlan}
-      onAnswerQuestions={mayDirect ? room.handleAnswerQuestions : undefined}
+      onAnswerQuestions={mayDirect && !isStopped ? room.handleAnswerQuestions : undefined}
       onRevertMessage={mayDirect ? revert : undefined}
       pendingApprovals={room.pendingApprovals}
       drawApproval={drawApproval}

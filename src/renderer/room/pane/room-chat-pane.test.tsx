@@ -286,6 +286,21 @@ test('what was pressed on a card is refused there', async () => {
   await waitFor(() => expect(screen.queryByText(/already\.$/)).toBeNull());
 });
 
+test('of two agents that are in the way, the refusal goes on to tell of the one that still is', async () => {
+  const agents = ['Bolt', 'Scout', 'Patch'].map((id) => mine(id, { status: id === 'Bolt' ? 'idle' : 'running' }));
+  enter({ agents, messages: [message('Hi', 1, { agentId: 'Bolt' })] });
+  await screen.findAllByLabelText('Open Bolt');
+  turnTo('Bolt');
+  const composer = await screen.findByLabelText('Message the agent');
+  fireEvent.change(composer, { target: { value: '@Scout @Patch look' } });
+  fireEvent.keyDown(composer, { key: 'Enter' });
+  await screen.findByText(/^Scout, Patch are still working/);
+  server.io.emit('agent-status', 'Scout', 'idle');
+  await screen.findByText(/^Patch is still working/);
+  server.io.emit('agent-status', 'Patch', 'idle');
+  await waitFor(() => expect(screen.queryByText(/still working/)).toBeNull());
+});
+
 test('each agent’s failure stands in its own chat', async () => {
   enter({ agents: ['Bolt', 'Scout', 'Patch'].map((id) => mine(id)) });
   await screen.findAllByLabelText('Open Bolt');
@@ -301,14 +316,18 @@ test('each agent’s failure stands in its own chat', async () => {
   expect(said).toEqual(['Run claude login', 'Out of credit', undefined]);
 });
 
-test('the composer of a stopped agent takes nothing, and its draft can be copied', async () => {
+test('the chat of a stopped agent takes nothing, and a draft in it can be copied', async () => {
   changeDraft(draftKey('me', roomId, 'Bolt'), () => ({ text: 'Half a thought' }));
-  enter({ agents: [mine('Bolt', { status: 'stopped' }), mine('Scout')] });
+  const questions = [{ id: 'q', question: 'Which currency?', options: [{ label: 'Euro' }] }];
+  const messages = [message('I wait.', 1, { agentId: 'Bolt', questions })];
+  enter({ agents: [mine('Bolt', { status: 'stopped' }), mine('Scout')], messages });
   fireEvent.click(await screen.findByTitle('Archived · 1'));
   turnTo('Bolt');
   const composer = await screen.findByDisplayValue<HTMLTextAreaElement>('Half a thought');
   expect([composer.readOnly, composer.disabled]).toEqual([true, false]);
   screen.getByText('Bolt was stopped. Add a new agent to go on.');
+  expect((await screen.findByRole<HTMLButtonElement>('button', { name: 'Euro' })).disabled).toBe(true);
+  expect(screen.queryByRole('button', { name: 'Send answers' })).toBeNull();
   const form = composer.closest('form')!;
   expect([...form.querySelectorAll('button')].filter(({ disabled }) => !disabled)).toEqual([]);
 });
