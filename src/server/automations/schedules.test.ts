@@ -187,6 +187,18 @@ test('whoever relies on a run hears that its session’s agent keeps it waiting,
   expect(told()).toBe(0);
 });
 
+test('an agent that goes through the runs of an absence keeps none of them waiting', async () => {
+  const seat = await world.seat();
+  await world.create({ ...schedule('catch_up'), ...seat });
+  await world.pass(3 * DAY_MS);
+  for (let runs = 0; runs < 3; runs++) {
+    const agent = await world.agentOf(seat.roomId);
+    await world.settle();
+    agent.end();
+  }
+  expect((await world.notices(world.owner)).filter(({ title }) => title.endsWith('waits for its agent'))).toEqual([]);
+});
+
 test('an alert goes on beyond its daily limit, which only keeps it from making up for all that it missed', async () => {
   const rule = await world.create({
     ...schedule('catch_up', 'FREQ=HOURLY'),

@@ -6,6 +6,7 @@ import { hasBackend } from '../hosted/backends';
 import { isOnline, type MachineRow, machineById, machineName } from '../machines/machine';
 import { hasNotice } from '../notices/notice';
 import { seatsOf } from '../rooms/seat';
+import { latestRunOf } from '../runs/run';
 import { activityOf, addActivity } from './activity';
 import { type AutomationRow, automationById, DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
 import { loadRecurrence } from './recurrence';
@@ -196,9 +197,13 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
 
 /** What keeps a run waiting; nothing where it is about to start. Who hears of it may not know the agent's session. */
 function delayOf(ctx: ServerContext, run: AutomationRunRow, automation: AutomationRow) {
-  if (seatFor(ctx.db, automation)?.status === 'running') {
+  const seat = seatFor(ctx.db, automation);
+  if (seat?.status === 'running') {
+    const since = latestRunOf(ctx.db, seat.room_id, seat.id)?.started_at ?? 0;
+    // After an absence it goes through what has gathered, and this run has its turn soon.
+    if (since > Date.now() - HOUR_MS) return null;
     const body =
-      'The agent in its session has been busy since then, or waits for somebody there. The run starts once it is free.';
+      'The agent in its session has been busy for a while, or waits for somebody there. The run starts once it is free.';
     return { what: 'its agent', body };
   }
   const machine = machineOf(ctx.db, automation);
