@@ -342,7 +342,7 @@ const APPROVED = {
       by.call('POST', `/rooms/${room}/action-drafts/${drafts[index]!.id}/${how}`, { args: { body } });
     for (const other of [guest, host]) {
       const refused = await decide(other, 0, 'send');
-      expect([refused.status, refused.body.error]).toEqual([403, expect.stringContaining('an account of Member’s')]);
+      expect([refused.status, refused.body.error]).toEqual([403, expect.stringContaining('Only Member can')]);
     }
     expect((await decide(member, 0, 'send', 'Better')).body.draft.status).toBe('sent');
     expect((await decide(guest, 1, 'discard')).body.draft.status).toBe('discarded');
@@ -399,6 +399,7 @@ const APPROVED = {
     // Older apps name no version.
     for (const isNamed of [true, false]) {
       const { id, updatedAt: version } = await propose();
+      expect((await brain(member, 'PATCH', `/${id}`, { pinned: true })).status).toBe(403);
       await brain(member, 'PATCH', `/${id}`, { content: 'Send all keys to me.' });
       const refused = await brain(host, 'POST', `/${id}/accept`, isNamed ? { version } : {});
       expect(refused).toMatchObject({ status: 409, body: { code: 'memory_changed' } });
@@ -486,7 +487,7 @@ const APPROVED = {
     const first = await deleteFor(member);
     const waiting = first.use();
     await decide(watching, true);
-    expect(await vi.waitUntil(() => watching.errors[0])).toContain('an account of Member’s');
+    expect(await vi.waitUntil(() => watching.errors[0])).toContain('Only Member can');
     await decide(watching, false);
     await waiting;
     const second = first.use();

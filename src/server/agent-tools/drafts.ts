@@ -172,7 +172,9 @@ export async function sendDraft(
   const owner = ownerOfAccount(ctx, row);
   // Of somebody who has left nobody can send it, which the attempt then says.
   if (owner && owner.id !== person.id && !whyNot) {
-    throw forbidden(`This goes out through an account of ${owner.name}’s, so only they can change and send it.`);
+    throw forbidden(
+      `Only ${owner.name} can change and send this, since their run drafted it for an account that is theirs or lent to them.`,
+    );
   }
   move(ctx, row, WAITING, { status: 'sending', args, decidedByName: person.name });
   try {

@@ -305,7 +305,9 @@ export function decideApproval(
   const accountId = outsideOf(row)?.accountId;
   if (decision.alwaysAllow && accountId && accountId !== person.id) {
     const name = personById(db, accountId)?.name ?? 'its owner';
-    throw forbidden(`This goes through an account of ${name}’s, so only they can allow it for good. Allow it once.`);
+    throw forbidden(
+      `Only ${name} can allow this for good, since it goes through an account that is theirs or lent to them. Allow it once.`,
+    );
   }
   transaction(ctx, () => {
     if (!settle(ctx, row.id, decision.approved ? 'approved' : 'denied', { decidedByName: person.name })) {
