@@ -1,3 +1,4 @@
+import { renameSync, rmSync, statSync } from 'node:fs';
 import Sqlite from 'better-sqlite3';
 
 export type Database = Sqlite.Database;
@@ -24,6 +25,29 @@ function letItShrink(db: Database, isPatient: boolean): void {
     // With a full disk, say. It works as it is.
     console.error('[server] the database can’t be made anew', error);
   }
+}
+
+/**
+ * Makes the file of a new database, which gets its place only with something in it. So an empty file there is one that has
+ * lost all it held, as after a power cut or a copy onto a full disk. Taken for a new one, it would make whoever
+ * comes first its owner.
+ */
+export function ensureDatabaseFile(path: string): void {
+  const found = statSync(path, { throwIfNoEntry: false });
+  if (found?.size === 0) {
+    throw new Error(
+      `The server’s database ${path} is empty. Put a backup in its place, or remove the file to begin anew, and start again.`,
+    );
+  }
+  if (found) return;
+  const db = new Sqlite(`${path}.new`);
+  db.pragma('auto_vacuum = INCREMENTAL');
+  // Any write makes the first page.
+  db.pragma('user_version = 0');
+  db.close();
+  // Left by one that was removed, they would be read into this one.
+  for (const end of ['-wal', '-shm']) rmSync(path + end, { force: true });
+  renameSync(`${path}.new`, path);
 }
 
 /** With `isPatient` a large file, too, is made anew where it gives no freed space back yet. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -12,6 +12,7 @@ import { features } from '../features';
 import { keyForRun } from '../keys/provider-keys';
 import { nextEvent, startTestServer } from '../testing/server';
 import type { Feature } from './app';
+import { openDatabase } from './database';
 import { reservePort } from './reserve-port';
 import { serve as serveTable } from './serve';
 import { startServer } from './server';
@@ -81,6 +82,29 @@ test('whoever asks again gets what was answered then, and nothing that they may 
   expect(await ask()).toBe('old');
   news = 'new';
   expect(await ask()).toBe('old');
+});
+
+test('a database that has lost all it held is nobody’s new one, and a removed one is', async () => {
+  const server = await serve();
+  await server.person('Owner');
+  const { dataDir } = server.ctx.config;
+  const config = { ...server.ctx.config, port: 0, dataDir: join(dataDir, 'second') };
+  const start = () => startServer(config, features, () => null);
+  const file = join(config.dataDir, 'server.db');
+  await (await start()).close();
+  writeFileSync(file, '');
+  // What was left of the former one beside it.
+  writeFileSync(`${file}-wal`, readFileSync(join(dataDir, 'server.db-wal')));
+  await expect(start()).rejects.toThrow('is empty');
+  expect(statSync(`${file}-wal`).size).toBeGreaterThan(0);
+  rmSync(file);
+  const anew = await start();
+  const db = openDatabase(file);
+  expect(db.prepare('SELECT count(*) FROM people').pluck().get()).toBe(0);
+  expect(db.pragma('integrity_check', { simple: true })).toBe('ok');
+  expect(db.pragma('auto_vacuum', { simple: true })).toBe(2);
+  db.close();
+  await anew.close();
 });
 
 test('a port that is taken is left, and the new one remembered', async () => {

@@ -12,7 +12,7 @@ import {
 } from './app';
 import { compress } from './compress';
 import type { ServerConfig } from './config';
-import { migrate, openDatabase } from './database';
+import { ensureDatabaseFile, migrate, openDatabase } from './database';
 import { Failure, forbidden } from './failure';
 import { keepLogShort } from './keep-log-short';
 import { createOnce, KEPT_MS } from './once';
@@ -61,7 +61,9 @@ export async function startServer(
 async function run(config: ServerConfig, port: ReservedPort, features: Feature[], authenticate: Authenticate) {
   const { folder, url } = port;
   const secrets = openSecrets(folder.path('secret.key'));
-  const db = openDatabase(folder.path('server.db'), config.shrinksData);
+  const file = folder.path('server.db');
+  ensureDatabaseFile(file);
+  const db = openDatabase(file, config.shrinksData);
   migrate(db, [SAVED_ANSWERS, ...features]);
   const stopCheckpoints = keepLogShort(db);
 
