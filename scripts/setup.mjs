@@ -74,8 +74,9 @@ export function endWithNpm() {
   delete process.env.npm_lifecycle_event;
 }
 
-/** Named after Node's binary interface, since compiled packages fit one of these only. */
-const STAMP = join(root, 'node_modules', `.nuvra-installed-${process.versions.modules}`);
+/** Named after Node's binary interface and what it was built for, since compiled packages fit one of these only. */
+const BUILT_FOR = [process.versions.modules, process.arch].filter((part) => part !== 'x64').join('-');
+const STAMP = join(root, 'node_modules', `.nuvra-installed-${BUILT_FOR}`);
 
 const wantedPackages = () =>
   createHash('sha256')
@@ -144,13 +145,19 @@ export async function ensurePackages() {
   if (!hasPackages()) await alone(install);
 }
 
+/**
+ * Where somebody works on servers or trusts few packages, their settings leave out what builds the app, or the compiled
+ * part of its database. It needs both.
+ */
+const WHOLE = ['--include=dev', '--include=optional', '--ignore-scripts=false'];
+
 async function install() {
   if (hasPackages()) return;
   say('Installing packages (a few minutes the first time)…');
   // A start by the menu entry or at login may not know where npm is. It lies beside Node.
   const env =
     process.platform === 'win32' ? {} : { PATH: [process.env.PATH, dirname(process.execPath)].join(delimiter) };
-  const { code } = await run(npm, ['ci', '--no-audit', '--no-fund'], { show: true, env });
+  const { code } = await run(npm, ['ci', '--no-audit', '--no-fund', ...WHOLE], { show: true, env });
   if (code !== 0) {
     const advice = major < 22 ? ` Node ${major} needs a C++ compiler for them; Node 22 or newer needs none.` : '';
     stop(`The packages could not be installed. The lines above say why.${advice}`);
@@ -345,15 +352,10 @@ async function build(parts) {
       const started = new Date();
       // Half a build must not count as one.
       rmSync(join(root, 'dist', `.${name}`), { force: true });
-      const { code, output } = await run(process.execPath, [
-        'node_modules/vite/bin/vite.js',
-        'build',
-        ...baseOf(part),
-        '--config',
-        config,
-        '--logLevel',
-        'warn',
-      ]);
+      const args = ['build', ...baseOf(part), '--config', config, '--logLevel', 'warn'];
+      // A developer's own setting would bring the slow form of the libraries, which is made for finding their faults.
+      const env = { NODE_ENV: 'production' };
+      const { code, output } = await run(process.execPath, ['node_modules/vite/bin/vite.js', ...args], { env });
       if (code !== 0) {
         console.error(output);
         stop(`The ${name} could not be built.`);

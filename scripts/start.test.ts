@@ -19,7 +19,8 @@ import { removeFolder } from '../test/remove-folder';
 
 /** What this Node tells of itself can be changed before the start reads it. */
 const PRETEND = `
-const told = JSON.parse(process.env.PRETEND);
+const { arch = 'x64', ...told } = JSON.parse(process.env.PRETEND);
+Object.defineProperty(process, 'arch', { value: arch });
 Object.defineProperty(process, 'versions', { value: { ...process.versions, ...told } });
 if (told.node) Object.defineProperty(process, 'version', { value: 'v' + told.node });
 `;
@@ -42,7 +43,9 @@ afterEach(() => removeFolder(clone));
 const program = (name: string, script: string) =>
   writeFileSync(join(clone, 'bin', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 
-const environment = (pretended: Partial<NodeJS.ProcessVersions> = {}) => ({
+type Pretended = Partial<NodeJS.ProcessVersions> & { arch?: string };
+
+const environment = (pretended: Pretended = {}) => ({
   PATH: join(clone, 'bin'),
   HOME: join(clone, 'home'),
   PRETEND: JSON.stringify(pretended),
@@ -50,12 +53,17 @@ const environment = (pretended: Partial<NodeJS.ProcessVersions> = {}) => ({
 
 /** `npm start` on a computer that has only those programs, and says these versions of its Node. */
 function start(
-  pretended: Partial<NodeJS.ProcessVersions>,
+  pretended: Pretended,
   script = 'start.mjs',
   more: string[] = [],
+  variables: NodeJS.ProcessEnv = {},
 ): SpawnSyncReturns<string> {
   const args = ['--require', join(clone, 'pretend.cjs'), join(clone, 'scripts', script), ...more];
-  return spawnSync(process.execPath, args, { cwd: clone, env: environment(pretended), encoding: 'utf8' });
+  return spawnSync(process.execPath, args, {
+    cwd: clone,
+    env: { ...environment(pretended), ...variables },
+    encoding: 'utf8',
+  });
 }
 
 const installs = () => existsSync(join(clone, 'installs'));
@@ -69,6 +77,20 @@ test.each([
   const { status, stderr } = start({ node });
   expect([status, installs()]).toEqual([1, installed]);
   expect(stderr).toContain(sentence);
+});
+
+test('a person’s own settings for npm and Node leave out nothing that the app needs', () => {
+  program(
+    'npm',
+    `echo "$*" > installs; /bin/mkdir -p node_modules/vite/bin
+    echo "console.log('built for ' + process.env.NODE_ENV); process.exit(1)" > node_modules/vite/bin/vite.js`,
+  );
+  for (const NODE_ENV of ['production', 'development']) {
+    expect(start({}, 'server.mjs', [], { NODE_ENV }).stderr).toContain('built for production');
+  }
+  // Said on the command line, which goes before the environment and every file of settings.
+  const said = readFileSync(join(clone, 'installs'), 'utf8').split(/\s/);
+  expect(said).toEqual(expect.arrayContaining(['--include=dev', '--include=optional', '--ignore-scripts=false']));
 });
 
 test('a missing browser is named before anything is installed', () => {
@@ -144,6 +166,9 @@ test.each(['start.mjs', 'server.mjs'])('after an update of Node %s installs the 
   expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(1);
   start({ modules: '127' }, script);
   expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(2);
+  // As where a Mac's Node for the former processor is replaced.
+  start({ modules: '127', arch: 'arm64' }, script);
+  expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(3);
 });
 
 test('of two first starts at once only one installs, and one that was killed holds nobody up', async () => {
