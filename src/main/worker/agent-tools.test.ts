@@ -61,6 +61,22 @@ describe('detectAgentTools', () => {
     expect((await detectAgentTools())[1]).toMatchObject({ version: '2.1.358', path: '~/.nvm/bin/claude' });
   });
 
+  it('finds what only bash finds, by a quoted “~”, and what npm has installed beside the Node that runs this', async () => {
+    program('own/claude', 'echo 2.1.358');
+    program('.profile', 'PATH="~/own:$PATH"');
+    program('.nvm/v22/bin/codex', 'echo codex-cli 0.177.3');
+    program('.nvm/v22/bin/node', '');
+    const execPath = Object.getOwnPropertyDescriptor(process, 'execPath')!;
+    onTestFinished(() => void Object.defineProperty(process, 'execPath', execPath));
+    Object.defineProperty(process, 'execPath', { ...execPath, value: join(home, '.nvm/v22/bin/node') });
+    expect((await detectAgentTools()).map(({ path }) => path)).toEqual([
+      undefined,
+      '~/own/claude',
+      '~/.nvm/v22/bin/codex',
+      undefined,
+    ]);
+  });
+
   it('finds a tool for a run that was installed into a folder new to PATH since', async () => {
     expect((await detectAgentTools()).filter(({ installed }) => installed)).toEqual([]);
     program('fresh/codex', 'echo codex-cli 0.177.3');

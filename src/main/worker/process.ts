@@ -1,4 +1,5 @@
 import { type ChildProcess, execFileSync, type StdioOptions } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import spawn from 'cross-spawn';
 import { CLAUDE_SIGN_INS, type KeyProvider } from '../../common/agent-tools';
@@ -49,6 +50,15 @@ export function spawnCli(command: string, args: string[], { input, ...options }:
   if (input !== undefined) child.stdin?.on('error', () => {}).end(input);
   return child;
 }
+
+/** The shell that the person's account names; null where nobody can work in it, or where it was removed since. */
+export function accountShell({ SHELL: shell = '' }: NodeJS.ProcessEnv = process.env): string | null {
+  const isUsable = shell.startsWith('/') && !/\/(nologin|false)$/.test(shell) && existsSync(shell);
+  return isUsable ? shell : null;
+}
+
+/** The one in which agents work. */
+export const loginShell = (): string => accountShell() ?? (process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh');
 
 /** The value as one word of a POSIX shell line. */
 export function posixShellQuote(value: string): string {

@@ -234,6 +234,15 @@ describe('what the tool says and hears', () => {
     expect(readFileSync(join(folder, 'told'), 'utf8')).toBe(`team-key ${isKept ? 'http://own' : ''}`);
   });
 
+  it.each(['/usr/sbin/nologin', '/bin/false', '/gone/fish'])(
+    'works for an account whose shell is %s',
+    async (shell) => {
+      home.program('claude', result('Hello'));
+      process.env.SHELL = shell;
+      expect(await start().outcome).toBe('well');
+    },
+  );
+
   it('shows the login shell nothing of the prompt, since its rules of quoting may be any', async () => {
     home.program('own-shell', 'printf "%s" "$*" > shell-line; exec /bin/sh "$@"');
     home.program('claude', `for last; do :; done; printf "%s" "$last" > prompt; env > env; ${result('Hello')}`);

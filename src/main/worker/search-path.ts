@@ -1,10 +1,11 @@
 import { constants } from 'node:fs';
 import { access, readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AgentBackendKind } from '../../common/agent-tools';
-import { execCli } from './process';
+import { nodeProgram } from './node-program';
+import { execCli, loginShell } from './process';
 
 // One order decides which copy of a program is meant, for what a machine reports and for what it runs: the PATH of this
 // process, then that of the person's login shell, then the folders into which agent tools install themselves.
@@ -34,9 +35,16 @@ const usualFolders = () => [
   ...extraBinDirs(),
   ...['.bun/bin', '.volta/bin', '.npm-global/bin'].map((folder) => join(homedir(), folder)),
   '/opt/homebrew/bin',
+  // npm installs tools beside Node, and some profiles put a version manager's Node on PATH only when it is first used.
+  dirname(nodeProgram()),
 ];
 
-const foldersOf = (path: string | undefined) => (path ?? '').split(delimiter).filter(Boolean);
+/** The folders that a PATH names. Bash also follows a "~" that was quoted there, and nothing else does. */
+const foldersOf = (path: string | undefined) =>
+  (path ?? '')
+    .split(delimiter)
+    .filter(Boolean)
+    .map((folder) => folder.replace(/^~(?=\/|$)/, homedir));
 
 interface Reading {
   /** Whose shell it is. */
@@ -55,11 +63,10 @@ let givenPath: string | undefined;
 
 /** Where a shell searches for programs; nothing when it doesn't say so. */
 async function askShell(flags: string): Promise<string[]> {
-  const shell = process.env.SHELL || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh');
   const print = `printf '%s%s%s' ${MARKER} "$PATH" ${MARKER}`;
   const env = { ...process.env, PATH: givenPath ?? process.env.PATH, DISABLE_AUTO_UPDATE: 'true' };
   try {
-    const { stdout } = await execCli(shell, [flags, print], { env, timeout: READ_MS });
+    const { stdout } = await execCli(loginShell(), [flags, print], { env, timeout: READ_MS });
     return foldersOf(stdout.match(new RegExp(`${MARKER}(.*)${MARKER}`))?.[1]);
   } catch {
     return [];
@@ -98,7 +105,7 @@ function read(): Reading {
   return reading;
 }
 
-const loginShell = () => (latest?.of === shellOwner() ? latest : read());
+const loginReading = () => (latest?.of === shellOwner() ? latest : read());
 
 function putLoginPathFirst(): void {
   const folders = [...(latest?.folders ?? []), ...foldersOf(givenPath), ...usualFolders()];
@@ -112,7 +119,7 @@ function putLoginPathFirst(): void {
 export async function loadLoginShellPath(): Promise<void> {
   if (isWindows()) return;
   givenPath = process.env.PATH ?? '';
-  await loginShell().awaited;
+  await loginReading().awaited;
   putLoginPathFirst();
 }
 
@@ -121,7 +128,7 @@ export const pendingLoginPath = (): Promise<void> | undefined => (latest?.isDone
 
 /** Asks the login shell again, for a tool that was installed since. Whoever asks at the same time shares the answer. */
 export function readLoginPathAgain(): Promise<void> {
-  const reading = loginShell();
+  const reading = loginReading();
   return (reading.isDone ? read() : reading).ended;
 }
 
@@ -141,7 +148,7 @@ export function withSearchPath(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 export async function findProgram(command: string): Promise<string | null> {
   const found = await findIn(foldersOf(process.env.PATH), command);
   if (found) return found;
-  await loginShell().awaited;
+  await loginReading().awaited;
   return findIn(foldersOf(searchPath()), command);
 }
 

@@ -1,6 +1,14 @@
 import type { ChildProcess } from 'node:child_process';
 import { AGENT_TOOLS, type AgentBackendKind } from '../../common/agent-tools';
-import { type CliOptions, type ExecCliOptions, execCli, ownWayLine, posixShellQuote, spawnCli } from './process';
+import {
+  type CliOptions,
+  type ExecCliOptions,
+  execCli,
+  loginShell,
+  ownWayLine,
+  posixShellQuote,
+  spawnCli,
+} from './process';
 import { findProgram, searchPath, withSearchPath } from './search-path';
 
 /** The copy of an agent tool that this machine reports and runs. */
@@ -57,11 +65,9 @@ export function spawnTool(
     if (noProxy[1] !== '*') env[noProxy[0]] = [noProxy[1], LOOPBACK].filter(Boolean).join(',');
     return spawnCli(words[0]!, words.slice(1), { ...options, env });
   }
-  const wanted = process.env.SHELL ?? '';
-  const shell = wanted.startsWith('/') ? wanted : process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh';
   const path = `PATH=${posixShellQuote(searchPath())}:"$PATH"`;
   const line = `unset NUVRA_TOOL_LINE; ${ownWayLine(runEnv)}${asShellLines(runEnv)}${LOOPBACK_LINE}${path}; exec ${words.map(posixShellQuote).join(' ')}`;
-  return spawnCli(shell, ['-lc', LOGIN_LINE], { ...options, env: { ...env, NUVRA_TOOL_LINE: line } });
+  return spawnCli(loginShell(), ['-lc', LOGIN_LINE], { ...options, env: { ...env, NUVRA_TOOL_LINE: line } });
 }
 
 /** For asking installed tools about themselves: without colours. */

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import type { IPty } from '@lydell/node-pty';
 import type { MachineTerminalState } from '../../../common/worker';
-import { execCli, ownEnv } from '../process';
+import { accountShell, execCli, ownEnv } from '../process';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { createReplyFilter, sanitizeTerminalOutput } from './terminal-input';
 
@@ -234,7 +234,7 @@ function isFolder(path: string): boolean {
 }
 
 function personalShell(): { file: string; args: string[] } {
-  if (process.platform !== 'win32') return { file: process.env.SHELL || '/bin/bash', args: [] };
+  if (process.platform !== 'win32') return { file: accountShell() ?? '/bin/bash', args: [] };
   const file = process.env.COMSPEC || 'powershell.exe';
   return { file, args: /powershell/i.test(file) ? ['-NoLogo'] : [] };
 }
