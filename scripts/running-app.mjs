@@ -22,6 +22,23 @@ export function argumentOf(flag) {
   return settings.findLast((argument) => argument.startsWith(flag))?.slice(flag.length);
 }
 
+const SERVER = '--server-url';
+
+/**
+ * Puts a server that people name in another way where all settings are read: after a blank, or as an option of
+ * `npm start` itself, which npm keeps. They would find themselves on a server of their own, and make an account there.
+ */
+export function readNamedServer(args = process.argv, env = process.env) {
+  const { npm_config_server_url: keptByNpm } = env;
+  delete env.npm_config_server_url;
+  // After a blank npm keeps the name alone, and passes the address on.
+  if (keptByNpm) args.splice(2, 0, keptByNpm === 'true' ? SERVER : `${SERVER}=${keptByNpm}`);
+  const at = args.indexOf(SERVER);
+  // Not among the pieces of a link.
+  if (at < 0 || args.slice(2, at).some((argument) => !argument.startsWith('--'))) return;
+  args.splice(at, 2, `${SERVER}=${args[at + 1] ?? ''}`);
+}
+
 // Both as in src/main/worker/config-dir.ts and src/platform/instance-lock.ts; a test holds them together.
 
 function userDataFolder() {

@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userDataFolder } from '../src/main/worker/config-dir';
 import { removeFolder } from '../test/remove-folder';
 // @ts-expect-error a plain script without types
-import { letRunningAppEnd } from './running-app.mjs';
+import { letRunningAppEnd, readNamedServer } from './running-app.mjs';
 
 let home: string;
 beforeEach(() => {
@@ -73,4 +73,23 @@ test('one of an early version offers nothing, and nobody says so', async () => {
   expect(await letRunningAppEnd({ onTaken })).toBe(false);
   expect(onTaken).not.toHaveBeenCalled();
   early.close();
+});
+
+const TEAM = 'https://nuvra.example.com';
+test.each([
+  ['node scripts/start.mjs --server-url=…', [`--server-url=${TEAM}`], undefined, [`--server-url=${TEAM}`]],
+  [
+    'node scripts/start.mjs --server-url …',
+    ['--browser=/b', '--server-url', TEAM, '--web-url='],
+    undefined,
+    ['--browser=/b', `--server-url=${TEAM}`, '--web-url='],
+  ],
+  ['npm start --server-url=…', [], TEAM, [`--server-url=${TEAM}`]],
+  ['npm start --server-url …', [TEAM], 'true', [`--server-url=${TEAM}`]],
+  ['a link in pieces', ['nuvra://x', '--server-url', TEAM], undefined, ['nuvra://x', '--server-url', TEAM]],
+])('%s', (_, given, keptByNpm, read) => {
+  const args = ['node', 'start.mjs', ...given];
+  const env = { npm_config_server_url: keptByNpm };
+  readNamedServer(args, env);
+  expect([args.slice(2), env]).toEqual([read, {}]);
 });

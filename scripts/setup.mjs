@@ -187,21 +187,27 @@ const BROWSERS = {
   ),
 };
 
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 function findBrowser() {
   // Starts by the menu entry, by a link or at login have the person's choice among their arguments.
   const named = process.env.NUVRA_BROWSER || argumentOf('--browser=');
+  if (named && !isProgram(named)) stop(`NUVRA_BROWSER names ${named}, which is no program that can be started.`);
   if (named) return named;
   for (const name of BROWSERS[process.platform] ?? BROWSERS.linux) {
     const places =
       name.includes('/') || name.includes('\\')
         ? [name]
         : (process.env.PATH ?? '').split(delimiter).map((dir) => join(dir, name));
-    for (const place of places) {
-      try {
-        accessSync(place, constants.X_OK);
-        return place;
-      } catch {}
-    }
+    const found = places.find(isProgram);
+    if (found) return found;
   }
   return null;
 }

@@ -1,6 +1,6 @@
 // Makes everything ready that Nuvra needs, then starts it.
 import { launch } from './launch.mjs';
-import { letRunningAppEnd, runningServer } from './running-app.mjs';
+import { letRunningAppEnd, readNamedServer, runningServer } from './running-app.mjs';
 import {
   canStartAsBefore,
   endWithNpm,
@@ -14,6 +14,7 @@ import {
 } from './setup.mjs';
 
 endWithNpm();
+readNamedServer();
 // Named before the minutes that the packages take.
 await ensureBrowser();
 let getsReady = true;

@@ -96,6 +96,9 @@ test('a person’s own settings for npm and Node leave out nothing that the app 
 test('a missing browser is named before anything is installed', () => {
   removeFolder(join(clone, 'bin', 'chromium'));
   expect(start({}).stderr).toContain('Install one of them and start again.');
+  expect(start({}, 'start.mjs', ['--browser=/gone']).stderr).toContain(
+    'NUVRA_BROWSER names /gone, which is no program',
+  );
   expect(installs()).toBe(false);
 });
 
