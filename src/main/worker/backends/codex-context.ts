@@ -1,4 +1,5 @@
-import { open, readdir } from 'node:fs/promises';
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { open, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LastCall } from '../backend';
@@ -51,4 +52,59 @@ export async function readCodexLastCall(threadId: string, env: NodeJS.ProcessEnv
     ...(contextWindowTokens && { contextWindowTokens }),
     ...(modelId && { modelId }),
   };
+}
+
+/** Tells when Codex has summed a thread up to make room. It prints nothing of that, but its session file has a line. */
+export class CodexCompactions {
+  private file: string | undefined;
+  private offset = 0;
+  private isLooking = false;
+
+  /** Begin with the run: what a resumed thread holds already is passed over. */
+  constructor(
+    private readonly threadId: string,
+    private readonly env: NodeJS.ProcessEnv,
+    private readonly isResumed: boolean,
+  ) {
+    void this.look();
+  }
+
+  /** Whether it has happened since the last question. */
+  hasNew(): boolean {
+    if (!this.file) void this.look();
+    try {
+      return this.file !== undefined && this.readOn(this.file).includes('"type":"compacted"');
+    } catch {
+      return false;
+    }
+  }
+
+  /** A new thread's file may not be there yet. */
+  private async look(): Promise<void> {
+    if (this.isLooking) return;
+    this.isLooking = true;
+    try {
+      const file = await findSessionFile(this.threadId, this.env);
+      if (file && this.isResumed) this.offset = (await stat(file)).size;
+      this.file = file;
+    } catch {
+      // It has gone meanwhile.
+    }
+    this.isLooking = false;
+  }
+
+  /** The lines that are new. Right away, since what Codex prints next has to stand below the note. */
+  private readOn(path: string): Buffer {
+    const file = openSync(path, 'r');
+    try {
+      const buffer = Buffer.alloc(fstatSync(file).size - this.offset);
+      const length = readSync(file, buffer, 0, buffer.length, this.offset);
+      // The last one may not be whole yet.
+      const lines = buffer.subarray(0, buffer.subarray(0, length).lastIndexOf('\n') + 1);
+      this.offset += lines.length;
+      return lines;
+    } finally {
+      closeSync(file);
+    }
+  }
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -91,6 +91,21 @@ it('tells of each file that a patch changes', () => {
   expect(told).toMatchObject(
     ['tool_start', 'tool_done'].flatMap((kind) => calls.map((call) => ({ kind, name: 'Edit', ...call }))),
   );
+});
+
+it('tells that the conversation was summed up, which only its session file says', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'codex-home-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const [backend, context] = [new CodexBackend(), { ...newContext(), env: { CODEX_HOME: home } }];
+  const say = () => backend.parseLine(item('completed', 'agent_message', { text: 'On I go.' }), context);
+  backend.parseLine({ type: 'thread.started', thread_id: 't1' }, context);
+  expect(say()).toHaveLength(1);
+  mkdirSync(join(home, 'sessions'));
+  const result = { type: 'response_item', payload: { output: '{"type":"compacted"}' } };
+  const lines = [result, { type: 'compacted', payload: {} }, result].map((line) => `${JSON.stringify(line)}\n`);
+  writeFileSync(join(home, 'sessions', 'rollout-t1.jsonl'), lines.join(''));
+  await vi.waitFor(() => expect(say()).toEqual([{ kind: 'compacted' }, { kind: 'assistant_final', text: 'On I go.' }]));
+  expect(say()).toHaveLength(1);
 });
 
 it('tells failures in words', () => {

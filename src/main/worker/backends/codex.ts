@@ -14,7 +14,7 @@ import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus } from '../events/waiting-status';
 import { CodexChanges } from './codex-changes';
-import { readCodexLastCall } from './codex-context';
+import { CodexCompactions, readCodexLastCall } from './codex-context';
 import { codexGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { mcpHeaders } from './mcp-headers';
 
@@ -45,6 +45,7 @@ export class CodexBackend implements AgentBackend {
   private threadId = '';
   private isResumed = false;
   private changes: CodexChanges | undefined;
+  private compactions: CodexCompactions | undefined;
 
   buildArgs(options: BackendBuildOptions): string[] {
     const { prompt, readsPrompt, modelId, sessionId, mode, cwd, mcpServers = {}, env = {}, codexTrust = [] } = options;
@@ -95,6 +96,7 @@ export class CodexBackend implements AgentBackend {
         const sessionId = asText(line.thread_id);
         this.threadId = sessionId;
         this.changes = new CodexChanges(sessionId, context.env, this.isResumed);
+        this.compactions = new CodexCompactions(sessionId, context.env, this.isResumed);
         return sessionId ? [{ kind: 'session', sessionId }] : [];
       }
       case 'error':
@@ -104,7 +106,7 @@ export class CodexBackend implements AgentBackend {
       case 'turn.completed': {
         context.gotTerminalEvent.value = true;
         const usage = codexTurnUsage(line);
-        return [{ kind: 'done', result: context.assistantBuf.value, ...(usage && { usage }) }];
+        return [...this.summedUp(), { kind: 'done', result: context.assistantBuf.value, ...(usage && { usage }) }];
       }
       case 'item.started':
       case 'item.updated':
@@ -112,11 +114,15 @@ export class CodexBackend implements AgentBackend {
         const item = asRecord(line.item);
         if (!item) return [];
         if (item.type === 'file_change' && line.type === 'item.completed') this.noteEdits(item, context);
-        return parseItem(item, line.type, context);
+        return [...this.summedUp(), ...parseItem(item, line.type, context)];
       }
       default:
         return [];
     }
+  }
+
+  private summedUp(): AgentEvent[] {
+    return this.compactions?.hasNew() ? [{ kind: 'compacted' }] : [];
   }
 
   private noteEdits(item: JsonRecord, { edits }: StreamParseContext): void {
