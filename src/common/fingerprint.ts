@@ -21,6 +21,18 @@ export type EditedFrom = Record<string, string>;
 export const fingerprintsOf = <T extends object>(record: T, fields: readonly (keyof T & string)[]): EditedFrom =>
   Object.fromEntries(fields.map((field) => [field, fingerprint(record[field])]));
 
+/**
+ * What a form changes in a record, so that nobody who changes another field of it meanwhile is in the way. `shown` is what
+ * the form began with, where it rounds or completes the record.
+ */
+export function editOf<T extends object>(record: T, wanted: Partial<T>, shown: Partial<T> = record) {
+  const fields = (Object.keys(wanted) as (keyof T & string)[]).filter(
+    (field) => fingerprint(wanted[field]) !== fingerprint(shown[field]),
+  );
+  const changes = Object.fromEntries(fields.map((field) => [field, wanted[field]])) as Partial<T>;
+  return { ...changes, editedFrom: fingerprintsOf(record, fields) };
+}
+
 /** Whether somebody has saved another text of these fields since. */
 export const hasChangedSince = <T extends object>(record: T, from: EditedFrom = {}): boolean =>
   Object.entries(from).some(([field, before]) => fingerprint(record[field as keyof T]) !== before);

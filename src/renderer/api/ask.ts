@@ -11,7 +11,7 @@ export const ASK_FAILED = 'Ask failed';
 
 export const fetchAskSettings = (orgId: string) => call('GET /ask-nuvra/:orgId/settings', { params: { orgId } });
 
-export const saveAskSettings = (orgId: string, body: AskSettings & { editedFrom: EditedFrom }) =>
+export const saveAskSettings = (orgId: string, body: Partial<AskSettings> & { editedFrom: EditedFrom }) =>
   call('PATCH /ask-nuvra/:orgId/settings', { params: { orgId }, body });
 
 export const fetchAskThreads = async (orgId: string) =>

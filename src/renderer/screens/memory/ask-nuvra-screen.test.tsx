@@ -299,7 +299,7 @@ describe('an answer', () => {
 });
 
 describe('the settings', () => {
-  test('are saved as a whole, a refusal keeps the draft, and the screen follows', async () => {
+  test('are saved together, a refusal keeps the draft, and the screen follows', async () => {
     serve(route('GET', '/audit'), { rows: [] });
     const refused = serve(route('PATCH', '/settings'), new Error('Out of bounds.'));
     await open();
@@ -309,9 +309,9 @@ describe('the settings', () => {
     type('Daily question cap per member', '50');
     expect([shows('2/50 today'), typed('Sources per answer')]).toEqual([true, '']);
     await press('Save');
-    expect(refused).toHaveBeenCalledWith(
-      expect.objectContaining({ ...SETTINGS, maxSources: 0, dailyLimitOverride: 50 }),
-    );
+    // The others are left to whoever changes them meanwhile.
+    const editedFrom = { maxSources: expect.any(String), dailyLimitOverride: expect.any(String) };
+    expect(refused).toHaveBeenCalledWith({ maxSources: 0, dailyLimitOverride: 50, editedFrom });
     expect([alerts(), typed('Daily question cap per member')]).toEqual([['Out of bounds.'], '50']);
 
     serve(route('PATCH', '/settings'), response({ dailyLimitOverride: 50 }));

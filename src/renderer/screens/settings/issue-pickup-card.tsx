@@ -1,6 +1,6 @@
 import { Bot, Cloud, Cpu, Layers, ListChecks, type LucideIcon, Timer, Users } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { fingerprintsOf } from '../../../common/fingerprint';
+import { editOf, fingerprintsOf } from '../../../common/fingerprint';
 import type { IssuePickupSettings } from '../../../common/issues';
 import { fetchIssueSettings, updateIssueSettings } from '../../api/issues';
 import { reloadAtConflict } from '../../api/request';
@@ -27,12 +27,8 @@ const MACHINES_POLL_MS = 30_000;
 /** The workspace's defaults for new issues. Give it a `key` for each workspace: edits belong to one. */
 export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; canManage?: boolean }) {
   const settings = useResource(scopeOf(orgId), (orgId) => fetchIssueSettings({ orgId }));
-  // A number that was saved stays as it was typed: "0.5" minutes would turn into "1", and into that at the next save.
-  const [typed, setTyped] = useState<{ form: PickupForm; saved: IssuePickupSettings } | null>(null);
-  const start = useMemo(
-    () => (typed && typed.saved === settings.data ? typed.form : pickupFormOf(settings.data)),
-    [settings.data, typed],
-  );
+  const [savedMinutes, setSavedMinutes] = useState('');
+  const start = useMemo(() => pickupFormOf(settings.data, savedMinutes), [settings.data, savedMinutes]);
   const draft = useDraft(`issue-pickup:${scopeOf(orgId)}`, start);
   const form = draft.value;
   const [saved, setSaved] = useState(false);
@@ -41,15 +37,22 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
 
   const save = () => {
     setSaved(false);
-    const wanted = pickupSettingsOf(form);
-    const editedFrom = settings.data
-      ? fingerprintsOf(settings.data, Object.keys(wanted) as (keyof IssuePickupSettings)[])
-      : undefined;
     void run(
-      () => updateIssueSettings({ ...wanted, orgId, editedFrom }).catch(reloadAtConflict(settings.reload)),
+      async () => {
+        // They are saved as a whole, with what others have changed in them by now.
+        const now = await fetchIssueSettings({ orgId: scopeOf(orgId) });
+        const { editedFrom, ...changes } = editOf(
+          settings.data ?? now,
+          pickupSettingsOf(form),
+          pickupSettingsOf(start),
+        );
+        const from = { ...fingerprintsOf(now, Object.keys(now) as (keyof IssuePickupSettings)[]), ...editedFrom };
+        const next = { ...now, ...changes, orgId, editedFrom: from };
+        return updateIssueSettings(next).catch(reloadAtConflict(settings.reload));
+      },
       (answer) => {
         settings.update(() => answer);
-        setTyped({ form, saved: answer });
+        setSavedMinutes(form.delayMinutes);
         draft.saved(form);
         setSaved(true);
       },

@@ -19,8 +19,17 @@ const DEFAULT_MAX_SPAWN = 10;
 
 export const toMinutes = (ms: number) => Math.round(ms / MINUTE_MS);
 
-export const pickupFormOf = (settings: IssuePickupSettings | null): PickupForm => ({
-  delayMinutes: String(toMinutes(settings?.defaultPickupDelayMs ?? DEFAULT_PICKUP_DELAY_MS)),
+function toMs(typed: string): number {
+  const minutes = Number(typed);
+  return Number.isFinite(minutes) ? Math.round(minutes * MINUTE_MS) : DEFAULT_PICKUP_DELAY_MS;
+}
+
+/** Minutes that were saved stay as they were `typed`: "0.5" would turn into "1", and into that at the next save. */
+export const pickupFormOf = (settings: IssuePickupSettings | null, typed = ''): PickupForm => ({
+  delayMinutes:
+    typed && toMs(typed) === settings?.defaultPickupDelayMs
+      ? typed
+      : String(toMinutes(settings?.defaultPickupDelayMs ?? DEFAULT_PICKUP_DELAY_MS)),
   autoStart: settings?.autoStart ?? true,
   maxConcurrent: String(settings?.maxConcurrent ?? DEFAULT_MAX_CONCURRENT),
   maxSpawnPerBatch: String(settings?.maxSpawnPerBatch ?? DEFAULT_MAX_SPAWN),
@@ -30,13 +39,10 @@ export const pickupFormOf = (settings: IssuePickupSettings | null): PickupForm =
   machineId: settings?.machineId ?? null,
 });
 
-export function pickupSettingsOf({ delayMinutes, ...form }: PickupForm): IssuePickupSettings {
-  const minutes = Number(delayMinutes);
-  return {
-    ...form,
-    defaultPickupDelayMs: Number.isFinite(minutes) ? Math.round(minutes * MINUTE_MS) : DEFAULT_PICKUP_DELAY_MS,
-    maxConcurrent: Number(form.maxConcurrent) || DEFAULT_MAX_CONCURRENT,
-    maxSpawnPerBatch: Number(form.maxSpawnPerBatch) || DEFAULT_MAX_SPAWN,
-    backend: parseCloudBackend(form.backend) ?? 'cursor',
-  };
-}
+export const pickupSettingsOf = ({ delayMinutes, ...form }: PickupForm): IssuePickupSettings => ({
+  ...form,
+  defaultPickupDelayMs: toMs(delayMinutes),
+  maxConcurrent: Number(form.maxConcurrent) || DEFAULT_MAX_CONCURRENT,
+  maxSpawnPerBatch: Number(form.maxSpawnPerBatch) || DEFAULT_MAX_SPAWN,
+  backend: parseCloudBackend(form.backend) ?? 'cursor',
+});

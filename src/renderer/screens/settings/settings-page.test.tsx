@@ -214,7 +214,8 @@ test('a name that another admin has given meanwhile stays when the domains are s
   expect(domains.value).toBe('a.example');
   fireEvent.submit(domains.form!);
   await screen.findByText('Workspace settings saved');
-  expect(saves[1]).toMatchObject({ name: 'Renamed', allowedDomains: ['a.example'] });
+  // Only what was changed is sent, so that the name alone is no conflict.
+  expect(saves[1]).toEqual({ allowedDomains: ['a.example'], editedFrom: { allowedDomains: expect.any(String) } });
 });
 
 test('the links that end with an admin’s demotion leave the list', async () => {
@@ -240,12 +241,19 @@ test('the delay before an issue starts stays as it was typed and saved', async (
     modelId: 'auto',
   };
   answers.set('GET /issues/settings', () => settings);
-  answers.set('PUT /issues/settings', () => ({ ...settings, defaultPickupDelayMs: 30_000 }));
+  const saved = { ...settings, maxConcurrent: 5, defaultPickupDelayMs: 30_000 };
+  answers.set('PUT /issues/settings', (_query, body) => {
+    expect(body).toMatchObject(saved);
+    return saved;
+  });
   open('/settings?tab=automation&org=a');
   await screen.findByText('10 min · 2 at a time');
   const delay = screen.getByLabelText<HTMLInputElement>('Delay (minutes)');
   fireEvent.change(delay, { target: { value: '0.5' } });
+  // Another admin has saved something else since.
+  answers.set('GET /issues/settings', () => ({ ...settings, maxConcurrent: 5 }));
   await press('Save pickup');
   await screen.findByText('Pickup settings saved');
   expect(delay.value).toBe('0.5');
+  await screen.findByText('1 min · 5 at a time');
 });

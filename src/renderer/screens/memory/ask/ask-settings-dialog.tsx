@@ -1,7 +1,7 @@
 import { BookOpen, ScrollText, SlidersHorizontal } from 'lucide-react';
 import { useState } from 'react';
 import { ASK_BOUNDS, type AskAuditRow, type AskSettings, type AskSettingsResponse } from '../../../../common/ask';
-import { fingerprintsOf } from '../../../../common/fingerprint';
+import { editOf } from '../../../../common/fingerprint';
 import { fetchAskAudit, fetchAskSettings, saveAskSettings } from '../../../api/ask';
 import { reloadAtConflict } from '../../../api/request';
 import { AgentMark } from '../../../kit/brand/agent-mark';
@@ -30,11 +30,6 @@ const TABS = [
 ] as const;
 
 const SHOWN_QUESTIONS = 12;
-
-const OPTIONS = [
-  ...(['enabled', 'includeRooms', 'includePrivateRooms', 'includeIntegrations'] as const),
-  ...(['maxSources', 'retentionDays', 'dailyLimitOverride'] as const),
-];
 
 interface Props {
   orgId: string;
@@ -66,8 +61,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
   };
   const save = () =>
     saving.run(async () => {
-      const editedFrom = fingerprintsOf(response.settings, OPTIONS);
-      const saved = await saveAskSettings(orgId, { ...draft, editedFrom }).catch(
+      const saved = await saveAskSettings(orgId, editOf(response.settings, draft)).catch(
         reloadAtConflict(() => fetchAskSettings(orgId).then(onSaved, () => {})),
       );
       // Also when the dialog has been closed meanwhile.

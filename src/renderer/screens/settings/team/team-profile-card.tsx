@@ -1,5 +1,5 @@
 import { type FormEvent, useMemo } from 'react';
-import { fingerprintsOf } from '../../../../common/fingerprint';
+import { editOf } from '../../../../common/fingerprint';
 import { updateOrg } from '../../../api/orgs';
 import { reloadAtConflict } from '../../../api/request';
 import { Button } from '../../../kit/button';
@@ -22,8 +22,7 @@ export function TeamProfileCard({ org, canManage, action, setOrg, reload }: Team
     event.preventDefault();
     void action.run('profile', 'Failed to save', async () => {
       const allowedDomains = domains.split(/[\s,]+/).filter(Boolean);
-      const editedFrom = fingerprintsOf(org, ['name', 'allowedDomains']);
-      const change = { name: name.trim(), allowedDomains, editedFrom };
+      const change = editOf(org, { name: name.trim(), allowedDomains });
       setOrg(await updateOrg(org.id, change).catch(reloadAtConflict(reload)));
       draft.saved(draft.value);
       return 'Workspace settings saved';
