@@ -50,7 +50,7 @@ interface Props {
 /** Every control saves at once, and shows only what the server has saved. */
 export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
   const [message, setMessage] = useState<{ error?: string; notice?: string }>({});
-  /** What is typed. Else the field follows the policy, or passing through it would undo what another admin has saved. */
+  /** What is typed, and alone is saved: passing through the field would undo what another admin has saved. */
   const [minutes, setMinutes] = useState<string | null>(null);
   const wallet = useResource(`${orgId}/${policy.instantEnabled}`, () => fetchEntitlements(orgId)).data;
   const balance = wallet ? ` ($${((wallet.usage.walletBalanceCents ?? 0) / 100).toFixed(2)})` : '';
@@ -69,7 +69,8 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
     );
 
   const saveMinutes = async () => {
-    const isSaved = await save({ leaseTtlMinutes: Number(minutes ?? policy.leaseTtlMinutes) });
+    if (minutes === null) return;
+    const isSaved = await save({ leaseTtlMinutes: Number(minutes) });
     if (isSaved) setMinutes((now) => (now === minutes ? null : now));
   };
 

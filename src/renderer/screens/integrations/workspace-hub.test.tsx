@@ -166,3 +166,17 @@ test('an audit that fails to load doesn’t pass for an empty one', async () => 
   screen.getByText('The disk is gone.');
   expect(screen.queryByText('No tool calls')).toBeNull();
 });
+
+test('the lease duration is saved where somebody typed one, and not in passing', async () => {
+  const policy = { leaseTtlMinutes: 60, toolAllowlist: [], blockedTools: [], customMcpHosts: [] };
+  api.fetchPolicy.mockResolvedValue(policy as never);
+  api.savePolicy.mockResolvedValue({ ...policy, leaseTtlMinutes: 90 } as never);
+  await show({ tab: 'policy' });
+  const leave = () => settled(() => fireEvent.blur(screen.getByLabelText('Lease duration')));
+  await leave();
+  expect(api.savePolicy).not.toHaveBeenCalled();
+  await type('Lease duration', '90');
+  await leave();
+  await leave();
+  expect(api.savePolicy.mock.calls).toEqual([['o', { leaseTtlMinutes: 90 }]]);
+});
