@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
 import { fetchMachines } from '../../api/machines';
 import { IconButton } from '../../kit/icon-button';
+import { ScrollBox } from '../../kit/scroll-box';
 import { cn } from '../../lib/cn';
 import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
@@ -17,12 +18,21 @@ const MACHINES_POLL_MS = 3000;
 /** The tools write Markdown; an error line is plain text. */
 export const plainError = (error: string): string => error.replaceAll('`', '');
 
+/** In characters. A tool may tell all of its stack: beside the chat that scrolls. */
+const LONG_ERROR = 300;
+
 /** An error line with its way out. */
 export function ErrorNote({ text, onClose, className }: { text: string; onClose?: () => void; className?: string }) {
   if (!text) return null;
   return (
     <div role="alert" className={cn('flex items-start gap-1 pl-3 text-sm text-danger-text', className)}>
-      <span className="min-w-0 flex-1 py-0.5 wrap-anywhere">{plainError(text)}</span>
+      {text.length > LONG_ERROR ? (
+        <ScrollBox className="max-h-20 min-w-0 flex-1 py-0.5 wrap-anywhere whitespace-pre-line">
+          {plainError(text)}
+        </ScrollBox>
+      ) : (
+        <span className="min-w-0 flex-1 py-0.5 wrap-anywhere">{plainError(text)}</span>
+      )}
       {onClose && <IconButton icon={X} size="sm" label="Dismiss" className="-my-0.5" onClick={onClose} />}
     </div>
   );

@@ -26,12 +26,12 @@ import { issueKey } from './frame/issue-labels';
 import { useIssue } from './frame/use-issue';
 
 const POLL_MS = 3000;
-/** While people review it, one of them may merge it or mark it done. */
-const REVIEW_POLL_MS = 10_000;
+/** While no agent works on it, somebody else may start one, merge the work or mark it done. */
+const RESTING_POLL_MS = 10_000;
 
 const pollTime = (issue: Issue | null): number => {
-  if (issue?.status === 'in_review') return REVIEW_POLL_MS;
-  return !issue || issueStatusIsActive(issue.status) ? POLL_MS : 0;
+  if (!issue || issueStatusIsActive(issue.status)) return POLL_MS;
+  return issue.status === 'done' || issue.status === 'cancelled' ? 0 : RESTING_POLL_MS;
 };
 
 /** Calls `reload` whenever `value` changes from one that was known. */

@@ -262,13 +262,16 @@ describe('the page of an issue', () => {
     expect(load).toHaveBeenCalledOnce();
   });
 
-  test('what others have done meanwhile shows in review by itself, and else with the refusal', async () => {
+  test('what others have done meanwhile shows by itself until the issue is closed, or with the refusal', async () => {
     serve('GET /issues/i1', issue({ status: 'in_review' }));
     await open(IssueDetailPage, '/issues/i1');
-    serve('GET /issues/i1', issue({ status: 'failed', updatedAt: 2 }));
+    serve('GET /issues/i1', issue({ status: 'failed', error: 'No network', updatedAt: 2 }));
     await settle(10_000);
     expect(screen.queryByRole('button', { name: 'Mark done' })).toBeNull();
-    serve('GET /issues/i1', issue({ status: 'running', updatedAt: 3 }));
+    serve('GET /issues/i1', issue({ status: 'failed', error: 'No space left', updatedAt: 3 }));
+    await settle(10_000);
+    screen.getByText('No space left');
+    serve('GET /issues/i1', issue({ status: 'running', updatedAt: 4 }));
     serve('POST /issues/i1/retry', new Error('This issue is “Running” now.'));
     await press('Retry');
     await settle();

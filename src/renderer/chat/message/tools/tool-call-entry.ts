@@ -131,8 +131,16 @@ function statusSuffix({ status, reverted }: ChatMessage): string {
 const SUBJECT_KEYS = ['command', 'file_path', 'path', 'pattern', 'query', 'url', 'title', 'description'];
 const SUBJECT_MAX = 300;
 const ARGUMENTS = /^[{[]/;
-/** Some tools name the shell that they hand each command to. */
-const SHELL = /^\S*sh -l?c (['"]?)(.*)\1$/s;
+/** Some tools name the shell that they hand each command to, quoted as one word. Its output may follow. */
+const SHELL = /^\S*sh -l?c ((?:'[^']*'|"(?:\\.|[^"\\])*"|\\.|[^\s'"\\])+)(?=\n\n|$)/s;
+const QUOTED = /'([^']*)'|"((?:\\.|[^"\\])*)"|\\(.)/gs;
+
+const withoutShell = (text: string): string =>
+  SHELL.exec(text)?.[1]?.replace(
+    QUOTED,
+    (_, single = '', double = '', sign = '') => single + double.replace(/\\([$`"\\])/g, '$1') + sign,
+  ) ?? text;
+
 /** As much of a path as tells a file from others of its name. */
 const PATH_PARTS = 3;
 
@@ -148,8 +156,7 @@ export const subjectIn = (inputs: Record<string, unknown>): string | undefined =
     | undefined;
 
 /** The first line of a command, without the shell that it is handed to. */
-export const commandIn = (text: string): string =>
-  text.trim().replace(SHELL, '$2').split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
+export const commandIn = (text: string): string => withoutShell(text.trim()).split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
 
 function subjectOf(message: ChatMessage, { inputs = {} }: ToolCallIo): string | undefined {
   const isCommand = toolCategoryFor(message) === 'terminal';
