@@ -199,6 +199,7 @@ describe('the form of a new one', () => {
     await press('Remove action', 'button', card('Post in the room Space'));
     type('Link (optional)', '/pr/{{ event.NU');
     await press(/^number/, 'option');
+    type('Message', 'Typed meanwhile');
     await suggestion.answer({ title: 'New: {{event.title}}', body: 'Look' });
 
     const create = serve('POST /automations', snapshot());
@@ -207,7 +208,9 @@ describe('the form of a new one', () => {
       roomId: 'room',
       roomAgentId: 'seat',
       triggers: [{ connectionId: 'c', triggerSlug: 'PR', triggerConfig: { repo: 'payouts' } }],
-      actions: [{ type: 'notify', title: 'New: {{event.title}}', body: 'Look', href: '/pr/{{ event.number}}' }],
+      actions: [
+        { type: 'notify', title: 'New: {{event.title}}', body: 'Typed meanwhile', href: '/pr/{{ event.number}}' },
+      ],
     });
   });
 

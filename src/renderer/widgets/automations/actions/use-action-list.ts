@@ -3,8 +3,12 @@ import type { AutomationAction, NotificationTemplate } from '../../../../common/
 import { suggestNotificationTemplate } from '../../../api/automations';
 import { failureText, useAnswersFor } from '../../../lib/resource';
 
-const filledWith = (action: AutomationAction, { title, body }: NotificationTemplate): AutomationAction =>
-  action.type === 'notify' ? { ...action, title, body } : { ...action, message: body || title };
+/** What somebody has written there since the suggestion was asked for stays. */
+function filledWith(action: AutomationAction, asked: AutomationAction, { title, body }: NotificationTemplate) {
+  const fields = Object.entries(action.type === 'notify' ? { title, body } : { message: body || title });
+  const isAsBefore = (field: string) => field in asked && Reflect.get(action, field) === Reflect.get(asked, field);
+  return { ...action, ...Object.fromEntries(fields.filter(([field]) => isAsBefore(field))) };
+}
 
 /** The edits of a list of actions. A suggestion that comes late fills the action that asked, wherever it stands by then. */
 export function useActionList(actions: AutomationAction[], onChange: (actions: AutomationAction[]) => void) {
@@ -34,12 +38,13 @@ export function useActionList(actions: AutomationAction[], onChange: (actions: A
     },
     async suggest(index: number, samplePayload: unknown, intent = '') {
       const place = { index };
+      const asked = latest.current.actions[index]!;
       setError('');
       setWaiting((held) => [...held, place]);
       await answersFor(
         () => suggestNotificationTemplate({ samplePayload, intent: intent.trim() || undefined }),
         (template) =>
-          change((held) => held.map((each, at) => (at === place.index ? filledWith(each, template) : each))),
+          change((held) => held.map((each, at) => (at === place.index ? filledWith(each, asked, template) : each))),
       ).catch((failure) => setError(failureText(failure, 'Failed to generate a template')));
       setWaiting((held) => held.filter((each) => each !== place));
     },
