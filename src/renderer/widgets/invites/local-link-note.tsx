@@ -4,7 +4,10 @@ import { cn } from '../../lib/cn';
 /** Whether nobody else's computer could open a link to this workspace. */
 export function areLinksLocal(): boolean {
   const address = platformConfig.publicWebOrigin();
-  return URL.canParse(address) && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(address).hostname);
+  return (
+    URL.canParse(address) &&
+    /^(([\w-]+\.)*localhost|0\.0\.0\.0|127(\.\d+){3}|\[::1?\])$/.test(new URL(address).hostname)
+  );
 }
 
 /** Stands beside such links. */
