@@ -134,6 +134,13 @@ describe('detectAgentTools', () => {
     expect(updateCommand(kind, path, file)).toBe(command);
   });
 
+  it('names what npm needs beside a Node of the system', () => {
+    const file = '/usr/local/lib/node_modules/@openai/codex/bin/codex.js';
+    expect(updateCommand('codex', '/usr/local/bin/codex', file, false)).toBe('sudo npm i -g @openai/codex');
+    expect(updateCommand('codex', 'C:\\npm\\codex.cmd', 'C:\\npm\\codex.cmd', false)).toBe('npm i -g @openai/codex');
+    expect(updateCommand('codex', '/opt/bin/codex', '/opt/Caskroom/codex/codex', false)).toBe('brew upgrade codex');
+  });
+
   it('shortens paths of this home folder only', () => {
     expect([home, `${home}/x`, `${home}s/x`].map(displayPath)).toEqual(['~', '~/x', `${home}s/x`]);
   });

@@ -1,5 +1,7 @@
-import { realpath, stat } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { access, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
+import { dirname } from 'node:path';
 import {
   AGENT_BACKENDS,
   AGENT_TOOLS,
@@ -87,10 +89,13 @@ async function ageOf({ kind, path }: InstalledTool, version: string): Promise<To
   const number = versionNumber(version);
   const isBefore = (needed: string | null) => Boolean(number && needed && isNewer(needed, number));
   const tooOld = isBefore(oldest.runs) ? 'to run' : isBefore(oldest.asks) ? 'to ask' : undefined;
-  return {
-    version,
-    ...(tooOld && { tooOld, update: updateCommand(kind, path, await realpath(path).catch(() => path)) }),
-  };
+  if (!tooOld) return { version };
+  const file = await realpath(path).catch(() => path);
+  const isOwn = await access(dirname(file), constants.W_OK).then(
+    () => true,
+    () => false,
+  );
+  return { version, tooOld, update: updateCommand(kind, path, file, isOwn) };
 }
 
 /** How each package manager installs the newest version, and what the path of its copies holds. */
@@ -102,13 +107,18 @@ const MANAGERS: [pathPart: RegExp, command: string][] = [
   [/[\\/]node_modules[\\/]|[\\/]npm[\\/]/, 'npm i -g'],
 ];
 
-/** The command for the way in which a copy was installed, which the path of its file tells. */
-export function updateCommand(kind: AgentBackendKind, path: string, file: string): string {
+/**
+ * The command for the way in which a copy was installed, which the path of its file tells. Beside a Node that came with
+ * the system or by an installer, npm can't replace it for a person who may not write there (`isOwn`).
+ */
+export function updateCommand(kind: AgentBackendKind, path: string, file: string, isOwn = true): string {
   const { npm, brew, self } = AGENT_TOOLS[kind].update;
   // Homebrew's copies may hold the npm package.
   if (/[\\/](Cellar|Caskroom)[\\/]/.test(file)) return `brew upgrade ${brew}`;
   const manager = npm && MANAGERS.find(([part]) => part.test(path) || part.test(file));
-  return manager ? `${manager[1]} ${npm}` : self;
+  if (!manager) return self;
+  const command = `${manager[1]} ${npm}`;
+  return isOwn || !file.startsWith('/') || !command.startsWith('npm ') ? command : `sudo ${command}`;
 }
 
 /** The path with the home folder shown as "~". */
