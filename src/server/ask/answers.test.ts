@@ -112,6 +112,11 @@ test.each([
   expect((await ask(question)).content).toContain(answer);
 });
 
+test('what only says the same again is no likely reason for it', async () => {
+  const { threadId } = await ask('What did we decide about SQLite?');
+  expect((await ask('and why?', threadId)).content).toMatch(/^I'm not sure\. The nearest is this:\n\n> .*SQLite/);
+});
+
 test('whoever only asked about a thing isn’t named as having worked on it', async () => {
   expect((await ask('Who worked on staging?')).sources.map(({ kind }) => kind)).toEqual(['room']);
 });

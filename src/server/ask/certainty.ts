@@ -186,13 +186,15 @@ function isOfOtherDeed(quote: Quote, { carried, read }: Asked): boolean {
 export function certaintyOf(best: Quote, quotes: Quote[], asked: Asked): Certainty {
   const { wanted, asksMoney, asksDoer, asksNow, isYesNo, hasSubject } = asked;
   const { unsaid, counts, coverage, common, isAside, isContest } = best.evidence;
+  // Of an issue the next quote tells what became of it.
+  if (wanted === 'reason' && !hasReason(best, asked)) return best.found.kind === 'issue' ? 'probable' : 'near';
   if (!hasSubject || counts === false || isAside || isContest || wanted === 'presence') return 'probable';
   if (wanted === 'reason' && best.found.kind !== 'issue' && !best.evidence.hasCause && COMPLAINS.test(saidBy(best))) {
     return 'probable';
   }
   if (asked.which && !wanted && !namesOne(asked, asked.which, best)) return 'probable';
   if (asked.valueOf && !givesValue(asked.valueOf, best, asked)) return 'probable';
-  if (wanted === 'reason' && !(hasReason(best, asked) && isOfItsTime(asked, best))) return 'probable';
+  if (wanted === 'reason' && !isOfItsTime(asked, best)) return 'probable';
   if ((asksDoer || wanted === 'person') && !saysWho(best)) return 'probable';
   if (wanted === 'person' && isOfOtherMonth(asked, saidBy(best))) return 'probable';
   if (asked.asksName && !CALLED.test(saidBy(best))) return 'probable';
