@@ -1,3 +1,4 @@
+import type { ChatMessage } from '../../../common/chat';
 import type { RoomInfo } from '../../../common/rooms';
 import type { LiveRoom } from '../live/live-room';
 import { type RoomChoices, type RoomFrame, type RoomView, startingChoices, viewOf } from './room-view';
@@ -36,7 +37,10 @@ export function createRoomStore(room: LiveRoom, firstFrame: RoomFrame): RoomStor
     if (members.length > 0 && members !== former?.liveMembers) choices = { ...choices, rosterMembers: members };
     if (frame.variant !== 'tile' || !wasLive) seenTs = messages.at(-1)?.ts ?? 0;
     wasLive = isLive;
-    const unread = messages.length - 1 - messages.findLastIndex(({ ts }) => ts <= seenTs);
+    // Whoever writes in a tile has looked at it.
+    const isSeen = ({ ts, senderUserId }: ChatMessage) =>
+      ts <= seenTs || (senderUserId !== undefined && senderUserId === frame.userId);
+    const unread = messages.length - 1 - messages.findLastIndex(isSeen);
     return viewOf(frame, live, choices, unread, former);
   }
 

@@ -153,6 +153,10 @@ test('a tile counts what came after the room had loaded, but not older messages'
   expect(view().unreadCount).toBe(0);
   update({ messages: [message('m1', 1), ...messages, message('m7', 7)] });
   expect(view()).toMatchObject({ unreadCount: 1, attention: { label: 'New message' } });
+  update({ messages: [...messages, message('m7', 7), message('mine', 8, { role: 'user', senderUserId: 'me' })] });
+  expect(view()).toMatchObject({ unreadCount: 0, attention: null });
+  update({ messages: [...messages, message('mine', 8, { role: 'user', senderUserId: 'me' }), message('m9', 9)] });
+  expect(view().unreadCount).toBe(1);
   turnTo('focus');
   turnTo('tile');
   expect(view().unreadCount).toBe(0);
