@@ -36,7 +36,7 @@ const shown = ({ role, status, thinking, toolName, content, diffPatch, questions
 
 test.each([
   ['claude-code', 'claude', ['$ ls -a', '{"input":"/home/dev/ +diff', '{"input":"/home/dev/ +diff']],
-  ['codex', 'codex', ["$ /bin/bash -lc 'ls ", '$ /bin/bash -lc "pri', '/home/dev/demo/hello']],
+  ['codex', 'codex', ['$ ls -a', "$ printf 'hello worl", '/home/dev/demo/hello']],
   ['cursor', 'cursor', ['$ ls -a', '{"input":"/home/dev/ +diff', '{"input":"/home/dev/ +diff']],
   ['opencode', 'opencode', ['$ ls -a', '{"input":"hello.txt"', '{"input":"hello.txt"']],
 ] as const)('%s: one message for each stretch between tool calls', (backend, recording, calls) => {

@@ -42,6 +42,7 @@ describe('what a call says at its end', () => {
     ['output', run({ aggregated_output: 'a\n' }), { name: 'Bash', detail: '$ ls\n\na' }],
     ['no output', run({ aggregated_output: '' }), { name: 'Bash', detail: 'Done' }],
     ['no output field', run({}), { name: 'Bash', detail: 'ls' }],
+    ['a command in its shell', run({ command: '/bin/sh -c "echo \\"a\\""' }), { detail: 'echo "a"' }],
     [
       'a result',
       mcp({ result: { content: [{ text: 'a' }, {}, { text: 'b' }] } }),

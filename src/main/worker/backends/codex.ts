@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { AGENT_TOOLS, ONLY_GIVEN_KEYS } from '../../../common/agent-tools';
+import { withoutShell } from '../../../common/handed-command';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
@@ -186,7 +187,7 @@ function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseConte
       return [{ kind: stage === 'item.completed' ? 'thinking_final' : 'thinking_delta', text: thought }];
     }
     case 'command_execution': {
-      const command = typeof item.command === 'string' ? item.command : 'shell';
+      const command = typeof item.command === 'string' ? withoutShell(item.command) : 'shell';
       const path = pathsOf(item)?.[0];
       const call = { callId, name: 'Bash', ...(path && { path }) };
       const output = [item.aggregated_output, item.output, command].find((text) => typeof text === 'string');

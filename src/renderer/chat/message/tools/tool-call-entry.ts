@@ -1,6 +1,7 @@
 /** A tool message as the timeline shows it: title, caption, input and output. */
 
 import type { ChatMessage } from '../../../../common/chat';
+import { withoutShell } from '../../../../common/handed-command';
 import { INTEGRATION_CATALOG } from '../../../../common/integration-catalog';
 import { isRecord } from '../../../../common/json-record';
 import { PLOVE_HUB_PROVIDER } from '../../../../common/tool-names';
@@ -131,16 +132,6 @@ function statusSuffix({ status, reverted }: ChatMessage): string {
 const SUBJECT_KEYS = ['command', 'file_path', 'path', 'pattern', 'query', 'url', 'title', 'description'];
 const SUBJECT_MAX = 300;
 const ARGUMENTS = /^[{[]/;
-/** Some tools name the shell that they hand each command to, quoted as one word. Its output may follow. */
-const SHELL = /^\S*sh -l?c ((?:'[^']*'|"(?:\\.|[^"\\])*"|\\.|[^\s'"\\])+)(?=\n\n|$)/s;
-const QUOTED = /'([^']*)'|"((?:\\.|[^"\\])*)"|\\(.)/gs;
-
-const withoutShell = (text: string): string =>
-  SHELL.exec(text)?.[1]?.replace(
-    QUOTED,
-    (_, single = '', double = '', sign = '') => single + double.replace(/\\([$`"\\])/g, '$1') + sign,
-  ) ?? text;
-
 /** As much of a path as tells a file from others of its name. */
 const PATH_PARTS = 3;
 
