@@ -164,7 +164,7 @@ const isClosing = perServer((ctx) => {
 /** Opens the pull requests that a restart has held up. */
 export function openOwedPullRequests(ctx: ServerContext): void {
   isClosing(ctx);
-  const seats = ctx.db.prepare<[], SeatRow>("SELECT * FROM seats WHERE owes_pr = 1 AND status <> 'stopped'").all();
+  const seats = ctx.db.prepare<[], SeatRow>('SELECT * FROM seats WHERE owes_pr = 1').all();
   for (const seat of seats) {
     if (atWorkIn(ctx, seat).length > 0) continue;
     openOwedPullRequest(ctx, roomById(ctx.db, seat.room_id)!, seat, true).catch((error) =>
@@ -404,9 +404,10 @@ const untilNextServer = async (ctx: ServerContext) => isClosing(ctx).value && ne
 
 /**
  * Delivers what an agent has finished. While its machine is away or GitHub out of reach that waits, since doing it again
- * would cost another run.
+ * would cost another run. Its own pull request is promised then, and comes also when the agent is stopped meanwhile.
  */
 function outlastAbsence<T>(ctx: ServerContext, room: RoomRow, seat: SeatRow, deliver: () => Promise<T>): Promise<T> {
+  let rests = 0;
   const told = new Set<string>();
   const tell = (text: string) => {
     if (!told.has(text)) note(ctx, seat, text);
@@ -415,7 +416,9 @@ function outlastAbsence<T>(ctx: ServerContext, room: RoomRow, seat: SeatRow, del
   const wait = async <R>(work: Promise<R>): Promise<R> => {
     const result = await work;
     await untilNextServer(ctx);
-    if (roomById(ctx.db, room.id)?.status !== 'active') throw conflict('The session was stopped meanwhile.');
+    const now = roomById(ctx.db, room.id);
+    if (now && seat.kind !== 'integrator') return result;
+    if (now?.status !== 'active') throw conflict('The session was stopped meanwhile.');
     // Others wait behind it, and may go on with another integrator.
     if (seatOf(ctx.db, room.id, seat.id).status === 'stopped') {
       throw conflict(`${seat.label} was stopped before that was pushed.`);
@@ -429,6 +432,8 @@ function outlastAbsence<T>(ctx: ServerContext, room: RoomRow, seat: SeatRow, del
       if (!(error instanceof MachineAway)) return false;
       // One that is there and takes too long is no outage.
       if (error.status === 504 && !isAway(ctx, seat.machine_id)) throw error;
+      // On this server it rests when it is stopped, and the next try wakes it.
+      if (seat.runtime === 'cloud') return ++rests === 1;
       // It may be back already.
       await wait(machineLink(ctx).comesBack(seat.machine_id!));
       if (isAway(ctx, seat.machine_id)) tell(deliveryAbsence(ctx, seat.machine_id!));

@@ -33,7 +33,11 @@ test('a cloud agent that works on main has its work on a branch of its own, also
   expect(world.filesOn(repository, 'main')).toEqual(START);
 });
 
-test('a cloud agent’s pull request waits for GitHub to be back', async () => {
+test.each([
+  ['waits for GitHub to be back', ''],
+  ['comes also when the agent is stopped meanwhile', '/agents/AGENT/stop'],
+  ['comes also when the session is archived meanwhile', '/archive'],
+])('a cloud agent’s pull request %s', async (_, meanwhile) => {
   jobPatience(world.server.ctx).retryMs = 10;
   const undo = world.github.route('POST /repos/:owner/:repo/pulls', () => new Reply(503, ''));
   const repository = world.repository();
@@ -41,9 +45,10 @@ test('a cloud agent’s pull request waits for GitHub to be back', async () => {
   const bolt = await session.add(repository, 'Bolt', { autoCreatePR: true });
   await session.work(bolt, 'echo x > x');
   await session.said(/can’t be reached right now\. What the agent has finished is pushed as soon as that works/);
+  if (meanwhile) await world.owner.call('POST', `/rooms/${session.roomId}${meanwhile.replace('AGENT', bolt.id)}`);
   undo();
-  await session.said(/^\* The work of Bolt is in its pull request/);
-  expect(pullsOf(repository)).toMatchObject([{ head: bolt.branch, base: 'main' }]);
+  await vi.waitFor(() => expect(pullsOf(repository)).toMatchObject([{ head: bolt.branch, base: 'main' }]));
+  if (!meanwhile) await session.said(/^\* The work of Bolt is in its pull request/);
 });
 
 test('what a cloud agent does while its earlier work is being pushed is pushed too', async () => {
