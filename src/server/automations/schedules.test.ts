@@ -190,7 +190,13 @@ test('whoever relies on a run hears that its session’s agent keeps it waiting,
 test('an agent that goes through the runs of an absence keeps none of them waiting', async () => {
   const seat = await world.seat();
   await world.create({ ...schedule('catch_up'), ...seat });
-  await world.pass(3 * DAY_MS);
+  await world.settle();
+  await world.unplug();
+  for (const hours of [9, 33, 57]) {
+    vi.setSystemTime(midnight + hours * HOUR_MS);
+    await world.settle();
+  }
+  await world.pass(2 * HOUR_MS);
   for (let runs = 0; runs < 3; runs++) {
     const agent = await world.agentOf(seat.roomId);
     await world.settle();
