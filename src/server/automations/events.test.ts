@@ -221,6 +221,13 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   expect((await log())[0]).toMatchObject({ status: 'failed', lastError: 'No Slack webhook is connected.' });
   // Once for the three.
   expect(await told()).toHaveLength(2);
+  for (const webhook of [`${slack.url}/hook-secret`, null]) {
+    world.server.ctx.config.slackWebhookUrl = webhook;
+    await world.run(automation);
+    await world.settle();
+  }
+  // It had gone well in between.
+  expect(await told()).toHaveLength(3);
 
   // What is saved from now on says so at once, unless the session that it runs in has a webhook.
   const seat = await world.seat();

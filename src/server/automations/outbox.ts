@@ -121,14 +121,18 @@ const UNREACHED: Record<DeliveryRow['channel'], string> = {
   space: 'didn’t reach its session',
 };
 
-/** Whoever relies on a message doesn't look into a log for it. A storm of them is told once. */
-function tellOfFailure(ctx: ServerContext, { id, automation_id, run_id, channel }: DeliveryRow, why: string): void {
+/** Whoever relies on a message doesn't look into a log for it. A storm of them is told once, until one arrives again. */
+function tellOfFailure(ctx: ServerContext, { id, automation_id, run_id, channel, letter }: DeliveryRow, why: string) {
   const automation = automationById(ctx.db, automation_id);
-  const isKnown = ctx.db.prepare(
-    `SELECT 1 FROM automation_deliveries WHERE automation_id = ? AND channel = ? AND status = 'failed' AND id <> ?
-     AND created_at > ?`,
-  );
-  if (!automation || isKnown.get(automation_id, channel, id, Date.now() - DAY_MS)) return;
+  const { roomId }: Partial<SpacePostAction> = JSON.parse(letter);
+  const last = ctx.db
+    .prepare<unknown[], Pick<DeliveryRow, 'status' | 'created_at'>>(
+      `SELECT status, created_at FROM automation_deliveries WHERE automation_id = ? AND channel = ? AND id <> ?
+       AND status IN ('failed', 'sent') AND letter ->> '$.roomId' IS ? ORDER BY seq DESC LIMIT 1`,
+    )
+    .get(automation_id, channel, id, roomId ?? null);
+  const isKnown = last?.status === 'failed' && last.created_at > Date.now() - DAY_MS;
+  if (!automation || isKnown) return;
   const title = `${automation.name} ${UNREACHED[channel]}`;
   addActivity(ctx.db, automation_id, 'delivery_failed', `${title}. ${why}`, run_id);
   notifyOfTrouble(ctx, automation, { title, body: why, tab: 'runs' });
