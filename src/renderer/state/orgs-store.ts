@@ -1,7 +1,8 @@
 import type { Org } from '../../common/workspaces';
 import { fetchOrgs } from '../api/orgs';
 import { Refusal } from '../api/request';
-import { ORGS_CHANGE_EVENT, type WorkspaceScope } from '../api/workspace-scope';
+import { ORGS_CHANGE_EVENT, readSelectedWorkspace, type WorkspaceScope } from '../api/workspace-scope';
+import { showToast } from '../kit/toast';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
 import { canManageOrg } from './workspace-roles';
@@ -29,11 +30,27 @@ export function setOrgs(next: Org[] | ((orgs: Org[]) => Org[])): void {
   change(typeof next === 'function' ? next(store.get().orgs) : next);
 }
 
+/** Nobody else tells a person who was put out of a team, or whose team somebody has deleted. */
+function tellOfLostTeams(loaded: Org[]): void {
+  const before = store.get().orgs;
+  const lost = before.filter(({ id, isPersonal }) => !isPersonal && isLostTeam(id, loaded));
+  const names = new Intl.ListFormat('en').format(lost.map(({ name }) => `“${name}”`));
+  const wasAway = before.length === 0 && isLostTeam(readSelectedWorkspace(), loaded);
+  if (!names && !wasAway) return;
+  const tell = () => showToast(`You are no longer in ${names || 'the team that you worked in last'}.`);
+  // Whoever is elsewhere would miss it.
+  if (document.hasFocus()) tell();
+  else window.addEventListener('focus', tell, { once: true });
+}
+
 function load(): Promise<Org[]> {
   const own: Promise<Org[]> = fetchOrgs()
     .then(
       (answer) => {
-        if (running === own) change(answer);
+        if (running === own) {
+          tellOfLostTeams(answer);
+          change(answer);
+        }
         return answer;
       },
       (failure) => {

@@ -73,9 +73,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     const moved = Object.entries(places).filter(([kind, own]) =>
       moveDraft(`${mine}${kind}:new:${scope}`, `${mine}${kind}:new:${own}`),
     );
-    if (moved.length > 0) {
-      showToast('You are no longer in that team. What you began there is now in your personal workspace.');
-    }
+    if (moved.length > 0) showToast('What you began in that team is now in your personal workspace.');
     selectScope('personal');
   }, [orgs, scope, selectScope, mine]);
 

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, renderHook } from '@testing-library/react';
+import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Org } from '../../common/workspaces';
 import { installDesktop } from '../testing/desktop';
@@ -10,7 +10,8 @@ vi.mock('../api/orgs', () => api);
 
 const { notifyOrgsChanged, readSelectedWorkspace, writeSelectedWorkspace } = await import('../api/workspace-scope');
 const { changeDraft, getDraft, NO_TEXT } = await import('./drafts');
-const { clearOrgs } = await import('./orgs-store');
+const { clearOrgs, reloadOrgs, setOrgs } = await import('./orgs-store');
+const { Toasts } = await import('../kit/toast');
 const { useWorkspaceScope } = await import('./use-workspace-scope');
 const { broadcastScope, registerScopeHandler, scopeHandlerFor } = await import('./scope-handlers');
 
@@ -79,6 +80,38 @@ test('a team that is gone gives way to the personal workspace, one that was just
   expect(result.current.scope).toBe('personal');
   expect(getDraft(begun(personal.id), NO_TEXT).text).toBe('Half an issue');
   expect(readSelectedWorkspace()).toBe('personal');
+});
+
+test('whoever is put out of a team is told so once they look, and whoever has left the list themselves isn’t', async () => {
+  render(<Toasts />);
+  writeSelectedWorkspace('gone');
+  const looks = () => act(() => void window.dispatchEvent(new Event('focus')));
+  const told = () => {
+    looks();
+    const said = screen.getByRole('status').textContent;
+    for (const button of screen.queryAllByRole('button', { name: 'Dismiss' })) act(() => button.click());
+    return said;
+  };
+  // Of the tests before.
+  told();
+  // While the app was closed.
+  await act(() => reloadOrgs());
+  expect(told()).toBe('You are no longer in the team that you worked in last.');
+  writeSelectedWorkspace('personal');
+
+  api.fetchOrgs.mockResolvedValue([personal, org('b')]);
+  await act(() => reloadOrgs());
+  expect(screen.getByRole('status').textContent).toBe('');
+  expect(told()).toBe('You are no longer in “a”.');
+
+  act(() => setOrgs([personal]));
+  api.fetchOrgs.mockResolvedValue([personal]);
+  await act(() => reloadOrgs());
+  // The next person has other teams.
+  act(clearOrgs);
+  api.fetchOrgs.mockResolvedValue([org('pers_2')]);
+  await act(() => reloadOrgs());
+  expect(told()).toBe('');
 });
 
 test('a failed load keeps the list', async () => {

@@ -8,6 +8,7 @@ import { SettingsRow } from '../../../kit/settings/settings-row';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useConfirm } from '../../../kit/use-confirm';
 import { useRouter } from '../../../navigation/router';
+import { setOrgs } from '../../../state/orgs-store';
 import type { Team } from './team';
 
 /** The owner's two last steps. After a transfer only its notice is left. */
@@ -89,6 +90,8 @@ function DeleteRow({ org, action }: Team) {
     if (!(await confirm.ask({ ...question, danger: true }))) return;
     await action.run('delete', 'Failed to delete workspace', async () => {
       await deleteOrg(org.id, typed);
+      // Before a new list says so, which would tell the person that they are out of it.
+      setOrgs((orgs) => orgs.filter(({ id }) => id !== org.id));
       router.push('/dashboard');
     });
   };
