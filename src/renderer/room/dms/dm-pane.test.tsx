@@ -46,6 +46,26 @@ test('a direct message that was on its way when the window closed goes from the 
   expect(screen.queryByText('Look whether it has arrived.')).toBeNull();
 });
 
+test('code in a direct message reads as it was typed, and words between signs get their format', () => {
+  stubResizeObserver();
+  const code = [
+    'see src/__init__.py',
+    'f(a, **rest, b**2) # a*b*c',
+    'x = a[1](2) &amp; C:\\_new\\*',
+    '# install',
+    '---',
+  ];
+  messages = [said(`${code.join('\n')}\n\n**two words**, \`__x__\` and *one*`, 5)];
+  render(<RoomDmView />);
+  const [typed, formatted] = screen.getByText('two words').closest('[data-markdown]')!.querySelectorAll('p');
+  expect(typed!.textContent!.split('\n')).toEqual(code);
+  expect([...formatted!.children].map((part) => `${part.tagName} ${part.textContent}`)).toEqual([
+    'STRONG two words',
+    'CODE __x__',
+    'EM one',
+  ]);
+});
+
 test('what waits behind a direct message on its way is its writer’s again when somebody else signs in', async () => {
   stubResizeObserver();
   messages = [];

@@ -18,6 +18,7 @@ test.each([
 
 test('typed line breaks stay, and code is left alone', () => {
   expect(preserveLineBreaks('a\nb\n\nc\n```\nd\ne\n```')).toBe('a  \nb\n\nc  \n```\nd\ne\n```');
+  expect(preserveLineBreaks('docker run \\\\\nimage\\\nnow')).toBe('docker run \\\\  \nimage\\\nnow');
 });
 
 test('a preview is one line without marks', () => {

@@ -1,3 +1,4 @@
+import { TAB } from '../../../common/markdown-escapes';
 import { type MentionTarget, segmentMentions } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 
@@ -26,11 +27,40 @@ export function preserveLineBreaks(markdown: string): string {
     .map((line, at, lines) => {
       const isFence = /^\s*(```|~~~)/.test(line);
       if (isFence) isInFence = !isInFence;
-      // A backslash at the end is a break already.
-      const breaks = !isFence && !isInFence && line.trim() && lines[at + 1]?.trim() && !line.endsWith('\\');
+      // A backslash at the end is a break already, an escaped one is only itself.
+      const hasBreak = /(?<!\\)(?:\\\\)*\\$/.test(line);
+      const breaks = !isFence && !isInFence && line.trim() && lines[at + 1]?.trim() && !hasBreak;
       return breaks ? `${line}  ` : line;
     })
     .join('\n');
+}
+
+/** Code, links, addresses, and words between the signs that make a format of them in the rich editor too. */
+const MEANT_SO =
+  /^[ \t]*(`{3,}|~{3,})[^`\n]*$[\s\S]*?(?:^[ \t]*\1.*$|(?![\s\S]))|(?<!`)(`+)(?!`)[^\n]+?(?<!`)\2(?!`)|!?\[[^[\]\n]+\]\((?:https?:|mailto:|\/)[^()\s]*\)|https?:\/\/[^\s<>]+|(?<=^|\s)(\*\*?|~~)(?=[\p{L}\p{N}])([^*~\n]*[\p{L}\p{N}])\3(?![\p{L}\p{N}_*~])/gmu;
+
+/** What would make a heading, a rule or a list with another sign of a line, and blanks that would be dropped. */
+const escapeLineStarts = (text: string): string =>
+  text
+    .replace(/(?<=\n)([ \t]*)(#{1,6}(?=\s|$)|\+(?=\s|$)|(?:--+|=+)(?=[ \t]*(?:\n|$)))/g, '$1\\$2')
+    .replace(/(?<=\n)[ \t]+(?![ \t]|[->] |\d+[.)] )/g, (blanks) =>
+      blanks.replaceAll('\t', TAB).replaceAll(' ', '\u00a0'),
+    );
+
+/**
+ * Markdown for what somebody typed into a plain field. Code is full of its signs, as in `__init__` and `a[1](2)`, so all that
+ * isn't surely meant as a format stays as it was typed.
+ */
+export function markdownOfTyped(typed: string): string {
+  const text = `\n${typed}`;
+  const plain = (from: number, to?: number) => escapeLineStarts(escapeMarkdownText(text.slice(from, to), true));
+  let markdown = '';
+  let end = 0;
+  for (const { 0: meant, 3: sign, 4: words, index } of text.matchAll(MEANT_SO)) {
+    markdown += plain(end, index) + (sign ? sign + escapeMarkdownText(words!, true) + sign : meant);
+    end = index + meant.length;
+  }
+  return (markdown + plain(end)).slice(1);
 }
 
 export interface LinkedTarget extends MentionTarget {
