@@ -157,6 +157,25 @@ describe('the composer', () => {
     expect(tab.href).toBe('/issues/a%2Fb');
   });
 
+  test('no other repository takes the place of the chosen one that isn’t listed any more', async () => {
+    const listed = (...names: string[]) =>
+      serve('GET /workspace/github/repos', {
+        repositories: names.map((name) => ({ url: `https://github.com/acme/${name}`, fullName: `acme/${name}` })),
+      });
+    serve('GET /issues', [issue()]);
+    const create = serve('POST /issues', issue());
+    listed('api', 'site');
+    await open(IssuesPage, '/issues?org=team&compose=1');
+    type('Issue title', 'Retry payouts');
+    await press('acme/api');
+    await press('acme/site', 'menuitemradio');
+    cleanup();
+    listed('api', 'website');
+    await open(IssuesPage, '/issues?org=team&compose=1');
+    await press('Create issue');
+    expect([alert(), create.mock.calls]).toEqual([expect.stringContaining('isn’t listed any more'), []]);
+  });
+
   test('refuses files that are too large together before reading them, and keeps what was typed', async () => {
     serve('GET /issues', [issue()]);
     const create = serve('POST /issues', new Error('No such branch.'));

@@ -114,6 +114,21 @@ describe('the list', () => {
     expect(tab.href).toBe('/swarms/s1');
   });
 
+  test('a repository that was chosen once and isn’t listed now is never left out unseen', async () => {
+    await open(SwarmsPage, '/swarms?compose=1');
+    type('Goal', 'x'.repeat(20));
+    await press('Research only (no repository)');
+    await press('acme/payouts', 'menuitemradio');
+    cleanup();
+    serve('GET /workspace/github/repos', { repositories: [] });
+    await open(SwarmsPage, '/swarms?compose=1');
+    expect(isDisabled('Launch swarm')).toBe(true);
+    screen.getByText('The chosen repository isn’t listed now. Choose again.');
+    await press('acme/payouts');
+    await press('Research only (no repository)', 'menuitemradio');
+    expect(isDisabled('Launch swarm')).toBe(false);
+  });
+
   test('a swarm opens also when its dialog was closed while it was being launched', async () => {
     serve('GET /swarms', [swarm({ id: 'earlier' })]);
     const create = serveLater('POST /swarms');

@@ -53,6 +53,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
     if (pending) return;
     if (!title.trim()) return setError('Title is required');
     if (repos.loading) return setError('The repositories are still loading. Try again in a moment.');
+    if (choices.isRepoGone) return setError('The chosen repository isn’t listed any more. Choose another one.');
     if (!repo) return setError((github?.connected && repos.error) || 'Connect GitHub and choose a repository');
     if (blockedBy) return setError(blockedBy);
     const bytes = files.reduce((sum, { size }) => sum + size, 0);

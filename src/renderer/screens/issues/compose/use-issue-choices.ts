@@ -31,6 +31,8 @@ export function useIssueChoices(
   const settings = useResource(scope, () => fetchIssueSettings({ orgId })).data;
   const github = useResource(scope, () => fetchWorkspaceGithub({ orgId })).data;
   const repos = useResource(scope, () => fetchWorkspaceGithubRepos({ orgId }));
+  // A kept draft may name one that was renamed since, and no other may take its place unseen.
+  const repo = repos.data?.find(({ url }, at) => (picks.repoUrl ? url === picks.repoUrl : at === 0));
   const machines = useRunMachines(orgId);
   const options = onceStartIsKnown(useCloudBackends(orgId).options, machines);
 
@@ -60,7 +62,8 @@ export function useIssueChoices(
     machines,
     github,
     repos,
-    repo: repos.data?.find(({ url }) => url === picks.repoUrl) ?? repos.data?.[0],
+    repo,
+    isRepoGone: !repo && Boolean(picks.repoUrl && repos.data?.length),
     /** Why the issue can only be saved as a draft, else "". */
     blockedBy: (mode !== 'draft' && problem) || '',
   };

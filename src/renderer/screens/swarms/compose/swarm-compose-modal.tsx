@@ -1,6 +1,7 @@
 import { ChevronDown, GitBranch } from 'lucide-react';
 import { useState } from 'react';
 import { isFailure } from '../../../../common/failure-codes';
+import { repoLabel } from '../../../../common/github-repo';
 import { MAX_SWARM_RUNNING, MAX_SWARM_WORKERS } from '../../../../common/swarms';
 import { MOD_KEY } from '../../../api/platform';
 import { createSwarm } from '../../../api/swarms';
@@ -168,12 +169,12 @@ function MissionFields({ form: { title, goal, set } }: { form: SwarmForm }) {
   );
 }
 
-function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
+function RepositoryField({ form: { repos, repo, repoUrl, set } }: { form: SwarmForm }) {
   const [open, setOpen] = useState(false);
   const isLong = areManyRepos(repos.data);
   const trigger = (
     <Button icon={GitBranch} className="max-w-72">
-      <span className="truncate">{repo ? (repo.fullName ?? repo.url) : RESEARCH_ONLY}</span>
+      <span className="truncate">{repo?.fullName ?? (repoLabel(repoUrl) || RESEARCH_ONLY)}</span>
       <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
     </Button>
   );
@@ -194,7 +195,7 @@ function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
         {isLong ? (
           <RepoSearch
             repos={[NO_REPOSITORY, ...asRepoChoices(repos.data!)]}
-            selectedUrl={repo?.url ?? ''}
+            selectedUrl={repoUrl}
             onSelect={(choice) => {
               setOpen(false);
               set({ repoUrl: listedUrl(repos.data!, choice) });
@@ -202,7 +203,7 @@ function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
           />
         ) : (
           <>
-            <MenuItem checked={!repo} onSelect={() => set({ repoUrl: '' })}>
+            <MenuItem checked={!repoUrl} onSelect={() => set({ repoUrl: '' })}>
               {RESEARCH_ONLY}
             </MenuItem>
             {repos.data?.map((each) => (
@@ -226,7 +227,7 @@ function RepositoryField({ form: { repos, repo, set } }: { form: SwarmForm }) {
         )}
       </Popover>
       <p className="text-sm text-muted">
-        {repo
+        {repoUrl
           ? 'After research, the swarm can ask you to approve a build phase on this repo.'
           : 'Pick a repo if you want the swarm to prototype code after research.'}
       </p>

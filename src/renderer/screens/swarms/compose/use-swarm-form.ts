@@ -56,15 +56,21 @@ export function useSwarmForm(orgId: string | undefined) {
   const goal = fields.goal.trim();
   const budgetUsd = readMoney(fields.budget);
   const hasBudget = Number.isFinite(budgetUsd) && budgetUsd >= 1;
+  /** Without it the swarm would only research, and nobody would have chosen that. */
+  const lacksRepo = fields.repoUrl !== '' && !repo;
   /** What it still needs, else "". */
   const missing =
     goal.length < MIN_SWARM_GOAL_LENGTH
       ? `Describe the goal in at least ${MIN_SWARM_GOAL_LENGTH} characters.`
       : !hasBudget
         ? 'The budget must be at least $1.'
-        : isAgentReady
-          ? ''
-          : 'Choose an agent that is set up where the workers run.';
+        : lacksRepo
+          ? repos.loading
+            ? 'The repositories are loading…'
+            : 'The chosen repository isn’t listed now. Choose again.'
+          : isAgentReady
+            ? ''
+            : 'Choose an agent that is set up where the workers run.';
 
   const input: SwarmInput = {
     goal,
