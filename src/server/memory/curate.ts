@@ -51,7 +51,9 @@ function placeFor(ctx: ServerContext, reader: Reader, target: Target) {
 export const createMemory = (ctx: ServerContext, curator: Curator, input: MemoryInput): MemoryRow =>
   transaction(ctx, () => {
     const author = actorOf(curator);
-    return addMemory(ctx, { ...input, ...placeFor(ctx, curator, input), source: 'human', author }, author);
+    const place = placeFor(ctx, curator, input);
+    const pinned = input.pinned && place.status === 'active';
+    return addMemory(ctx, { ...input, ...place, pinned, source: 'human', author }, author);
   });
 
 function requireWriterOrProposer(ctx: ServerContext, reader: Reader, row: MemoryRow): void {

@@ -40,6 +40,7 @@ export interface MemoryRow {
   edited_at: number | null;
   is_by_agent: number;
   run_ids: string | null;
+  message_ids: string | null;
 }
 
 export interface NewMemory {
@@ -59,6 +60,8 @@ export interface NewMemory {
   gists?: string[];
   /** The runs that found it out. */
   runIds?: string[];
+  /** The posts that said it. */
+  messageIds?: string[];
   promotedFrom?: { id: string; isMove: boolean };
 }
 
@@ -130,6 +133,7 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     updated_at: now,
     evidence: JSON.stringify(memory.evidence ?? []),
     run_ids: memory.runIds?.length ? JSON.stringify(memory.runIds) : null,
+    message_ids: memory.messageIds?.length ? JSON.stringify(memory.messageIds) : null,
     gists: memory.gists ? JSON.stringify(memory.gists.map(maskSecrets)) : null,
     ...textColumns(memory),
   };

@@ -5,7 +5,7 @@ import { isClosing } from '../core/read-aside';
 import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { automationOf, purposeOf } from '../runs/automation-terms';
-import { areOfConversation } from '../runs/conversation';
+import { areOfConversation, wasTold } from '../runs/conversation';
 import type { RunRow } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
 import { counted } from '../search/search-index';
@@ -167,11 +167,14 @@ function withinBudget(
 }
 
 /**
- * Whether the agent itself said it in this very conversation, or in the writeup that its issue's prompt holds. What a
- * person made of it since is news.
+ * Whether it was said in this very conversation, by the agent or to it, or in the writeup that its issue's prompt holds.
+ * What a person made of it since is news.
  */
-function isOwnWord(db: Database, run: RunRow, row: MemoryRow | undefined): boolean {
-  if (!row?.run_ids || row.revised_at !== null) return false;
+function isSaidHere(db: Database, run: RunRow, row: MemoryRow | undefined, knowsSince = 0): boolean {
+  if (!row || row.revised_at !== null) return false;
+  // What was said to it before the conversation was summed up may have gone.
+  if (row.message_ids && knowsSince && !row.pinned) return wasTold(db, run, knowsSince, JSON.parse(row.message_ids));
+  if (!row.run_ids) return false;
   const isWriteup = row.source === 'issue_outcome' && row.tag === `${run.origin}:${run.room_id}`;
   return isWriteup || areOfConversation(db, run, JSON.parse(row.run_ids));
 }
@@ -198,7 +201,7 @@ async function chooseMemory(
     const { gone, instead } = changedSince(db, run);
     const wanted = (all: Found[]) =>
       all.filter(
-        ({ id, row }) => !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isOwnWord(db, run, row),
+        ({ id, row }) => !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isSaidHere(db, run, row, knowsSince),
       );
     const successors = wanted(instead.filter(({ tag }) => tags.includes(tag)).map((row) => foundOf(db, row)));
     const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {

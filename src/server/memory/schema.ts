@@ -197,4 +197,6 @@ export const memoryMigrations = [
      FROM (SELECT memory_id, actor_id, actor_name, created_at, max(seq) FROM memory_audit
        WHERE action = 'memory.edit' GROUP BY memory_id) e
      WHERE id = e.memory_id AND revised_at IS NOT NULL;`,
+  // The posts that said it: an agent that one of them called was told it then.
+  'ALTER TABLE memories ADD COLUMN message_ids TEXT;',
 ];

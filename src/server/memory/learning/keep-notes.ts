@@ -119,6 +119,7 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: 
       author: { id: personId ?? undefined, name: personName, agentId: agent?.id },
       evidence: [place, ...(changes?.prUrl ? [changes.prUrl] : []), ...files],
       gists: [gist],
+      messageIds: sources.flatMap(({ messageId }) => messageId ?? []),
       ...(isRecord && lesson.runId && { runIds: [lesson.runId] }),
     };
   };

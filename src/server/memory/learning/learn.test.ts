@@ -363,6 +363,26 @@ test('a note says what is so now, also when the request was only “fix that”'
   expect(await team.list()).toMatchObject([{ title: 'Yen amounts have no decimals now.' }]);
 });
 
+test('a decision with which an agent was called is told to others, and not to it again in that conversation', async () => {
+  const team = await memoryTeam(server);
+  await team.set({ spaceCapture: true });
+  const room = await team.room();
+  const call = await room.ask('@Bolt we agreed to open on Sundays. Say so on the page', team.owner, {
+    space: { origin: 'space' },
+  });
+  await call.finish('The page says so.', [{ kind: 'session', sessionId: 's' }]);
+  await fallQuiet(team);
+  expect(await team.list('kind=decision')).toMatchObject([{ title: 'we agreed to open on Sundays.' }]);
+  const goOn = async (text: string) => {
+    const { prompt, finish } = await room.ask(text);
+    await finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
+    return prompt;
+  };
+  expect(await goOn('Sort the list')).not.toContain('open on Sundays');
+  await goOn('/compact');
+  expect(await goOn('Sort it again')).toContain('open on Sundays');
+});
+
 test('of space chat the decisions are kept, while capture is on and on the record', async () => {
   const team = await memoryTeam(server);
   const [open, closed] = [await team.room(), await team.room('private')];

@@ -198,7 +198,7 @@ export function learnFromRun(
   });
 }
 
-export function learnFromPost(ctx: ServerContext, { roomId, senderUserId, content, space }: ChatMessage): void {
+export function learnFromPost(ctx: ServerContext, { id, roomId, senderUserId, content, space }: ChatMessage): void {
   if (questionToArdix(content) || isOffRecord(ctx.db, roomId, space)) return;
   const root = space?.threadId && messageIn(ctx.db, roomId, space.threadId)?.message;
   const lesson: Lesson = {
@@ -206,6 +206,7 @@ export function learnFromPost(ctx: ServerContext, { roomId, senderUserId, conten
     orgId: roomById(ctx.db, roomId)!.org_id,
     place: `room:${roomId}`,
     personId: senderUserId ?? null,
+    messageId: id,
     request: withoutEscapes(content.slice(0, 10 * MAX_POST)),
     ...(root && { earlier: withoutEscapes(root.content.slice(0, 10 * MAX_POST)) }),
   };

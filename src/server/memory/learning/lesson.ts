@@ -25,6 +25,8 @@ export interface Lesson {
   agent?: { id?: string; name: string };
   /** Its receipt isn't made stale by this. */
   runId?: string;
+  /** The post that it is. */
+  messageId?: string;
   repoUrl?: string | null;
   /** What changed in the repository. Absent when nothing did. */
   changes?: { files: string[]; branch?: string | null; prUrl?: string | null };
