@@ -201,7 +201,8 @@ async function chooseMemory(
     const { gone, instead } = changedSince(db, run);
     const wanted = (all: Found[]) =>
       all.filter(
-        ({ id, row }) => !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isSaidHere(db, run, row, knowsSince),
+        ({ id, row }) =>
+          !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isSaidHere(db, run, row, knowsSince),
       );
     const successors = wanted(instead.filter(({ tag }) => tags.includes(tag)).map((row) => foundOf(db, row)));
     const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {

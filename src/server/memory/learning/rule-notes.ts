@@ -93,7 +93,9 @@ const WORTH_KEEPING: [MemoryKind, RegExp][] = [
 
 /** A short post is kept whole: "We decided against it. The other one starts in June." Of a long one each such sentence is. */
 function postNotes(lesson: StoredLesson): Note[] {
-  const said = proseOf(lesson.request.replace(MENTIONS, '')).filter((text) => !/[?？]$/.test(text) && text.split(/\s+/).length >= MIN_WORDS);
+  const said = proseOf(lesson.request.replace(MENTIONS, '')).filter(
+    (text) => !/[?？]$/.test(text) && text.split(/\s+/).length >= MIN_WORDS,
+  );
   const worth = said.flatMap((sentence) => {
     const rank = WORTH_KEEPING.findIndex(([, words]) => words.test(sentence));
     return rank < 0 ? [] : { sentence, rank };
