@@ -10,8 +10,6 @@ interface Replacement {
 
 /** With how many lines around them the lines of an edit are looked for where somebody has moved them. */
 const CONTEXT_TRIES = [3, 2, 1, 0];
-/** Among how many lines the place of deleted ones is looked for. */
-const MOST_IN_GAP = 50;
 
 const isBlank = (line: string) => line.trim() === '';
 
@@ -189,29 +187,25 @@ function findGap(
   const beside = since.find(({ from, to }) => from <= line && line <= to);
   const wanted = old.slice(edit.from, edit.to).map(bareLine);
   if (beside && findAll(current.slice(beside.newFrom, beside.newTo), wanted).length > 0) return null;
-  const place = beside ? placeInOrder(current, wanted, [at, beside.newFrom, beside.newTo], known) : at;
+  const place = (beside && placeInOrder(current, wanted, beside, known)) ?? at;
   return [{ from: place, to: place }];
 }
 
-/** Others' lines stand in the gap. Those that came back from another edit know their order, and the rest may stay below. */
+/** Others' lines stand there. Those that came back from another edit tell, by what was there before that, which go above. */
 function placeInOrder(
   current: string[],
   wanted: string[],
-  [at, first, last]: [at: number, first: number, last: number],
+  { newFrom: first, newTo: last }: LineChange,
   known: string[][],
-): number {
-  if (known.length === 0 || last - first > MOST_IN_GAP) return at;
-  const distanceAt = (place: number) => {
-    const text = current.toSpliced(place, 0, ...wanted);
-    const changes = known.flatMap((lines) => diffLines(lines, text));
-    return changes.reduce((sum, { from, to, newFrom, newTo }) => sum + to - from + newTo - newFrom, 0);
-  };
-  let best = { place: at, distance: distanceAt(at) };
-  for (let place = first; place <= last; place++) {
-    const distance = distanceAt(place);
-    if (distance < best.distance) best = { place, distance };
+): number | undefined {
+  for (const lines of known.toReversed()) {
+    const gap = diffLines(lines, current).find(
+      ({ from, to, newFrom, newTo }) =>
+        newFrom === newTo && first <= newFrom && newTo <= last && findAll(lines.slice(from, to), wanted).length > 0,
+    );
+    if (gap) return gap.newFrom;
   }
-  return best.place;
+  return undefined;
 }
 
 function replaceLines(
