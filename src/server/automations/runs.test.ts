@@ -540,6 +540,7 @@ test('what the instructions name is there, with the team’s memory, and later r
     next.end();
     await world.until(nextId, 'completed');
   }
+  expect((await world.read(automation)).trackingDoc).toMatchObject({ id: latest });
   const { body } = await owner.call('GET', `/orgs/${orgId}/entitlements`);
   expect(body.usage).toMatchObject({ automations: 1, automationRunsLastDay: 3 });
 });

@@ -12,6 +12,7 @@ import { fullToolName } from '../../common/integrations';
 import { mayInRoom } from '../../common/room-rights';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import type { DocRow } from '../docs/doc';
 import { docAccess } from '../docs/rights';
 import { routeOfConnection } from '../integrations/connection';
 import { liveRooms, roomAccess } from '../rooms/room';
@@ -24,7 +25,7 @@ import { type AutomationRow, automationsIn } from './automation';
 import { type DraftHead, draftRecords, draftsOfRuns, unsentDraftsIn } from './drafts';
 import { othersParts, sharedOnlyNote } from './others-parts';
 import { pinnedSkills } from './pinned-skills';
-import { trackingDocOf } from './prompt';
+import { docsOfRuns } from './prompt';
 import { mayManage, seesRun } from './rights';
 import { automationRunById, RUN_HEAD, type RunHead } from './run';
 import { type TriggerRow, triggerRecord, triggersOf } from './trigger';
@@ -162,8 +163,12 @@ function runsAs(db: Database, person: Person, automation: AutomationRow): Automa
   };
 }
 
+/** The one that is kept up to date, or that of the last run. */
 function trackingDocFor(db: Database, person: Person, { id, actor_id }: AutomationRow) {
-  const doc = trackingDocOf(db, id, actor_id)?.doc;
+  const doc = docsOfRuns(db, id, actor_id).reduce<DocRow | undefined>(
+    (latest, each) => (latest && latest.updated_at > each.updated_at ? latest : each),
+    undefined,
+  );
   if (!doc || !docAccess(db, person, doc.id)) return undefined;
   return { id: doc.id, title: doc.title, updatedAt: doc.updated_at, version: doc.version };
 }
