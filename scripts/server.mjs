@@ -14,7 +14,6 @@ if (!ready && replacesShared() && canStartAsBefore(['node']) && (await isAppRunn
   say('Nuvra is open and runs from the same files, so the server starts in its former version.');
   say('To get the new one, quit Nuvra, stop the server and start it again.');
 } else {
-  await ensurePackages();
-  await ensureBuild({ only: 'node' });
+  if (await ensurePackages({ former: ['node'] })) await ensureBuild({ only: 'node' });
 }
 await import('../dist/node/server.js');

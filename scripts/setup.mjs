@@ -10,6 +10,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmdirSync,
   rmSync,
   statSync,
@@ -76,7 +77,10 @@ export function endWithNpm() {
 
 /** Named after Node's binary interface and what it was built for, since compiled packages fit one of these only. */
 const BUILT_FOR = [process.versions.modules, process.arch].filter((part) => part !== 'x64').join('-');
-const STAMP = join(root, 'node_modules', `.nuvra-installed-${BUILT_FOR}`);
+const PACKAGES = join(root, 'node_modules');
+const STAMP = join(PACKAGES, `.nuvra-installed-${BUILT_FOR}`);
+/** Those of the former version, until the new ones are complete: without a network there would be neither. */
+const FORMER = join(root, 'dist', '.former-packages');
 
 const wantedPackages = () =>
   createHash('sha256')
@@ -141,8 +145,25 @@ async function alone(work) {
   leave();
 }
 
-export async function ensurePackages() {
-  if (!hasPackages()) await alone(install);
+/** With `former`, parts that can start as they are, a failure ends nothing: false, and they stay what they were. */
+export async function ensurePackages({ former } = {}) {
+  if (!hasPackages()) await alone(() => install(former));
+  return hasPackages();
+}
+
+function setFormerAside() {
+  if (existsSync(FORMER)) return;
+  try {
+    renameSync(PACKAGES, FORMER);
+  } catch {
+    // There are none, or something still uses them.
+  }
+}
+
+function bringFormerBack() {
+  if (!existsSync(FORMER)) return;
+  rmSync(PACKAGES, { recursive: true, force: true });
+  renameSync(FORMER, PACKAGES);
 }
 
 /**
@@ -151,18 +172,26 @@ export async function ensurePackages() {
  */
 const WHOLE = ['--include=dev', '--include=optional', '--ignore-scripts=false'];
 
-async function install() {
+async function install(former) {
   if (hasPackages()) return;
   say('Installing packages (a few minutes the first time)…');
   // A start by the menu entry or at login may not know where npm is. It lies beside Node.
   const env =
     process.platform === 'win32' ? {} : { PATH: [process.env.PATH, dirname(process.execPath)].join(delimiter) };
+  setFormerAside();
   const { code } = await run(npm, ['ci', '--no-audit', '--no-fund', ...WHOLE], { show: true, env });
   if (code !== 0) {
+    bringFormerBack();
+    if (former && canStartAsBefore(former)) {
+      return say(
+        'The new packages could not be installed. The lines above say why. Nuvra starts in its former version.',
+      );
+    }
     const advice = major < 22 ? ` Node ${major} needs a C++ compiler for them; Node 22 or newer needs none.` : '';
     stop(`The packages could not be installed. The lines above say why.${advice}`);
   }
   writeFileSync(STAMP, wantedPackages());
+  rmSync(FORMER, { recursive: true, force: true });
 }
 
 // The same in the same order as in src/platform/chromium/find-browser.ts: a profile belongs to one browser.
@@ -314,8 +343,10 @@ export const isReady = async () => hasPackages() && ((await isUnchanged()) || st
 /** Whether getting ready replaces what the app and the server both run from. */
 export const replacesShared = () => !hasPackages() || staleParts().some(({ name }) => name === 'node');
 
+export const ALL_PARTS = PARTS.map(({ name }) => name);
+
 /** Whether these parts can start as they are, though there is something newer. */
-export const canStartAsBefore = (names = PARTS.map(({ name }) => name)) => existsSync(STAMP) && names.every(builtAt);
+export const canStartAsBefore = (names = ALL_PARTS) => existsSync(STAMP) && names.every(builtAt);
 
 /** Builds what is older than its sources: every part, or `only` one. */
 export async function ensureBuild({ force = false, only } = {}) {

@@ -2,6 +2,7 @@
 import { launch } from './launch.mjs';
 import { letRunningAppEnd, readNamedServer, runningServer } from './running-app.mjs';
 import {
+  ALL_PARTS,
   canStartAsBefore,
   endWithNpm,
   ensureBrowser,
@@ -33,7 +34,7 @@ if (!(await isReady())) {
     say(`The server at ${server} stays as it is, and Nuvra with it. Stop both and start again to get the new version.`);
   }
 }
-if (getsReady) await ensurePackages();
+if (getsReady) getsReady = await ensurePackages({ former: ALL_PARTS });
 // Meanwhile comes what the app loads first.
 await Promise.all([getsReady && ensureBuild(), import('node:http'), import('better-sqlite3')]);
 await launch(import.meta.filename);

@@ -154,6 +154,23 @@ test.each([
   expect(installs()).toBe(true);
 });
 
+test.each([
+  ['start.mjs', 'former app'],
+  ['server.mjs', 'former server'],
+])('without a network %s starts the former version, and gets the new one later', (script, sentence) => {
+  makeFormerVersion();
+  // As npm does it: what was there goes first.
+  program('npm', 'echo "$*" >> installs; /bin/rm -rf node_modules; /bin/mkdir node_modules; exit 1');
+  for (const _ of [1, 2])
+    expect(start({}, script)).toMatchObject({ status: 0, stdout: expect.stringContaining(sentence) });
+  program('npm', 'echo "$*" >> installs; /bin/mkdir -p node_modules/new; kill -9 $PPID');
+  start({}, script);
+  program('npm', 'echo "$*" >> installs; /bin/rm -rf node_modules; /bin/mkdir -p node_modules/new');
+  start({}, script);
+  expect(readdirSync(join(clone, 'node_modules'))).toContain('new');
+  expect(readdirSync(join(clone, 'dist'))).not.toContain('.former-packages');
+});
+
 test('so does the menu entry, which names the data of that server', async () => {
   makeFormerVersion();
   const server = await running.server(join(clone, 'team'));
@@ -163,7 +180,7 @@ test('so does the menu entry, which names the data of that server', async () => 
 });
 
 test.each(['start.mjs', 'server.mjs'])('after an update of Node %s installs the compiled packages anew', (script) => {
-  program('npm', 'echo "$*" >> installs');
+  program('npm', 'echo "$*" >> installs; /bin/mkdir -p node_modules');
   start({ modules: '115' }, script);
   start({ modules: '115' }, script);
   expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(1);
@@ -175,7 +192,7 @@ test.each(['start.mjs', 'server.mjs'])('after an update of Node %s installs the 
 });
 
 test('of two first starts at once only one installs, and one that was killed holds nobody up', async () => {
-  program('npm', 'echo "$*" >> installs; while [ ! -e go ]; do /bin/sleep 0.05; done');
+  program('npm', 'echo "$*" >> installs; /bin/mkdir -p node_modules; while [ ! -e go ]; do /bin/sleep 0.05; done');
   const begin = () => {
     const child = spawn(process.execPath, [join(clone, 'scripts/start.mjs')], { cwd: clone, env: environment() });
     const said = { text: '' };
