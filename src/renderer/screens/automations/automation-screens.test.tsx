@@ -214,6 +214,21 @@ describe('the form of a new one', () => {
     });
   });
 
+  test('no other session takes the place of the chosen one that is gone', async () => {
+    const rooms = ['room', 'second'].map((id) => ({ id, name: id, agents: [{ id: `seat-${id}`, label: 'Bolt' }] }));
+    serve('GET /automations/run-targets', { rooms });
+    await openForm();
+    type(PROMPT, 'Review it.');
+    await press(/An agent in a room/, 'radio');
+    await choose('Room', 'second');
+    cleanup();
+    serve('GET /automations/run-targets', { rooms: rooms.slice(0, 1) });
+    await openForm();
+    const create = serve('POST /automations', snapshot());
+    await press('Create automation');
+    expect([alert(), create.mock.calls]).toEqual(['Choose the room and the agent that should run it.', []]);
+  });
+
   test('uploads keep what is typed meanwhile, and stop at six files also across batches', async () => {
     await openForm();
     const first = serveLater('POST /automations/uploads');

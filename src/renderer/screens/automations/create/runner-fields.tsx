@@ -27,6 +27,8 @@ export function RunnerFields({ runner }: { runner: Runner }) {
   );
 }
 
+const GONE = 'Gone. Choose another one.';
+
 function SeatFields({ runner: { rooms, room, seat, pick } }: { runner: Runner }) {
   if (rooms.error) return <LoadError message={rooms.error} onRetry={rooms.reload} />;
   if (rooms.data?.length === 0) {
@@ -41,14 +43,14 @@ function SeatFields({ runner: { rooms, room, seat, pick } }: { runner: Runner })
       <ChoiceField
         label="Room"
         value={room?.id ?? ''}
-        empty="Loading…"
+        empty={rooms.data ? GONE : 'Loading…'}
         options={(rooms.data ?? []).map(({ id, name }) => [id, name])}
         onChange={(roomId) => pick({ roomId, roomAgentId: undefined })}
       />
       <ChoiceField
         label="Agent"
         value={seat?.id ?? ''}
-        empty={room && 'No agents in this room'}
+        empty={room && (room.agents.length > 0 ? GONE : 'No agents in this room')}
         options={(room?.agents ?? []).map(({ id, label }) => [id, label])}
         onChange={(roomAgentId) => pick({ roomAgentId })}
       />

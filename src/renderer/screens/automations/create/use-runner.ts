@@ -35,8 +35,9 @@ export function useRunner(
     modelId: picks.modelId ?? local?.agent.modelId ?? ready?.defaultModel ?? 'auto',
     machineId: picks.machineId === undefined ? (local?.machineId ?? null) : picks.machineId,
   };
-  const room = rooms.data?.find(({ id }) => id === picks.roomId) ?? rooms.data?.[0];
-  const seat = room?.agents.find(({ id }) => id === picks.roomAgentId) ?? room?.agents[0];
+  // Once one is picked, no other takes its place because it is gone.
+  const room = picks.roomId ? rooms.data?.find(({ id }) => id === picks.roomId) : rooms.data?.[0];
+  const seat = picks.roomAgentId ? room?.agents.find(({ id }) => id === picks.roomAgentId) : room?.agents[0];
 
   const problem = (): string => {
     if (picks.kind === 'room') return seat ? '' : 'Choose the room and the agent that should run it.';

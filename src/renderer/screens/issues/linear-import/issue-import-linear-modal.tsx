@@ -1,6 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { GithubRepository } from '../../../../common/api/keys';
+import { repoLabel } from '../../../../common/github-repo';
 import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier } from '../../../../common/issues';
 import { fetchWorkspaceGithubRepos } from '../../../api/github';
 import { fetchIssueSettings, importLinearIssues } from '../../../api/issues';
@@ -50,7 +51,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
   const [pickedAutoStart, setPickedAutoStart] = useState<boolean>();
   const [result, setResult] = useState<LinearImportResult | null>(null);
   const { run, pending, error, setError } = useAction(null, 'Failed to import Linear issues');
-  const repoUrl = (repos.find(({ url }) => url === pickedRepo) ?? repos[0])?.url ?? pickedRepo;
+  const repoUrl = pickedRepo || repos[0]?.url || '';
   const autoStart = pickedAutoStart ?? settings?.autoStart ?? true;
 
   const submit = () => {
@@ -158,6 +159,8 @@ function RepoField({ repos, value, onChange }: RepoFieldProps) {
           <SearchedRepos id={control.id} repos={repos} value={value} onChange={onChange} />
         ) : (
           <Select {...control} {...field}>
+            {/* One that was typed before the list came, or that is gone from it. */}
+            {!repos.some(({ url }) => url === value) && <option value={value}>{repoLabel(value)}</option>}
             {repos.map(({ url, fullName }) => (
               <option key={url} value={url}>
                 {fullName || url}
