@@ -341,7 +341,12 @@ test('what can’t be heard is refused when it is saved; what stops later reache
   github.repositories.splice(0);
   for (let minutes = 0; minutes < 5; minutes++) await nextLook();
   const told = (await world.notices(world.owner)).filter(({ kind }) => kind === 'run_failed');
-  expect(told).toMatchObject([{ body: expect.stringContaining('GitHub has no team/project') }]);
+  expect(told).toMatchObject([
+    {
+      body: expect.stringContaining('GitHub has no team/project'),
+      href: `/integrations?org=${world.orgId}&tab=notifications`,
+    },
+  ]);
   expect((await world.read(rule)).triggers[0]!.failure).toContain('GitHub has no team/project');
 
   github.repositories.push({ fullName: REPOSITORY });
