@@ -59,16 +59,22 @@ export function run(command, args, { show = false, env, onOutput } = {}) {
 const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) stop(`Nuvra needs Node.js 20.19 or newer; this is ${process.version}.`);
 
-/** npm puts this project's own tools first on the search path. The app's agents and terminals must not get those. */
+/**
+ * npm and all that start scripts like it put this project's own tools first on the search path. The app's agents and
+ * terminals must not get those.
+ */
 const withoutOwnTools = (path) => {
   const folders = path.split(delimiter);
-  return folders.slice(folders.findLastIndex((folder) => folder.endsWith('node-gyp-bin')) + 1).join(delimiter);
+  return folders
+    .slice(folders.findLastIndex((folder) => folder.endsWith('node-gyp-bin')) + 1)
+    .filter((folder) => folder !== join(root, 'node_modules', '.bin'))
+    .join(delimiter);
 };
 
 /** A signal to npm ends only the shell between npm and this process; this passes it on. */
 export function endWithNpm() {
+  if (process.env.PATH) process.env.PATH = withoutOwnTools(process.env.PATH);
   if (!process.env.npm_lifecycle_event) return;
-  process.env.PATH = withoutOwnTools(process.env.PATH);
   const shell = process.ppid;
   setInterval(() => process.ppid !== shell && process.kill(process.pid, 'SIGTERM'), 500).unref();
   // What the app opens outside may start it again, without npm.

@@ -154,6 +154,14 @@ test.each([
   expect(installs()).toBe(true);
 });
 
+test('agents don’t get this project’s own tools, also where `node --run` or Bun starts it', () => {
+  makeFormerVersion();
+  writeFileSync(join(clone, 'dist/node/host.js'), 'export const runHost = () => console.log(process.env.PATH);');
+  const [own, others] = [join(clone, 'node_modules/.bin'), join(clone, 'bin')];
+  const { stdout } = start({}, 'start.mjs', [], { PATH: [own, others].join(':') });
+  expect(stdout.trim().split('\n')).toContain(others);
+});
+
 test.each([
   ['start.mjs', 'former app'],
   ['server.mjs', 'former server'],
