@@ -40,9 +40,12 @@ function origin(value: string | undefined, fallback: string): string {
   return (value?.trim() || fallback).replace(/\/+$/, '');
 }
 
+/** What follows the server's address in the links that people get from colleagues, and give in its place. */
+const OF_A_LINK = /\/(org-invite|invite|download|room)([/?].*)?$/;
+
 /** Whom the application talks to; `launched` is where the server answers that was started together with it. */
 export function addresses(env: NodeJS.ProcessEnv, launched = DEFAULT_SERVER_URL): Addresses {
-  const serverUrl = origin(env.PLOVE_SERVER_URL, launched);
+  const serverUrl = origin(env.PLOVE_SERVER_URL, launched).replace(OF_A_LINK, '');
   if (!/^https?:/.test(serverUrl) || !URL.canParse(serverUrl)) {
     throw new Error(`The server’s address “${serverUrl}” is no web address. Begin it with http:// or https://.`);
   }
