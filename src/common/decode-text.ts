@@ -9,7 +9,8 @@ export function decodeText(bytes: Uint8Array): string {
   // A letter cut in half, as some exports do to long cells, leaves all the others whole.
   const whole = text.replace(/[\0-\x7f\uFFFD]+/g, '').length;
   if (text.split(BROKEN).length - 1 <= whole || isUtf8(bytes)) return text;
-  return decoderNamedIn(text).decode(bytes);
+  // Otherwise Node takes a shorter way for Windows-1252, on which “€”, quotes and dashes are lost.
+  return decoderNamedIn(text).decode(bytes, { stream: true });
 }
 
 /** What stands for broken letters may also have been written so. */

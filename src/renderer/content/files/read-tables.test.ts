@@ -50,6 +50,7 @@ test.each([
 test.each([
   ['UTF-8', Buffer.from('\uFEFFMüller'), 'Müller'],
   ['Windows', Buffer.from('Müller', 'latin1'), 'Müller'],
+  ['Windows, with signs of its own', Buffer.from([0x35, 0x20, 0x80, 0x96]), '5 €–'],
   ['UTF-16', Buffer.from('\uFEFFMüller', 'utf16le'), 'Müller'],
   ['UTF-16, the other way round', Buffer.from('\uFEFFMüller', 'utf16le').swap16(), 'Müller'],
   ['UTF-8 that tells of broken letters', Buffer.from('M\uFFFDller'), 'M\uFFFDller'],
