@@ -5,9 +5,11 @@ import type { RoomInfo } from '../../../common/rooms';
 import { installDesktop } from '../../testing/desktop';
 import { listedRoom } from '../../testing/listed-room';
 
-installDesktop({ offline: { listRooms: async () => [], saveRooms: async () => {} } });
+const remembered = vi.fn(async (): Promise<object[]> => []);
+const saveRooms = vi.fn(async () => {});
+installDesktop({ offline: { listRooms: remembered, saveRooms } as never });
 const [fetchRooms, fetchOrgs] = vi.hoisted(() => [vi.fn(), vi.fn(async (): Promise<object[]> => [])] as const);
-vi.mock('../../api/rooms', () => ({ fetchRooms }));
+vi.mock('../../api/rooms', () => ({ fetchRooms, archiveRoom: async () => {} }));
 vi.mock('../../api/orgs', () => ({ fetchOrgs, fetchJoinableOrgs: async () => [] }));
 
 const { TabNavContext } = await import('../../api/tab-nav');
@@ -15,9 +17,13 @@ const { Refusal } = await import('../../api/request');
 const { rightsIn } = await import('../../room/context/room-view');
 const { getRoomSnapshot, rememberRoomSnapshot } = await import('../../state/room-snapshots');
 const { scopeHandlerFor } = await import('../../state/scope-handlers');
+const { clearSessions, refreshSessions } = await import('../../state/sessions-store');
 const { SessionsDashboard } = await import('./sessions-dashboard');
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
 
 function open(search: string, history = {}) {
   const navigate = vi.fn();
@@ -38,6 +44,27 @@ it('opens no session while a team is being named, and never an archived one', as
   expect(navigate).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole('button', { name: 'Cancel' }));
   expect(navigate).toHaveBeenCalledExactlyOnceWith('/room/a', { replace: true });
+});
+
+it('doesn’t go by what it remembers where the session was archived since', async () => {
+  fetchRooms.mockResolvedValue([listedRoom('b')]);
+  await refreshSessions('team');
+  let answer = (_: unknown) => {};
+  fetchRooms.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  remembered.mockResolvedValueOnce([listedRoom('a'), listedRoom('b')]);
+  const navigate = await act(async () => open('?org=team'));
+  expect(navigate).not.toHaveBeenCalled();
+  await act(async () => answer([listedRoom('a', { status: 'archived' }), listedRoom('b')]));
+  expect(navigate).toHaveBeenCalledExactlyOnceWith('/room/b', { replace: true });
+  clearSessions();
+});
+
+it('remembers no session that was archived here a moment ago', async () => {
+  fetchRooms.mockResolvedValue([listedRoom('a', { myCanManage: true }), listedRoom('b')]);
+  await act(async () => open('?all=1&org=team'));
+  fireEvent.click(screen.getByRole('button', { name: 'Archive a' }));
+  fireEvent.click(await screen.findByRole('button', { name: 'Archive' }));
+  await vi.waitFor(() => expect(saveRooms).toHaveBeenLastCalledWith([expect.objectContaining({ id: 'b' })], 'team'));
 });
 
 it.each([

@@ -20,6 +20,7 @@ import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
 import { noteOpenedByItself } from '../../state/opened-by-itself';
 import { pickTeam } from '../../state/recent-teams';
+import { useSessions } from '../../state/sessions-store';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { removeBoardRoomId } from './board-storage';
@@ -29,6 +30,7 @@ import { RoomCard } from './sessions/room-card';
 import { SessionsGroupedList } from './sessions/sessions-grouped-list';
 import { useDashboardAddress } from './sessions/use-dashboard-address';
 import { useSessionList } from './sessions/use-session-list';
+import { isRemembered } from './use-listed-rooms';
 
 type Sessions = Resource<RoomListItem[]>;
 type View = 'list' | 'grid';
@@ -49,7 +51,17 @@ export function SessionsDashboard() {
 
   const { replace } = useRouter();
   const opensByItself = !address.staysOnList && !workspace.creatingOrg;
-  const lastUsedId = opensByItself && pickTeam((sessions.data ?? []).filter(({ status }) => status !== 'archived'))?.id;
+  const usedLastId = opensByItself && pickTeam((sessions.data ?? []).filter(({ status }) => status !== 'archived'))?.id;
+  // What this computer remembers may have been archived by somebody since. Then the frame's list lacks it.
+  const frame = useSessions();
+  const isInDoubt =
+    Boolean(usedLastId) &&
+    !sessions.error &&
+    isRemembered(sessions.data!) &&
+    frame.orgId === workspace.orgId &&
+    frame.rooms.length > 0 &&
+    !frame.rooms.some(({ id }) => id === usedLastId);
+  const lastUsedId = !isInDoubt && usedLastId;
   useEffect(() => {
     if (!lastUsedId) return;
     noteOpenedByItself(roomHref(lastUsedId));
@@ -63,7 +75,7 @@ export function SessionsDashboard() {
       createHref={workspace.sessionCreateHref}
     >
       <div aria-hidden={composing || undefined} className={PAGE_COLUMN_CLASS}>
-        {lastUsedId || (opensByItself && sessions.loading) ? (
+        {usedLastId || (opensByItself && sessions.loading) ? (
           <SessionsShellSkeleton />
         ) : (
           <SessionsDashboardBody address={address} sessions={sessions} workspaceName={workspaceName} />

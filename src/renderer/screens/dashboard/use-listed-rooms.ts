@@ -64,7 +64,14 @@ export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> 
     { every: POLL_MS },
   );
 
-  const { seed } = sessions;
+  const { seed, data } = sessions;
+  // Changed by hand: what was archived here isn't to come back from memory.
+  useEffect(() => {
+    if (!data || data === saved.current || isRemembered(data)) return;
+    saved.current = data;
+    saveList(data, scope).catch(() => {});
+  }, [data, scope]);
+
   useEffect(() => {
     offline.listRooms(scope).then(
       (found) => {
