@@ -4,7 +4,8 @@ import { realPath, resolveInside } from '../work-roots';
 import { commitsOnNoBranch } from './branches';
 import { ALL_NAMES, gitChecked, literal, queryGit, TO_ITS_END } from './git';
 import { assertGitChangePath } from './git-input';
-import { type GitFileChange, readGitStatus, readPrefix, withoutSlash } from './git-status';
+import { broughtByStop, mergeInProgress } from './git-progress';
+import { conflictPaths, type GitFileChange, readGitStatus, readPrefix, withoutSlash } from './git-status';
 import { findObstacle, isSameFile, kindOf } from './obstacles';
 
 // A file that the last commit has comes back. What is new is deleted by `git clean`, which spares ignored files and
@@ -23,6 +24,7 @@ export async function discard(folder: string, wanted: string): Promise<void> {
     await gitChecked(folder, ['restore', '--staged', '--', literal(path)]);
     return;
   }
+  await assertNotBrought(folder, rows);
   const added = rows.filter(({ inHead }) => inHead === 'nothing');
   if (rows.length === 0 && (await kindOf(folder, path)) === 'nothing') return;
   if (rows.every(isNew)) await assertRemovable(folder, path);
@@ -48,6 +50,16 @@ async function discardAll(folder: string, changes: GitFileChange[]): Promise<voi
   await gitChecked(folder, ['reset', '-q', ...(isBelow ? ['--', '.'] : [])], TO_ITS_END);
   await restoreCommitted(folder, changes);
   await gitChecked(folder, ['clean', '-fd', '--', '.'], TO_ITS_END);
+}
+
+/** What others have changed would be left out of the merge for good. Of a file in conflict the person may choose a side. */
+async function assertNotBrought(folder: string, rows: GitFileChange[]): Promise<void> {
+  const [brought, prefix] = [await broughtByStop(folder), await readPrefix(folder)];
+  const inConflict = new Set(conflictPaths(rows));
+  const row = rows.find(({ path }) => brought.has(prefix + path) && !inConflict.has(path));
+  if (!row) return;
+  const what = (await mergeInProgress(folder)) ? 'merge' : 'rebase';
+  throw new Error(`“${row.path}” is part of the ${what}, which would go on without it. Edit it, or abort the ${what}.`);
 }
 
 const isNew = ({ status }: GitFileChange) => status === '??';

@@ -328,9 +328,11 @@ describe('with a remote', () => {
     expect(() => runGit(repo, 'merge', 'side')).toThrow();
     await select();
     writeFiles(repo, { 'side.txt': 'more\n' });
-    await expect(act(repo, { action: 'abort' })).rejects.toThrow('“side.txt” was edited since the merge stopped');
-    await act(repo, { action: 'discard', path: 'side.txt' });
-    await act(repo, { action: 'abort' });
+    await expect(act(repo, { action: 'discard', path: 'side.txt' })).rejects.toThrow('is part of the merge');
+    const question = '“side.txt” was edited since the merge stopped. Abort and lose that too?';
+    await expect(act(repo, { action: 'abort' })).rejects.toThrow(question);
+    expect(read(repo, 'side.txt')).toBe('more\n');
+    await runWorkspaceGitAction({ repoPath: repo, action: 'abort', confirmed: [question] });
     expect(status(repo)).toBe(' M old.txt\n?? lib/');
 
     runGit(repo, 'checkout', '--', 'old.txt');

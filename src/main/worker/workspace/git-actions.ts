@@ -162,17 +162,31 @@ async function abort(folder: string, confirmed: string[]): Promise<void> {
     if (hidden) requireConfirmation(warning, confirmed);
     await gitChecked(folder, ['rebase', '--abort'], TO_ITS_END);
   } else if (await mergeInProgress(folder)) {
-    // Spares what was edited beside the merge, unless it is staged.
-    const staged = (await stagedBeside(folder)).map((path) => `:(top,literal)${path}`);
-    for (let at = 0; at < staged.length; at += 500) {
-      await gitChecked(folder, ['reset', '-q', '--', ...staged.slice(at, at + 500)], TO_ITS_END);
-    }
-    await gitChecked(folder, ['merge', '--abort'], TO_ITS_END).catch((error: Error) => {
-      const [, edited] = /Entry '(.+)' not uptodate/.exec(error.message) ?? [];
-      if (!edited) throw error;
-      throw new Error(`“${edited}” was edited since the merge stopped. Discard that first, or finish the merge.`);
-    });
+    await abortMerge(folder, confirmed);
   } else throw new Error('No rebase or merge in progress');
+}
+
+/** Spares what was edited beside the merge, also where that is staged. */
+async function abortMerge(folder: string, confirmed: string[]): Promise<void> {
+  const own = await stagedBeside(folder);
+  const changes = await readRepositoryChanges(folder);
+  const spared = new Set([...own, ...conflictPaths(changes)]);
+  const edited = changes
+    .filter(({ status, staged, submodule, path }) => staged && status.length > 1 && !submodule && !spared.has(path))
+    .map(({ path }) => path);
+  const question = `“${edited[0]}” was edited since the merge stopped. Abort and lose that too?`;
+  if (edited.length > 0) requireConfirmation(question, confirmed);
+  for (const [command, paths] of [
+    [['reset', '-q'], own],
+    // git gives up only what is staged.
+    [['add', '-u'], edited],
+  ] as const) {
+    for (let at = 0; at < paths.length; at += 500) {
+      const names = paths.slice(at, at + 500).map((path) => `:(top,literal)${path}`);
+      await gitChecked(folder, [...command, '--', ...names], TO_ITS_END);
+    }
+  }
+  await gitChecked(folder, ['merge', '--abort'], TO_ITS_END);
 }
 
 /** Goes on with a rebase or a merge whose conflicts are resolved. */

@@ -31,24 +31,31 @@ export async function editedSinceStop(folder: string): Promise<string | undefine
   return changes.find(isEdited)?.path ?? (await stagedBeside(folder))[0];
 }
 
+const changedFiles = async (folder: string, ...range: string[]) => {
+  const options = ['--name-only', '--no-renames', '--no-relative', '-z'];
+  return (await queryGit(folder, ['diff', ...options, ...range, '--'], ALL_NAMES)).split('\0').filter(Boolean);
+};
+
+/** What git had put together when a merge or a rebase stopped. Older versions keep no record of it. */
+const hasAutoMerge = async (folder: string) =>
+  (await gitIfAny(folder, ['rev-parse', '-q', '--verify', 'AUTO_MERGE'])) !== '';
+
+/** The files that a stopped merge or rebase has changed, named from the repository's top. */
+export async function broughtByStop(folder: string): Promise<Set<string>> {
+  const isMerge = await mergeInProgress(folder);
+  if (!(isMerge || (await rebaseInProgress(folder))) || !(await hasAutoMerge(folder))) return new Set();
+  const ranges = [['HEAD', 'AUTO_MERGE'], ...(isMerge ? [['HEAD...MERGE_HEAD']] : [])];
+  return new Set((await Promise.all(ranges.map((range) => changedFiles(folder, ...range)))).flat());
+}
+
 /**
  * The files that a person has staged since a merge or a rebase stopped, and that it doesn't touch, named from the
  * repository's top. Aborting takes everything that is staged for its own.
  */
 export async function stagedBeside(folder: string): Promise<string[]> {
-  // What git had put together when it stopped. Older versions keep no record of it.
-  if ((await gitIfAny(folder, ['rev-parse', '-q', '--verify', 'AUTO_MERGE'])) === '') return [];
-  const namesIn = async (...range: string[]) => {
-    const options = ['--name-only', '--no-renames', '--no-relative', '-z'];
-    return (await queryGit(folder, ['diff', ...options, ...range, '--'], ALL_NAMES)).split('\0').filter(Boolean);
-  };
-  const [staged, ...touched] = await Promise.all([
-    namesIn('--cached', 'AUTO_MERGE'),
-    namesIn('HEAD', 'AUTO_MERGE'),
-    mergeInProgress(folder).then((isMerge) => (isMerge ? namesIn('HEAD...MERGE_HEAD') : [])),
-  ]);
-  const others = new Set(touched.flat());
-  return staged.filter((path) => !others.has(path));
+  if (!(await hasAutoMerge(folder))) return [];
+  const brought = await broughtByStop(folder);
+  return (await changedFiles(folder, '--cached', 'AUTO_MERGE')).filter((path) => !brought.has(path));
 }
 
 /** The files in conflict in which git's marks still stand. Staging one calls its conflict resolved all the same. */
