@@ -3,27 +3,28 @@ import { mayInRoom } from '../../../common/room-rights';
 import { ApprovalCard, CompactApproval } from '../approvals/approval-card';
 import { RefusalNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import type { RoomView } from '../context/room-view';
 import { drivesAgent } from '../live/room-state';
 import { useIsTile } from './tile';
 
+const mayDecide = (view: RoomView, { agentId, driverUserId }: ToolApprovalRequest): boolean =>
+  view.isRoleKnown &&
+  mayInRoom('decide', {
+    role: view.myRole,
+    canManage: false,
+    controlMode: view.controlMode,
+    drivesAgent: drivesAgent(view, agentId) || (driverUserId !== undefined && driverUserId === view.userId),
+  });
+
 /** A request as it stands now, and what this person may do about it. */
 function useApproval(recorded: ToolApprovalRequest) {
-  const { id, agentId, driverUserId, accountUserId } = recorded;
+  const { id, agentId, accountUserId } = recorded;
   const { handleDecideApproval } = useRoomContext('handleDecideApproval');
   // What was decided is known from the transcript first.
   const pending = useRoomValue(({ pendingApprovals }) => pendingApprovals.find((request) => request.id === id));
   const agentName = useRoomValue(({ agents }) => agents.find((agent) => agent.id === agentId)?.label);
   const deciding = useRoomValue(({ decidingApprovalId }) => decidingApprovalId === id);
-  const canDecide = useRoomValue(
-    (view) =>
-      view.isRoleKnown &&
-      mayInRoom('decide', {
-        role: view.myRole,
-        canManage: false,
-        controlMode: view.controlMode,
-        drivesAgent: drivesAgent(view, agentId) || (driverUserId !== undefined && driverUserId === view.userId),
-      }),
-  );
+  const canDecide = useRoomValue((view) => mayDecide(view, recorded));
   const isOthersAccount = useRoomValue(({ userId }) => accountUserId !== undefined && accountUserId !== userId);
   return {
     request: recorded.status === 'pending' && pending ? pending : recorded,
@@ -51,7 +52,10 @@ export function RoomApproval({ request }: { request: ToolApprovalRequest }) {
 
 /** What a tile's room waits for, whichever of its chats is shown and however far that has scrolled. */
 export function TileApproval() {
-  const first = useRoomValue(({ pendingApprovals }) => pendingApprovals[0]);
+  // One that waits for somebody else hides none that waits for this person.
+  const first = useRoomValue(
+    (view) => view.pendingApprovals.find((request) => mayDecide(view, request)) ?? view.pendingApprovals[0],
+  );
   const count = useRoomValue(({ pendingApprovals }) => pendingApprovals.length);
   return first && <FirstApproval key={first.id} request={first} more={count - 1} />;
 }

@@ -3,7 +3,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DirectMessage } from '../../../common/room-events';
-import type { RoomInfo, RoomMember } from '../../../common/rooms';
+import type { RoomInfo, RoomMember, RoomSnapshot } from '../../../common/rooms';
 import { GENERAL } from '../../../common/spaces';
 import type { Org } from '../../../common/workspaces';
 import { TabActiveProvider } from '../../lib/on-view';
@@ -222,9 +222,14 @@ test('a result whose run began before the window is read back for, although a la
 });
 
 /** The whole pane, as the Wall mounts it. */
-function renderOnWall(variant: 'focus' | 'tile', agents = [agent('Bolt', { createdBy: 'me' })], onExpand?: () => void) {
+function renderOnWall(
+  variant: 'focus' | 'tile',
+  agents = [agent('Bolt', { createdBy: 'me' })],
+  onExpand?: () => void,
+  room: Partial<RoomSnapshot> = {},
+) {
   stubResizeObserver();
-  server.joined = (socket) => socket.emit('room-snapshot', snapshot({ agents }));
+  server.joined = (socket) => socket.emit('room-snapshot', snapshot({ agents, ...room }));
   render(
     <TabNavContext value={{ pathname: '/', search: '' } as never}>
       <RoomProvider
@@ -276,6 +281,20 @@ test('a tile’s composer keeps to one line until somebody writes, also where po
   expect(extras()).toEqual([null, null]);
   act(() => changeDraft(draftKey('me', roomId, 'space'), () => ({ text: 'Hello' })));
   expect(extras()).not.toContain(null);
+});
+
+test('on a tile, a call that waits for somebody else hides none that waits for this person', async () => {
+  const asks = { path: '', toolName: 'Bash', status: 'pending' } as const;
+  const pendingApprovals = [
+    { ...asks, id: 'own', agentId: 'Bolt', detail: 'rm own', driverUserId: 'me' },
+    { ...asks, id: 'theirs', agentId: 'Scout', detail: 'rm theirs', driverUserId: 'ann' },
+  ];
+  renderOnWall('tile', [agent('Bolt'), agent('Scout')], undefined, { pendingApprovals });
+  await screen.findByRole('button', { name: 'Allow once' });
+  expect([screen.queryByText('rm own'), screen.queryByText('rm theirs')]).toEqual([null, expect.anything()]);
+  server.io.emit('tool-approval-resolved', { id: 'theirs', status: 'approved' });
+  await screen.findByText('rm own');
+  expect(screen.queryByRole('button', { name: 'Allow once' })).toBeNull();
 });
 
 test('a tile comes to the front for the form that adds its first agent', async () => {
