@@ -74,3 +74,13 @@ export const updateAutomation = (db: Database, id: string, changes: Partial<Auto
 
 export const automationPath = (id: string, query?: Record<string, string>) =>
   `/automations/${id}${query ? `?${new URLSearchParams(query)}` : ''}`;
+
+/** Where a team's alert rules stand together, each with its form and what it has sent. They have no page of their own. */
+export const rulesPath = (orgId: string) =>
+  `/integrations?${new URLSearchParams({ org: orgId, tab: 'notifications' })}`;
+
+/** Where a person finds it. */
+export const placeOf = (
+  { id, org_id, notification_only }: Pick<AutomationRow, 'id' | 'org_id' | 'notification_only'>,
+  query?: Record<string, string>,
+) => (notification_only === 1 && !org_id.startsWith('pers_') ? rulesPath(org_id) : automationPath(id, query));

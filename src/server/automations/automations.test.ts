@@ -142,6 +142,7 @@ test('when its owner leaves it is paused and its runs end; whoever resumes it ow
   await world.run(automation, member);
   await world.agentOf(seat.roomId);
   await world.run(automation, member);
+  for (const name of ['Errors', 'Payouts']) await world.create({ name, notificationOnly: true, actions }, member);
   await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
   expect(await world.read(automation)).toMatchObject({
     automation: { enabled: false },
@@ -149,8 +150,11 @@ test('when its owner leaves it is paused and its runs end; whoever resumes it ow
   });
   await expect(world.run(automation)).rejects.toThrow(/paused/);
   const told = { title: `${automation.name} is paused`, body: expect.stringMatching(/^Member has left/) };
+  // They aren't in the list of automations.
+  const rules = { title: '2 alert rules are paused', href: `/integrations?org=${orgId}&tab=notifications` };
   for (const manager of [owner, admin])
-    expect(await world.notices(manager)).toContainEqual(expect.objectContaining(told));
+    for (const notice of [told, rules])
+      expect(await world.notices(manager)).toContainEqual(expect.objectContaining(notice));
 
   await patch(admin, automation, { enabled: true });
   await world.run(automation);

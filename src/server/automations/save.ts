@@ -21,9 +21,10 @@ import { addActivity } from './activity';
 import {
   type AutomationRow,
   automationById,
-  automationPath,
   automationsIn,
   insertAutomation,
+  placeOf,
+  rulesPath,
   type Settings,
   updateAutomation,
 } from './automation';
@@ -134,7 +135,7 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
         kind: 'automation_created',
         title: `${agent ?? person.name} created the automation “${name}”`,
         body: agent ? 'It is paused until somebody has reviewed and resumed it.' : notificationPreview(settings.prompt),
-        href: automationPath(id),
+        href: placeOf(automation),
         roomName: '',
         orgId,
       },
@@ -256,7 +257,13 @@ export function changeAutomation(
 const MAX_NAMED = 5;
 
 /** Tells those who can resume them, each once: their owners, or whoever manages the workspace where those have left. */
-function notifyOfPaused(ctx: ServerContext, orgId: string, leaverId: string, paused: AutomationRow[]): void {
+function notifyOfPaused(
+  ctx: ServerContext,
+  orgId: string,
+  leaverId: string,
+  paused: AutomationRow[],
+  { what, href }: { what: string; href: string },
+): void {
   const members = membersOf(ctx, orgId);
   const leaver = personById(ctx.db, leaverId)?.name ?? 'Somebody';
   for (const member of members) {
@@ -270,11 +277,11 @@ function notifyOfPaused(ctx: ServerContext, orgId: string, leaverId: string, pau
     const more = theirs.length > MAX_NAMED ? ` and ${theirs.length - MAX_NAMED} more` : '';
     notify(ctx, [member.userId], {
       kind: 'run_failed',
-      title: isOne ? `${first.name} is paused` : `${theirs.length} automations are paused`,
+      title: isOne ? `${first.name} is paused` : `${theirs.length} ${what} are paused`,
       body: isOne
         ? `${leaver} has left the workspace. Whoever resumes it becomes its owner.`
         : `${leaver} has left the workspace. Whoever resumes one becomes its owner: ${named.join(', ')}${more}.`,
-      href: isOne ? automationPath(first.id) : '/automations',
+      href: isOne ? placeOf(first) : href,
       roomName: '',
       orgId,
     });
@@ -295,7 +302,9 @@ export function pauseAutomationsOf(ctx: ServerContext, orgId: string, personId: 
     armTriggers(ctx, { id, enabled: 0 });
     addActivity(ctx.db, id, 'paused', `${why} Whoever resumes it becomes its owner.`);
   }
-  notifyOfPaused(ctx, orgId, personId, paused);
+  const [rules, others] = [1, 0].map((kind) => paused.filter((each) => each.notification_only === kind));
+  notifyOfPaused(ctx, orgId, personId, others!, { what: 'automations', href: '/automations' });
+  notifyOfPaused(ctx, orgId, personId, rules!, { what: 'alert rules', href: rulesPath(orgId) });
 }
 
 const asksTheSame = (a: TriggerPatch, b: TriggerPatch) =>

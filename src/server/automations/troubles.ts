@@ -3,20 +3,18 @@ import type { Database } from '../core/database';
 import { notify } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
-import { type AutomationRow, automationById, automationPath } from './automation';
+import { type AutomationRow, automationById, placeOf } from './automation';
 import { NOTED, TOLD, type TriggerRow, triggerById, triggersOf, updateTrigger } from './trigger';
 
 /** Tells whoever relies on an automation that it doesn't do what they set up. */
 export function notifyOfTrouble(
   ctx: ServerContext,
-  { id, org_id, owner_id, actor_id, notification_only }: AutomationRow,
+  automation: AutomationRow,
   { tab, ...notice }: { title: string; body: string; tab: string; subjectId?: string },
 ): void {
+  const { org_id, owner_id, actor_id } = automation;
   const people = [...new Set([owner_id, actor_id])].filter((person) => roleIn(ctx.db, org_id, person));
-  // A team's rules have no page of their own: they stand together, each with its form and what it has sent.
-  const isRule = notification_only === 1 && !org_id.startsWith('pers_');
-  const rules = `/integrations?${new URLSearchParams({ org: org_id, tab: 'notifications' })}`;
-  const href = isRule ? rules : automationPath(id, { tab });
+  const href = placeOf(automation, { tab });
   notify(ctx, people, { ...notice, kind: 'run_failed', href, roomName: '', orgId: org_id });
 }
 
