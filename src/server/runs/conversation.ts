@@ -51,6 +51,19 @@ export const othersWhoSpokeTo = (
     .pluck()
     .all({ room_id, agent_id, personId });
 
+const MAX_CALLS = 10;
+
+/** The newest posts with which the agent was called in a space during its present conversation. */
+export const callsInSpaces = (db: Database, { room_id, agent_id }: Seat): string[] =>
+  db
+    .prepare<[object], string>(
+      `SELECT details ->> '$.messageId' FROM runs WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0
+         AND started_at >= ${BEGAN} AND details -> '$.place' IS NOT NULL AND details -> '$.messageId' IS NOT NULL
+       ORDER BY started_at DESC LIMIT ${MAX_CALLS}`,
+    )
+    .pluck()
+    .all({ room_id, agent_id });
+
 export const othersSpokeTo = (db: Database, seat: Seat, personId: string | null): boolean =>
   othersWhoSpokeTo(db, seat, personId).length > 0;
 
