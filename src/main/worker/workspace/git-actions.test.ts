@@ -341,7 +341,23 @@ describe('with a remote', () => {
     writeFiles(repo, { 'a.txt': 'both\n', 'lib/new.txt': 'new\n' });
     await act(repo, { action: 'stage', paths: ['a.txt', 'lib/new.txt'] });
     await expect(act(repo, { action: 'abort' })).rejects.toThrow('“lib/new.txt” was edited since the rebase stopped');
-    expect(read(repo, 'lib/new.txt')).toBe('new\n');
+    // The rebase would go on without its commit.
+    for (const action of [
+      { action: 'discard', path: '' },
+      { action: 'stash', op: 'push' },
+    ] as const) {
+      await expect(act(repo, action)).rejects.toThrow('Finish or abort the rebase before');
+    }
+    expect([read(repo, 'a.txt'), read(repo, 'lib/new.txt')]).toEqual(['both\n', 'new\n']);
+  });
+
+  it('aborts a merge of a history that has nothing in common', async () => {
+    runGit(repo, 'checkout', '-q', '--orphan', 'other');
+    commitFiles(repo, 'Other', { 'a.txt': 'other\n' });
+    runGit(repo, 'checkout', '-q', 'main');
+    expect(() => runGit(repo, 'merge', '--allow-unrelated-histories', 'other')).toThrow();
+    await act(repo, { action: 'abort' });
+    expect(status(repo)).toBe('');
   });
 
   it('keeps the token, and out of sight', async () => {

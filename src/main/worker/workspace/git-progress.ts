@@ -44,8 +44,9 @@ const hasAutoMerge = async (folder: string) =>
 export async function broughtByStop(folder: string): Promise<Set<string>> {
   const isMerge = await mergeInProgress(folder);
   if (!(isMerge || (await rebaseInProgress(folder))) || !(await hasAutoMerge(folder))) return new Set();
-  const ranges = [['HEAD', 'AUTO_MERGE'], ...(isMerge ? [['HEAD...MERGE_HEAD']] : [])];
-  return new Set((await Promise.all(ranges.map((range) => changedFiles(folder, ...range)))).flat());
+  // Of pictures in conflict git leaves one side, which looks untouched. Unrelated histories have no common start.
+  const theirs = isMerge ? changedFiles(folder, 'HEAD...MERGE_HEAD').catch(() => []) : [];
+  return new Set([...(await changedFiles(folder, 'HEAD', 'AUTO_MERGE')), ...(await theirs)]);
 }
 
 /**

@@ -1,7 +1,7 @@
 import { currentBranch, refExists } from './branches';
 import { requireConfirmation } from './confirmation';
 import { gitChecked, queryGit, TO_ITS_END } from './git';
-import { mergeInProgress } from './git-progress';
+import { assertNothingInProgress } from './git-progress';
 import { type GitFileChange, readGitStatus, readNewFiles, readPrefix } from './git-status';
 import { assertIgnoredKept, findHiddenEdit, parentsOf, readIgnored, writtenBy } from './obstacles';
 import { readWorktrees } from './worktrees';
@@ -14,8 +14,8 @@ export async function pushStash(folder: string): Promise<void> {
   const isStashed = changes.some(({ status, submodule }) => status !== '??' && !submodule);
   const { files } = await readNewFiles(folder);
   if (!isStashed && files.length === 0) throw new Error('Nothing to stash');
-  // A stash holds the files of a merge, but not that it was one.
-  if (await mergeInProgress(folder)) throw new Error('Finish or abort the merge before stashing.');
+  // A stash holds the files of a merge, but not that it was one, and a rebase would go on without its commit.
+  await assertNothingInProgress(folder, 'stashing');
   await assertRestorable(folder, changes, files);
   const { here, others } = await readWorktrees(folder);
   const message = others.length > 0 ? `${MESSAGE} in ${here}` : MESSAGE;
