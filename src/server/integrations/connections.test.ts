@@ -219,8 +219,11 @@ test('a refused token shows as an error until it is rotated; a call that may hav
   const { id } = await connectApp(admin, orgId, stub.url, { scope: 'org' });
   stub.accepts = 'Bearer new';
   await expect(call('linear__list_issues')).rejects.toThrow('refused the credential (401)');
+  const usable = async () => (await api(admin, 'GET', '/bundle')).body.bundle.length > 0;
   expect(await teamConnections()).toMatchObject([{ health: 'error' }]);
+  expect(await usable()).toBe(false);
   expect((await api(admin, 'PATCH', `/connections/${id}`, { token: 'new' })).body.connection.health).toBe('healthy');
+  expect(await usable()).toBe(true);
 
   for (const fault of [
     (response: ServerResponse) => response.destroy(),

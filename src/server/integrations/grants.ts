@@ -115,8 +115,9 @@ export function whyWithdrawn(db: Database, who: Grantee, connectionId: string, n
 
 const SOURCES = { own: 'your connection', lease: 'a teammate’s connection on lease', team: 'the team connection' };
 
+/** What agents can use now. A connection that fails says so in its own row. */
 export function bundleFor(db: Database, who: Grantee): IntegrationBundle {
-  const tools = resolveTools(db, who).filter(({ refusal }) => !refusal);
+  const tools = resolveTools(db, who).filter(({ refusal, connection }) => !refusal && connection.health !== 'error');
   const preamble = [...new Set(tools.map(({ connection }) => connection))].map((connection) => {
     const its = tools.filter((each) => each.connection === connection);
     const rights = its.some(({ tool }) => tool.is_write) ? 'read and write' : 'read only';
