@@ -122,9 +122,12 @@ it('tells failures in words', () => {
   ]);
 });
 
-it('says where to sign in when nobody has', () => {
-  const message =
-    'unexpected status 401 Unauthorized: Missing bearer or basic authentication in header, url: https://x/v1/responses';
+it.each([
+  'Missing bearer or basic authentication in header, url: https://x/v1/responses',
+  ', url: https://x/v1/responses',
+  '',
+])('says where to sign in when nobody has (“%s”)', (details) => {
+  const message = `unexpected status 401 Unauthorized: ${details}`;
   expect(read({ type: 'turn.failed', error: { message } })).toEqual([
     { kind: 'error', message: expect.stringContaining('Run `codex login`'), code: 'needs_key' },
   ]);

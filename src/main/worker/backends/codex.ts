@@ -167,7 +167,8 @@ function withoutJson(message: string): string {
 function failed(told: unknown[], fallback: string, context: StreamParseContext): AgentEvent[] {
   context.gotTerminalEvent.value = true;
   const message = withoutJson(firstTelling([...told, context.stderr], fallback));
-  if (/\b401 Unauthorized: Missing bearer/i.test(message))
+  // Early versions leave out what the vendor says.
+  if (/\b401 Unauthorized:?\s*(Missing bearer|, url:|$)/i.test(message))
     return [{ kind: 'error', message: SIGN_IN_HELP, code: 'needs_key' }];
   return [{ kind: 'error', message, ...(/\b401 Unauthorized\b/.test(message) && { code: 'needs_key' }) }];
 }
