@@ -13,3 +13,9 @@ test('wherever a text is cut into pieces, only what stands outside its strings c
     }
   }
 });
+
+test('a text counts as too much where it is too deep to be written again, and not for many small lists', () => {
+  const isTooMany = (text: string) => valueCounter()(text);
+  expect(isTooMany(`{"args":${'['.repeat(2000)}${']'.repeat(2000)}}`)).toBe(true);
+  expect(isTooMany(`[${'[{}],'.repeat(2000)}{}]`)).toBe(false);
+});

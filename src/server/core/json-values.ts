@@ -1,14 +1,18 @@
 /** Parsing costs by the value, not by the byte: 30 MB of "[[[" take a minute, and as one text a moment. */
 export const MAX_JSON_VALUES = 200_000;
 
-const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = [...'"\\,[{'].map((sign) => sign.charCodeAt(0));
+/** Deeper ones can be parsed and not written again. */
+const MAX_DEPTH = 1000;
+
+const [QUOTE, BACKSLASH, COMMA, LIST, RECORD, LIST_END, RECORD_END] = [...'"\\,[{]}'].map((sign) => sign.charCodeAt(0));
 
 /**
- * Takes a JSON text piece by piece, and tells whether it holds more values by now than we parse. One pass that builds
- * nothing; the text needn't be valid.
+ * Takes a JSON text piece by piece, and tells whether it holds more values by now than we parse, or deeper ones. One
+ * pass that builds nothing; the text needn't be valid.
  */
 export function valueCounter(): (piece: string) => boolean {
   let values = 0;
+  let depth = 0;
   /** Stands for the string that the last piece ended in. */
   let open = '';
   return (piece) => {
@@ -16,7 +20,9 @@ export function valueCounter(): (piece: string) => boolean {
     open = '';
     for (let at = 0; at < text.length && values <= MAX_JSON_VALUES; at++) {
       const sign = text.charCodeAt(at);
-      if (sign === COMMA || sign === LIST || sign === RECORD) values += 1;
+      if (sign === COMMA) values += 1;
+      else if (sign === LIST || sign === RECORD) values += ++depth > MAX_DEPTH ? MAX_JSON_VALUES : 1;
+      else if (sign === LIST_END || sign === RECORD_END) depth -= 1;
       else if (sign === QUOTE) {
         at = endOfString(text, at);
         if (at === text.length) open = isEscaped(text, at) ? '"\\' : '"';
