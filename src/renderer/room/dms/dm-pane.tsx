@@ -35,7 +35,7 @@ import { trimPrompt } from '../prompt/prompt-text';
 import { SendButton } from '../prompt/send-button';
 import { STICK_DISTANCE } from '../spaces/post-list';
 import { AUTHOR_CLASS, DayDivider, PostShell, ROW_CLASS } from '../spaces/post-shell';
-import { markdownOfTyped, preserveLineBreaks } from '../spaces/post-text';
+import { markdownOfTyped } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { type DmInbox, useTeamNav } from '../spaces/team-nav';
 import { buildRows, type DmRow, startsAnew } from './conversations';
@@ -162,7 +162,7 @@ const MessageRow = memo(function MessageRow({
         avatar={<UserAvatar name={name} seed={senderId} avatarUrl={avatarUrl} size={32} />}
         header={<span className={AUTHOR_CLASS}>{name}</span>}
       >
-        <Markdown content={preserveLineBreaks(markdownOfTyped(content))} />
+        <Markdown content={markdownOfTyped(content)} />
       </PostShell>
     </div>
   );

@@ -49,7 +49,7 @@ const escapeLineStarts = (text: string): string =>
 
 /**
  * Markdown for what somebody typed into a plain field. Code is full of its signs, as in `__init__` and `a[1](2)`, so all that
- * isn't surely meant as a format stays as it was typed.
+ * isn't surely meant as a format stays as it was typed, and so do its lines.
  */
 export function markdownOfTyped(typed: string): string {
   const text = `\n${typed}`;
@@ -60,7 +60,7 @@ export function markdownOfTyped(typed: string): string {
     markdown += plain(end, index) + (sign ? sign + escapeMarkdownText(words!, true) + sign : meant);
     end = index + meant.length;
   }
-  return (markdown + plain(end)).slice(1);
+  return preserveLineBreaks((markdown + plain(end)).slice(1));
 }
 
 export interface LinkedTarget extends MentionTarget {

@@ -4,6 +4,7 @@ import { Markdown } from '../../../content/markdown/markdown';
 import { Chip } from '../../../kit/chip';
 import { cn } from '../../../lib/cn';
 import { useDrawnLater } from '../../../lib/drawn-later';
+import { markdownOfTyped } from '../../../room/spaces/post-text';
 import { RelativeTime } from '../model/relative-time';
 import { CARD, RoleBadge, ShowMore } from '../model/swarm-marks';
 import { TONE_TEXT } from '../model/swarm-meta';
@@ -71,7 +72,7 @@ export const PostCard = memo(function PostCard({ post, mentions, isUnfolded, onT
 /** A screenful of posts is parsed in a transition, which yields between them. Till then the text holds its place. */
 function PostBody({ text, byAgent }: { text: string; byAgent: boolean }) {
   const isReady = useDrawnLater();
-  if (isReady) return <Markdown byAgent={byAgent} content={text} />;
+  if (isReady) return <Markdown byAgent={byAgent} content={byAgent ? text : markdownOfTyped(text)} />;
   return (
     <p aria-hidden className="invisible break-words whitespace-pre-line">
       {text.slice(0, FOLD_LENGTH)}
