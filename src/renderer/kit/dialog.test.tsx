@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, expect, test } from 'vitest';
@@ -7,6 +7,7 @@ import { Button } from './button';
 import { Dialog } from './dialog';
 import { MenuItem } from './menu-item';
 import { Popover } from './popover';
+import { useConfirm } from './use-confirm';
 
 afterEach(cleanup);
 
@@ -105,4 +106,26 @@ test.each([
   await user.click(screen.getByText('Open'));
   await user.keyboard(letters);
   expect(document.activeElement?.textContent).toBe(name);
+});
+
+function Delete({ onYes }: { onYes: () => void }) {
+  const { ask, dialog } = useConfirm();
+  const remove = async () => (await ask({ title: 'Delete it?', action: 'Yes, delete' })) && onYes();
+  return (
+    <>
+      <Button onClick={remove}>Delete</Button>
+      {dialog}
+    </>
+  );
+}
+
+test('a double click on what asks first isn’t the answer as well', async () => {
+  let answers = 0;
+  render(<Delete onYes={() => answers++} />);
+  fireEvent.click(screen.getByText('Delete'), { detail: 1 });
+  const yes = await screen.findByText('Yes, delete');
+  await act(async () => void fireEvent.click(yes, { detail: 2 }));
+  expect(answers).toBe(0);
+  await act(async () => void fireEvent.click(yes, { detail: 1 }));
+  expect(answers).toBe(1);
 });

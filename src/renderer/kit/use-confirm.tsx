@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useId, useRef, useState } from 'react';
+import { onFirstClick } from '../lib/first-click';
 import { Button } from './button';
 import { DialogFrame } from './dialog-frame';
 import { Modal } from './modal';
@@ -64,8 +65,8 @@ export function useConfirm(): {
           footer={
             <>
               {question.cancel !== false && <Button onClick={() => settle(null)}>{question.cancel ?? 'Cancel'}</Button>}
-              {question.other && <Button onClick={() => settle('other')}>{question.other}</Button>}
-              <Button variant={question.danger ? 'danger' : 'primary'} onClick={() => settle('action')}>
+              {question.other && <Button onClick={onFirstClick(() => settle('other'))}>{question.other}</Button>}
+              <Button variant={question.danger ? 'danger' : 'primary'} onClick={onFirstClick(() => settle('action'))}>
                 {question.action}
               </Button>
             </>
