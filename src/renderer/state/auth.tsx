@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import type { AuthState, AuthUser } from '../../common/desktop';
+import { RECORDS_MS } from '../api/client';
 import { desktop, platformConfig } from '../api/platform';
 import { UNAUTHORIZED_EVENT } from '../api/request';
 import { setTokenGetter } from '../api/token';
@@ -37,7 +38,11 @@ export interface UserProfile {
 /** The profile, "signed-out" when the server no longer knows the token, null when it can't be had now. */
 async function fetchProfile(token: string): Promise<UserProfile | 'signed-out' | null> {
   try {
-    const answer = await fetch(`${platformConfig.apiBase}/auth/me`, { headers: { Authorization: `Bearer ${token}` } });
+    const answer = await fetch(`${platformConfig.apiBase}/auth/me`, {
+      headers: { Authorization: `Bearer ${token}` },
+      // While one is asked for, no other is: a server that hangs must not keep an ended sign-in from being noticed.
+      signal: AbortSignal.timeout(RECORDS_MS),
+    });
     if (answer.status === 401) return 'signed-out';
     if (!answer.ok) return null;
     const body = (await answer.json()) as { user?: { name?: string }; avatarUrl?: string | null };
