@@ -4,7 +4,7 @@ import { realPath, resolveInside } from '../work-roots';
 import { commitsOnNoBranch } from './branches';
 import { ALL_NAMES, gitChecked, literal, queryGit, TO_ITS_END } from './git';
 import { assertGitChangePath } from './git-input';
-import { broughtByStop, mergeInProgress, rebaseInProgress } from './git-progress';
+import { assertNothingInProgress, broughtByStop, mergeInProgress, rebaseInProgress } from './git-progress';
 import { conflictPaths, type GitFileChange, readGitStatus, readPrefix, withoutSlash } from './git-status';
 import { findObstacle, isSameFile, kindOf } from './obstacles';
 
@@ -41,14 +41,13 @@ export async function discard(folder: string, wanted: string): Promise<void> {
 }
 
 async function discardAll(folder: string, changes: GitFileChange[]): Promise<void> {
-  // The commit that it is at would be gone from the branch as soon as it goes on.
-  if (await rebaseInProgress(folder)) throw new Error('Finish or abort the rebase before discarding everything.');
+  const isBelow = (await readPrefix(folder)) !== '';
+  // Either would go on without what it brings. Only at the top this ends a merge too.
+  if (isBelow || (await rebaseInProgress(folder))) await assertNothingInProgress(folder, 'discarding everything');
   const listed = new Set(changes.filter(isNew).map(({ path }) => path));
   assertFree((await findObstacles(folder, changes)).filter((path) => !listed.has(path)));
   if (changes.length > 0 && changes.every(isNew)) await assertRemovable(folder, '.');
   await assertSubmodulesKept(folder, changes);
-  const isBelow = (await readPrefix(folder)) !== '';
-  // At the top this ends a merge too.
   await gitChecked(folder, ['reset', '-q', ...(isBelow ? ['--', '.'] : [])], TO_ITS_END);
   await restoreCommitted(folder, changes);
   await gitChecked(folder, ['clean', '-fd', '--', '.'], TO_ITS_END);

@@ -295,9 +295,9 @@ describe('with a remote', () => {
 
   it('aborts a rebase and a merge', async () => {
     runGit(repo, 'checkout', '-q', '-b', 'side');
-    commitFiles(repo, 'Side', { 'a.txt': 'side\n' });
+    commitFiles(repo, 'Side', { 'a.txt': 'side\n', picture: 'side\0' });
     runGit(repo, 'checkout', '-q', '-b', 'mine', 'HEAD~1');
-    commitFiles(repo, 'Mine', { 'a.txt': 'mine\n' });
+    commitFiles(repo, 'Mine', { 'a.txt': 'mine\n', picture: 'mine\0' });
     for (const command of ['rebase', 'merge']) {
       expect(() => runGit(repo, command, 'side')).toThrow();
       if (command === 'rebase') {
@@ -329,6 +329,8 @@ describe('with a remote', () => {
     await select();
     writeFiles(repo, { 'side.txt': 'more\n' });
     await expect(act(repo, { action: 'discard', path: 'side.txt' })).rejects.toThrow('is part of the merge');
+    const inFolder = act(join(repo, 'lib'), { action: 'discard', path: '' });
+    await expect(inFolder).rejects.toThrow('Finish or abort the merge before discarding everything.');
     const question = '“side.txt” was edited since the merge stopped. Abort and lose that too?';
     await expect(act(repo, { action: 'abort' })).rejects.toThrow(question);
     expect(read(repo, 'side.txt')).toBe('more\n');

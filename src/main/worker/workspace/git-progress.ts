@@ -42,11 +42,13 @@ const hasAutoMerge = async (folder: string) =>
 
 /** The files that a stopped merge or rebase has changed, named from the repository's top. */
 export async function broughtByStop(folder: string): Promise<Set<string>> {
-  const isMerge = await mergeInProgress(folder);
-  if (!(isMerge || (await rebaseInProgress(folder))) || !(await hasAutoMerge(folder))) return new Set();
-  // Of pictures in conflict git leaves one side, which looks untouched. Unrelated histories have no common start.
-  const theirs = isMerge ? changedFiles(folder, 'HEAD...MERGE_HEAD').catch(() => []) : [];
-  return new Set([...(await changedFiles(folder, 'HEAD', 'AUTO_MERGE')), ...(await theirs)]);
+  const isStopped = (await mergeInProgress(folder)) || (await rebaseInProgress(folder));
+  if (!isStopped || !(await hasAutoMerge(folder))) return new Set();
+  // Of a picture in conflict, or a file that one side has deleted, git leaves one side, which looks untouched.
+  const args = ['ls-files', '-uz', '--resolve-undo', '--full-name', '--', ':/'];
+  const conflicts = (await queryGit(folder, args, ALL_NAMES)).split('\0').filter(Boolean);
+  const inConflict = conflicts.map((entry) => entry.slice(entry.indexOf('\t') + 1));
+  return new Set([...(await changedFiles(folder, 'HEAD', 'AUTO_MERGE')), ...inConflict]);
 }
 
 /**
