@@ -124,6 +124,15 @@ test.each<[what: string, Case]>([
       },
     },
   ],
+  [
+    'a patch of a file that was indented less since its last edit',
+    {
+      told: { patch: '@@ -1,2 +1,2 @@\n a\n-  b\n+  B\n' },
+      copies: ['a\n  b\n', 'a\n    b\n'],
+      disk: 'a\n  B\n',
+      expected: { before: 'a\n  b\n', after: 'a\n  B\n' },
+    },
+  ],
   ['a patch that fits nowhere', { told: { patch }, disk: 'a\nX\nc\n', expected: null }],
   ['a patch that fits in two places', { told: { patch }, disk: 'x\na\nB\nc\na\nB\nc\n', expected: null }],
   [

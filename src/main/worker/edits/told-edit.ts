@@ -67,12 +67,14 @@ const saysTheSame = (a: string, b: string) => a.replace(MARKS, '') === b.replace
 function settlePatch(told: string, copies: (Buffer | null)[], disk: Buffer | null): FileChange | null {
   // As it was told, it might fit lines elsewhere that begin further left.
   const indented = copies.map((copy) => copy && withIndentation(plain(readableText(copy)), plain(told)));
-  const patch = indented.find((text) => text !== null) ?? told;
-  const raw = Buffer.from(patch).toString('latin1');
-  const bases = [...copies.map((copy) => [copy, 'forward'] as const), [disk, 'back'] as const];
+  const bases = [
+    ...copies.map((copy, n) => [copy, 'forward', indented[n] ?? told] as const),
+    [disk, 'back', indented.find((text) => text !== null) ?? told] as const,
+  ];
   for (const isLoose of [false, true]) {
-    for (const [base, direction] of bases) {
+    for (const [base, direction, patch] of bases) {
       if (!base) continue;
+      const raw = Buffer.from(patch).toString('latin1');
       // To the byte where the tool told them all, else by the lines that people read.
       const exact = applyPatch(base.toString('latin1'), raw, direction, isLoose);
       const text = exact ?? applyPatch(plain(readableText(base)), plain(patch), direction, isLoose);
