@@ -18,6 +18,7 @@ test.each([
   [{ PLOVE_SERVER_URL: ' http://host:1// ' }, 'http://host:1', 'http://host:1'],
   [{ PLOVE_SERVER_URL: '  ', PLOVE_WEB_URL: 'https://web/' }, 'http://127.0.0.1:4774', 'https://web'],
   [{ PLOVE_SERVER_URL: 'https://host/org-invite/a1B2' }, 'https://host', 'https://host'],
+  [{ PLOVE_SERVER_URL: 'https://room/' }, 'https://room', 'https://room'],
   [{ PLOVE_SERVER_URL: 'https://host/team/invite/a1B2?from=mail' }, 'https://host/team', 'https://host/team'],
 ])('the addresses of %o', (env, serverUrl, webUrl) => {
   expect(addresses(env)).toEqual({ serverUrl, webUrl });

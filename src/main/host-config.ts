@@ -41,7 +41,7 @@ function origin(value: string | undefined, fallback: string): string {
 }
 
 /** What follows the server's address in the links that people get from colleagues, and give in its place. */
-const OF_A_LINK = /\/(org-invite|invite|download|room)([/?].*)?$/;
+const OF_A_LINK = /(?<!\/)\/(org-invite|invite|download|room)([/?].*)?$/;
 
 /** Whom the application talks to; `launched` is where the server answers that was started together with it. */
 export function addresses(env: NodeJS.ProcessEnv, launched = DEFAULT_SERVER_URL): Addresses {
