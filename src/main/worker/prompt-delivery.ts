@@ -21,6 +21,8 @@ export function promptDelivery(
   prompt: string,
   platform = process.platform,
 ): 'argument' | 'input' | 'file' {
+  // As an argument "2" is a number to it, and it fails over that.
+  if (kind === 'opencode' && prompt.trim() && Number.isFinite(Number(prompt))) return 'input';
   if (platform === 'win32') return READS_INPUT[kind] ? 'input' : 'file';
   return Buffer.byteLength(posixShellQuote(prompt)) > MAX_ARGUMENT_BYTES ? 'file' : 'argument';
 }

@@ -143,6 +143,16 @@ it.each<[AgentRunOptions['backendKind'], string, string]>([
   ]);
 });
 
+it('answers OpenCode with a number, which it can’t take as an argument', async () => {
+  home.program(
+    'opencode',
+    `echo "$*" > given; cat > input; ${line({ type: 'step_finish', part: { reason: 'stop' } })}`,
+  );
+  expect(await start({ backendKind: 'opencode', prompt: '2' }).outcome).toBe('well');
+  expect(readFileSync(join(folder, 'given'), 'utf8')).not.toContain('2');
+  expect(readFileSync(join(folder, 'input'), 'utf8')).toBe('2');
+});
+
 it.each([
   ['1.0.185', [], ''],
   ['1.17.11', ['--thinking', '--dangerously-skip-permissions'], '--thinking --dangerously-skip-permissions'],
