@@ -158,6 +158,8 @@ export async function ensurePackages({ former } = {}) {
 }
 
 function setFormerAside() {
+  // Beside complete packages lies only what a start that was ended had no time to remove.
+  if (existsSync(STAMP)) rmSync(FORMER, { recursive: true, force: true });
   if (existsSync(FORMER)) return;
   try {
     renameSync(PACKAGES, FORMER);

@@ -167,6 +167,8 @@ test.each([
   ['server.mjs', 'former server'],
 ])('without a network %s starts the former version, and gets the new one later', (script, sentence) => {
   makeFormerVersion();
+  // Left by an earlier update that was ended while it cleared up.
+  mkdirSync(join(clone, 'dist/.former-packages'));
   // As npm does it: what was there goes first.
   program('npm', 'echo "$*" >> installs; /bin/rm -rf node_modules; /bin/mkdir node_modules; exit 1');
   for (const _ of [1, 2])

@@ -159,9 +159,14 @@ test('a room that somebody here was put out of stays out of the answers here', a
 });
 
 test('an old answer in a model’s words is gone once its asker may no longer read a source of it', async () => {
-  const { body } = await former.call('GET', `${world.base}/threads/${formersThread}`);
+  const read = async () => (await former.call('GET', `${world.base}/threads/${formersThread}`)).body;
+  const body = await read();
   expect(marksIn(JSON.stringify(body))).not.toMatch(/Secret/);
   expect(body.messages[1].content).toMatch(/^What this answer had/);
+  // A model doesn't always cite what it tells.
+  const uncited = "UPDATE ask_messages SET body = json_set(body, '$.citations', json('[]')) WHERE thread_id = ?";
+  world.server.ctx.db.prepare(uncited).run(formersThread);
+  expect((await read()).messages[1].content).toMatch(/^What this answer had/);
 });
 
 test('conversations, answers and rooms of others count as absent, and the log is for admins', async () => {

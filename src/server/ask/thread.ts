@@ -100,9 +100,11 @@ export function asOpenNow({ message, places }: StoredMessage, reads: (tag: Tag) 
   const isOpen = (n: number) => places[n - 1]?.every(reads) ?? true;
   const sources = message.sources.filter(({ n }) => isOpen(n));
   const citations = message.citations.filter(isOpen);
-  if (citations.length === message.citations.length) return { ...message, sources };
+  // A model was shown them all, and may tell of one without citing it.
+  const [drawnOn, left] = message.provider ? [message.sources, sources] : [message.citations, citations];
+  if (left.length === drawnOn.length) return { ...message, sources };
   const citesOpen = (part: string) => [...part.matchAll(/\[(\d+)\]/g)].every(([, n]) => isOpen(Number(n)));
-  // Quotes and items of lists stand for themselves, but what a model writes beside its citations may tell the same.
+  // Quotes and items of lists stand for themselves.
   const parts = message.provider || citations.length === 0 ? [] : message.content.split(/\n\n|\n(?=- )/);
   return { ...message, sources, citations, content: [...parts.filter(citesOpen), LEFT_OUT].join('\n\n') };
 }

@@ -22,6 +22,7 @@ test.each([
   ['What was finished up to 3 May?', 'before 4 May 2027'],
   ['What was done on 29 February?', 'on Thursday, 29 February 2024'],
   ['What was done on the 31st?', 'on Wednesday, 31 March 2027'],
+  ['What did we say on the 99th percentile yesterday?', 'yesterday'],
   ['What may we ship from version 1.2?', undefined],
 ])('%s', (question, name) => {
   const clock = { now: NOW, zone: 'UTC' };

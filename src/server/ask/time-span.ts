@@ -212,6 +212,8 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
   [
     '(?:the )?(\\d{1,2})(?:st|nd|rd|th)\\b',
     ({ year, month, today }, asked) => {
+      // "On the 99th percentile"
+      if (Number(asked) > 31) return null;
       const months = [0, 1, 2].map((ago) => date(year, month - ago, Number(asked)));
       return firstReal(
         months.filter((each) => each <= today),
