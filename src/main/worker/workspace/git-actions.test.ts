@@ -333,6 +333,8 @@ describe('with a remote', () => {
     await expect(inFolder).rejects.toThrow('Finish or abort the merge before discarding everything.');
     const question = '“side.txt” was edited since the merge stopped. Abort and lose that too?';
     await expect(act(repo, { action: 'abort' })).rejects.toThrow(question);
+    await act(repo, { action: 'stage', paths: ['side.txt'] });
+    await expect(act(repo, { action: 'abort' })).rejects.toThrow(question);
     expect(read(repo, 'side.txt')).toBe('more\n');
     await runWorkspaceGitAction({ repoPath: repo, action: 'abort', confirmed: [question] });
     expect(status(repo)).toBe(' M old.txt\n?? lib/');

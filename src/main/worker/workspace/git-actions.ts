@@ -10,10 +10,11 @@ import { discard } from './discard';
 import { assertFolder, excluded, gitChecked, gitSoFar, literal, maskCredentials, TO_ITS_END, WITH_HOOK } from './git';
 import { assertCommitMessage, assertGitPaths, assertGitSha } from './git-input';
 import {
+  broughtByStop,
   editedSinceStop,
   mergeInProgress,
   rebaseInProgress,
-  stagedBeside,
+  stagedSinceStop,
   unchosenPaths,
   unresolvedPaths,
 } from './git-progress';
@@ -168,14 +169,16 @@ async function abort(folder: string, confirmed: string[]): Promise<void> {
 
 /** Spares what was edited beside the merge, also where that is staged. */
 async function abortMerge(folder: string, confirmed: string[]): Promise<void> {
-  const own = await stagedBeside(folder);
+  const [since, brought] = [await stagedSinceStop(folder), await broughtByStop(folder)];
+  const own = since.filter((path) => !brought.has(path));
   const changes = await readRepositoryChanges(folder);
   const spared = new Set([...own, ...conflictPaths(changes)]);
   const edited = changes
     .filter(({ status, staged, submodule, path }) => staged && status.length > 1 && !submodule && !spared.has(path))
     .map(({ path }) => path);
-  const question = `“${edited[0]}” was edited since the merge stopped. Abort and lose that too?`;
-  if (edited.length > 0) requireConfirmation(question, confirmed);
+  const isStaged = ({ staged, path }: GitFileChange) => staged && !spared.has(path) && since.includes(path);
+  const lost = edited[0] ?? changes.find(isStaged)?.path;
+  if (lost) requireConfirmation(`“${lost}” was edited since the merge stopped. Abort and lose that too?`, confirmed);
   for (const [command, paths] of [
     [['reset', '-q'], own],
     // git gives up only what is staged.

@@ -28,7 +28,7 @@ export async function editedSinceStop(folder: string): Promise<string | undefine
   const inConflict = new Set(conflictPaths(changes));
   const isEdited = ({ status, staged, path, submodule }: GitFileChange) =>
     status !== '??' && !submodule && !inConflict.has(path) && (!staged || status.length > 1);
-  return changes.find(isEdited)?.path ?? (await stagedBeside(folder))[0];
+  return changes.find(isEdited)?.path ?? (await stagedSinceStop(folder))[0];
 }
 
 const changedFiles = async (folder: string, ...range: string[]) => {
@@ -45,20 +45,24 @@ export async function broughtByStop(folder: string): Promise<Set<string>> {
   const isStopped = (await mergeInProgress(folder)) || (await rebaseInProgress(folder));
   if (!isStopped || !(await hasAutoMerge(folder))) return new Set();
   // Of a picture in conflict, or a file that one side has deleted, git leaves one side, which looks untouched.
+  return new Set([...(await changedFiles(folder, 'HEAD', 'AUTO_MERGE')), ...(await conflictsOfStop(folder))]);
+}
+
+/** The files in which it stopped, also those that are resolved by now. */
+async function conflictsOfStop(folder: string): Promise<string[]> {
   const args = ['ls-files', '-uz', '--resolve-undo', '--full-name', '--', ':/'];
-  const conflicts = (await queryGit(folder, args, ALL_NAMES)).split('\0').filter(Boolean);
-  const inConflict = conflicts.map((entry) => entry.slice(entry.indexOf('\t') + 1));
-  return new Set([...(await changedFiles(folder, 'HEAD', 'AUTO_MERGE')), ...inConflict]);
+  const entries = (await queryGit(folder, args, ALL_NAMES)).split('\0').filter(Boolean);
+  return entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
 }
 
 /**
- * The files that a person has staged since a merge or a rebase stopped, and that it doesn't touch, named from the
- * repository's top. Aborting takes everything that is staged for its own.
+ * The files beside those in conflict that a person has edited and staged since a merge or a rebase stopped, named from
+ * the repository's top. Aborting takes everything that is staged for its own.
  */
-export async function stagedBeside(folder: string): Promise<string[]> {
+export async function stagedSinceStop(folder: string): Promise<string[]> {
   if (!(await hasAutoMerge(folder))) return [];
-  const brought = await broughtByStop(folder);
-  return (await changedFiles(folder, '--cached', 'AUTO_MERGE')).filter((path) => !brought.has(path));
+  const inConflict = new Set(await conflictsOfStop(folder));
+  return (await changedFiles(folder, '--cached', 'AUTO_MERGE')).filter((path) => !inConflict.has(path));
 }
 
 /** The files in conflict in which git's marks still stand. Staging one calls its conflict resolved all the same. */
