@@ -229,6 +229,22 @@ describe('the form of a new one', () => {
     expect([alert(), create.mock.calls]).toEqual(['Choose the room and the agent that should run it.', []]);
   });
 
+  test('an agent stays chosen when another session has become the latest', async () => {
+    const agents = ['bolt', 'dash'].map((id) => ({ id, label: id }));
+    const room = { id: 'first', name: 'first', agents };
+    serve('GET /automations/run-targets', { rooms: [room] });
+    await openForm();
+    type(PROMPT, 'Review it.');
+    await press(/An agent in a room/, 'radio');
+    await choose('Agent', 'dash');
+    cleanup();
+    serve('GET /automations/run-targets', { rooms: [{ ...room, id: 'later', agents: [] }, room] });
+    await openForm();
+    const create = serve('POST /automations', snapshot());
+    await press('Create automation');
+    expect(create.mock.calls[0]![0]).toMatchObject({ roomId: 'first', roomAgentId: 'dash' });
+  });
+
   test('uploads keep what is typed meanwhile, and stop at six files also across batches', async () => {
     await openForm();
     const first = serveLater('POST /automations/uploads');

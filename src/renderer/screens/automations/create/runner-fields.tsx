@@ -52,7 +52,7 @@ function SeatFields({ runner: { rooms, room, seat, pick } }: { runner: Runner })
         value={seat?.id ?? ''}
         empty={room && (room.agents.length > 0 ? GONE : 'No agents in this room')}
         options={(room?.agents ?? []).map(({ id, label }) => [id, label])}
-        onChange={(roomAgentId) => pick({ roomAgentId })}
+        onChange={(roomAgentId) => pick({ roomId: room?.id, roomAgentId })}
       />
     </div>
   );
