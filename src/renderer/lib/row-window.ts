@@ -47,8 +47,8 @@ export interface RowWindow<Row extends KeyedRow> {
   drawSoon: () => void;
   /** Draws these rows at once. */
   draw: (keys: string[]) => void;
-  /** Draws all rows, from the first one on, as far as so many milliseconds allow, until the answer is called. */
-  drawAll: (time: number) => () => void;
+  /** Draws all rows, from the first one on, as far as it gets by that moment. The answer gives them up again. */
+  drawAll: (until: number) => () => void;
   /** A person has done something in this row: it stays, with whatever was typed or opened there. */
   keep: (key?: string) => void;
 }
@@ -130,11 +130,10 @@ export function useRowWindow<Row extends KeyedRow>(
     [list],
   );
 
-  const drawAll = useCallback((time: number) => {
+  const drawAll = useCallback((until: number) => {
     const { places, parts } = latest.current;
     const before = new Set(parts.flatMap(({ row }) => row?.key ?? []));
-    const start = performance.now();
-    for (let next = 0; next < places.rows.length && performance.now() - start < time; next += DRAWN_OF_ALL) {
+    for (let next = 0; next < places.rows.length && performance.now() < until; next += DRAWN_OF_ALL) {
       const keys = places.rows.slice(next, next + DRAWN_OF_ALL).map(({ key }) => key);
       flushSync(() => setDrawn((drawn) => new Set([...drawn, ...keys])));
     }

@@ -124,7 +124,7 @@ const AHEAD = 100;
 /** The browser lays out and paints all drawn rows of a table with each that is added. */
 const LIMITS = { margin: 600, keptRows: 30, lastRows: 100 };
 
-/** So long a window stands still at most to draw a table for paper. Of the rows beyond that only the words are printed. */
+/** So long a window stands still at most to draw its tables for paper. Of the rows beyond that only the words are printed. */
 const PRINT_MS = 10_000;
 
 /** A table of any length, whose rows are drawn when the reader comes near them. */
@@ -162,8 +162,10 @@ const ScrolledTable = memo(function ScrolledTable({ table }: { table: LongTable 
     latest.current = parts;
   }, [parts]);
   const onCopy = useEffectEvent(() => showForCopy(element.current!, parts, rows));
-  const onPrint = useEffectEvent(() => {
-    const giveUpRows = drawAll(PRINT_MS);
+  const onPrint = useEffectEvent(({ timeStamp }: Event) => {
+    // Those of hidden tabs aren't printed.
+    if (!element.current!.checkVisibility()) return;
+    const giveUpRows = drawAll(timeStamp + PRINT_MS);
     const removeWords = showWords(element.current!, latest.current, rows);
     const onPrinted = () => {
       removeWords();
