@@ -132,6 +132,12 @@ test('a diagram draws no shadows that would hold up the window', async () => {
   expect(filtered).toBe(0);
 });
 
+test('a link of a diagram keeps its address', async () => {
+  const address = 'https://a.example/wiki/Rust_(language)';
+  await showText(diagram('graph LR', 'A[Linked] --> B', `click A "${address}"`));
+  await expect.poll(() => page.locator('[data-mermaid] svg a').getAttribute('xlink:href')).toBe(address);
+});
+
 test('a diagram’s label holds no form, whatever the diagram says of itself', async () => {
   const label = "Sign in<form action='https://a.example'><input type='password'><button>Go</button></form>";
   await showText(diagram('%%{init: {"dompurifyConfig": {"FORBID_TAGS": []}}}%%', 'graph LR', `A["${label}"] --> B`));
@@ -209,14 +215,22 @@ test('a table of 2,000 rows is searched, copied and printed whole, and its colum
   // All of them, unless the computer is very busy.
   expect(printed.match(/<a /g)!.length).toBeGreaterThan(500);
   await expect.poll(() => page.locator('tr').count()).toBeLessThan(200);
+
+  // In a hidden tab nothing is drawn for paper.
+  await page.locator('#root').evaluate((root) => root.style.setProperty('content-visibility', 'hidden'));
+  await page.evaluate("dispatchEvent(new Event('beforeprint'))");
+  expect(await page.locator('tr').count()).toBeLessThan(200);
+  await page.evaluate("dispatchEvent(new Event('afterprint'))");
+  await page.locator('#root').evaluate((root) => root.removeAttribute('style'));
 });
 
 test('a text is found without its marks, as people type it', async () => {
-  await showText('Dinner at the Café Zu\u0308rich (1.5 km)');
+  await showText('Dinner at the Café Zu\u0308rich (1.5 km), İzmir');
   const find = await findIn(page);
   for (const [text, matches] of [
     ['cafe zurich', 1],
     ['CAFÉ', 1],
+    ['izmir', 1],
     ['(1.5 KM', 1],
     ['1x5', 0],
   ] as const) {

@@ -89,7 +89,8 @@ function readMarked(): Map<string, string> {
   ] as const) {
     for (let code = from; code <= to; code++) {
       const letter = String.fromCharCode(code);
-      const [plain = ''] = letter.normalize('NFD');
+      // Small, as a search in any letter case doesn't take “İ” for an “i”.
+      const [plain = ''] = letter.normalize('NFD').toLowerCase();
       if (plain !== letter) letters.set(plain, (letters.get(plain) ?? '') + letter);
     }
   }

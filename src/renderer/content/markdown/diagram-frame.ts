@@ -35,7 +35,8 @@ function withoutLoads(svg: string): string {
   for (const element of body.querySelectorAll('*')) {
     if (element.localName === 'style') element.textContent = harmlessStyle(element.textContent);
     for (const { name, value } of [...element.attributes]) {
-      const isLoaded = element.localName !== 'a' && LOADING.includes(name) && !/^(?:#|data:image\/)/.test(value);
+      if (element.localName === 'a' && name.endsWith('href')) continue;
+      const isLoaded = LOADING.includes(name) && !/^(?:#|data:image\/)/.test(value);
       if (isLoaded) element.removeAttribute(name);
       else if (value.includes('(')) element.setAttribute(name, harmlessStyle(value));
     }
