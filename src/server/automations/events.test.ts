@@ -245,6 +245,22 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   expect((await change({ notificationOnly: true })).body.error).toMatch(/^No Slack webhook/);
 });
 
+test('a message that reaches nobody is told once, though another of the same runs arrives', async () => {
+  const actions = [
+    { type: 'notify', recipients: 'owner', channels: ['in_app'] },
+    { type: 'notify', recipients: 'selected', memberIds: [world.member.id], channels: ['in_app'] },
+    { type: 'notify', recipients: 'owner', channels: ['in_app'], title: 'Again' },
+  ];
+  const automation = await world.create({ notificationOnly: true, actions });
+  await world.owner.call('DELETE', `/orgs/${world.orgId}/members/${world.member.id}`);
+  for (let runs = 0; runs < 3; runs++) {
+    await world.run(automation);
+    await world.settle();
+  }
+  const titles = (await world.notices(world.owner)).map(({ title }) => title);
+  expect(titles.filter((title) => title.endsWith('reached nobody'))).toHaveLength(1);
+});
+
 test('a rule without texts of its own tells Slack the event in plain words', async () => {
   await listen(onPull(), { actions: [{ type: 'notify', recipients: 'owner', channels: ['slack'] }] });
   github.openPull(REPOSITORY, 'Fix user_id');

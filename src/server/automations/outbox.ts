@@ -121,16 +121,19 @@ const UNREACHED: Record<DeliveryRow['channel'], string> = {
   space: 'didn’t reach its session',
 };
 
+/** Whom a letter is for. Another one of the same automation may well arrive. */
+const ADDRESS = "'$.roomId', '$.recipients', '$.memberIds'";
+
 /** Whoever relies on a message doesn't look into a log for it. A storm of them is told once, until one arrives again. */
 function tellOfFailure(ctx: ServerContext, { id, automation_id, run_id, channel, letter }: DeliveryRow, why: string) {
   const automation = automationById(ctx.db, automation_id);
-  const { roomId }: Partial<SpacePostAction> = JSON.parse(letter);
   const last = ctx.db
     .prepare<unknown[], Pick<DeliveryRow, 'status' | 'created_at'>>(
       `SELECT status, created_at FROM automation_deliveries WHERE automation_id = ? AND channel = ? AND id <> ?
-       AND status IN ('failed', 'sent') AND letter ->> '$.roomId' IS ? ORDER BY seq DESC LIMIT 1`,
+       AND status IN ('failed', 'sent') AND json_extract(letter, ${ADDRESS}) = json_extract(?, ${ADDRESS})
+       ORDER BY seq DESC LIMIT 1`,
     )
-    .get(automation_id, channel, id, roomId ?? null);
+    .get(automation_id, channel, id, letter);
   const isKnown = last?.status === 'failed' && last.created_at > Date.now() - DAY_MS;
   if (!automation || isKnown) return;
   const title = `${automation.name} ${UNREACHED[channel]}`;
