@@ -74,7 +74,7 @@ export function editMemory(
 ): void {
   requireWriterOrProposer(ctx, curator, row);
   // Whoever accepts a proposal decides on its text, not on telling it to every run.
-  if (pinned) requireWriter(ctx, curator, row.tag);
+  if (pinned && !row.pinned) requireWriter(ctx, curator, row.tag);
   if (isRetired(row)) throw conflict('That memory was archived, so it can’t be changed.');
   transaction(ctx, () => {
     const edited = updateMemory(ctx.db, row, edit, actorOf(curator));

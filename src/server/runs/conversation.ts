@@ -79,7 +79,7 @@ export const areOfConversation = (db: Database, run: RunRow, runIds: string[]): 
     .get({ id: run.id, room_id: run.room_id, agent_id: run.agent_id, runIds: JSON.stringify(runIds) }) ===
   runIds.length;
 
-/** Whether one of these messages began an earlier run of the agent's own conversation, since then. */
+/** Whether each of these messages began an earlier run of the agent's own conversation, since then. */
 export const wasTold = (
   db: Database,
   { id, room_id, agent_id }: RunRow,
@@ -87,11 +87,13 @@ export const wasTold = (
   messageIds: string[],
 ): boolean =>
   db
-    .prepare<[object], unknown>(
-      `SELECT 1 FROM runs WHERE room_id = @room_id AND agent_id = @agent_id AND id <> @id AND ${IS_APART} = 0
+    .prepare<[object], number>(
+      `SELECT count(DISTINCT details ->> '$.messageId') FROM runs
+       WHERE room_id = @room_id AND agent_id = @agent_id AND id <> @id AND ${IS_APART} = 0
          AND started_at >= @since AND details ->> '$.messageId' IN (SELECT value FROM json_each(@messageIds))`,
     )
-    .get({ id, room_id, agent_id, since, messageIds: JSON.stringify(messageIds) }) !== undefined;
+    .pluck()
+    .get({ id, room_id, agent_id, since, messageIds: JSON.stringify(messageIds) }) === messageIds.length;
 
 /** The runs that the agent has had apart since it last ended one of its own conversation, oldest first. */
 export const runsApartSince = (db: Database, run: RunRow): RunRow[] =>

@@ -54,8 +54,11 @@ test('code in a direct message reads as it was typed, and words between signs ge
     'x = a[1](2) &amp; C:\\_new\\*',
     '# install',
     '---',
+    '<ul>',
+    '<!-- none yet -->',
+    '</ul>',
   ];
-  messages = [said(`${code.join('\n')}\n\n**two words**, \`__x__\` and *one*`, 5)];
+  messages = [said(`${code.join('\n')}\n\n**two words**, \`__x__\`, *one* and <https://example.com/a>`, 5)];
   render(<RoomDmView />);
   const [typed, formatted] = screen.getByText('two words').closest('[data-markdown]')!.querySelectorAll('p');
   expect(typed!.textContent!.split('\n')).toEqual(code);
@@ -63,7 +66,9 @@ test('code in a direct message reads as it was typed, and words between signs ge
     'STRONG two words',
     'CODE __x__',
     'EM one',
+    'A https://example.com/a',
   ]);
+  expect(formatted!.querySelector('a')!.href).toBe('https://example.com/a');
 });
 
 test('what waits behind a direct message on its way is its writer’s again when somebody else signs in', async () => {

@@ -383,6 +383,24 @@ test('a decision with which an agent was called is told to others, and not to it
   expect(await goOn('Sort it again')).toContain('open on Sundays');
 });
 
+test('an agent hears what others agreed on, also in a note that tells of the post to it as well', async () => {
+  const team = await memoryTeam(server);
+  await team.set({ spaceCapture: true });
+  const room = await team.room();
+  const space = { origin: 'space' } as const;
+  await (await room.ask('@Bolt sort the list', team.owner, { space })).finish('Sorted.', [
+    { kind: 'session', sessionId: 's' },
+  ]);
+  const { socket } = await room.window();
+  socket.emit('space-message', 'We agreed to open on Sundays.', {});
+  await vi.waitUntil(() => server.ctx.db.prepare('SELECT 1 FROM memory_lessons LIMIT 1 OFFSET 1').get());
+  const digest = { title: 'The shop opens on Sundays', content: 'The list is sorted, and the shop opens on Sundays.' };
+  model.play(undefined, JSON.stringify({ digest, facts: [], outdated: [] }));
+  await fallQuiet(team);
+  expect(await team.list()).toMatchObject([{ title: digest.title }]);
+  expect((await room.ask('On which days does the shop open?')).prompt).toContain('opens on Sundays');
+});
+
 test('of space chat the decisions are kept, while capture is on and on the record', async () => {
   const team = await memoryTeam(server);
   const [open, closed] = [await team.room(), await team.room('private')];
