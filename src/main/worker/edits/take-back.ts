@@ -31,7 +31,7 @@ export function takeBack(before: string, after: string, now: string, earlier: st
   const endNow = usualEnd(now) ?? end;
   const hasOtherEnds = endNow !== end && mostHaveOtherEnds(own, current, placed.places);
 
-  const known = earlier.map((text) => linesOf(text).map(bareLine));
+  const known = earlier.map((text) => goneSince(text, placed.current));
   const replacements: Replacement[] = [];
   for (const edit of edits) {
     const found = edit.newFrom === edit.newTo ? findGap(placed, edit, old, known) : findLines(placed, edit);
@@ -169,7 +169,7 @@ function findGap(
   { own, current, since, places }: Placed,
   edit: LineChange,
   old: string[],
-  known: string[][],
+  known: (() => Gap[])[],
 ): Range[] | null {
   const line = edit.newFrom;
   const above = line === 0 ? 0 : places[line - 1]! + 1;
@@ -187,23 +187,34 @@ function findGap(
   const beside = since.find(({ from, to }) => from <= line && line <= to);
   const wanted = old.slice(edit.from, edit.to).map(bareLine);
   if (beside && findAll(current.slice(beside.newFrom, beside.newTo), wanted).length > 0) return null;
-  const place = (beside && placeInOrder(current, wanted, beside, known)) ?? at;
+  const place = (beside && placeInOrder(wanted, beside, known)) ?? at;
   return [{ from: place, to: place }];
 }
 
+interface Gap {
+  at: number;
+  lines: string[];
+}
+
+/** The lines that are gone since an earlier version, and where they stood. Compared when first asked for, and only once. */
+function goneSince(text: string, current: string[]): () => Gap[] {
+  let gaps: Gap[] | undefined;
+  return () => {
+    if (gaps) return gaps;
+    const lines = linesOf(text).map(bareLine);
+    const gone = diffLines(lines, current).filter(({ newFrom, newTo }) => newFrom === newTo);
+    gaps = gone.map(({ from, to, newFrom }) => ({ at: newFrom, lines: lines.slice(from, to) }));
+    return gaps;
+  };
+}
+
 /** Others' lines stand there. Those that came back from another edit tell, by what was there before that, which go above. */
-function placeInOrder(
-  current: string[],
-  wanted: string[],
-  { newFrom: first, newTo: last }: LineChange,
-  known: string[][],
-): number | undefined {
-  for (const lines of known.toReversed()) {
-    const gap = diffLines(lines, current).find(
-      ({ from, to, newFrom, newTo }) =>
-        newFrom === newTo && first <= newFrom && newTo <= last && findAll(lines.slice(from, to), wanted).length > 0,
+function placeInOrder(wanted: string[], beside: LineChange, known: (() => Gap[])[]): number | undefined {
+  for (const gaps of known.toReversed()) {
+    const gap = gaps().find(
+      ({ at, lines }) => beside.newFrom <= at && at <= beside.newTo && findAll(lines, wanted).length > 0,
     );
-    if (gap) return gap.newFrom;
+    if (gap) return gap.at;
   }
   return undefined;
 }
