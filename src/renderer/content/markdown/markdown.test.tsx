@@ -285,6 +285,8 @@ test('a cell breaks its lines, comments don’t show, and other HTML is text', (
 test('what a terminal wrote between the words doesn’t show', () => {
   const { container } = show('\u001b[1mIt\u001b[0m fails:\n\n```\n\u001b[31mred\u001b[0m\n```');
   expect(container.textContent).toBe('It fails:red\n');
+  // A title without an end takes no later lines with it.
+  expect(show('\u001b]0;build\n\nDone').container.textContent).toContain('Done');
 });
 
 test('a table full of bold code before colons is a table', () => {
