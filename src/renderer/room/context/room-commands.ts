@@ -280,8 +280,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       // The next words may mend it, and so may what others do. What stands in the way of the same words is said anew.
       const textIn = (view: RoomView) => {
         const now = getDraft(key);
-        const reason = read(view, writtenIn(now));
-        return typeof reason === 'string' && (reason === messages || now.text === text) ? reason : undefined;
+        const isSame = now.text === text;
+        // A quote may go along with them.
+        const reason = read(view, { ...writtenIn(now), ...(isSame && { text: written.text, meant: written.meant }) });
+        return typeof reason === 'string' && (isSame || reason === messages) ? reason : undefined;
       };
       refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
       return false;

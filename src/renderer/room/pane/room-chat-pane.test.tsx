@@ -33,6 +33,7 @@ vi.mock('../../api/dictation', async (original) => ({
 vi.mock('../composer/voice/waveform', () => ({ Waveform: () => null }));
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
+const { setArdixContext } = await import('../../chat/ardix/ardix-context');
 const { Toasts } = await import('../../kit/toast');
 const { changeDraft, draftKey, getDraft } = await import('../context/drafts');
 const { RoomProvider } = await import('../context/room-provider');
@@ -296,6 +297,11 @@ test('of two agents that are in the way, the refusal goes on to tell of the one 
   fireEvent.keyDown(composer, { key: 'Enter' });
   await screen.findByText(/^Scout, Patch are still working/);
   server.io.emit('agent-status', 'Scout', 'idle');
+  await screen.findByText(/^Patch is still working/);
+  // With a quote beside it, a mention alone is a message.
+  act(() => setArdixContext({ kind: 'selection', title: 'Price', snippet: 'Euro' }));
+  fireEvent.change(composer, { target: { value: '@Patch\n' } });
+  fireEvent.keyDown(composer, { key: 'Enter' });
   await screen.findByText(/^Patch is still working/);
   server.io.emit('agent-status', 'Patch', 'idle');
   await waitFor(() => expect(screen.queryByText(/still working/)).toBeNull());
