@@ -2,6 +2,7 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { open, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { LastCall } from '../backend';
 import { asCount, asRecord, asText } from '../events/json';
 
@@ -83,6 +84,8 @@ export class CodexCompactions {
   private async look(): Promise<void> {
     if (this.isLooking) return;
     this.isLooking = true;
+    // What Codex has printed so far goes first.
+    await nextTurn();
     try {
       const file = await findSessionFile(this.threadId, this.env);
       if (file && this.isResumed) this.offset = (await stat(file)).size;
