@@ -31,6 +31,12 @@ export function showToast(text: string, tone: Toast['tone'] = 'info'): void {
   setTimeout(() => drop(id), SHOWN_MS);
 }
 
+/** For what happens to a person who may be elsewhere and would miss it: it waits until they look at the window. */
+export function showToastOnceSeen(text: string): void {
+  if (document.hasFocus()) showToast(text);
+  else window.addEventListener('focus', () => showToast(text), { once: true });
+}
+
 /** The window's toasts, drawn once by its frame. */
 export function Toasts() {
   const shown = useStore(toasts, (all) => all);

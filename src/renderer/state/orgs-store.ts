@@ -2,7 +2,7 @@ import type { Org } from '../../common/workspaces';
 import { fetchOrgs } from '../api/orgs';
 import { Refusal } from '../api/request';
 import { ORGS_CHANGE_EVENT, readSelectedWorkspace, type WorkspaceScope } from '../api/workspace-scope';
-import { showToast } from '../kit/toast';
+import { showToastOnceSeen } from '../kit/toast';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
 import { canManageOrg } from './workspace-roles';
@@ -36,11 +36,7 @@ function tellOfLostTeams(loaded: Org[]): void {
   const lost = before.filter(({ id, isPersonal }) => !isPersonal && isLostTeam(id, loaded));
   const names = new Intl.ListFormat('en').format(lost.map(({ name }) => `“${name}”`));
   const wasAway = before.length === 0 && isLostTeam(readSelectedWorkspace(), loaded);
-  if (!names && !wasAway) return;
-  const tell = () => showToast(`You are no longer in ${names || 'the team that you worked in last'}.`);
-  // Whoever is elsewhere would miss it.
-  if (document.hasFocus()) tell();
-  else window.addEventListener('focus', tell, { once: true });
+  if (names || wasAway) showToastOnceSeen(`You are no longer in ${names || 'the team that you worked in last'}.`);
 }
 
 function load(): Promise<Org[]> {

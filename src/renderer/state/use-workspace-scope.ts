@@ -3,7 +3,7 @@ import { compareNames } from '../../common/names';
 import type { Org } from '../../common/workspaces';
 import { createOrg } from '../api/orgs';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../api/workspace-scope';
-import { showToast } from '../kit/toast';
+import { showToastOnceSeen } from '../kit/toast';
 import { failureText } from '../lib/resource';
 import { composeHref } from '../navigation/compose-href';
 import { moveDraft, NO_TEXT, useDraft, useDraftKey } from './drafts';
@@ -73,7 +73,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     const moved = Object.entries(places).filter(([kind, own]) =>
       moveDraft(`${mine}${kind}:new:${scope}`, `${mine}${kind}:new:${own}`),
     );
-    if (moved.length > 0) showToast('What you began in that team is now in your personal workspace.');
+    if (moved.length > 0) showToastOnceSeen('What you began in that team is now in your personal workspace.');
     selectScope('personal');
   }, [orgs, scope, selectScope, mine]);
 

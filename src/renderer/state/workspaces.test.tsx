@@ -112,6 +112,16 @@ test('whoever is put out of a team is told so once they look, and whoever has le
   api.fetchOrgs.mockResolvedValue([org('pers_2')]);
   await act(() => reloadOrgs());
   expect(told()).toBe('');
+
+  // What was begun in the team is told of at the same moment.
+  api.fetchOrgs.mockResolvedValue([personal, org('c')]);
+  await act(() => reloadOrgs());
+  renderHook(() => useWorkspaceScope('c'));
+  changeDraft(':issue:new:c', NO_TEXT, { text: 'Half an issue' });
+  api.fetchOrgs.mockResolvedValue([personal]);
+  await act(() => reloadOrgs());
+  expect(screen.getByRole('status').textContent).toBe('');
+  expect(told()).toBe('You are no longer in “c”.What you began in that team is now in your personal workspace.');
 });
 
 test('a failed load keeps the list', async () => {
