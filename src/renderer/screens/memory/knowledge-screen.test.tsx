@@ -169,6 +169,7 @@ describe('the browser', () => {
   test('a member sees the proposal that was made of a new memory', async () => {
     await open('tab=memories', 'member');
     await press('New memory');
+    expect(screen.queryByRole('switch', { name: 'Pin' })).toBeNull();
     type('Title', 'Retries');
     type('Content', 'Three tries');
     const proposal = memory('p', { status: 'proposed' });

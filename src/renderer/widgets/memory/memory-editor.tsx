@@ -30,6 +30,8 @@ interface Props {
   /** Where a new one may live; the first is chosen. */
   scopes: readonly ScopeChoice[];
   defaultRepoUrl?: string;
+  /** Whether the person is an owner or admin of the workspace. Anybody else only proposes to it, and pins nothing there. */
+  canManage: boolean;
   /** Whether Supermemory has the workspace's memories. */
   hasService?: boolean;
 }
@@ -40,7 +42,8 @@ export function MemoryEditor(props: Props) {
   return shown && <EditorDialog key={key} {...props} initial={shown === 'new' ? undefined : shown} />;
 }
 
-function EditorDialog({ open, place, onClose, onSubmit, initial, scopes, defaultRepoUrl, hasService }: Props) {
+function EditorDialog(props: Props) {
+  const { open, place, onClose, onSubmit, initial, scopes, defaultRepoUrl, canManage, hasService } = props;
   const start = useMemo(
     () => ({
       kind: initial?.kind ?? 'decision',
@@ -57,6 +60,7 @@ function EditorDialog({ open, place, onClose, onSubmit, initial, scopes, default
   const choice = scopes.find((scope) => idOf(scope) === home) ?? scopes[0] ?? WORKSPACE;
   const { run, pending, error, setError } = useAction(null, 'Failed to save');
   const needsRepo = !initial && choice.scope === 'repo' && !choice.scopeId;
+  const canPin = initial || canManage || (choice.scope !== 'shared' && choice.scope !== 'repo');
 
   const save = () => {
     if (!title.trim() || !content.trim()) return setError('Title and content are required');
@@ -153,13 +157,17 @@ function EditorDialog({ open, place, onClose, onSubmit, initial, scopes, default
             />
           )}
         </Field>
-        <div className="flex items-center justify-between gap-4">
-          <div>
-            <p className="text-ui font-medium text-secondary">Pin</p>
-            <p className="text-sm text-muted">Always include in runs that can read this scope, ahead of search hits</p>
+        {canPin && (
+          <div className="flex items-center justify-between gap-4">
+            <div>
+              <p className="text-ui font-medium text-secondary">Pin</p>
+              <p className="text-sm text-muted">
+                Always include in runs that can read this scope, ahead of search hits
+              </p>
+            </div>
+            <Toggle label="Pin" checked={pinned} onChange={(pinned) => draft.change({ pinned })} />
           </div>
-          <Toggle label="Pin" checked={pinned} onChange={(pinned) => draft.change({ pinned })} />
-        </div>
+        )}
       </div>
     </Dialog>
   );

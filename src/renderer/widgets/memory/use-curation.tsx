@@ -80,6 +80,7 @@ export function useCuration(options: Options) {
         initial={edited}
         scopes={scopes}
         defaultRepoUrl={defaultRepoUrl}
+        canManage={canManage}
         hasService={hasService}
         onSubmit={save}
         onClose={() => setEditing(null)}
