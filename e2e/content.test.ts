@@ -225,12 +225,13 @@ test('a table of 2,000 rows is searched, copied and printed whole, and its colum
 });
 
 test('a text is found without its marks, as people type it', async () => {
-  await showText('Dinner at the Café Zu\u0308rich (1.5 km), İzmir');
+  await showText('Dinner at the Café Zu\u0308rich (1.5 km), İzmir, Łódź');
   const find = await findIn(page);
   for (const [text, matches] of [
     ['cafe zurich', 1],
     ['CAFÉ', 1],
     ['izmir', 1],
+    ['lodz', 1],
     ['(1.5 KM', 1],
     ['1x5', 0],
   ] as const) {

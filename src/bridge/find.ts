@@ -1,5 +1,6 @@
 import type { FindOptions, FindResult } from '../common/desktop';
 import { FIND_DRAWN_EVENT, FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../common/find-events';
+import { plainLetters } from '../common/names';
 
 /**
  * Find in page. Matches are marked with CSS highlights, which leave the page's own nodes as they are. Text inside an
@@ -89,8 +90,7 @@ function readMarked(): Map<string, string> {
   ] as const) {
     for (let code = from; code <= to; code++) {
       const letter = String.fromCharCode(code);
-      // Small, as a search in any letter case doesn't take “İ” for an “i”.
-      const [plain = ''] = letter.normalize('NFD').toLowerCase();
+      const plain = plainLetters(letter);
       if (plain !== letter) letters.set(plain, (letters.get(plain) ?? '') + letter);
     }
   }
