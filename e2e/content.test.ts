@@ -123,13 +123,17 @@ test('a diagram draws no shadows that would hold up the window', async () => {
         `class ${states.join(',')} x`,
       ),
       diagram('flowchart LR', `A["<b style='filter:${wide}'>Labelled</b>"] --> B`),
+      diagram('flowchart LR', `A["<b style='text-shadow:0 0 300px red;box-shadow:0 0 300px red'>Labelled</b>"] --> B`),
     ].join('\n\n'),
   );
-  await expect.poll(() => page.locator('[data-mermaid] svg').count()).toBe(2);
-  const filtered = await page
-    .locator('[data-mermaid] svg *')
-    .evaluateAll((all) => all.filter((each) => getComputedStyle(each).filter !== 'none').length);
-  expect(filtered).toBe(0);
+  await expect.poll(() => page.locator('[data-mermaid] svg').count()).toBe(3);
+  const drawn = await page.locator('[data-mermaid] svg *').evaluateAll((all) =>
+    all.flatMap((each) => {
+      const { filter, textShadow, boxShadow } = getComputedStyle(each);
+      return [filter, textShadow, boxShadow].filter((effect) => effect !== 'none');
+    }),
+  );
+  expect(drawn).toEqual([]);
 });
 
 test('a link of a diagram keeps its address', async () => {

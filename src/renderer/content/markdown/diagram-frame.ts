@@ -26,7 +26,7 @@ const harmlessStyle = (css: string): string =>
     .replaceAll('\\', '')
     .replace(/[\t\n\r\f]+/g, ' ')
     .replace(/(?:https?|ftp|wss?|file):|\/{2,}/gi, '#')
-    .replace(/\b(?:blur|drop-shadow)(?=\()/gi, 'none');
+    .replace(/\b(?:(?:blur|drop-shadow)(?=\()|(?:text|box)-shadow\b)/gi, 'none');
 
 /** A diagram's text may be an agent's, and an address in it carry data out as soon as the page draws it. */
 function withoutLoads(svg: string): string {
@@ -38,7 +38,7 @@ function withoutLoads(svg: string): string {
       if (element.localName === 'a' && name.endsWith('href')) continue;
       const isLoaded = LOADING.includes(name) && !/^(?:#|data:image\/)/.test(value);
       if (isLoaded) element.removeAttribute(name);
-      else if (value.includes('(')) element.setAttribute(name, harmlessStyle(value));
+      else if (name === 'style' || value.includes('(')) element.setAttribute(name, harmlessStyle(value));
     }
   }
   return body.innerHTML;
