@@ -95,6 +95,6 @@ export function withIndentation(before: string, patch: string): string | null {
   }
   if (start === -1 || !missing) return null;
   return patchLines
-    .map((line, index) => (index > start && /^\+.*\S/.test(line) ? `+${missing}${line.slice(1)}` : line))
+    .map((line, index) => (index > start && /^\+./.test(line) ? `+${missing}${line.slice(1)}` : line))
     .join('\n');
 }

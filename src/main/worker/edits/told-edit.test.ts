@@ -125,6 +125,15 @@ test.each<[what: string, Case]>([
     },
   ],
   [
+    'such a patch with new lines of blanks alone',
+    {
+      told: { patch: '@@ -1,2 +1,5 @@\n é\n-b\n+B\n+\n+\t\n+c\n' },
+      copies: ['\t\xc3\xa9\n\tb\n'],
+      disk: '\t\xc3\xa9\n\tB\n\t\n\t\t\n\tc\n',
+      expected: { before: '\t\xc3\xa9\n\tb\n', after: '\t\xc3\xa9\n\tB\n\t\n\t\t\n\tc\n' },
+    },
+  ],
+  [
     'a patch of a file that was indented less since its last edit',
     {
       told: { patch: '@@ -1,2 +1,2 @@\n a\n-  b\n+  B\n' },

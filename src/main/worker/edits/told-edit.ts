@@ -83,7 +83,10 @@ function settlePatch(told: string, copies: (Buffer | null)[], disk: Buffer | nul
       // All lines of a new or a deleted file make the same patch as those of an empty one.
       const isGone = text === '' && (direction === 'forward' ? disk === null : copies.includes(null));
       const other = isGone ? null : exact === null ? bytesOf(text, sources) : Buffer.from(exact, 'latin1');
-      return direction === 'forward' ? { before: base, after: other } : { before: other, after: base };
+      if (direction === 'back') return { before: other, after: base };
+      // With the indentation, a new line of blanks alone may have lost all that it had.
+      const isDisk = patch !== told && other && disk && saysTheSame(readableText(other), readableText(disk));
+      return { before: base, after: isDisk ? disk : other };
     }
   }
   return null;
