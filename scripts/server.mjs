@@ -13,7 +13,7 @@ if (running) {
 if (!ready && replacesShared() && canStartAsBefore(['node']) && (await isAppRunning())) {
   say('Nuvra is open and runs from the same files, so the server starts in its former version.');
   say('To get the new one, quit Nuvra, stop the server and start it again.');
-} else {
-  if (await ensurePackages({ former: ['node'] })) await ensureBuild({ only: 'node' });
+} else if (await ensurePackages({ former: ['node'] })) {
+  await ensureBuild({ only: 'node' });
 }
 await import('../dist/node/server.js');

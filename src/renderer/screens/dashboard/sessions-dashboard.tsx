@@ -51,22 +51,22 @@ export function SessionsDashboard() {
 
   const { replace } = useRouter();
   const opensByItself = !address.staysOnList && !workspace.creatingOrg;
-  const usedLastId = opensByItself && pickTeam((sessions.data ?? []).filter(({ status }) => status !== 'archived'))?.id;
+  const lastUsedId = opensByItself && pickTeam((sessions.data ?? []).filter(({ status }) => status !== 'archived'))?.id;
   // What this computer remembers may have been archived by somebody since. Then the frame's list lacks it.
   const frame = useSessions();
   const isInDoubt =
-    Boolean(usedLastId) &&
+    Boolean(lastUsedId) &&
     !sessions.error &&
     isRemembered(sessions.data!) &&
     frame.orgId === workspace.orgId &&
     frame.rooms.length > 0 &&
-    !frame.rooms.some(({ id }) => id === usedLastId);
-  const lastUsedId = !isInDoubt && usedLastId;
+    !frame.rooms.some(({ id }) => id === lastUsedId);
+  const opensId = !isInDoubt && lastUsedId;
   useEffect(() => {
-    if (!lastUsedId) return;
-    noteOpenedByItself(roomHref(lastUsedId));
-    replace(roomHref(lastUsedId));
-  }, [lastUsedId, replace]);
+    if (!opensId) return;
+    noteOpenedByItself(roomHref(opensId));
+    replace(roomHref(opensId));
+  }, [opensId, replace]);
 
   return (
     <DashboardShell
@@ -75,7 +75,7 @@ export function SessionsDashboard() {
       createHref={workspace.sessionCreateHref}
     >
       <div aria-hidden={composing || undefined} className={PAGE_COLUMN_CLASS}>
-        {usedLastId || (opensByItself && sessions.loading) ? (
+        {lastUsedId || (opensByItself && sessions.loading) ? (
           <SessionsShellSkeleton />
         ) : (
           <SessionsDashboardBody address={address} sessions={sessions} workspaceName={workspaceName} />

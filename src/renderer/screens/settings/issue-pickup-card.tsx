@@ -41,13 +41,9 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
       async () => {
         // They are saved as a whole, with what others have changed in them by now.
         const now = await fetchIssueSettings({ orgId: scopeOf(orgId) });
-        const { editedFrom, ...changes } = editOf(
-          settings.data ?? now,
-          pickupSettingsOf(form),
-          pickupSettingsOf(start),
-        );
-        const from = { ...fingerprintsOf(now, Object.keys(now) as (keyof IssuePickupSettings)[]), ...editedFrom };
-        const next = { ...now, ...changes, orgId, editedFrom: from };
+        const edit = editOf(settings.data ?? now, pickupSettingsOf(form), pickupSettingsOf(start));
+        const others = fingerprintsOf(now, Object.keys(now) as (keyof IssuePickupSettings)[]);
+        const next = { ...now, ...edit, orgId, editedFrom: { ...others, ...edit.editedFrom } };
         return updateIssueSettings(next).catch(reloadAtConflict(settings.reload));
       },
       (answer) => {
