@@ -180,3 +180,13 @@ test('the lease duration is saved where somebody typed one, and not in passing',
   await leave();
   expect(api.savePolicy.mock.calls).toEqual([['o', { leaseTtlMinutes: 90 }]]);
 });
+
+test('the second half of a double click lends no other connection', async () => {
+  const lease = { provider: 'linear', ownerUserId: 'u', requesterName: 'Ada', status: 'pending', ttlMinutes: 60 };
+  api.fetchLeases.mockResolvedValue([{ ...lease, id: 'l1' } as never]);
+  api.decideLease.mockResolvedValue(undefined as never);
+  await show({ tab: 'access' });
+  await settled(() => fireEvent.click(button('Approve'), { detail: 1 }));
+  await settled(() => fireEvent.click(button('Approve'), { detail: 2 }));
+  expect(api.decideLease.mock.calls).toEqual([['o', 'l1', true]]);
+});

@@ -3,6 +3,7 @@ import type { ConnectionLease, LeaseState } from '../../../../common/integration
 import { Badge, type BadgeTone } from '../../../kit/badge';
 import { Button } from '../../../kit/button';
 import { Panel } from '../../../kit/panel';
+import { onFirstClick } from '../../../lib/first-click';
 import { timeAgo } from '../../../lib/time-ago';
 
 export type LeaseAction = 'approve' | 'deny' | 'revoke';
@@ -83,7 +84,7 @@ export function LeaseList({ side, leases, empty, onAct }: Props) {
               key={label}
               size="sm"
               variant={action === 'approve' ? 'success' : 'secondary'}
-              onClick={() => onAct(lease.id, action)}
+              onClick={onFirstClick(() => onAct(lease.id, action))}
             >
               {label}
             </Button>
