@@ -166,6 +166,25 @@ describe('the browser', () => {
     expect(typed('Title')).toBe('');
   });
 
+  test('what was begun for oneself or for one repository never lands in the workspace unseen', async () => {
+    await open('tab=mine');
+    await press('New memory');
+    type('Content', 'Only for me');
+    cleanup();
+    await open('tab=memories');
+    await press('New memory');
+    expect(typed('Content')).toBe('');
+    type('Title', 'Retries');
+    type('Content', 'Three tries');
+    await press(/^acme\/api/, 'radio');
+    cleanup();
+    serveBrain('GET /overview', { ...overview(), repos: [] });
+    await open('tab=memories');
+    await press('New memory');
+    await press('Save memory');
+    expect([alerts(), writes()]).toEqual([['The chosen repository isn’t listed now. Choose where it lives.'], []]);
+  });
+
   test('a member sees the proposal that was made of a new memory', async () => {
     await open('tab=memories', 'member');
     await press('New memory');

@@ -58,12 +58,15 @@ function EditorDialog(props: Props) {
   const draft = useDraft(`memory:${initial?.id ?? `new:${place}`}`, start);
   const { kind, title, content, pinned, repoUrl, home } = draft.value;
   const choice = scopes.find((scope) => idOf(scope) === home) ?? scopes[0] ?? WORKSPACE;
+  // No other place takes that of a repository that is gone from the list, or not there yet.
+  const isHomeGone = !initial && scopes.length > 1 && idOf(choice) !== home;
   const { run, pending, error, setError } = useAction(null, 'Failed to save');
   const needsRepo = !initial && choice.scope === 'repo' && !choice.scopeId;
   const canPin = initial || canManage || (choice.scope !== 'shared' && choice.scope !== 'repo');
 
   const save = () => {
     if (!title.trim() || !content.trim()) return setError('Title and content are required');
+    if (isHomeGone) return setError('The chosen repository isn’t listed now. Choose where it lives.');
     if (needsRepo && !repoUrl.trim()) return setError('Repository URL is required for repository memory');
     const input: MemoryInput = {
       scope: choice.scope,
@@ -120,7 +123,7 @@ function EditorDialog(props: Props) {
             <ScopeCards
               label="Where it lives"
               choices={scopes}
-              chosen={choice}
+              chosen={isHomeGone ? null : choice}
               onChange={(choice) => draft.change({ home: idOf(choice) })}
             />
           </Choices>

@@ -15,7 +15,7 @@ export interface ScopeChoice {
 interface CardsProps {
   label: string;
   choices: readonly ScopeChoice[];
-  chosen: ScopeChoice;
+  chosen: ScopeChoice | null;
   onChange: (choice: ScopeChoice) => void;
 }
 
@@ -24,7 +24,7 @@ export const idOf = ({ scope, scopeId = '' }: ScopeChoice) => `${scope}:${scopeI
 export const ScopeCards = ({ label, choices, chosen, onChange }: CardsProps) => (
   <RadioCards
     label={label}
-    value={idOf(chosen)}
+    value={chosen && idOf(chosen)}
     onChange={(id) => onChange(choices.find((choice) => idOf(choice) === id)!)}
     options={choices.map((choice) => ({
       value: idOf(choice),

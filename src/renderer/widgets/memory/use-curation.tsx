@@ -72,11 +72,12 @@ export function useCuration(options: Options) {
     return isChanged;
   };
 
+  const [first] = scopes;
   const dialogs = (
     <>
       <MemoryEditor
         open={editing !== null}
-        place={`${orgId}:${scopes[0]?.scopeId ?? ''}`}
+        place={`${orgId}:${first?.scopeId ?? (first?.scope === 'user' ? 'user' : '')}`}
         initial={edited}
         scopes={scopes}
         defaultRepoUrl={defaultRepoUrl}
