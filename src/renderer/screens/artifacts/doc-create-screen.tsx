@@ -17,7 +17,7 @@ export function DocCreateScreen() {
   const router = useRouter();
   const rooms = useResource(scope, (orgId) => fetchRooms({ orgId }));
   const choice = useDraft(newDocPlace(teamId), NO_ROOM);
-  const roomId = rooms.data?.find(({ id }) => id === choice.value.roomId)?.id;
+  const { roomId } = choice.value;
   const roomField = useId();
   const listHref = `/artifacts${orgQuery}`;
 
@@ -33,7 +33,7 @@ export function DocCreateScreen() {
         </label>
         <Select
           id={roomField}
-          value={roomId ?? ''}
+          value={roomId}
           disabled={rooms.loading}
           onChange={(event) => choice.change({ roomId: event.target.value })}
           boxClassName="w-60 shrink-0"
@@ -45,6 +45,8 @@ export function DocCreateScreen() {
               {name}
             </option>
           ))}
+          {/* One that was chosen before, and isn't listed any more or not yet. Without it the whole team would see the doc. */}
+          {roomId && !rooms.data?.some(({ id }) => id === roomId) && <option value={roomId}>The chosen room</option>}
         </Select>
         {rooms.error && (
           <p role="alert" className="text-sm text-danger-text">
@@ -54,9 +56,12 @@ export function DocCreateScreen() {
       </div>
       <div className="min-h-0 flex-1 overflow-hidden rounded-lg border border-line">
         <DocEditor
-          roomId={roomId}
+          roomId={roomId || undefined}
           orgId={teamId}
-          onSaved={({ id }) => router.push(docPath(id))}
+          onSaved={({ id }) => {
+            choice.sent(choice.value);
+            router.push(docPath(id));
+          }}
           onCancel={() => router.push(listHref)}
         />
       </div>
