@@ -477,7 +477,7 @@ describe('the pull request', () => {
     serveBundle({
       reviews: [review('late', 'APPROVED', '', 3), review('silent', 'COMMENTED', ' ', 1)],
       comments: [
-        comment('ci[bot]', `![a][b]\n\n[b]: https://example.com/a.png\n\n${'x'.repeat(900)}`, 2),
+        comment('ci[bot]', `1 failed\n2 passed\n\n![a][b]\n\n[b]: https://example.com/a.png\n\n${'x'.repeat(900)}`, 2),
         comment('picture', '<img src="a">', 1),
       ],
     });
@@ -488,6 +488,7 @@ describe('the pull request', () => {
       expect.stringContaining('@lateapproved these changes'),
     ]);
     expect(document.querySelector('img')).toBeNull();
+    expect(document.querySelectorAll('br')).toHaveLength(1);
   });
 
   test('a merge that GitHub refuses shows its reason, and one that works ends the polling', async () => {

@@ -11,6 +11,7 @@ import { EmptyHint } from '../../../kit/empty-hint';
 import { PageRows } from '../../../kit/page-rows';
 import { Picture } from '../../../kit/picture';
 import { cn } from '../../../lib/cn';
+import { preserveLineBreaks } from '../../../room/spaces/post-text';
 import { PlaceChip } from './pull-request-marks';
 import { isBot, type TimelineRow, timeAgo } from './timeline';
 
@@ -118,7 +119,8 @@ const CommentBody = memo(function CommentBody({ body }: { body: string }) {
   const text = isLong && !isWhole ? `${body.slice(0, MAX_BODY_LENGTH).trimEnd()}…` : body;
   return (
     <div className="px-3 py-2.5 text-secondary">
-      <Markdown content={text} dialect={WITHOUT_PICTURES} />
+      {/* As on GitHub, where a comment keeps its lines. */}
+      <Markdown content={preserveLineBreaks(text)} dialect={WITHOUT_PICTURES} />
       {isLong && (
         <button
           type="button"
