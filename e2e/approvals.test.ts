@@ -5,7 +5,6 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import type { ApprovalMode } from '../src/common/approval-modes';
 import type { ToolApprovalRequest } from '../src/common/chat';
 import { isAlive } from '../src/main/worker/fixtures/tool-script';
-import { removeOrphanedRunFolders } from '../src/main/worker/run-folders';
 import { makeRemote, makeRepo, read, writeFiles } from '../src/main/worker/testing/git-fixture';
 import { hostedHome } from '../src/server/hosted/hosted';
 import { startTestMachine, type TestMachine } from '../src/server/testing/machine';
@@ -134,7 +133,7 @@ describe('the real Claude Code', () => {
     for (const secret of [owner.token, tokenOf(run.results[0])!]) expect(run.sentToRoom).not.toContain(secret);
   });
 
-  it('ends with its commands when its worker is killed, whose folder goes at the next start', async () => {
+  it('ends with its commands when its worker is killed, and takes the run’s folder along', async () => {
     const folder = newRepo();
     model.play([{ shell: 'echo $$ $PPID > pids; sleep 600' }]);
     const run = { repoPath: folder, prompt: 'Work', modelId: 'auto', backendKind: 'claude-code' };
@@ -143,17 +142,14 @@ describe('the real Claude Code', () => {
     const worker = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program], {
       stdio: 'ignore',
     });
-    const runFolders = () =>
-      readdirSync(join(home.path, 'tmp')).filter((name) => name.startsWith(`nuvra-run-${worker.pid}-`));
+    const runFolders = () => readdirSync(join(home.path, 'tmp')).filter((name) => name.startsWith('nuvra-run-'));
     try {
       await vi.waitUntil(() => existsSync(join(folder, 'pids')) && read(folder, 'pids'));
-      await removeOrphanedRunFolders();
       expect(runFolders()).toHaveLength(1);
     } finally {
       worker.kill('SIGKILL');
     }
     await expect.poll(() => read(folder, 'pids').trim().split(' ').filter(isAlive)).toEqual([]);
-    await (await startTestMachine(server, await server.person('Next'))).stop();
     await expect.poll(runFolders).toEqual([]);
   });
 });

@@ -2,7 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 
 /**
  * Waits on a pipe that only this process holds. A line means that the tool has ended; the pipe's end without one means
- * that this process is gone. It then ends the tool's group and those of its descendants, as `killCli` does.
+ * that this process is gone. It then ends the tool's group and those of its descendants, as `killCli` does, and removes
+ * the run's folder, in which secrets lie.
  */
 const WATCHER = `
 read -r _ && exit
@@ -17,13 +18,14 @@ groups=$(ps -A -o pid=,ppid=,pgid= | awk -v root="$1" '
 for group in $1 $groups; do kill -s TERM -- "-$group"; done
 sleep 2
 for group in $1 $groups; do kill -s KILL -- "-$group"; done
+rm -rf -- "$2"
 `;
 
 /** Has a tool that leads a process group end with this process, even when this one is killed and can do nothing more. */
-export function endWithThisProcess(tool: ChildProcess): void {
+export function endWithThisProcess(tool: ChildProcess, runDir: string): void {
   // There the system ends the children of a process that is gone.
   if (process.platform === 'win32' || tool.pid === undefined) return;
-  const watcher = spawn('/bin/sh', ['-c', WATCHER, 'nuvra-watcher', String(tool.pid)], {
+  const watcher = spawn('/bin/sh', ['-c', WATCHER, 'nuvra-watcher', String(tool.pid), runDir], {
     cwd: '/',
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,

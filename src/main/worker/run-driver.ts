@@ -124,7 +124,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       restore = mount?.restore ?? restore;
       if (aborted) throw new Error('The run was stopped before it began');
       child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv, input });
-      endWithThisProcess(child);
+      endWithThisProcess(child, runDir);
       const events = withLastCall(backend, env, options.onEvent);
       const { edits } = options;
       await follow(child, tool, backend, env, events.emit, edits).finally(() =>

@@ -21,7 +21,7 @@ import { collectMachineStats } from './machine-stats';
 import { enqueue, type Outgoing } from './outgoing-queue';
 import { redact, redactText } from './redact';
 import { createRequests } from './requests';
-import { removeOrphanedRunFolders } from './run-folders';
+import { LOOK_EVERY_MS, removeOrphanedRunFolders } from './run-folders';
 import { createRuns } from './runs';
 import { pendingLoginPath, readLoginPathAgain } from './search-path';
 import { startAutoUpdate } from './self-update';
@@ -99,7 +99,7 @@ export function generateWorkerId(email: string): string {
   return createHash('sha256').update(`${hostname()}-${email}`).digest('hex').slice(0, 16);
 }
 
-let projectFilesRestored = false;
+let isTidying = false;
 
 /** Connects this computer to the workspace server as a machine on which agents run. */
 export function createWorker(options: WorkerOptions): WorkerHandle {
@@ -141,12 +141,13 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     onChange: reportStatus,
   });
 
-  if (!projectFilesRestored) {
-    // Left changed by a program that died in the middle of a run.
-    projectFilesRestored = true;
+  if (!isTidying) {
+    // After programs that died in the middle of a run.
+    isTidying = true;
     void restoreProjectFiles();
+    void removeOrphanedRunFolders();
+    setInterval(removeOrphanedRunFolders, LOOK_EVERY_MS).unref();
   }
-  void removeOrphanedRunFolders();
 
   log.info(`Connecting to ${serverUrl}`);
   log.detail(`Worker ID: ${workerId}`);
