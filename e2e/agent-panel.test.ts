@@ -9,6 +9,7 @@ import { type StubGithub, startStubGithub } from '../test/stub-github';
 import { callAsPerson, openRoom, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, signIn } from './desktop-app';
 import { openPanelTab, panelOf, terminalOf, terminalShows, typeLine } from './panel-steps';
+import { untilSaid } from './passing-text';
 
 const PDF = Buffer.concat([Buffer.from('%PDF-1.4\n'), randomBytes(5 << 20)]);
 
@@ -161,13 +162,7 @@ it('a program lives through another tab and a cut connection; a flood ends with 
   await terminalShows(page, 'heard:one');
   await openPanelTab(page, 'Files');
   await openPanelTab(page, 'Terminal');
-  // Watched from inside the page: the connection may be back before the test looks again.
-  await page.evaluate(`new Promise((seen) => {
-      const panel = document.querySelector('aside[aria-label="Agent panel"]');
-      new MutationObserver(() => panel.textContent.includes('Connecting') && seen())
-        .observe(panel, { subtree: true, childList: true, characterData: true });
-      for (const line of lines) line.close();
-    })`);
+  await untilSaid(page, 'Connecting', () => page.evaluate('for (const line of lines) line.close()'));
   await says('Connected');
   await typeLine(page, 'two');
   await terminalShows(page, /heard:one.*heard:two/);

@@ -85,8 +85,7 @@ async function play(
     held.push(request);
     window.socket.emit('tool-approval-decision', request.id, allow(request), { alwaysAllow: true });
   });
-  window.socket.emit('plove-message', agentId, prompt, null);
-  await vi.waitUntil(() => window.heard.some((event) => event[0] === 'agent-status' && event[2] === 'running'));
+  await window.begin(agentId, prompt);
   await vi.waitUntil(() => !window.statuses[agentId]?.startsWith('running'), 110_000);
   expect(window.statuses[agentId]).toBe('idle');
   return {

@@ -66,8 +66,7 @@ it.for<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
     async function run(label: string, planMode: boolean): Promise<void> {
       const seat = { ...NEW_AGENT, label, backend, planMode, machineId: machine.id, repoPath: folder };
       const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body.id;
-      window.socket.emit('plove-message', agentId, 'Work on the doc', null);
-      await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^running/));
+      await window.begin(agentId, 'Work on the doc');
       await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'), 100_000);
       const seen = model.requests
         .at(-1)!

@@ -8,6 +8,7 @@ import { launchBrowser } from '../test/browser';
 import { addAgent } from './add-agent-form';
 import { send } from './agent-app';
 import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
+import { untilSaid } from './passing-text';
 
 let model: StubModel;
 let app: DesktopApp | undefined;
@@ -142,13 +143,7 @@ it('a note goes from one agent through a person to another, and on to a reader w
   await page.getByRole('button', { name: /Anyone with the link/ }).click();
   await page.getByText('/docs/cache-design').waitFor();
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  // Watched from inside the page: it says so only for a moment.
-  await page.evaluate(`void (window.saidCopied = new Promise((said) => {
-    new MutationObserver(() => document.body.textContent.includes('Link copied') && said())
-      .observe(document.body, { subtree: true, childList: true, characterData: true });
-  }))`);
-  await button(page, 'Copy link').click();
-  await page.evaluate('saidCopied');
+  await untilSaid(page, 'Link copied', () => button(page, 'Copy link').click());
   const link = await page.evaluate<string>('navigator.clipboard.readText()');
 
   const browser = await launchBrowser();

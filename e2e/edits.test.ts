@@ -68,8 +68,7 @@ it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
     const seat = { ...NEW_AGENT, backend, machineId: machine.id, repoPath: folder };
     const agentId = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body.id;
     const window = await enter(owner, roomId);
-    window.socket.emit('plove-message', agentId, 'Work', null);
-    await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^running/));
+    await window.begin(agentId, 'Work');
     await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^(idle|error)/));
 
     const edits = window.messages.filter(({ diffPatch }) => diffPatch);

@@ -64,8 +64,7 @@ function approveAll(window: TestWindow): string[] {
 
 /** Gives the agent its work and waits until it is done with it. */
 async function instruct(window: TestWindow, agentId: string): Promise<void> {
-  window.socket.emit('plove-message', agentId, 'Write a greeting file', null);
-  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^running/));
+  await window.begin(agentId, 'Write a greeting file');
   await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^(idle|error)/));
 }
 

@@ -244,8 +244,7 @@ it('the team’s key reaches a real Claude Code run, its tokens show, and with a
       '.claude/settings.json': JSON.stringify({ env: { ANTHROPIC_BASE_URL: model.url, ...env } }),
     });
     model.play({ say: 'Done.', usage: { input: 4200, output: 77 } });
-    window.socket.emit('plove-message', agentId, 'Say something', null);
-    await expect.poll(() => model.requests.length).toBe(1);
+    await window.begin(agentId, 'Say something');
     await expect.poll(() => window.statuses[agentId]).toBe('idle');
     return JSON.stringify(model.requests[0]!.headers);
   }

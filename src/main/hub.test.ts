@@ -186,6 +186,7 @@ test('a lost connection shows as offline', async () => {
   const page = openPage();
   await connected();
   io.disconnectSockets(true);
-  await vi.waitFor(() => expect(hub.getConnectionState()).toBe('offline'));
-  expect(page.pushed('connection:state')).toEqual(['connecting', 'online', 'offline']);
+  // It comes back by itself.
+  const states = () => page.pushed('connection:state').slice(0, 3);
+  await expect.poll(states).toEqual(['connecting', 'online', 'offline']);
 });

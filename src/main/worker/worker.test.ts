@@ -426,7 +426,7 @@ describe('a run', () => {
     await untilHeard('worker:info', 2);
     heard.length = 0;
     cut();
-    await vi.waitFor(() => expect(worker.status().state).toBe('disconnected'));
+    await vi.waitUntil(() => statuses.includes('disconnected 1'));
     writeFileSync(join(folder, 'go'), '');
     await untilHeard('worker:ready');
     writeFileSync(join(folder, 'end'), '');

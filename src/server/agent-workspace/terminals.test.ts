@@ -68,12 +68,17 @@ function showTerminal(socket: Socket, machineId: string, terminalId: string) {
   });
   socket.emit('machine-terminal-open', { ...terminal, cols: 80, rows: 24 });
   const until = (check: () => void) => vi.waitFor(check);
+  let read = 0;
   return {
     seen,
     type: (data: string) => socket.emit('machine-terminal-input', { ...terminal, data }),
     close: (more = {}) => socket.emit('machine-terminal-close', { ...terminal, ...more }),
     untilSeen: (text: string) => until(() => expect(seen.text).toContain(text)),
-    untilState: (state: string) => until(() => expect(seen.states.at(-1)).toBe(state)),
+    /** Reads on in the states from where the last wait stopped: one may be over before the next look. */
+    async untilState(state: string) {
+      await until(() => expect(seen.states.slice(read)).toContain(state));
+      read = seen.states.indexOf(state, read) + 1;
+    },
   };
 }
 

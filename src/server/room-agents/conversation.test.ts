@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { WAIT_MS } from '../../../test/limits';
 import type { RoomListItem } from '../../common/rooms';
 import type { AgentEvent } from '../../common/worker';
 import { machineLink, returnPatience } from '../machines/link';
@@ -163,7 +164,7 @@ test('a message waits for a machine that was just there, unless its sender has g
   const seat = await addAgent({ label: 'Sage', machineId: laptop.id });
   const window = await enter(editor, roomId);
   laptop.socket.disconnect();
-  returnPatience(server.ctx).ms = 10_000;
+  returnPatience(server.ctx).ms = WAIT_MS;
   await vi.waitUntil(() => !machineLink(server.ctx).online(laptop.id));
   window.socket.emit('plove-message', seat, 'Go on', null);
   await vi.waitFor(() => expect(window.statuses[seat]).toBe('running: Waiting for laptop to connect'));

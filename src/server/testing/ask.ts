@@ -73,9 +73,8 @@ export async function startAskWorld(
       /** A run that is under way. */
       async begin(request: string, space?: SpaceMeta, window = host) {
         const earlier = machine.prompts.length;
-        window.socket.emit('plove-message', agentId, request, { space });
+        await window.begin(agentId, request, { space });
         const run = await vi.waitUntil(() => machine.prompts[earlier], SOON);
-        await vi.waitUntil(() => host.statuses[agentId] === 'running');
         return {
           run,
           async end(result: string) {

@@ -92,7 +92,6 @@ fi`,
       const wanted = { name: 'Session', orgId, controlMode: 'open', approvalMode: 'off', ...more };
       const roomId: string = (await owner.call('POST', '/rooms', wanted)).body.id;
       const window = await enter(owner, roomId);
-      const statusOf = ({ id }: { id: string }) => window.statuses[id] ?? '';
       return {
         roomId,
         window,
@@ -116,18 +115,11 @@ fi`,
           if (body.error) throw new Error(body.error);
           return { runtime: 'local', authMode: 'cli', machineId: desk.id, repoPath: body.path, repoUrl: undefined };
         },
-        start(
-          agent: { id: string },
-          text: string,
-          message = 'Work',
-          extras: PloveExtras | null = null,
-        ): Promise<boolean> {
+        start(agent: { id: string }, text: string, message = 'Work', extras?: PloveExtras): Promise<void> {
           writeFileSync(script, text);
-          window.statuses[agent.id] = '';
-          window.socket.emit('plove-message', agent.id, message, extras);
-          return vi.waitUntil(() => statusOf(agent).startsWith('running'));
+          return window.begin(agent.id, message, extras);
         },
-        ended: (agent: { id: string }) => vi.waitUntil(() => /^(idle|error)/.test(statusOf(agent))),
+        ended: ({ id }: { id: string }) => vi.waitUntil(() => /^(idle|error)/.test(window.statuses[id]!)),
         /** Has the agent do one run, and waits for its end. */
         async work(agent: { id: string }, text: string, message?: string, extras?: PloveExtras) {
           await this.start(agent, text, message, extras);

@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io-client';
 import { vi } from 'vitest';
 import type { ChatMessage, ToolApprovalRequest } from '../../common/chat';
+import type { PloveExtras } from '../../common/room-events';
 import type { RoomAgent, RoomSnapshot } from '../../common/rooms';
 import {
   type ActiveRun,
@@ -30,6 +31,8 @@ export interface TestWindow {
   last<T>(event: string): T | undefined;
   /** What stands in the chat, one line for each message. */
   chat(): string[];
+  /** Sends the agent a message, and waits until it has begun: by what was heard since, as a quick run is soon over. */
+  begin(agentId: string, text: string, extras?: PloveExtras | null): Promise<void>;
 }
 
 export async function enter(person: Pick<TestPerson, 'socket'>, roomId: string): Promise<TestWindow> {
@@ -43,7 +46,14 @@ export async function enter(person: Pick<TestPerson, 'socket'>, roomId: string):
     heard: [],
     last: (event: string) => window.heard.findLast(([name]) => name === event)?.[1],
     chat: () => window.messages.map(shown),
-  } as unknown as TestWindow;
+    async begin(agentId, text, extras = null) {
+      const { length } = window.heard;
+      window.socket.emit('plove-message', agentId, text, extras);
+      const hasBegun = ([event, id, status]: unknown[]) =>
+        event === 'agent-status' && id === agentId && status === 'running';
+      await vi.waitUntil(() => window.heard.slice(length).some(hasBegun));
+    },
+  } as Partial<TestWindow> as TestWindow;
   window.socket = await person.socket({ roomId, name: 'Whoever' }, '', (socket) => follow(window, socket));
   await vi.waitUntil(() => window.snapshot || window.kicked !== undefined);
   return window;
@@ -134,8 +144,7 @@ export async function playAgents(
     aborts: [],
     async nextPrompt() {
       const before = machine.prompts.length;
-      await vi.waitUntil(() => machine.prompts.length > before);
-      return machine.prompts.at(-1)!;
+      return vi.waitUntil(() => machine.prompts[before]);
     },
     say({ roomId, agentId, runId }, ...events) {
       for (const event of events) machine.socket.emit('worker:agent-event', { roomId, agentId, runId, event });

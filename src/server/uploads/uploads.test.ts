@@ -265,8 +265,7 @@ test('a reply keeps the files as its run left them, and shows none that its run 
   /** Ends when its files are there. */
   const work = async (script: string, text: string) => {
     home.program('claude', `${script}\n${line({ type: 'result', result: text })}`);
-    window.socket.emit('plove-message', agentId, text, null);
-    await vi.waitFor(() => expect(window.chat().at(-1)).toContain(text.slice(0, 6)));
+    await window.begin(agentId, text);
     await vi.waitFor(() => expect(window.statuses[agentId]).toBe('idle'));
     await artifactsPublished(server.ctx, agentId);
   };
