@@ -9,17 +9,26 @@ type Store = Pick<ServerContext, 'db'>;
 /** The callbacks of each connection's open transaction. */
 const transactions = new WeakMap<Database, { committed: Callback[]; rolledBack: Callback[] }>();
 
-/** Stores everything that `work` writes, or nothing of it. Inside another transaction it is part of that one. */
-export function transaction<T>({ db }: Store, work: () => T): T {
-  if (transactions.has(db)) return work();
+/**
+ * Stores everything that `work` writes, or nothing of it: then `undo` brings what is held in memory back in line. Inside
+ * another transaction it is part of that one.
+ */
+export function transaction<T>({ db }: Store, work: () => T, undo?: Callback): T {
+  const outer = transactions.get(db);
+  if (outer) {
+    if (undo) outer.rolledBack.push(undo);
+    return work();
+  }
   const committed: Callback[] = [];
-  const rolledBack: Callback[] = [];
+  const rolledBack = undo ? [undo] : [];
   transactions.set(db, { committed, rolledBack });
   let result: T;
   try {
-    result = db.transaction(work)();
+    // A thread that reads during a commit takes the write lock for a moment. SQLite waits for that only at the start of a
+    // transaction: later, after a read, it fails at once.
+    result = db.transaction(work).immediate();
   } catch (error) {
-    for (const undo of rolledBack) undo();
+    for (const callback of rolledBack) callback();
     throw error;
   } finally {
     transactions.delete(db);
@@ -43,6 +52,3 @@ export function afterCommit({ db }: Store, callback: Callback): void {
   else if (db.inTransaction) queueMicrotask(callback);
   else callback();
 }
-
-/** Brings what is held in memory back in line when the open transaction rolls back. */
-export const onRollback = ({ db }: Store, undo: Callback) => void transactions.get(db)?.rolledBack.push(undo);

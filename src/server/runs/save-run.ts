@@ -2,7 +2,7 @@ import type { ChatMessage } from '../../common/chat';
 import type { AgentEvent } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
-import { afterCommit, onRollback, transaction } from '../core/transaction';
+import { afterCommit, transaction } from '../core/transaction';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { addMessage, changeMessage, newMessageId, roomChannel, saveMessage, toChannel } from './messages';
 import { type RunEnd, runById, runOrigins } from './run';
@@ -17,13 +17,10 @@ const RETRY_MS = 1000;
 
 /** Stores what `work` writes of a run. If that fails, the run is again what the store says. */
 export function runTransaction(ctx: ServerContext, run: LiveRun, work: () => void): void {
-  transaction(ctx, () => {
-    onRollback(ctx, () => {
-      clearTimeout(run.batch);
-      const { isLaunching, missingSince } = run;
-      Object.assign(run, resumeRun(ctx.db, run.row), { isLaunching, missingSince });
-    });
-    work();
+  transaction(ctx, work, () => {
+    clearTimeout(run.batch);
+    const { isLaunching, missingSince } = run;
+    Object.assign(run, resumeRun(ctx.db, run.row), { isLaunching, missingSince });
   });
 }
 
