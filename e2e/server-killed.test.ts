@@ -1,21 +1,13 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import type * as SocketClient from 'socket.io-client';
+import { io, type Socket } from 'socket.io-client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../src/common/chat';
 import type { MessagePage } from '../src/server/runs/messages';
 import { nextEvent } from '../src/server/testing/server';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 import { type ServerProcess, startServerProcess } from './server-process';
-
-// The worker waits seconds before it comes back; here that would only be time lost.
-vi.mock('socket.io-client', async (original) => {
-  const client = await original<typeof SocketClient>();
-  const io = (url: string, options: object) =>
-    client.io(url, { ...options, reconnectionDelay: 30, reconnectionDelayMax: 100 });
-  return { ...client, io };
-});
 
 const KILLS = 20;
 
@@ -52,7 +44,7 @@ say({ type: 'result', subtype: 'success', session_id: 's1', result: String(step)
 
 let home: StandInHome;
 let server: ServerProcess | undefined;
-const sockets: SocketClient.Socket[] = [];
+const sockets: Socket[] = [];
 
 afterEach(() => {
   for (const socket of sockets) socket.disconnect();
@@ -84,8 +76,8 @@ test(`the server is killed ${KILLS} times while an agent works, and the chat has
     const step = Number(/^\$ echo (\d+)/.exec(message.content ?? '')?.[1]);
     while (seen <= step) writeFileSync(join(folder, `seen-${seen++}`), '');
   };
-  const { io } = await import('socket.io-client');
-  const page = io(url, { query: { roomId }, auth: { token }, transports: ['websocket'] });
+  const quickly = { reconnectionDelay: 30, reconnectionDelayMax: 100 };
+  const page = io(url, { query: { roomId }, auth: { token }, transports: ['websocket'], ...quickly });
   sockets.push(page);
   /** A snapshot holds only the newest messages: a page that comes back after the worker may have missed more. */
   const gaps: number[] = [];

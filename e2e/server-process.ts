@@ -68,8 +68,12 @@ export async function startServerProcess(dataDir: string, line?: { url: string; 
       child.kill('SIGKILL');
       await gone;
     },
-    /** At the address that it had. */
-    startAgain: () => start(new URL(url).port),
+    /** At the address that it had. Left to itself, the worker would wait for seconds before it comes back. */
+    async startAgain() {
+      const again = await start(new URL(url).port);
+      worker.wake();
+      return again;
+    },
     stop() {
       worker.stop();
       child.kill('SIGKILL');
