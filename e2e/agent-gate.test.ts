@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -9,7 +9,7 @@ import { ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import type { AgentBackendKind, AgentEvent } from '../src/common/worker';
 import { runAgentWithHandle } from '../src/main/worker/run-driver';
-import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { agentToolsBin, linkAgentTools, startStubModel, useStubModel } from '../test/agent-tools';
 import { httpServer } from '../test/http-server';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
@@ -33,7 +33,7 @@ afterAll(() => model?.stop());
 beforeEach(async ({ skip }) => {
   if (!bin) skip('no registry to install the agent tools from');
   home = createStandInHome();
-  for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
+  linkAgentTools(bin!, home.path);
   asked = [];
   signIns = new Set();
   commandLines = '';

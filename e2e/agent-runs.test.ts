@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -7,7 +7,7 @@ import type { AgentBackendKind, AgentEvent, RunPromptPayload } from '../src/comm
 import type { Outgoing } from '../src/main/worker/outgoing-queue';
 import { createRuns } from '../src/main/worker/runs';
 import { WorkRoots } from '../src/main/worker/work-roots';
-import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { agentToolsBin, linkAgentTools, startStubModel, useStubModel } from '../test/agent-tools';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
 let bin: string | null;
@@ -27,7 +27,7 @@ afterAll(() => model?.stop());
 beforeEach(({ skip }) => {
   if (!bin) skip('no registry to install the agent tools from');
   home = createStandInHome();
-  for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
+  linkAgentTools(bin!, home.path);
   env = useStubModel(home.path, model.url);
   folder = join(home.path, 'work');
   mkdirSync(folder);

@@ -10,7 +10,14 @@ import { hostedHome } from '../src/server/hosted/hosted';
 import { startTestMachine, type TestMachine } from '../src/server/testing/machine';
 import { enter, NEW_AGENT } from '../src/server/testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
-import { agentToolsBin, type Script, type StubModel, startStubModel, useStubModel } from '../test/agent-tools';
+import {
+  agentToolsBin,
+  linkAgentTools,
+  type Script,
+  type StubModel,
+  startStubModel,
+  useStubModel,
+} from '../test/agent-tools';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
 const PRIVATE_TEXT = 'only-for-the-host';
@@ -28,8 +35,7 @@ beforeAll(async () => {
   bin = await agentToolsBin();
   model = await startStubModel();
   home = createStandInHome();
-  for (const tool of bin ? ['claude', 'codex', 'opencode'] : [])
-    symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
+  if (bin) linkAgentTools(bin, home.path);
   mkdirSync(join(home.path, 'tmp'));
   const env = {
     ...useStubModel(home.path, model.url),

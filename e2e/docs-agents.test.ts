@@ -1,4 +1,3 @@
-import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { AgentBackendKind } from '../src/common/worker';
@@ -6,7 +5,14 @@ import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { startTestMachine, type TestMachine } from '../src/server/testing/machine';
 import { enter, NEW_AGENT } from '../src/server/testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
-import { agentToolsBin, type ModelRequest, type StubModel, startStubModel, useStubModel } from '../test/agent-tools';
+import {
+  agentToolsBin,
+  linkAgentTools,
+  type ModelRequest,
+  type StubModel,
+  startStubModel,
+  useStubModel,
+} from '../test/agent-tools';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
 let bin: string | null;
@@ -24,7 +30,7 @@ beforeAll(async () => {
   const env = useStubModel(home.path, model.url);
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   if (!bin) return;
-  for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin, tool), join(home.path, 'bin', tool));
+  linkAgentTools(bin, home.path);
   folder = makeRepo(join(home.path, 'project'), { 'README.md': 'One\n' });
   server = await startTestServer();
   owner = await server.person('Owner');

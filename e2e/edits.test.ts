@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { AgentBackendKind } from '../src/common/worker';
@@ -6,7 +6,15 @@ import { commitFiles, makeRepo, writeFiles } from '../src/main/worker/testing/gi
 import { startTestMachine, type TestMachine } from '../src/server/testing/machine';
 import { enter, NEW_AGENT, type TestWindow } from '../src/server/testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
-import { agentToolsBin, type Call, type Step, type StubModel, startStubModel, useStubModel } from '../test/agent-tools';
+import {
+  agentToolsBin,
+  type Call,
+  linkAgentTools,
+  type Step,
+  type StubModel,
+  startStubModel,
+  useStubModel,
+} from '../test/agent-tools';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
 let bin: string | null;
@@ -25,7 +33,7 @@ afterAll(() => model?.stop());
 beforeEach(async ({ skip }) => {
   if (!bin) skip('no registry to install the agent tools from');
   home = createStandInHome();
-  for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
+  linkAgentTools(bin!, home.path);
   const env = useStubModel(home.path, model.url);
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   server = await startTestServer();

@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Socket } from 'socket.io-client';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { AgentBackendKind } from '../src/common/worker';
 import { enter } from '../src/server/testing/room';
 import { clientOf } from '../src/server/testing/server';
-import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { agentToolsBin, linkAgentTools, startStubModel, useStubModel } from '../test/agent-tools';
 import { startCuttableLine } from '../test/cuttable-line';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 import { type ServerProcess, startServerProcess } from './server-process';
@@ -39,9 +39,10 @@ afterAll(() => model?.stop());
 beforeEach(async ({ skip }) => {
   if (!bin) skip('no registry to install the agent tools from');
   home = createStandInHome();
-  for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
+  linkAgentTools(bin!, home.path);
   line = await startCuttableLine();
-  Object.assign(process.env, useStubModel(home.path, model.url));
+  const env = useStubModel(home.path, model.url);
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
 });
 afterEach(() => {
   for (const socket of sockets.splice(0)) socket.disconnect();

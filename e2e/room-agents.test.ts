@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentBackendKind } from '../src/common/worker';
@@ -7,7 +7,7 @@ import { hostedHome } from '../src/server/hosted/hosted';
 import { startTestMachine, type TestMachine } from '../src/server/testing/machine';
 import { enter, type TestWindow } from '../src/server/testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
-import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
+import { agentToolsBin, linkAgentTools, startStubModel, useStubModel } from '../test/agent-tools';
 import { createStandInHome, type StandInHome } from '../test/stand-in-home';
 
 const AGENT = { label: 'Bolt', modelId: 'auto', planMode: false, seedContext: false };
@@ -30,7 +30,7 @@ afterAll(() => model?.stop());
 beforeEach(async ({ skip }) => {
   if (!bin) skip('no registry to install the agent tools from');
   home = createStandInHome();
-  for (const tool of ['claude', 'codex', 'opencode']) symlinkSync(join(bin!, tool), join(home.path, 'bin', tool));
+  linkAgentTools(bin!, home.path);
   const env = useStubModel(home.path, model.url);
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   gitconfig = `[user]

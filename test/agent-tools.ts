@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -9,7 +9,8 @@ export type { Call, ModelRequest, Script, Step, StubModel } from './stub-model.m
 export { startStubModel } from './stub-model.mjs';
 
 /** The real agent tools, for tests that need them. Together they take a gigabyte, so the project does not have them. */
-const TOOLS = ['@anthropic-ai/claude-code@2.1.358', '@openai/codex@0.177.3', 'opencode-ai@1.19.5'];
+const OPENCODE_VERSION = '1.19.5';
+const TOOLS = ['@anthropic-ai/claude-code@2.1.358', '@openai/codex@0.177.3', `opencode-ai@${OPENCODE_VERSION}`];
 const INSTALL_TIMEOUT_MS = 9 * 60_000;
 /** How npm says that no registry answers. */
 export const NO_REGISTRY = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENETUNREACH/;
@@ -65,6 +66,14 @@ function install(tools: string[], folder: string, home: string): Promise<boolean
       else reject(new Error(`The agent tools could not be installed: ${stderr || error.message}`));
     });
   });
+}
+
+/** Puts the tools among the programs of a home folder. */
+export function linkAgentTools(bin: string, home: string): void {
+  for (const tool of ['claude', 'codex']) symlinkSync(join(bin, tool), join(home, 'bin', tool));
+  // Every worker asks for its version, and for that alone the real one keeps a processor busy for a second or two.
+  const script = `[ "$*" = --version ] && exec echo ${OPENCODE_VERSION}\nexec '${join(bin, 'opencode')}' "$@"`;
+  writeFileSync(join(home, 'bin', 'opencode'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 }
 
 /** Has the tools of a home folder talk to the stub model; answers the variables that their runs need besides. */
