@@ -340,7 +340,8 @@ describe('a run', () => {
   it('may follow at once when the one before has told its end', async () => {
     home.program(
       'claude',
-      `[ -e first ] && { ${result('Second')}; exit; }; touch first; ${result('First')}; sleep 0.5; exit 1`,
+      `[ -e first ] && { touch second; ${result('Second')}; exit; }
+       touch first; ${result('First')}; while [ ! -e second ]; do sleep 0.05; done; exit 1`,
     );
     await connect();
     run();
