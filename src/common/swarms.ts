@@ -17,7 +17,45 @@ export const canResumeSwarm = (status: SwarmStatus) => status === 'paused';
 export const canStopSwarm = (status: SwarmStatus) => !isTerminalSwarmStatus(status);
 export const canDeleteSwarm = (status: SwarmStatus) => !canPauseSwarm(status);
 
-export type SwarmPauseReason = 'budget' | 'needs_input' | 'paused_by_user' | 'needs_key' | 'needs_place';
+interface SwarmPause {
+  /** What its page says. */
+  text: string;
+  /** It can't go on by itself, however long it waits, and stands among what needs you. */
+  needsPerson?: true;
+  /** What lets it go on, besides “Resume”. Without any nobody is waited for. */
+  endedBy?: 'budget' | 'directive' | 'place';
+}
+
+/** Why swarms pause. A new reason needs a row here, and whoever calls `pauseSwarm` with it. */
+const SWARM_PAUSES = {
+  budget: { text: 'The budget is used up. Raise it to let the swarm keep going.', endedBy: 'budget' },
+  needs_input: {
+    text: 'The swarm needs direction. Post a directive on the board — it resumes automatically.',
+    needsPerson: true,
+    endedBy: 'directive',
+  },
+  paused_by_user: { text: 'Paused. Running cycles finished; nothing new starts until you resume.' },
+  needs_key: {
+    text: "An agent this swarm uses isn't set up (missing key or sandbox). Fix it in Settings → API keys, then resume.",
+    endedBy: 'place',
+  },
+  needs_place: {
+    text: 'Paused while it had no place to run. It has one again: resume it.',
+    needsPerson: true,
+    endedBy: 'place',
+  },
+} satisfies Record<string, SwarmPause>;
+
+export type SwarmPauseReason = keyof typeof SWARM_PAUSES;
+
+/** What is known of a paused swarm's stop reason. */
+export const swarmPause = (stopReason: string | null | undefined): SwarmPause | undefined =>
+  (SWARM_PAUSES as Record<string, SwarmPause>)[stopReason ?? ''];
+
+export const PAUSES_FOR_PEOPLE = Object.entries<SwarmPause>(SWARM_PAUSES).flatMap(([reason, { endedBy }]) =>
+  endedBy ? reason : [],
+);
+
 export type SwarmEndReason = 'deadline' | 'max_cycles' | 'stopped_by_user' | 'completed';
 
 export const SWARM_ROLES = [

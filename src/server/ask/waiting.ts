@@ -1,6 +1,7 @@
 /** What waits for one person, from the tables of those who wait. */
 import { notificationPreview } from '../../common/notification-preview';
 import { mayInRoom } from '../../common/room-rights';
+import { PAUSES_FOR_PEOPLE } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import { maskSecrets } from '../masking/mask-secrets';
 import { type Reader, readerOf, writes } from '../memory/reader';
@@ -66,7 +67,7 @@ const THEIRS = [
    FROM swarms s WHERE org_id = @orgId
      AND (@personId IN (creator_id, runner_id) OR (@isManager AND NOT EXISTS (SELECT 1 FROM members m
        WHERE m.org_id = s.org_id AND m.person_id IN (s.creator_id, s.runner_id))))
-     AND (status = 'awaiting_approval' OR (status = 'paused' AND stop_reason IS NOT 'paused_by_user')
+     AND (status = 'awaiting_approval' OR (status = 'paused' AND stop_reason IN (${PAUSES_FOR_PEOPLE.map((reason) => `'${reason}'`).join(', ')}))
        OR (status = 'failed' AND ended_at > @failedSince))`,
   `SELECT w.id, 'Access' AS label, p.name || ' asks to use your ' || w.provider || ' connection' AS title, w.created_at AS at,
      '/integrations?org=' || w.org_id || '&tab=access' AS href, 'user:' || @personId AS place

@@ -10,6 +10,7 @@ import {
   canStopSwarm,
   type SwarmPost,
   type SwarmStatus,
+  swarmPause,
 } from '../../common/swarms';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, Failure, forbidden } from '../core/failure';
@@ -196,8 +197,9 @@ export const moveSwarm = action(
   (ctx, person, swarm, place: ParsedSwarmPlace) => {
     changePlace(ctx, person, swarm, place);
     const { status, stop_reason: reason } = swarm;
-    const isMended = reason === 'needs_place' || reason === 'needs_key';
-    if (status === 'paused' && (isMended || (place.dropsRepository && reason === 'needs_input'))) {
+    const endedBy = status === 'paused' && swarmPause(reason)?.endedBy;
+    // To go on without its repository is a direction too.
+    if (endedBy === 'place' || (place.dropsRepository && endedBy === 'directive')) {
       resume(ctx, person, swarmById(ctx.db, swarm.id)!);
     }
   },
@@ -206,7 +208,7 @@ export const moveSwarm = action(
 export const postDirective = action(
   { done: 'given directives', from: canStopSwarm },
   (ctx, person, swarm, { body, channel }: SwarmDirective): SwarmPost => {
-    if (swarm.status === 'paused' && swarm.stop_reason === 'needs_input') resume(ctx, person, swarm);
+    if (swarm.status === 'paused' && swarmPause(swarm.stop_reason)?.endedBy === 'directive') resume(ctx, person, swarm);
     const [kind, deed] =
       channel === 'plan' ? (['directive', 'gave a directive'] as const) : (['answer', 'answered'] as const);
     return postAsPerson(ctx.db, swarm.id, person.name, deed, { channel, kind, bodyMd: body });
@@ -232,7 +234,8 @@ export const changeLimits = action({ done: 'changed', from: canStopSwarm }, (ctx
   if (budgetUsd === swarm.budget_usd) return;
   deleteWakesOfKind(db, id, 'budget');
   addSwarmEvent(db, id, 'budget_changed', `To ${dollars(budgetUsd)}, by ${person.name}`);
-  if (swarm.stop_reason === 'budget' && budgetUsd > swarm.spent_usd) resume(ctx, person, swarmById(db, id)!);
+  if (swarmPause(swarm.stop_reason)?.endedBy === 'budget' && budgetUsd > swarm.spent_usd)
+    resume(ctx, person, swarmById(db, id)!);
 });
 
 export const deleteSwarm = action(

@@ -153,6 +153,10 @@ function takeStep(ctx: ServerContext, swarm: SwarmRow, step: Exclude<NextStep, {
       addSwarmEvent(db, id, 'needs_place', step.sentence);
       cancelCycles(ctx, id);
       pauseSwarm(ctx, swarm, 'needs_place', `${step.sentence} Choose another place to run, and it goes on from here.`);
+      break;
+    default:
+      // A step that changes nothing would be asked for again without end.
+      step satisfies never;
   }
 }
 

@@ -1,7 +1,7 @@
 /** Every change of a swarm's status, with what follows from it. */
 
 import { notificationPreview } from '../../common/notification-preview';
-import { isActiveSwarmStatus, type SwarmPauseReason, type SwarmStatus } from '../../common/swarms';
+import { isActiveSwarmStatus, type SwarmPauseReason, type SwarmStatus, swarmPause } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import { openJobsOf } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
@@ -84,7 +84,8 @@ export function pauseSwarm(ctx: ServerContext, swarm: SwarmRow, reason: SwarmPau
     stop_reason: reason,
     ...heldFrom(ctx, swarm),
   });
-  if (text) notifyFollowers(ctx, swarm, 'review', reason === 'needs_input' ? 'Needs input' : 'Paused', text);
+  const what = swarmPause(reason)?.endedBy === 'directive' ? 'Needs input' : 'Paused';
+  if (text) notifyFollowers(ctx, swarm, 'review', what, text);
 }
 
 export function awaitApproval(ctx: ServerContext, swarm: SwarmRow, note: string): void {

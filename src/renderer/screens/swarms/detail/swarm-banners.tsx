@@ -4,8 +4,8 @@ import {
   isActiveSwarmStatus,
   isTerminalSwarmStatus,
   type SwarmEndReason,
-  type SwarmPauseReason,
   type SwarmSnapshot,
+  swarmPause,
 } from '../../../../common/swarms';
 import { Markdown } from '../../../content/markdown/markdown';
 import { Banner } from '../../../kit/banner';
@@ -17,15 +17,6 @@ import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { formatUsd } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
 import type { SwarmControls } from './use-swarm';
-
-const PAUSE_REASONS: Record<string, string> = {
-  budget: 'The budget is used up. Raise it to let the swarm keep going.',
-  needs_input: 'The swarm needs direction. Post a directive on the board — it resumes automatically.',
-  paused_by_user: 'Paused. Running cycles finished; nothing new starts until you resume.',
-  needs_key:
-    "An agent this swarm uses isn't set up (missing key or sandbox). Fix it in Settings → API keys, then resume.",
-  needs_place: 'Paused while it had no place to run. It has one again: resume it.',
-} satisfies Record<SwarmPauseReason, string>;
 
 const STOP_REASONS: Record<string, string> = {
   deadline: 'Stopped at the deadline.',
@@ -134,17 +125,17 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
 }
 
 function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab, onChoosePlace }: Props) {
-  const { stopReason = '' } = swarm;
+  const pause = swarmPause(swarm.stopReason);
   const budgetUsd = raisedBudget(swarm.budgetUsd, swarm.spentUsd);
   const action = (
     <>
-      {stopReason === 'budget' && canEdit && (
+      {pause?.endedBy === 'budget' && canEdit && (
         <Button size="sm" disabled={controls.busy.length > 0} onClick={() => controls.patch({ budgetUsd })}>
           Raise to {formatUsd(budgetUsd)}
         </Button>
       )}
-      {stopReason === 'needs_key' && canEdit && <ChoosePlace onClick={onChoosePlace} />}
-      {stopReason === 'needs_input' && (
+      {pause?.endedBy === 'place' && canEdit && <ChoosePlace onClick={onChoosePlace} />}
+      {pause?.endedBy === 'directive' && (
         <Button size="sm" onClick={() => onOpenTab('board')}>
           Open the board
         </Button>
@@ -153,7 +144,7 @@ function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab, onChoo
   );
   return (
     <Banner tone="warning" icon={CirclePause} action={action}>
-      {PAUSE_REASONS[stopReason] ?? 'Paused.'}
+      {pause?.text ?? 'Paused.'}
     </Banner>
   );
 }

@@ -1,8 +1,8 @@
-import { isActiveSwarmStatus, isTerminalSwarmStatus, type Swarm } from '../../../../common/swarms';
+import { isActiveSwarmStatus, isTerminalSwarmStatus, type Swarm, swarmPause } from '../../../../common/swarms';
 import { counted } from '../../../lib/counted';
 
 const needsPerson = ({ status, stopReason }: Swarm) =>
-  status === 'awaiting_approval' || (status === 'paused' && ['needs_input', 'needs_place'].includes(stopReason ?? ''));
+  status === 'awaiting_approval' || (status === 'paused' && swarmPause(stopReason)?.needsPerson === true);
 
 export const isLive = ({ status }: Swarm): boolean => isActiveSwarmStatus(status);
 
