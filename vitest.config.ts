@@ -101,6 +101,8 @@ export default defineConfig({
           // These drive the built app in real windows, or the real agent tools.
           include: ['e2e/**/*.test.ts', 'test/*.test.ts', REAL_TOOLS],
           globalSetup: HOSTED_WORKER,
+          // Loading what they import costs more than many of them.
+          isolate: false,
           maxWorkers: 5,
           // Without one of its own it could not run beside projects with other limits.
           sequence: { groupOrder: 1 },
