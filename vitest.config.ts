@@ -31,6 +31,7 @@ const LONG = [
   'src/server/issues/pull-request.test.ts',
   'src/server/room-agents/odd-sessions.test.ts',
   'e2e/every-route.test.ts',
+  'e2e/every-route-of-work.test.ts',
 ];
 
 class LongFirst extends BaseSequencer {

@@ -31,10 +31,11 @@ export async function installProbes(page: Page): Promise<void> {
 /** A part of the window, as axe takes it. */
 export type Part = { include: string } | { exclude: string };
 
+/** Only rules that nobody asks for here would read the styles and media again that `preload` fetches. */
 const seriousFindings = (page: Page, part: Part, options: object) =>
   page.evaluate<
     string[]
-  >(`axe.run(${JSON.stringify(part)}, ${JSON.stringify({ resultTypes: ['violations'], ...options })})
+  >(`axe.run(${JSON.stringify(part)}, ${JSON.stringify({ resultTypes: ['violations'], preload: false, ...options })})
     .then(({ violations }) => violations
       .filter(({ impact }) => impact === 'serious' || impact === 'critical')
       .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => [id, html, failureSummary].join(' | '))))`);
