@@ -27,18 +27,29 @@ const common = {
 
 /** Each of these takes minutes. They begin first, so that the run doesn't end with one of them alone. */
 const LONG = [
+  'src/server/room-agents/integrate.test.ts',
+  'src/server/issues/runner.test.ts',
   'src/server/jobs/odd-repositories.test.ts',
-  'src/server/issues/pull-request.test.ts',
+  'src/server/jobs/odd-colleagues.test.ts',
+  'src/server/jobs/closed-laptop.test.ts',
   'src/server/room-agents/odd-sessions.test.ts',
+  'src/server/issues/pull-request.test.ts',
   'e2e/every-route.test.ts',
   'e2e/every-route-of-work.test.ts',
+  'e2e/swarm-killed.test.ts',
 ];
+
+/**
+ * A process that has loaded the server goes on with its next file, so these come in one go. The pages' many short files
+ * fill the end.
+ */
+const ORDER = ['server', 'unit', 'pages'];
 
 class LongFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const isLong = ({ moduleId }: TestSpecification) => LONG.some((file) => moduleId.endsWith(file));
-    const sorted = await super.sort(files);
-    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+    const rank = ({ moduleId, project }: TestSpecification) =>
+      LONG.some((file) => moduleId.endsWith(file)) ? -2 : ORDER.indexOf(project.name);
+    return (await super.sort(files)).sort((a, b) => rank(a) - rank(b));
   }
 }
 
