@@ -7,7 +7,6 @@ import { gateFor } from '../approvals/routes';
 import { recordRunGate } from '../approvals/run-approvals';
 import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
-import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
@@ -27,7 +26,7 @@ import { latestRunOf, type RunEnd, type RunOrigin, type RunRow, runOrigins } fro
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
 import { recordResult } from '../spaces/post';
-import { artifactsPublished, publishArtifacts } from '../uploads/artifacts';
+import { artifactsPublished, publishLater } from '../uploads/artifacts';
 import { questionOf } from './ask-questions';
 import { newConversationNote } from './commands';
 import { refreshDiff } from './diffs';
@@ -171,17 +170,14 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     updateSeat(db, seat.id, { asks: plan ? 2 : 1, asked_at: Date.now() });
   }
   broadcastAgents(ctx, roomId);
+  // Also what a run left that failed or was stopped: the next one didn't make it.
+  publishLater(ctx, run);
   afterCommit(ctx, () => {
     refreshDiff(ctx, roomId, agentId, 0);
     // What follows pushes and opens pull requests, which a mode that asks first or only suggests doesn't allow.
     for (const follow of isRestricted(run) ? [] : workEnded(ctx)) {
       follow(seatOf(db, roomId, agentId), end).catch((reason) => console.error('[server] end of work', reason));
     }
-    // Also what a run left that failed or was stopped: the next one didn't make it.
-    publishArtifacts(ctx, run).catch((reason) => {
-      // Without its machine the agent publishes nothing.
-      if (!(reason instanceof Failure)) console.error('[server] artifacts', reason);
-    });
     // An automation sends notices of its own.
     if (automationOf(run)) return;
     // Whoever started it may have been put out of the room since.

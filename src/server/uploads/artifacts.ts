@@ -4,10 +4,11 @@ import { MAX_WHOLE_BYTES } from '../../common/worker';
 import { sha256 } from '../../main/worker/workspace/sha256';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
-import { transaction } from '../core/transaction';
-import { machineLink } from '../machines/link';
+import { afterCommit, transaction } from '../core/transaction';
+import { MachineAway, machineLink } from '../machines/link';
 import { changeMessage, type MessageRow } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { bytesOf, mimeOf } from './artifact-file';
@@ -108,7 +109,7 @@ async function copyArtifact(
       whole: { knownHash: known?.hash },
     })
     // One file that is gone or closed doesn't cost the others.
-    .catch(() => null);
+    .catch((error) => (error instanceof MachineAway ? Promise.reject(error) : null));
   if (known && answer?.file.hash === known.hash) return { ...known, isNew: false };
   const bytes = answer && bytesOf(answer.file);
   if (!bytes) return null;
@@ -183,25 +184,65 @@ function linkedFiles(replies: string[]): Set<string> {
   return paths;
 }
 
-/** The copying that each agent's last run has left to do. */
+/** The copying that is under way for each agent. */
 const publishing = perServer(() => new Map<string, Promise<void>>());
 
 /** Resolves when the next run may write the agent's files anew. No machine may keep it waiting for long. */
 export const artifactsPublished = (ctx: ServerContext, agentId: string) =>
   Promise.race([publishing(ctx).get(agentId), delay(PUBLISH_MS, undefined, { ref: false })]);
 
-/** Gives people the files that a run published: in its last reply, and wherever its text speaks of them. */
-export function publishArtifacts(ctx: ServerContext, run: RunRow): Promise<void> {
-  const published = publish(ctx, run);
-  const settled = published
-    .catch(() => {})
-    .then(() => {
-      if (publishing(ctx).get(run.agent_id) === settled) publishing(ctx).delete(run.agent_id);
-    });
-  publishing(ctx).set(run.agent_id, settled);
-  return published;
+/** Within the transaction that ends a run: people are to get its files, whatever happens until then. */
+export function publishLater(ctx: ServerContext, { id, agent_id: agentId }: RunRow): void {
+  ctx.db.prepare('INSERT INTO unpublished_runs (run_id, agent_id) VALUES (?, ?)').run(id, agentId);
+  afterCommit(ctx, () => publishRunsOf(ctx, agentId));
 }
 
+interface Unpublished {
+  agentId: string;
+  machineId: string;
+  isHosted: 0 | 1;
+}
+
+/** The agents with files that people don't have yet, and where these lie. */
+export const unpublishedAgents = (db: Database) =>
+  db
+    .prepare<[], Unpublished>(
+      `SELECT DISTINCT u.agent_id AS agentId, r.machine_id AS machineId, m.hosted_agent IS NOT NULL AS isHosted
+       FROM unpublished_runs u JOIN runs r ON r.id = u.run_id JOIN machines m ON m.id = r.machine_id`,
+    )
+    .all();
+
+const unpublishedRunsOf = (db: Database, agentId: string) =>
+  db
+    .prepare<[string], RunRow>(
+      'SELECT r.* FROM unpublished_runs u JOIN runs r ON r.id = u.run_id WHERE u.agent_id = ? ORDER BY r.rowid',
+    )
+    .all(agentId);
+
+export function publishRunsOf(ctx: ServerContext, agentId: string): void {
+  const { db } = ctx;
+  const before = publishing(ctx).get(agentId);
+  const publishAll = async () => {
+    await before;
+    for (const run of db.open ? unpublishedRunsOf(db, agentId) : []) {
+      try {
+        await publish(ctx, run);
+      } catch (error) {
+        // It takes up what is left when it is back.
+        if (error instanceof MachineAway || !db.open) return;
+        // A folder that is gone publishes nothing.
+        if (!(error instanceof Failure)) console.error('[server] artifacts', error);
+      }
+      db.prepare('DELETE FROM unpublished_runs WHERE run_id = ?').run(run.id);
+    }
+  };
+  const published = publishAll().finally(() => {
+    if (publishing(ctx).get(agentId) === published) publishing(ctx).delete(agentId);
+  });
+  publishing(ctx).set(agentId, published);
+}
+
+/** Gives people the files that a run published: in its last reply, and wherever its text speaks of them. */
 async function publish(ctx: ServerContext, run: RunRow): Promise<void> {
   const replies = ctx.db
     .prepare<[string], MessageRow>('SELECT * FROM messages WHERE run_id = ? AND call_id IS NULL ORDER BY ts DESC')

@@ -37,4 +37,9 @@ export const uploadMigrations = [
      PRIMARY KEY (agent_id, path, hash)
    ) STRICT, WITHOUT ROWID;
    INSERT INTO artifact_versions SELECT agent_id, path, hash, file_id, mime, size FROM artifacts;`,
+  `-- Ended runs whose files people don't have yet.
+   CREATE TABLE unpublished_runs (
+     run_id TEXT PRIMARY KEY REFERENCES runs (id) ON DELETE CASCADE,
+     agent_id TEXT NOT NULL REFERENCES seats (id) ON DELETE CASCADE
+   ) STRICT, WITHOUT ROWID;`,
 ];

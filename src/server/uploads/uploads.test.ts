@@ -174,6 +174,38 @@ test('a file that arrives after its workspace was deleted doesn’t stay on the 
   expect(existsSync(join(server.ctx.config.dataDir, 'files', room))).toBe(false);
 });
 
+test('files of an agent whose laptop was closed at its last word arrive when that is back', async () => {
+  const room = (await owner.call('POST', '/rooms', { name: 'Closed' })).body.id;
+  const window = await enter(owner, room);
+  let isOpen = false;
+  const open = () =>
+    playAgents(owner, 'closed-laptop', {
+      answers: {
+        'worker:workspace-dir': ({ path }: { path: string }) => ({
+          entries: path
+            ? ['a.txt', 'b.txt'].map((name) => ({ name, path: `artifacts/${name}`, type: 'file', isChanged: true }))
+            : [{ name: 'artifacts', path: 'artifacts', type: 'dir' }],
+        }),
+        'worker:workspace-file': ({ path }: { path: string }) => {
+          if (path.endsWith('b.txt') && !isOpen) machine.socket.disconnect();
+          return { file: { path, sizeBytes: 4, content: 'Done', binary: false, truncated: false } };
+        },
+      },
+    });
+  const machine = await open();
+  const agentId = (await owner.call('POST', `/rooms/${room}/agents`, { ...NEW_AGENT, machineId: machine.id })).body.id;
+  const prompt = machine.nextPrompt();
+  window.socket.emit('plove-message', agentId, 'Write it', null);
+  machine.say(await prompt, { kind: 'assistant_final', text: 'Written.' }, { kind: 'done', result: '' });
+  await vi.waitUntil(() => !machine.socket.connected);
+  await artifactsPublished(server.ctx, agentId);
+  isOpen = true;
+  await open();
+  const filesOf = () => window.messages.find(({ content }) => content === 'Written.')?.attachments;
+  await vi.waitFor(() => expect(filesOf()).toMatchObject([{ name: 'a.txt' }, { name: 'b.txt' }]));
+  expect(window.chat().filter((each) => each.startsWith('*'))).toEqual([]);
+});
+
 test('an agent that goes on with another’s result gets its files, also those that are still on their way', async () => {
   const room = (await owner.call('POST', '/rooms', { name: 'Report' })).body.id;
   const window = await enter(owner, room);
