@@ -356,12 +356,14 @@ test('what is taken back while the model still writes isn’t learned with the r
   expect((await team.list()).map(({ title }) => title)).toEqual(['Speed up exports']);
 });
 
-test('a note says what is so now, also when the request was only “fix that”', async () => {
-  const team = await memoryTeam(server);
-  const room = await team.room();
-  await work(team, room, '@Bolt fix that', 'Done! Yen amounts have no decimals now. The table says which do.');
-  expect(await team.list()).toMatchObject([{ title: 'Yen amounts have no decimals now.' }]);
-});
+test.each(['@Bolt fix that', 'ok, add them. and tell me what happens with an amount that nobody has entered'])(
+  'a note says what is so now where the request begins with little: %s',
+  async (request) => {
+    const team = await memoryTeam(server);
+    await work(team, await team.room(), request, 'Done! Yen amounts have no decimals now. The table says which do.');
+    expect(await team.list()).toMatchObject([{ title: 'Yen amounts have no decimals now.' }]);
+  },
+);
 
 test('a decision with which an agent was called is told to others, and not to it again in that conversation', async () => {
   const team = await memoryTeam(server);

@@ -52,8 +52,12 @@ function openingOf(reply: string): string {
 const MENTIONS = /^(?:@\S+\s+)+/;
 /** With fewer words, like "Mend it", a sentence says nothing by itself. */
 const MIN_WORDS = 3;
-const wishIn = (request: string) =>
-  proseOf(request.replace(MENTIONS, '')).find((sentence) => wordsOf(sentence).length >= MIN_WORDS);
+
+/** The first sentence, if it says enough. Those after it may ask for something else. */
+function wishIn(request: string): string | undefined {
+  const [first = ''] = proseOf(request.replace(MENTIONS, ''));
+  return wordsOf(first).length < MIN_WORDS ? undefined : first;
+}
 
 /** One note for each lasting change. What was only looked at, tried or said is over with its run. */
 function runNotes(lesson: StoredLesson): Note[] {
