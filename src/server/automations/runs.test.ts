@@ -9,6 +9,7 @@ import { type AutomationWorld, FOLDER, startAutomationWorld } from '../testing/a
 import { connectApp, hubOf, TOKEN } from '../testing/integrations';
 import { playedAgent } from '../testing/issues';
 import { enter, playAgents } from '../testing/room';
+import type { TestPerson } from '../testing/server';
 import { HOUR_MS, MINUTE_MS } from './automation';
 
 let world: AutomationWorld;
@@ -553,7 +554,15 @@ test('an agent in a room creates an automation, paused, on its own tool and mach
   Object.assign(world.server.ctx.config, { linearApi: linear.url });
   const [{ connectionId, events }] = JSON.parse(await agent.call('plove_list_event_types', {}));
   const trigger = { kind: 'composio_event', connectionId, triggerSlug: events[0].triggerSlug };
-  const answer = await agent.call('plove_create_automation', { name: 'Review', prompt: 'Review it.', trigger });
+  const skillOf = async (who: TestPerson, more: object) =>
+    (await who.call('POST', '/skills', { name: 'Triage', files: [{ path: 'SKILL.md', content: 'Sort.' }], ...more }))
+      .body.skill.id;
+  // A stranger's of that name, which everybody may read.
+  await skillOf(await world.server.person('Stranger'), { visibility: 'public' });
+  const wanted = { name: 'Review', prompt: 'Review it.', skills: ['triage'], trigger };
+  expect(await agent.call('plove_create_automation', wanted)).toMatch(/no skill “triage” here/);
+  const skillId = await skillOf(world.owner, { visibility: 'private' });
+  const answer = await agent.call('plove_create_automation', wanted);
   linear.stop();
   const { automation } = await world.read({ id: /\(\/automations\/(\w+)\)/.exec(answer)![1]! });
   expect(automation).toMatchObject({
@@ -561,11 +570,14 @@ test('an agent in a room creates an automation, paused, on its own tool and mach
     mode: 'approval',
     executorBackend: 'codex',
     executorMachineId: 'laptop',
+    prompt: expect.stringContaining(`Review it.\n\nUse the skill "Triage" (id ${skillId}). `),
   });
   expect(await world.notices(world.owner)).toMatchObject([{ kind: 'automation_created' }]);
 
   // The agent knew no time zone; whoever resumes it sends theirs along.
   const resumed = { enabled: true, timezone: 'Asia/Tokyo' };
   await world.owner.call('PATCH', `/automations/${automation.id}`, resumed);
-  expect((await world.agentOf(await world.run(automation))).run.prompt).toContain('(Asia/Tokyo)');
+  const run = await world.agentOf(await world.run(automation));
+  expect(run.run.prompt).toContain('(Asia/Tokyo)');
+  expect(await run.call('plove_read_skill', { skill: 'Triage' })).toContain('Sort.');
 });

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { automationInput, triggerInput } from '../../common/api/automations';
+import { skillSentence } from '../../common/skill-sentence';
 import { agentTool, type RoomToolSet } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
@@ -7,6 +8,7 @@ import { connectionsFor } from '../integrations/connection';
 import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
+import { skillNamed } from '../skills/agent-skills';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { automationPath } from './automation';
 import { loadRecurrence } from './recurrence';
@@ -47,9 +49,15 @@ export function automationTools(ctx: ServerContext): RoomToolSet {
     name: 'plove_create_automation',
     description:
       'Creates an automation: instructions that a fresh agent with your tool, model and machine follows whenever the trigger fires. That agent has no repository and knows only the prompt. It starts paused, and asks before it writes. The trigger is {kind: "manual"}, {kind: "schedule", rrule: "FREQ=DAILY;BYHOUR=9;BYMINUTE=0", timezone} or {kind: "composio_event", connectionId, triggerSlug, triggerConfig} from plove_list_event_types.',
-    input: z.object({ name: automationInput.shape.name, prompt: automationInput.shape.prompt, trigger: triggerInput }),
+    input: z.object({
+      name: automationInput.shape.name,
+      prompt: automationInput.shape.prompt,
+      skills: z.array(z.string()).max(20).default([]).describe('The names of skills that it is to follow.'),
+      trigger: triggerInput,
+    }),
     effect: 'change',
-    async call({ run, personId, orgId, roomId, agentId }, { name, prompt, trigger }) {
+    async call(caller, { name, prompt, skills, trigger }) {
+      const { run, personId, orgId, roomId, agentId } = caller;
       // OpenCode calls any tool in plan mode.
       if (run?.mode === 'plan') throw conflict('Automations can’t be created in plan mode. Put it in your plan.');
       await loadRecurrence();
@@ -58,7 +66,7 @@ export function automationTools(ctx: ServerContext): RoomToolSet {
       const wanted = {
         orgId,
         name,
-        prompt,
+        prompt: [prompt, ...skills.map((skill) => skillSentence(skillNamed(db, caller, skill)))].join('\n\n'),
         mode: 'approval' as const,
         backend,
         modelId,

@@ -114,6 +114,31 @@ function namedSkills(db: Database, { run, personId, orgId }: ToolCaller) {
     .filter(({ id }) => readable.includes(id));
 }
 
+/**
+ * The skill that an agent means: one that is attached to it, or of its person, the workspace or this server. By a mere name
+ * it could also be a stranger's.
+ */
+export function skillNamed(db: Database, { run, personId, orgId }: ToolCaller, wanted: string): SkillRow {
+  const name = wanted.trim().toLowerCase();
+  const attached = run ? skillsOfRun(db, run).map(({ id }) => id) : [];
+  const known = skillsFor(db, { id: personId }, { id: orgId }).filter(
+    ({ id, owner_id, org_id }) =>
+      attached.includes(id) || owner_id === null || owner_id === personId || org_id === orgId,
+  );
+  const named = known.filter((skill) => skill.id === wanted.trim() || skill.name.toLowerCase() === name);
+  const own = named.filter(({ id }) => attached.includes(id));
+  const [skill, other] = own.length > 0 ? own : named;
+  if (!skill) {
+    const names = known.slice(0, MAX_NAMED).map((each) => `“${each.name}”`);
+    throw notFound(`There is no skill “${wanted}” here. There are ${names.join(', ')}.`);
+  }
+  if (other)
+    throw conflict(`Several skills are named “${wanted}”: ${named.map(({ id }) => id).join(', ')}. Use an id.`);
+  return skill;
+}
+
+const MAX_NAMED = 30;
+
 export function skillTools({ db }: ServerContext): RoomToolSet {
   const readSkill = agentTool({
     name: 'plove_read_skill',

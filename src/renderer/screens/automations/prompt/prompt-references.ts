@@ -4,6 +4,7 @@
  */
 import type { AutomationAttachment } from '../../../../common/automations';
 import { withoutEscapes } from '../../../../common/markdown-escapes';
+import { quoteLabel, skillSentence } from '../../../../common/skill-sentence';
 import { escapeMarkdownText } from '../../../room/prompt/markdown-text';
 
 export interface AutomationInputRef {
@@ -18,18 +19,12 @@ export interface Instruction {
   paragraph: string;
 }
 
-const quoteLabel = (label: string) => `"${label.replaceAll('"', "'").replace(/\s+/g, ' ').trim() || 'Untitled'}"`;
-
 const instruction = (id: string, sentence: string, address = ''): Instruction => ({
   id,
   paragraph: escapeMarkdownText(sentence, true) + address,
 });
 
-export const skillInstruction = ({ id, name }: { id: string; name: string }) =>
-  instruction(
-    id,
-    `Use the skill ${quoteLabel(name)} (id ${id}). Before you follow it, call plove_read_skill with skill "${id}" and read SKILL.md, then every other file that SKILL.md names.`,
-  );
+export const skillInstruction = (skill: { id: string; name: string }) => instruction(skill.id, skillSentence(skill));
 
 export const docInstruction = ({ id, title }: { id: string; title: string }) =>
   instruction(id, `Read the doc ${quoteLabel(title)} (id ${id}) with plove_read_doc before you start.`);
