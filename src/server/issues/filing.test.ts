@@ -143,7 +143,12 @@ test('/issue has the agent file one in its own repository; what a run makes is o
   expect(await agent.tools()).not.toContain('plove_save_writeup');
 
   const filed = JSON.parse(await agent.call('plove_spawn_issue', { title: 'Retry payouts', description: 'Why' }));
-  expect(filed).toMatchObject({ title: 'Retry payouts', status: 'queued', backend: 'cursor' });
+  expect(filed).toMatchObject({
+    title: 'Retry payouts',
+    status: 'queued',
+    backend: 'cursor',
+    workBegins: 'in 10 min at the earliest',
+  });
   expect(await world.read({ id: filed.issueId })).toMatchObject({
     repoUrl,
     startingRef: 'develop',

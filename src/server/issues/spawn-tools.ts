@@ -13,7 +13,7 @@ import { seatOf } from '../rooms/seat';
 import { addBatchItem, requireRoomInBatch } from './batch';
 import { fileIssue } from './create';
 import { importTickets } from './import-linear';
-import { filedIssue } from './issue';
+import { filedIssue, type IssueRow } from './issue';
 import { spawnerOf } from './spawner';
 import { usualAgent } from './usual-agent';
 
@@ -45,6 +45,13 @@ async function wantedBase(ctx: ServerContext, caller: ToolCaller, input: { repoU
   return { repoUrl, startingRef: input.startingRef || (own && repoKey(own.url) === repoKey(repoUrl) ? own.ref : '') };
 }
 
+/** When an agent takes it on, for whoever is told that it was filed. */
+function beginOf({ status, run_after }: IssueRow): string {
+  if (status !== 'queued') return 'when a person starts it';
+  const minutes = Math.round(((run_after ?? 0) - Date.now()) / 60_000);
+  return minutes > 0 ? `in ${minutes} min at the earliest` : 'as soon as an agent is free';
+}
+
 /** How agents hand work to the background. The transcript draws its cards from these answers. */
 export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
   origins: ['room', 'automation'],
@@ -70,16 +77,15 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
         requireRoomInBatch(ctx.db, batch);
         return transaction(ctx, () => {
           const content = { org_id: caller.orgId, title, description, priority, ...base };
-          const { id, ...issue } = filedIssue(
-            fileIssue(ctx, person, content, {
-              ...agent,
-              autoStart,
-              isByOthers,
-              how: `By ${name}, for ${person.name}`,
-            }),
-          );
+          const filed = fileIssue(ctx, person, content, {
+            ...agent,
+            autoStart,
+            isByOthers,
+            how: `By ${name}, for ${person.name}`,
+          });
+          const { id, ...issue } = filedIssue(filed);
           addBatchItem(ctx.db, batch, { issueId: id, title, outcome: 'created' });
-          return { issueId: id, ...issue };
+          return { issueId: id, ...issue, workBegins: beginOf(filed) };
         });
       },
     }),
