@@ -9,7 +9,7 @@ import { cosine, counted, wordWeights } from '../search/search-index';
 import { byStem } from '../search/stems';
 import { wordsOf } from '../search/words';
 import { type MemoryRow, memoryById, memoryIndex, SEARCHED } from './memory';
-import { isPrivate, isTeamWide, type Reader, readableTags } from './reader';
+import { isPrivate, isTeamWide, mayLeave, type Reader, readableTags } from './reader';
 import { optionsOf, supermemoryKey } from './settings';
 import { type OutsideHit, searchSupermemory, supermemoryPatience } from './supermemory';
 import { IN_TAGS, type Tag } from './tags';
@@ -104,7 +104,7 @@ export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryR
   const { db } = ctx;
   const { orgId } = reader;
   const textOf = ({ title, content }: Found | MemoryRow) => `${title}\n${content}`;
-  const outsideTags = isPrivate(db, row.tag) ? [] : [...new Set<Tag>(['shared', row.tag])].filter(reader.reads);
+  const outsideTags = mayLeave(db, row) ? [...new Set<Tag>(['shared', row.tag])].filter(reader.reads) : [];
   const outside = await searchOutside(ctx, orgId, outsideTags, textOf(row));
   const index = await counted(memoryIndex(db, orgId), [textOf(row)]);
   const options = { limit: SIMILAR.candidates, threshold: 0, rerank: false };

@@ -7,7 +7,7 @@ import { afterCommit, transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { broadcastMemory } from './broadcast';
 import { type MemoryRow, memoryById } from './memory';
-import { isPrivate } from './reader';
+import { isPrivate, mayLeave } from './reader';
 import { optionsOf, raiseEpoch, supermemoryKey } from './settings';
 import { callSupermemory, type SupermemoryAccount, SupermemoryRefusal, supermemoryPatience } from './supermemory';
 import type { Tag } from './tags';
@@ -60,7 +60,7 @@ export function queueMirror(ctx: ServerContext, row: Pick<MemoryRow, 'id' | 'org
     .prepare("UPDATE memory_mirror SET version = version + 1, status = 'queued', resends = 0, due_at = ? WHERE id = ?")
     .run(Date.now(), row.id);
   if (!supermemoryKey(ctx, row.org_id)) return;
-  if (changes === 0 && row.status === 'active' && !isPrivate(db, row.tag)) {
+  if (changes === 0 && row.status === 'active' && mayLeave(db, memoryById(db, row.id)!)) {
     db.prepare('INSERT INTO memory_mirror (id, org_id, tag, due_at) VALUES (?, ?, ?, ?)').run(
       row.id,
       row.org_id,
@@ -139,7 +139,7 @@ async function step(ctx: ServerContext, { id, org_id: orgId }: MirrorRow): Promi
   try {
     if (!key) throw new Failure(409, 'The key can’t be read.');
     // One whose repository was renamed is sent anew.
-    const isWanted = row?.tag === copy.tag && row.status !== 'deleted' && !isPrivate(db, row.tag);
+    const isWanted = row?.tag === copy.tag && row.status !== 'deleted' && mayLeave(db, row);
     if (!isWanted) await remove(ctx, { orgId, key }, copy);
     else if (row.status === 'archived') settle(ctx, copy, { status: 'done' }, null);
     else if (copy.sent_version < copy.version) await send(ctx, { orgId, key }, copy, row);

@@ -10,6 +10,7 @@ import type { OrdersBy } from '../runs/orders';
 import type { RunRow } from '../runs/run';
 import { postsBefore, repliesBefore } from '../spaces/post';
 import { isManager, roleIn, workspaceOf } from '../workspaces/workspace-of';
+import type { MemoryRow } from './memory';
 import { memoryPlaces, scopeIdOf, scopeOf, type Tag } from './tags';
 
 /** One person before one workspace's memory, with the rights that they have now. It is made anew for each use. */
@@ -123,6 +124,16 @@ export function requireWriter(ctx: ServerContext, reader: Reader, tag: Tag): voi
   );
 }
 
-/** Nothing of it is learned into another scope, or sent to Supermemory. */
+/** Nothing of it is sent to Supermemory. */
 export const isPrivate = (db: Database, tag: Tag): boolean =>
   scopeOf(tag) === 'user' || (scopeOf(tag) === 'room' && roomById(db, scopeIdOf(tag))?.visibility !== 'team');
+
+const isPersonal = (orgId: string) => orgId.startsWith('pers_');
+
+/** Nothing that is learned there gets into another scope. Of a personal workspace nobody else reads any. */
+export const keepsToItself = (db: Database, orgId: string, place: Tag): boolean =>
+  !isPersonal(orgId) && isPrivate(db, place);
+
+/** Whether Supermemory may have a memory: in a personal workspace none that agents took out of a session. */
+export const mayLeave = (db: Database, { org_id, tag, run_ids, evidence }: MemoryRow): boolean =>
+  !isPrivate(db, tag) && !(isPersonal(org_id) && run_ids !== null && evidence.startsWith('["room:'));

@@ -158,7 +158,7 @@ test('agents search without the personal scope, and save within the rules', asyn
   expect(await save('Port 6')).toContain('at most 10');
 
   run = await closed.ask('Anything');
-  await save('The merger is secret', 'workspace');
+  expect(await save('The merger is secret', 'workspace')).toMatch(/only for this session, which is private.*Promote/);
   expect(await list('q=merger')).toMatchObject([{ scopeId: closed.id, status: 'active', createdByName: 'Bolt' }]);
   await brain(owner, 'PUT', `/rooms/${closed.id}/auto-memory`, { policy: 'off' });
   expect(await save('More')).toContain('Auto-remember is off');

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { SUPERMEMORY_KEY, startStubSupermemory } from '../../../test/stub-supermemory';
-import { type MemoryTeam, memoryTeam } from '../testing/memory';
+import { type MemoryTeam, memoryTeam, REPO } from '../testing/memory';
 import { startTestServer } from '../testing/server';
 import { supermemoryPatience } from './supermemory';
 
@@ -9,9 +9,9 @@ const server = await startTestServer({ config: { supermemoryApi: stub.url } });
 const patience = supermemoryPatience(server.ctx);
 let team: MemoryTeam;
 
-async function connect(pollMs: number, before?: () => Promise<unknown>) {
+async function connect(pollMs: number, before?: () => Promise<unknown>, options?: { isPersonal: boolean }) {
   Object.assign(patience, { pollMs, announceMs: 20, searchMs: 60_000, callMs: 60_000 });
-  team = await memoryTeam(server);
+  team = await memoryTeam(server, options);
   await before?.();
   return (await team.brain(team.owner, 'PUT', '/key', { apiKey: SUPERMEMORY_KEY })).body;
 }
@@ -52,6 +52,21 @@ test('with a key that works, what the team shares is mirrored, edited and remove
   await team.brain(team.owner, 'POST', `/memories/${id}/archive`);
   await untilMirrored('Early\n\nEarly');
   expect(JSON.stringify(stub.requests)).not.toMatch(/Personal|Closed|Proposed/);
+});
+
+test('in a personal workspace an agent’s facts reach the repository’s other sessions, and never Supermemory', async () => {
+  await connect(20, undefined, { isPersonal: true });
+  const room = await team.room('private');
+  const run = await room.ask('Move the gateway to port 8080');
+  const fact = { title: 'Builds are cached', content: 'For a day.', kind: 'discovery', scope: 'repo' };
+  expect(await run.call('plove_save_memory', fact)).toMatch(/^Saved as mem_\w+\.$/);
+  await run.finish('The gateway listens on port 8080 now.');
+  await team.learned();
+  const ofRepo = async () => (await team.list(`repo=${REPO}&repoScope=1`)).map(({ title }) => title);
+  expect((await ofRepo()).sort()).toEqual(['Builds are cached', 'Move the gateway to port 8080']);
+  await team.write('Own', { scope: 'repo', repoUrl: REPO });
+  await untilMirrored('Own\n\nOwn');
+  expect(JSON.stringify(stub.requests)).not.toMatch(/cached|gateway/);
 });
 
 test('the queue outlasts refusals and a lost answer without appending, and gives up on a document that keeps failing', async () => {

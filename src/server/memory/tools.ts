@@ -14,7 +14,7 @@ import { retireMemory } from './changes';
 import { keepFact } from './learning/keep-fact';
 import { readsLikeOrders } from './learning/orders';
 import { type MemoryRow, memoriesNamed, memoryById, updateMemory } from './memory';
-import { isPrivate, isTeamWide, mayFollowOthers, putsInForce, readerOf, requireWriter } from './reader';
+import { isTeamWide, keepsToItself, mayFollowOthers, putsInForce, readerOf, requireWriter } from './reader';
 import { findForRun, tagsOfRun } from './recall';
 import { addToReceipt, countSave, type ReceiptRow, receiptOfRun } from './receipt';
 import { remembersByItself } from './settings';
@@ -23,6 +23,8 @@ import { scopeOf, type Tag } from './tags';
 /** With its frame an answer stays below the 8,000 bytes that every agent tool hands on whole. */
 const ANSWER_BYTES = 7600;
 const MAX_SAVES = 10;
+const ONLY_HERE =
+  ', but only for this session, which is private. A person can share it: under Memory in the session’s menu, with Promote';
 
 const fact = z.object({
   title: z.string().trim().min(1).max(MAX_MEMORY_TITLE),
@@ -71,8 +73,12 @@ async function searchMemory(ctx: ServerContext, caller: ToolCaller, query: strin
   return asReference(entries);
 }
 
-function targetOf({ db }: ServerContext, { place, repo_key }: ReceiptRow, scope: z.output<typeof fact>['scope']): Tag {
-  if (isPrivate(db, place)) return place;
+function targetOf(
+  { db }: ServerContext,
+  { org_id, place, repo_key }: ReceiptRow,
+  scope: z.output<typeof fact>['scope'],
+): Tag {
+  if (keepsToItself(db, org_id, place)) return place;
   if (scope === 'workspace' || scope === 'shared') return 'shared';
   if (scope !== 'repo') return place;
   if (!repo_key) throw badInput('This run has no repository. Save it without a scope.');
@@ -83,7 +89,7 @@ function targetOf({ db }: ServerContext, { place, repo_key }: ReceiptRow, scope:
 function replacedBy({ db }: ServerContext, run: RunRow, receipt: ReceiptRow, id: string): MemoryRow {
   const tags = tagsOfRun(db, run, receipt).filter(
     // Nothing of a private place reaches others this way.
-    (tag) => scopeOf(tag) !== 'user' && (tag === receipt.place || !isPrivate(db, receipt.place)),
+    (tag) => scopeOf(tag) !== 'user' && (tag === receipt.place || !keepsToItself(db, run.org_id, receipt.place)),
   );
   const named = id.trim().length < ID_LENGTH ? [] : memoriesNamed(db, run.org_id, id.trim());
   const [row, other] = named.filter(({ status, tag }) => status === 'active' && tags.includes(tag));
@@ -162,9 +168,9 @@ function saveMemory(
         : `${proposed} only a person can replace it. Tell yours that it isn’t true any more.`;
     }
     if (!kept.isNew) return `The team’s memory has that already (${kept.row.id}).`;
-    return isProposal
-      ? `Proposed as ${kept.row.id}. It counts once a person has accepted it.`
-      : `Saved as ${kept.row.id}.`;
+    if (isProposal) return `Proposed as ${kept.row.id}. It counts once a person has accepted it.`;
+    const isWanted = scope !== undefined && scope !== scopeOf(tag) && !isTeamWide(tag);
+    return `Saved as ${kept.row.id}${isWanted ? ONLY_HERE : ''}.`;
   });
 }
 

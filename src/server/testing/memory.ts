@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import type { MemoryItem } from '../../common/memory';
 import type { PloveExtras } from '../../common/room-events';
-import type { AgentEvent } from '../../common/worker';
+import type { AgentEvent, WorkspaceGitSnapshot } from '../../common/worker';
 import { runById } from '../runs/run';
 import { EMPTY_GIT } from './empty-git';
 import { teamOf } from './integrations';
@@ -25,17 +25,17 @@ let teams = 0;
 
 export type MemoryTeam = Awaited<ReturnType<typeof memoryTeam>>;
 
-/** A new team with an owner, a member, and a machine on which every folder is a clone of `REPO`. */
-export async function memoryTeam(server: TestServer) {
+/** A new team with an owner, a member, and a machine on which every folder is a clone of `REPO`; or the owner's own workspace. */
+export async function memoryTeam(server: TestServer, { isPersonal = false } = {}) {
   const person = async (name: string) =>
     server.person(`${name} ${String.fromCharCode(97 + (teams % 26)).repeat(2 + Math.floor(teams / 26))}`);
   teams++;
   const [owner, member] = [await person('Owner'), await person('Member')];
-  const orgId = await teamOf(owner, member);
-  const snapshot = { ...EMPTY_GIT, remoteUrl: 'git@github.com:Team/Payments.git' };
+  const orgId = isPersonal ? owner.personalId : await teamOf(owner, member);
+  const git: WorkspaceGitSnapshot = { ...EMPTY_GIT, remoteUrl: 'git@github.com:Team/Payments.git' };
   const machine = await playAgents(owner, `laptop-${teams}`, {
     maxConcurrent: 16,
-    answers: { 'worker:workspace-git': () => ({ snapshot }) },
+    answers: { 'worker:workspace-git': () => ({ snapshot: git }) },
   });
   const brain = (who: TestPerson, method: string, path: string, body?: object) =>
     who.call(method, `/brain/${orgId}${path}`, body);
@@ -59,6 +59,8 @@ export async function memoryTeam(server: TestServer) {
     member,
     orgId,
     machine,
+    /** What git says in every folder. */
+    git,
     brain,
     set: (settings: object) => brain(owner, 'PATCH', '/settings', settings),
     async write(title: string, more: object = {}, who = owner): Promise<MemoryItem> {
@@ -79,12 +81,13 @@ export async function memoryTeam(server: TestServer) {
       vi.waitUntil(() => !server.ctx.db.prepare('SELECT 1 FROM memory_lessons WHERE org_id = ?').get(orgId)),
 
     /** A room of the owner's with one agent. */
-    async room(visibility = 'team') {
+    async room(visibility = 'team', repoPath = NEW_AGENT.repoPath) {
       const id: string = (
         await owner.call('POST', '/rooms', { name: 'Payouts', orgId, visibility, controlMode: 'open' })
       ).body.id;
-      const agentId: string = (await owner.call('POST', `/rooms/${id}/agents`, { ...NEW_AGENT, machineId: machine.id }))
-        .body.id;
+      const agentId: string = (
+        await owner.call('POST', `/rooms/${id}/agents`, { ...NEW_AGENT, repoPath, machineId: machine.id })
+      ).body.id;
       const windows = new Map<TestPerson, TestWindow>();
       const room = {
         id,

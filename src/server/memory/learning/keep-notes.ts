@@ -4,7 +4,7 @@ import { counted } from '../../search/search-index';
 import { retireMemory } from '../changes';
 import { searchMemories } from '../find';
 import { type MemoryRow, memoryIndex, type NewMemory } from '../memory';
-import { isPrivate, isTeamWide, putsInForce, readerOf } from '../reader';
+import { isTeamWide, keepsToItself, putsInForce, readerOf } from '../reader';
 import { repoKeyFor } from '../repos';
 import { IN_TAGS, type Tag } from '../tags';
 import type { Distilled } from './distil';
@@ -16,7 +16,7 @@ function reachOf({ db }: ServerContext, lessons: StoredLesson[]) {
   const { orgId, place, source, repoUrl, outcome } = lessons.at(-1)!;
   // A guest's run has nothing of the workspace, and gives it nothing.
   const staysInPlace =
-    isPrivate(db, place) ||
+    keepsToItself(db, orgId, place) ||
     // While its pull request is open, nobody else's code has an issue's change.
     (source === 'issue_outcome' && !outcome) ||
     lessons.some(({ wasPrivate, personId }) => wasPrivate || !readerOf(db, orgId, personId ?? '').role);

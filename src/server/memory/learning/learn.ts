@@ -20,7 +20,7 @@ import { clip } from '../../search/passages';
 import { retireMemory } from '../changes';
 import type { MemoryRow } from '../memory';
 import { isOffRecord, isRunOffRecord } from '../off-record';
-import { isPrivate, mayFollowOthers } from '../reader';
+import { keepsToItself, mayFollowOthers } from '../reader';
 import { receiptOfRun } from '../receipt';
 import { scopeName } from '../scope-name';
 import { optionsOf, remembersByItself, roomPolicy } from '../settings';
@@ -101,7 +101,7 @@ function queue(ctx: ServerContext, lesson: Lesson, batch: string, waitMs: number
     earlier: lesson.earlier && stored(lesson.earlier, length),
     at: Date.now(),
     personName: personById(db, lesson.personId ?? '')?.name ?? 'Somebody',
-    wasPrivate: isPrivate(db, lesson.place),
+    wasPrivate: keepsToItself(db, lesson.orgId, lesson.place),
   });
   afterCommit(ctx, wakeLearning(ctx));
 }
