@@ -279,6 +279,8 @@ export interface WorkspaceGitSnapshot {
   integrationBehind: number | null;
   conflicts: string[];
   branches: string[];
+  /** The files whose commits or stashes no other clone can have. Absent where nobody can tell, as with older workers. */
+  unpushed?: string[];
 }
 
 /** Commits that a folder's branch has had, and files that were edited there. */

@@ -23,12 +23,15 @@ export const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull'
 
 export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<WorkspaceGit> {
   const { integration_branch: integrationBranch } = folder.room;
+  const from = { machineId: folder.machine.id, askedAt: Date.now() };
   const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
   reportsMerges(ctx).set(folder.machine.id, snapshot.mergeInProgress !== undefined);
-  ctx.events.emit('git-read', folder.seat, seatFolder(folder.seat) ?? '', snapshot);
+  ctx.events.emit('git-read', folder.seat, seatFolder(folder.seat) ?? '', snapshot, from);
   const branch = followBranch(ctx, folder.seat, snapshot.branch);
   const { pr_url: prUrl } = seatOf(ctx.db, folder.room.id, folder.seat.id);
-  return { ...snapshot, branch, ...(prUrl && { prUrl }) };
+  // Long where much was never pushed, and nothing that people see.
+  const { unpushed: _, ...shown } = snapshot;
+  return { ...shown, branch, ...(prUrl && { prUrl }) };
 }
 
 /** The pull requests that were over when GitHub said so last. */

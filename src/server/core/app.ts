@@ -88,8 +88,13 @@ export interface ServerEvents {
   'held-calls-void': [connectionId: string, reason: string];
   /** Agents may use fewer outside tools than before: all of a workspace's, or those of one connection. Emitted within the transaction. */
   'tools-withdrawn': [orgId: string, connectionId?: string];
-  /** Somebody has looked at what git says of an agent's folder. */
-  'git-read': [seat: { id: string; room_id: string }, folder: string, snapshot: WorkspaceGitSnapshot];
+  /** Somebody has looked at what git says of an agent's folder on a machine, which was asked at that time. */
+  'git-read': [
+    seat: { id: string; room_id: string },
+    folder: string,
+    snapshot: WorkspaceGitSnapshot,
+    from: { machineId: string; askedAt: number },
+  ];
   /** A message was stored whole, or has stopped streaming. It comes again with each later change. */
   'message-settled': [message: ChatMessage];
   /**

@@ -282,6 +282,7 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
       integrationBehind: count.nullable(),
       conflicts: texts,
       branches: texts,
+      unpushed: texts.optional(),
     }),
     lost: z.object({ commits: texts, paths: texts }).optional(),
     kept: texts.optional(),

@@ -14,11 +14,15 @@ const MIN_PASSAGE = 80;
 /** The start of an id, by which agents name a memory. */
 export const ID_LENGTH = 'mem_'.length + 8;
 
-function originOf({ id, tag, row, isUndone }: Found): string {
+function originOf({ id, tag, row, isUndone, onlyWith }: Found): string {
   const scope = SCOPE_WORDS[scopeOf(tag)] ?? scopeOf(tag);
   const day = row && dayOf(wordedAt(row)).replace(/(?<= \p{L}{3})\p{L}+/u, '');
   const about = row ? [row.kind, scope, writersOf(row), day, id.slice(0, ID_LENGTH)] : ['document', scope];
-  return `[${[...about, isUndone && 'its changes were undone since'].filter(Boolean).join(', ')}] `;
+  const state = [
+    isUndone && 'its changes were undone since',
+    onlyWith && `its changes are only in ${onlyWith}’s folder`,
+  ];
+  return `[${[...about, ...state].filter(Boolean).join(', ')}] `;
 }
 
 /** Where it comes from, and its title. */

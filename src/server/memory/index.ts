@@ -8,6 +8,7 @@ import { mirrorAnew, wakeMirror } from './mirror';
 import { memoryRoutes } from './routes';
 import { memoryMigrations } from './schema';
 import { memoryTools } from './tools';
+import { followPushes } from './work-place';
 
 /** The team's memory: what agents are told before they work, and what they learn. */
 export const memory: Feature = {
@@ -23,7 +24,10 @@ export const memory: Feature = {
       changes: ['DELETE FROM memory_receipts WHERE seq > @from AND seq <= @upto AND is_off_record = 0'],
     });
 
-    events.on('git-read', (seat, folder, snapshot) => followGit(ctx, seat, folder, snapshot));
+    events.on('git-read', (seat, folder, snapshot, { machineId, askedAt }) => {
+      followGit(ctx, seat, folder, snapshot);
+      followPushes(ctx.db, { machine_id: machineId, folder }, snapshot, askedAt);
+    });
     events.on('space-post', (post) => learnFromPost(ctx, post));
     events.on('room-visibility', (orgId, roomId) => {
       mirrorAnew(ctx, orgId, `room:${roomId}`);

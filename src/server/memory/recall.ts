@@ -6,7 +6,7 @@ import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { automationOf, purposeOf } from '../runs/automation-terms';
 import { areOfConversation, wasTold } from '../runs/conversation';
-import type { RunRow } from '../runs/run';
+import { type RunRow, runById } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
 import { counted } from '../search/search-index';
 import { asReference, type Entry, entryOf, headOf, wholeEntry } from './block';
@@ -22,6 +22,7 @@ import { repoKeyFor } from './repos';
 import { optionsOf, remembersByItself } from './settings';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
 import { countOperation } from './usage';
+import { isElsewhere, lookForPushes, toldIn } from './work-place';
 import { worthTelling } from './worth-telling';
 
 /** What a run is about, as the feature that starts it knows. */
@@ -84,7 +85,10 @@ export async function findForRun(
   const asked = withoutFunctionWords(text);
   const question = questionOf(await counted(memoryIndex(db, orgId), [asked]), asked);
   const own = await searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
-  return { question, hits: inTurns(db, orgId, pick(own), outside) };
+  await lookForPushes(ctx, own);
+  const run = runById(db, receipt.run_id)!;
+  const had = own.filter((row) => !isElsewhere(db, row, run));
+  return { question, hits: toldIn(db, run, inTurns(db, orgId, pick(had), outside)) };
 }
 
 /** More than the largest budget takes. */
@@ -200,7 +204,7 @@ async function chooseMemory(
     const told = knowsSince ? toldBefore(db, run, knowsSince) : new Set();
     const { gone, instead } = changedSince(db, run);
     const wanted = (all: Found[]) =>
-      all.filter(
+      toldIn(db, run, all).filter(
         ({ id, row }) =>
           !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isSaidHere(db, run, row, knowsSince),
       );

@@ -15,8 +15,9 @@ export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<strin
   const repoPath = seatFolder(seat);
   if (!repoPath) return '';
   const machine = seatMachine(ctx.db, seat, roomById(ctx.db, seat.room_id)!);
+  const from = { machineId: machine.id, askedAt: Date.now() };
   const { snapshot } = await machineLink(ctx).request(machine.id, 'worker:workspace-git', { repoPath });
-  ctx.events.emit('git-read', seat, repoPath, snapshot);
+  ctx.events.emit('git-read', seat, repoPath, snapshot, from);
   followBranch(ctx, seat, snapshot.branch);
   const origin = snapshot.remoteUrl ?? '';
   if (!seat.repo_url && updateSeat(ctx.db, seat.id, { origin_url: origin }) && (origin || seat.origin_url)) {

@@ -28,6 +28,7 @@ export interface RunRow {
   is_undone: number;
   undone_by: string | null;
   pull_url: string | null;
+  is_only_here: number | null;
 }
 
 export type RunOriginName = 'room' | 'issue' | 'automation' | 'swarm';

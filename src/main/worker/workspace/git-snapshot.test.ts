@@ -102,6 +102,31 @@ describe('getWorkspaceGit', () => {
     expect((await look(folder)).remoteUrl).toBe(told.replace('git@', ''));
   });
 
+  it('tells which files no other clone can have, on whatever branch they were changed', async () => {
+    const start = makeRepo(join(home.path, 'shared'), { 'a.txt': '', 'b.txt': '' });
+    makeRemote(home.path, 'team/shared', start);
+    const clone = join(home.path, 'clone');
+    runGit(home.path, 'clone', '-q', 'https://github.com/team/shared.git', clone);
+    const unpushed = async () => (await look(clone)).unpushed;
+    expect(await unpushed()).toEqual([]);
+    runGit(clone, 'checkout', '-q', '-b', 'squashed');
+    commitFiles(clone, 'One', { 'a.txt': 'a' });
+    runGit(clone, 'checkout', '-q', 'main');
+    expect(await unpushed()).toEqual(['a.txt']);
+    writeFiles(clone, { 'b.txt': 'b' });
+    runGit(clone, 'stash', '-q');
+    expect(await unpushed()).toEqual(['a.txt', 'b.txt']);
+    runGit(clone, 'stash', 'drop', '-q');
+    runGit(clone, 'push', '-q', '-u', 'origin', 'squashed');
+    expect(await unpushed()).toEqual([]);
+    runGit(clone, 'push', '-q', 'https://github.com/team/shared.git', ':squashed');
+    runGit(clone, 'fetch', '-q', '--prune');
+    expect(await unpushed()).toEqual([]);
+    runGit(clone, 'checkout', '-q', '--detach');
+    commitFiles(clone, 'Detached', { 'c.txt': 'c' });
+    expect(await unpushed()).toEqual(['c.txt']);
+  });
+
   it('keeps a long diff within its limit', async () => {
     const long = makeRepo(join(home.path, 'long'), { a: '' });
     writeFiles(long, { a: 'changed\n', 'b.txt': 'あ'.repeat(390_000), 'c.txt': 'c'.repeat(30_000), d: 'never' });

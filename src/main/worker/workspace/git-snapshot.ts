@@ -6,6 +6,7 @@ import { mergeInProgress, rebaseInProgress, unresolvedPaths } from './git-progre
 import { conflictPaths, type GitStatus, readGitStatus, readPrefix } from './git-status';
 import { findLost } from './lost-work';
 import { newFileDiff } from './new-file-diff';
+import { readUnpushed } from './unpushed';
 
 /** How much of a diff people are shown, in characters. */
 export const MAX_GIT_DIFF_CHARS = 400_000;
@@ -27,19 +28,31 @@ export async function getWorkspaceGit({
     if ((await status).branch === null) return [false, false] as const;
     throw error;
   });
-  const [state, [rebasing, merging], changes, diff, commits, branches, stashes, remoteUrl, integration, found] =
-    await Promise.all([
-      status,
-      progress,
-      listChanges(repoPath, status),
-      readDiff(repoPath, status),
-      readCommits(repoPath),
-      readBranches(repoPath),
-      gitSoFar(repoPath, ['stash', 'list', '-z', '--format=%H']),
-      readOrigin(repoPath),
-      readIntegration(repoPath, integrationBranch?.trim() || null, status, progress),
-      missing && findLost(repoPath, missing),
-    ]);
+  const [
+    state,
+    [rebasing, merging],
+    changes,
+    diff,
+    commits,
+    branches,
+    stashes,
+    remoteUrl,
+    integration,
+    unpushed,
+    found,
+  ] = await Promise.all([
+    status,
+    progress,
+    listChanges(repoPath, status),
+    readDiff(repoPath, status),
+    readCommits(repoPath),
+    readBranches(repoPath),
+    gitSoFar(repoPath, ['stash', 'list', '-z', '--format=%H']),
+    readOrigin(repoPath),
+    readIntegration(repoPath, integrationBranch?.trim() || null, status, progress),
+    readUnpushed(repoPath, status),
+    missing && findLost(repoPath, missing),
+  ]);
   const { branch, ahead, behind, upstream } = state;
   return {
     snapshot: {
@@ -58,6 +71,7 @@ export async function getWorkspaceGit({
       ...integration,
       conflicts: integration.conflicts.slice(0, MAX_LISTED),
       branches: branchList(branches, branch),
+      unpushed,
     },
     ...found,
   };

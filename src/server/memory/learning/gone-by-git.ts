@@ -12,7 +12,7 @@ import { seatMachine } from '../../rooms/seat-machine';
 import { latestRunOf, type RunRow, runById } from '../../runs/run';
 import { markUndone, takenBackBy } from '../../runs/undone';
 import { unlearn } from './learn';
-import { filesChangedBy } from './run-changes';
+import { filesChangedBy, isAmong } from './run-changes';
 
 interface Seen {
   at: number;
@@ -46,10 +46,6 @@ const remember = (db: Database, agentId: string, seen: Seen) =>
   db
     .prepare('REPLACE INTO seen_folders (agent_id, body) SELECT id, ? FROM seats WHERE id = ?')
     .run(JSON.stringify(seen), agentId);
-
-/** A folder that git doesn't know yet stands for all its files. */
-const isAmong = (paths: Set<string>, file: string) =>
-  paths.has(file) || [...paths].some((path) => path.endsWith('/') && file.startsWith(path));
 
 interface Seat {
   id: string;

@@ -28,6 +28,10 @@ export function filesChangedBy(db: Database, { id, folder }: Pick<RunRow, 'id' |
   return [...new Set(files)].filter((path) => !/^(?:\/|[a-z]:[/\\])/i.test(path)).slice(0, MAX_FILES);
 }
 
+/** A folder that git doesn't know yet stands for all its files. */
+export const isAmong = (paths: Set<string>, file: string) =>
+  paths.has(file) || [...paths].some((path) => path.endsWith('/') && file.startsWith(path));
+
 /** What a run's edits come to: zero when nothing of them is left. Null where that isn't known. */
 export function linesChangedBy(db: Database, runId: string): bigint | null {
   const edits = db.prepare<[string], string>('SELECT lines FROM edits WHERE run_id = ?').pluck().all(runId);

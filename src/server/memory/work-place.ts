@@ -1,0 +1,81 @@
+/** Where the work lies that a note tells of. Until it is pushed or merged, agents in other folders don't have it. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { WorkspaceGitSnapshot } from '../../common/worker';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { machineLink } from '../machines/link';
+import type { RunRow } from '../runs/run';
+import type { Found } from './find';
+import { filesChangedBy, isAmong } from './learning/run-changes';
+import type { MemoryRow } from './memory';
+
+type Place = Pick<RunRow, 'machine_id' | 'folder'>;
+
+/** Of more, a later look decides. */
+const MAX_RUNS = 200;
+const LOOK_MS = 3000;
+
+/** Notes which runs' changes only their folder has, by what git said there since `askedAt`. What was pushed once stays so. */
+export function followPushes(
+  db: Database,
+  { machine_id, folder }: Place,
+  { unpushed, changes }: WorkspaceGitSnapshot,
+  askedAt: number,
+): void {
+  if (!unpushed) return;
+  const here = new Set([...unpushed, ...changes.map(({ path }) => path)]);
+  const runs = db
+    .prepare<unknown[], RunRow>(
+      `SELECT * FROM runs WHERE machine_id = ? AND folder = ? AND is_only_here IS NOT 0 AND ended_at <= ?
+       ORDER BY started_at DESC LIMIT ${MAX_RUNS}`,
+    )
+    .all(machine_id, folder, askedAt);
+  const note = db.prepare('UPDATE runs SET is_only_here = ? WHERE id = ?');
+  for (const run of runs) {
+    const isOnlyHere = +filesChangedBy(db, run).some((file) => isAmong(here, file));
+    if (isOnlyHere !== run.is_only_here) note.run(isOnlyHere, run.id);
+  }
+}
+
+/** Of these runs, those whose changes nobody else can have. */
+const ONLY_THERE = `id IN (SELECT value FROM json_each(@runIds)) AND is_only_here = 1 AND is_undone = 0
+  AND ifnull(pull_url, '') = ''`;
+
+/** Asks the folders that alone had the work of these notes: it may have been pushed from a terminal since. */
+export async function lookForPushes(ctx: ServerContext, notes: MemoryRow[]): Promise<void> {
+  const runIds = JSON.stringify(notes.flatMap(({ run_ids }): string[] => JSON.parse(run_ids ?? '[]')));
+  const places = ctx.db
+    .prepare<[object], Place>(`SELECT DISTINCT machine_id, folder FROM runs WHERE ${ONLY_THERE}`)
+    .all({ runIds });
+  const askedAt = Date.now();
+  const looks = places.map(({ machine_id, folder }) =>
+    machineLink(ctx)
+      .request(machine_id, 'worker:workspace-git', { repoPath: folder })
+      .then(({ snapshot }) => followPushes(ctx.db, { machine_id, folder }, snapshot, askedAt))
+      // What was known last holds.
+      .catch(() => {}),
+  );
+  if (looks.length > 0) await Promise.race([Promise.all(looks), sleep(LOOK_MS, null, { ref: false })]);
+}
+
+/** The agent in whose folder alone the work of a note is, seen from another one. */
+export const onlyWith = (db: Database, { run_ids }: MemoryRow, from?: Place): string | undefined =>
+  run_ids === null
+    ? undefined
+    : db
+        .prepare<[object], string>(
+          `SELECT ifnull((SELECT label FROM seats WHERE id = agent_id), 'another agent') FROM runs
+           WHERE ${ONLY_THERE} AND (machine_id, folder) IS NOT (@machine_id, @folder)`,
+        )
+        .pluck()
+        .get({ runIds: run_ids, machine_id: from?.machine_id ?? null, folder: from?.folder ?? null });
+
+/** Whether a note tells of work that an agent here can't have. What people pinned, or an agent chose to save, is told all the same. */
+export const isElsewhere = (db: Database, row: MemoryRow, place: Place): boolean =>
+  row.gists !== null && row.pinned === 0 && onlyWith(db, row, place) !== undefined;
+
+/** What an agent may be told where it works. */
+export const toldIn = (db: Database, place: Place, all: Found[]): Found[] =>
+  all
+    .filter(({ row }) => !row || !isElsewhere(db, row, place))
+    .map((found) => (found.row ? { ...found, onlyWith: onlyWith(db, found.row, place) } : found));
