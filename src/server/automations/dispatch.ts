@@ -3,7 +3,7 @@ import { isStoreDown } from '../core/database';
 import { Failure, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
-import { lostTime } from '../machines/lost-time';
+import { lastPresence, lostTime } from '../machines/lost-time';
 import { runById } from '../runs/run';
 import { activityOf, addActivity } from './activity';
 import { automationById } from './automation';
@@ -18,7 +18,7 @@ const MAX_OPEN_JOBS = 16;
 
 const LIVE = 'automation_runs r INDEXED BY live_automation_runs';
 
-const lookAtLostTime = perServer(lostTime);
+const lookAtLostTime = perServer((ctx) => lostTime(ctx, lastPresence(ctx)));
 
 /**
  * Ends the runs whose room's agent has ended, or has used up their time. The jobs see to that for their own. What any run

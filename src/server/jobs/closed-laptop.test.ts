@@ -68,6 +68,28 @@ test('finished work waits for its machine, across a restart and in nobody’s wa
   expect([runs(), world.github.pulls.filter((pull) => pull.repository === repository).length]).toEqual([1, 1]);
 });
 
+test('hours without the server cost an agent none of its time', async () => {
+  const { server } = world;
+  world.play('while [ ! -e done ]; do sleep 0.05; done');
+  const issue = await world.file(world.repository(), { machineId: laptop.id });
+  const running = () =>
+    server.ctx.db
+      .prepare<[string], { deadline: number; folder: string }>(
+        `SELECT j.deadline_at AS deadline, p.folder FROM jobs j JOIN job_places p USING (owner_id)
+         WHERE j.owner_id = ? AND j.step = 'running'`,
+      )
+      .get(issue.id);
+  await vi.waitUntil(running);
+  const { deadline, folder } = running()!;
+  const lost = 3 * 3_600_000;
+  server.ctx.db.prepare('UPDATE server_presence SET seen_at = seen_at - ?').run(lost);
+  await server.restart();
+  await vi.waitUntil(() => running()!.deadline !== deadline);
+  expect(Math.round((running()!.deadline - deadline) / 600_000)).toBe(lost / 600_000);
+  writeFileSync(join(folder, 'done'), '');
+  await world.until(issue, 'in_review');
+});
+
 test.each([
   ['the issue was cancelled', (issue: Issue) => world.act(issue, 'cancel'), 'cancelled' as const],
   ['the machine was removed', () => world.owner.call('DELETE', `/machines/${laptop.id}`), 'failed' as const],

@@ -4,7 +4,7 @@ import { type Failure, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { transaction } from '../core/transaction';
 import { MachineAway, machineLink } from '../machines/link';
-import { lostTime } from '../machines/lost-time';
+import { lastPresence, lostTime } from '../machines/lost-time';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, bringBackJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
@@ -33,7 +33,7 @@ export const jobQueue = perServer((ctx) => {
   const { db } = ctx;
   /** The places in which a step is under way, and the jobs. That of a cancelled one may still be, and the next waits for it. */
   const busy = new Set<string>();
-  const lookAtLostTime = lostTime(ctx);
+  const lookAtLostTime = lostTime(ctx, lastPresence(ctx));
   const lookBack = clockBack();
   let isOpen = false;
   let isWoken = false;

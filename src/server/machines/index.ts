@@ -1,5 +1,6 @@
 import type { Feature } from '../core/app';
 import { machineLink } from './link';
+import { lastPresence } from './lost-time';
 import { dropFromSelected, removeTeamMachines } from './machine';
 import { machineRoutes } from './routes';
 import { machineMigrations } from './schema';
@@ -13,6 +14,7 @@ export const machines: Feature = {
     const { db, events } = ctx;
     // Opens the workers' door.
     machineLink(ctx);
+    lastPresence(ctx);
     machineRoutes(api, ctx);
     serveWorkerDownload(site, ctx);
 

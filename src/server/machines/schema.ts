@@ -57,4 +57,6 @@ export const machineMigrations = [
      -- When nobody looked at it any more.
      left_at INTEGER
    ) STRICT, WITHOUT ROWID;`,
+  // When a server last noted that it is there, in one row.
+  'CREATE TABLE server_presence (id INTEGER PRIMARY KEY CHECK (id = 1), seen_at INTEGER NOT NULL) STRICT;',
 ];
