@@ -197,7 +197,9 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
   await act('pull');
   expect(await decided(true, 'push')).toMatchObject({ detail: 'git push origin main', status: 200 });
   const switched = await decided(true, 'push', {}, () => act('checkout', { branch }));
-  expect(switched.body.error).toMatch(/branch was switched/);
+  expect(switched.body.error).toBe(
+    `“git push origin main” was approved, and would be “git push origin ${branch}” by now. So nothing was done.`,
+  );
   await owner.call('PATCH', `/rooms/${room}/settings`, { approvalMode: 'off' });
 });
 

@@ -1,8 +1,99 @@
 import type { z } from 'zod';
-import { gitActionBodies as bodies, confirmedQuestions, type GitActionName } from '../../common/api/agent-workspace';
+import {
+  gitActionBodies as bodies,
+  confirmedQuestions,
+  type GitActionName,
+  type WorkspaceGit,
+} from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
 import { badInput, conflict } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
+
+/** What people do in the git panel. A pull request begins with a push. */
+export type GitAction = WorkerGitAction | { action: 'pr'; title: string };
+
+type GitState = Pick<WorkspaceGit, 'branch' | 'mergeInProgress'>;
+
+interface GitActionTerms {
+  /** What approvals take it for; null where it neither changes a file nor leaves the machine. */
+  risk: 'danger' | 'edit' | null | ((state: GitState) => Promise<'danger' | 'edit'>);
+  /** What it comes down to, for whoever decides about it. */
+  command: string | ((state: GitState) => string);
+  /** What may need the person's word first, as in "Pull all the same?". */
+  asks: {
+    name: string;
+    /** Where it takes files away under an agent at work. A branch belongs to the whole repository. */
+    agentsIn?: 'folder' | 'repository';
+    /** Whether an early worker would let git write over files that no commit has. */
+    ifOutdated?: true;
+  } | null;
+  usesRemote?: true;
+}
+
+type ActionNamed<Name, Each = GitAction> = Each extends { action: infer Known }
+  ? Name extends Known
+    ? Each
+    : never
+  : never;
+
+const pushCommand = ({ branch }: GitState) => `git push origin ${branch ?? 'HEAD'}`;
+const stoppedCommand =
+  (how: string) =>
+  ({ mergeInProgress }: GitState) =>
+    `git ${mergeInProgress ? 'merge' : 'rebase'} --${how}`;
+
+/** Depends on the branch. */
+async function riskOfPush(state: GitState): Promise<'danger' | 'edit'> {
+  const { isDangerous, readCall } = await import('../approvals/danger');
+  return isDangerous(readCall({ command: pushCommand(state) }), state.branch) ? 'danger' : 'edit';
+}
+
+const TERMS: { [Name in GitAction['action']]: GitActionTerms | ((action: ActionNamed<Name>) => GitActionTerms) } = {
+  show: { risk: null, command: 'git show', asks: null },
+  stage: { risk: null, command: 'git add', asks: null },
+  unstage: { risk: null, command: 'git restore --staged', asks: null },
+  fetch: { risk: null, command: 'git fetch', asks: null, usesRemote: true },
+  commit: ({ message }) => ({ risk: 'edit', command: `git commit -m ${JSON.stringify(message)}`, asks: null }),
+  push: { risk: riskOfPush, command: pushCommand, asks: null, usesRemote: true },
+  pr: ({ title }) => ({
+    risk: riskOfPush,
+    command: (state) => `${pushCommand(state)} && gh pr create --title ${JSON.stringify(title)}`,
+    asks: null,
+  }),
+  pull: { risk: 'edit', command: 'git pull', asks: { name: 'Pull', ifOutdated: true }, usesRemote: true },
+  sync: ({ branch }) => ({
+    risk: 'edit',
+    command: `git pull origin ${branch}`,
+    asks: { name: 'Update', ifOutdated: true },
+    usesRemote: true,
+  }),
+  create: ({ branch }) => ({ risk: 'edit', command: `git checkout -b ${branch}`, asks: null }),
+  checkout: ({ branch }) => ({
+    risk: 'edit',
+    command: `git checkout ${branch}`,
+    asks: { name: 'Switch the branch', agentsIn: 'repository', ifOutdated: true },
+  }),
+  stash: ({ op }) => ({
+    risk: 'edit',
+    command: `git stash ${op}`,
+    asks:
+      op === 'pop'
+        ? { name: 'Restore the stash', agentsIn: 'folder', ifOutdated: true }
+        : { name: 'Stash everything', agentsIn: 'folder' },
+  }),
+  discard: ({ path }) => ({
+    risk: 'danger',
+    command: path ? `git restore ${JSON.stringify(path)}` : 'git reset --hard',
+    asks: path ? null : { name: 'Discard everything', agentsIn: 'folder' },
+  }),
+  abort: { risk: 'edit', command: stoppedCommand('abort'), asks: { name: 'Abort', agentsIn: 'repository' } },
+  continue: { risk: 'edit', command: stoppedCommand('continue'), asks: null },
+};
+
+export function termsOf(action: GitAction): GitActionTerms {
+  const terms = TERMS[action.action] as GitActionTerms | ((action: GitAction) => GitActionTerms);
+  return typeof terms === 'function' ? terms(action) : terms;
+}
 
 /** What the page sends for the actions of its git panel, turned into what workers know. */
 const PAGE_ACTIONS: Record<Exclude<GitActionName, 'sync'>, z.ZodType<WorkerGitAction>> = {

@@ -13,13 +13,13 @@ import { broadcastAgents } from '../rooms/info';
 import { seatFolder, seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { confirmWhileAgentsWork } from './agents-at-work';
+import { termsOf } from './git-actions';
 import { githubTokenOn } from './github-token-on';
 
 /** The panel doesn't wait longer for GitHub. */
 const GITHUB_MS = 1500;
 /** The worker cuts a commit here without saying so. */
 const MAX_DIFF = 400_000;
-export const REACHES_REMOTE = new Set<WorkerGitAction['action']>(['push', 'pull', 'fetch', 'sync']);
 
 export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<WorkspaceGit> {
   const { integration_branch: integrationBranch } = folder.room;
@@ -81,7 +81,7 @@ export async function actOnGit(
   if (action.action === 'discard' && !(await deletesExactly(ctx, folder))) {
     throw conflict(`Update Nuvra on ${folder.seat.label}’s machine first: its version could delete more than this.`);
   }
-  const token = REACHES_REMOTE.has(action.action) && githubTokenOn(ctx, folder.machine, folder.room.org_id);
+  const token = termsOf(action).usesRemote && githubTokenOn(ctx, folder.machine, folder.room.org_id);
   await folder.ask('worker:workspace-git-action', { ...action, ...token, confirmed });
 }
 

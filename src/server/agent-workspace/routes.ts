@@ -6,8 +6,8 @@ import { machineFor, ownComputer } from '../machines/machine';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { agentFolder } from './agent-folder';
 import { confirmWhileAgentsWork } from './agents-at-work';
-import { actOnGit, openPullRequest, REACHES_REMOTE, readCommit, readGit, showGit } from './git';
-import { readConfirmed, readGitAction } from './git-actions';
+import { actOnGit, openPullRequest, readCommit, readGit, showGit } from './git';
+import { readConfirmed, readGitAction, termsOf } from './git-actions';
 import { passGitGate } from './git-gate';
 import { confirmOnOutdated } from './outdated-machine';
 import { prepareRepo } from './prepared-repos';
@@ -46,7 +46,7 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       await passGitGate(ctx, person, asked, action, untilClosed());
       const folder = agentFolder(ctx, person, params, 'work');
       await actOnGit(ctx, folder, action, confirmed);
-      return showGit(ctx, folder, REACHES_REMOTE.has(action.action));
+      return showGit(ctx, folder, termsOf(action).usesRemote);
     },
 
     'GET /rooms/:roomId/agents/:agentId/sandbox/auth': ({ person, params }) =>

@@ -86,6 +86,8 @@ async function act(
       case 'continue':
         return await continueStopped(folder);
       default:
+        // A newer server may send more.
+        request satisfies never;
         throw new Error('Unknown git action');
     }
   } finally {
