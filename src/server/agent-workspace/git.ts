@@ -10,7 +10,7 @@ import { workspaceRepository } from '../github/repository';
 import { baseOf } from '../rooms/base-of';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
-import { seatFolder, seatOf, setBranchPullRequest } from '../rooms/seat';
+import { pullOwnerOf, seatFolder, seatOf, setBranchPullRequest } from '../rooms/seat';
 import type { AgentFolder } from './agent-folder';
 import { confirmWhileAgentsWork } from './agents-at-work';
 import { termsOf } from './git-actions';
@@ -108,7 +108,7 @@ export async function openPullRequest(
   if (!head) throw conflict('Checkout a branch before opening a pull request');
   if (head === base) throw conflict(`Create a branch first: this one is ${base}, where pull requests go.`);
   await actOnGit(ctx, folder, { action: 'push' });
-  const prUrl = await github.open({ ...text, head, base });
+  const prUrl = await github.open({ ...text, head, base, owner: pullOwnerOf(seat) });
   setBranchPullRequest(ctx.db, seat.id, head, prUrl);
   broadcastAgents(ctx, room.id);
 }

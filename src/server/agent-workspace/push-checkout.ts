@@ -94,6 +94,6 @@ export async function pushCheckout(ctx: ServerContext, checkout: Checkout, order
   const hasWork = head !== null && (Boolean(changed?.size) || !(await github.contains(order.base, head)));
   // Commits may be empty, or cancel each other out.
   const isToOffer =
-    hasWork && (changed?.size !== 0 || (await pullRequestsOf(ctx, orgId, repoUrl).openFrom(branch)) !== null);
+    hasWork && (changed?.size !== 0 || (await pullRequestsOf(ctx, orgId, repoUrl).openFrom(branch)) !== undefined);
   return { branch, sha, isNew, hasWork, isToOffer, ...(leftOut && { leftOut }) };
 }

@@ -2,7 +2,7 @@
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { grouped } from '../core/grouped';
-import { type GithubRepository, workspaceRepository } from './repository';
+import { type GithubRepository, repositoryOnGithub, workspaceRepository } from './repository';
 
 /** GitHub may be away or no longer connected, or a pull request gone. The others may be reached. */
 export async function passFailures(work: Promise<unknown>): Promise<void> {
@@ -17,7 +17,7 @@ export async function lookAtRepositories<T extends { org_id: string; repo_url: s
   rows: T[],
   look: (ctx: ServerContext, repository: GithubRepository, rows: T[]) => Promise<void>,
 ): Promise<void> {
-  const places = grouped(rows, ({ org_id, repo_url }) => `${org_id} ${repo_url}`);
+  const places = grouped(rows, ({ org_id, repo_url }) => `${org_id} ${repositoryOnGithub(repo_url)}`);
   for (const [, ofOne] of places) {
     const { org_id, repo_url } = ofOne[0]!;
     await passFailures((async () => look(ctx, workspaceRepository(ctx, org_id, repo_url), ofOne))());

@@ -4,6 +4,7 @@ import { cut } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { githubToken } from '../keys/github';
+import { type PullOwner, saveOpenedPull } from './opened-pulls';
 import { readPullRequest } from './read-pull-request';
 import { failureOf, isDenied, reasonOf } from './refusals';
 import { type GithubRepository, githubRepository, repositoryOnGithub } from './repository';
@@ -14,13 +15,18 @@ export interface NewPullRequest {
   base: string;
   title: string;
   body: string;
+  owner: PullOwner;
 }
 
 /** GitHub refuses longer ones. */
 const MAX_TITLE = 256;
 const MAX_BODY = 65_000;
 
-const pullRequest = z.object({ html_url: z.string().startsWith('https://') });
+const pullRequest = z.object({
+  html_url: z.string().startsWith('https://'),
+  title: z.string(),
+  base: z.object({ ref: z.string() }),
+});
 const pullText = z.object({ body: z.string().nullish() });
 /** GitHub's own form has other line ends. */
 const textOf = ({ body }: z.infer<typeof pullText>) => (body ?? '').replace(/\r\n/g, '\n').trim();
@@ -37,11 +43,11 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
   /** How a list of pull requests is asked for one branch. The repository may have another owner by now. */
   const labelOf = async (branch: string) => `${(await repository.read('', named)).full_name.split('/')[0]}:${branch}`;
 
-  /** The address of the one that is open for a branch. */
-  async function openFrom(branch: string): Promise<string | null> {
+  /** The one that is open for a branch. */
+  async function openFrom(branch: string) {
     const query = new URLSearchParams({ state: 'open', head: await labelOf(branch) });
     const [found] = await repository.read(`/pulls?${query}`, z.array(pullRequest));
-    return found?.html_url ?? null;
+    return found;
   }
 
   return {
@@ -51,17 +57,21 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
      * Opens a pull request and gives its address. One that is open for the branch already is as good. Where the base was
      * merged and deleted meanwhile, it goes into the default branch, as GitHub has it for those that are open then.
      */
-    async open({ head, base, title, body }: NewPullRequest): Promise<string> {
+    async open({ head, base, title, body, owner }: NewPullRequest): Promise<string> {
       const wanted = { head, base, title: cut(title, MAX_TITLE), body: cut(body, MAX_BODY) };
       let response = await repository.send('POST', '/pulls', wanted);
       const isThere = () => /already exists/i.test(reasonOf(response));
       if (response.status === 422 && !isThere() && !(await repository.hasBranch(base))) {
         response = await repository.send('POST', '/pulls', { ...wanted, base: await repository.defaultBranch() });
       }
-      if (response.status === 201) return repository.parse(response, pullRequest).html_url;
-      const found = isThere() && (await openFrom(head));
-      if (found) return found;
-      throw failureOf(response, `The workspace’s GitHub connection may not open pull requests in ${fullName}.`);
+      const opened =
+        response.status === 201 ? repository.parse(response, pullRequest) : isThere() && (await openFrom(head));
+      if (!opened) {
+        throw failureOf(response, `The workspace’s GitHub connection may not open pull requests in ${fullName}.`);
+      }
+      const url = opened.html_url;
+      saveOpenedPull(ctx.db, { ...owner, orgId, url, title: opened.title, head, base: opened.base.ref });
+      return url;
     },
 
     /** Gives one a new text, unless a person has written there since. Answers whether the new one stands there now. */

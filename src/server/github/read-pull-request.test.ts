@@ -35,7 +35,8 @@ test.skipIf(!description)('the examples of GitHub’s own description are read a
   expect(await repository.hasBranch('feature/a')).toBe(true);
   expect((await mergePullRequest(repository, 1347, 'squash')).merged).toBe(true);
   const pulls = pullRequestsOf(server.ctx, person.personalId, 'https://github.com/team/project');
-  expect(await pulls.open({ head: 'work', base: 'main', title: 'Title', body: '' })).toMatch(/\/pull\/1347$/);
+  const owner = { origin: 'room' as const, ownerId: 'room', personId: person.id };
+  expect(await pulls.open({ head: 'work', base: 'main', title: 'Title', body: '', owner })).toMatch(/\/pull\/1347$/);
 });
 
 test.skipIf(!description)('a request or an answer that the description doesn’t allow is noticed', async () => {

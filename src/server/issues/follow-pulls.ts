@@ -2,8 +2,10 @@ import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { lookAtRepositories, lookEvery, passFailures } from '../github/look-now-and-then';
+import { type OpenedPull, openedPulls, pullNumber, pullStateOf, renameOpenedPull } from '../github/opened-pulls';
+import { readPullRequest } from '../github/read-pull-request';
 import type { GithubRepository } from '../github/repository';
-import { type IssueRow, issuesWithPull } from './issue';
+import { type IssueRow, issueById, issuesWithPull } from './issue';
 import { loadPullRequest, numberOf } from './pull-request';
 
 const LOOK_MS = 2 * 60_000;
@@ -16,26 +18,46 @@ const openPulls = z.array(z.object({ number: z.number() }));
 /** When each waiting issue's pull request was found closed. Only once it is open again is there anything new. */
 const closedSince = perServer(() => new Map<string, number>());
 
-async function lookAtRepository(ctx: ServerContext, repository: GithubRepository, issues: IssueRow[]): Promise<void> {
+async function lookAtIssue(ctx: ServerContext, issue: IssueRow, isOpen: boolean): Promise<void> {
   const known = closedSince(ctx);
-  const open = new Set((await repository.list('/pulls', openPulls)).map(({ number }) => number));
-  for (const issue of issues) {
-    const isOpen = open.has(numberOf(issue));
-    if (isOpen) known.delete(issue.id);
-    if (isOpen !== (issue.status === 'cancelled')) continue;
-    const isKnown = Date.now() - (known.get(issue.id) ?? Number.NEGATIVE_INFINITY) < CLOSED_MS;
-    if (isKnown && issue.status !== 'in_review') continue;
-    await passFailures(
-      loadPullRequest(ctx, issue, { fresh: true }).then(({ pull }) => {
-        if (pull.state === 'closed') known.set(issue.id, Date.now());
-      }),
-    );
-  }
+  if (isOpen) known.delete(issue.id);
+  if (isOpen !== (issue.status === 'cancelled')) return;
+  const isKnown = Date.now() - (known.get(issue.id) ?? Number.NEGATIVE_INFINITY) < CLOSED_MS;
+  if (isKnown && issue.status !== 'in_review') return;
+  const { pull } = await loadPullRequest(ctx, issue, { fresh: true });
+  if (pull.state === 'closed') known.set(issue.id, Date.now());
+}
+
+/** One of a session, of a swarm, or of an issue that waits for nothing. */
+async function lookAtPull(
+  ctx: ServerContext,
+  repository: GithubRepository,
+  { url, owner_id }: OpenedPull,
+  isOpen: boolean,
+): Promise<void> {
+  // Its issue may just have been looked at.
+  if (pullStateOf(ctx.db, url) === (isOpen ? 'open' : 'closed')) return;
+  const issue = issueById(ctx.db, owner_id);
+  if (issue?.pr_url === url) return void (await loadPullRequest(ctx, issue, { fresh: true }));
+  const pull = await readPullRequest(repository, pullNumber(url), { fresh: true });
+  // Its repository was renamed. The next look finds it under its new address.
+  if (pull.url !== url) renameOpenedPull(ctx.db, url, pull.url);
 }
 
 /** Looks for pull requests that were merged, closed or opened again on GitHub's own site, with one request for each repository. */
 export async function lookAtPullRequests(ctx: ServerContext): Promise<void> {
-  await lookAtRepositories(ctx, issuesWithPull(ctx.db, Date.now() - REOPENED_WITHIN_MS), lookAtRepository);
+  const since = Date.now() - REOPENED_WITHIN_MS;
+  const all = [...issuesWithPull(ctx.db, since), ...openedPulls(ctx.db, ['open', 'closed'], since)];
+  await lookAtRepositories(ctx, all, async (_, repository, ofOne) => {
+    const open = new Set((await repository.list('/pulls', openPulls)).map(({ number }) => number));
+    for (const each of ofOne) {
+      const look =
+        'url' in each
+          ? lookAtPull(ctx, repository, each, open.has(pullNumber(each.url)))
+          : lookAtIssue(ctx, each, open.has(numberOf(each)));
+      await passFailures(look);
+    }
+  });
 }
 
 export const followPullRequests = (ctx: ServerContext): void => lookEvery(ctx, LOOK_MS, lookAtPullRequests);

@@ -373,7 +373,8 @@ test('an issue goes on after its repository was renamed on GitHub, or given to a
   }
   const repoUrl = 'https://github.com/former/name';
   updateIssue(server.ctx.db, issue.id, { repo_url: repoUrl });
-  const again = { head: issue.branch!, base: 'main', title: 'Title', body: '' };
+  const owner = { origin: 'issue' as const, ownerId: issue.id, personId: world.owner.id };
+  const again = { head: issue.branch!, base: 'main', title: 'Title', body: '', owner };
   expect(await pullRequestsOf(server.ctx, orgId, repoUrl).open(again)).toBe(issue.prUrl);
   const { detail, files } = await bundleOf(issue);
   expect([detail.state, files.length]).toEqual(['open', 1]);

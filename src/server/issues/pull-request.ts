@@ -2,6 +2,7 @@ import type { MergeMethod, MergeResult, PullRequestBundle } from '../../common/p
 import { shorten } from '../../common/shorten';
 import type { Person, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
+import { notePullState, pullNumber } from '../github/opened-pulls';
 import { mergePullRequest } from '../github/pull-requests';
 import { readCache } from '../github/read-cache';
 import { type PullRequestHead, readDiscussion, readFiles, readPullRequest, rollUp } from '../github/read-pull-request';
@@ -15,7 +16,7 @@ import { reviewDecision, withOwnReviews } from './review';
 /** What `postedAs` and `reviewsAs` say of a review under the product's name. */
 export const PRODUCT = 'nuvra';
 
-export const numberOf = ({ pr_url }: Pick<IssueRow, 'pr_url'>) => Number(/\/pull\/(\d+)/.exec(pr_url ?? '')?.[1]);
+export const numberOf = ({ pr_url }: Pick<IssueRow, 'pr_url'>) => pullNumber(pr_url);
 
 export function locate(ctx: ServerContext, issue: IssueRow) {
   const number = numberOf(issue);
@@ -141,6 +142,9 @@ export async function mergeIssue(
   const now = !result.merged && (await readPullRequest(repository, pull.number, { fresh: true }).catch(() => null));
   if (now && now.state === 'merged') return { merged: false, message: 'Somebody else has just merged it.' };
   if (now) await requireHead(ctx, repository, now, pull.headSha);
-  if (result.merged) finishIssue(ctx, issue.id, `${person.name} merged pull request #${pull.number}`);
+  if (result.merged) {
+    notePullState(ctx.db, { ...pull, state: 'merged', mergedAt: Date.now() });
+    finishIssue(ctx, issue.id, `${person.name} merged pull request #${pull.number}`);
+  }
   return result;
 }

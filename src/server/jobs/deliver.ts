@@ -66,7 +66,13 @@ async function deliver(ctx: ServerContext, step: Step): Promise<Pick<JobEnd, 'pr
   const body = withoutSecrets(ctx, job, delivery.pullRequest.body);
   const pulls = pullRequestsOf(ctx, job.org_id, job.repo_url);
   const prUrl = await wait(
-    pulls.open({ head: pushed.branch, base: job.starting_ref!, title: withoutSecrets(ctx, job, title), body }),
+    pulls.open({
+      head: pushed.branch,
+      base: job.starting_ref!,
+      title: withoutSecrets(ctx, job, title),
+      body,
+      owner: { origin: job.origin, ownerId: job.owner_id, personId: job.person_id },
+    }),
   );
   if (replaces === undefined) return { prUrl };
   const isNews = isRevised || jobById(ctx.db, job.id)!.has_changes === 1;

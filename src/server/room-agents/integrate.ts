@@ -22,7 +22,7 @@ import { broadcastAgents } from '../rooms/info';
 import { type StoredJob, shownJob } from '../rooms/integration-job';
 import { personBehind } from '../rooms/person-behind';
 import { type RoomAccess, type RoomRow, requireActive, requireRoomRole, roomById, updateRoom } from '../rooms/room';
-import { insertSeat, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
+import { insertSeat, pullOwnerOf, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, roomChannel, toChannel } from '../runs/messages';
@@ -74,7 +74,8 @@ async function openPullRequest(
   { branch: head, base }: PushedWork,
   text: PullRequestText,
 ): Promise<string> {
-  const prUrl = await pullRequestsOf(ctx, room.org_id, seat.repo_url!).open({ ...text, head, base });
+  const owner = pullOwnerOf(seat);
+  const prUrl = await pullRequestsOf(ctx, room.org_id, seat.repo_url!).open({ ...text, head, base, owner });
   updateSeat(ctx.db, seat.id, { pr_url: prUrl });
   broadcastAgents(ctx, room.id);
   return prUrl;

@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { lookAtRepositories, lookEvery, passFailures } from '../github/look-now-and-then';
+import { pullNumber } from '../github/opened-pulls';
 import { type PullRequestHead, readFiles, readPullRequest } from '../github/read-pull-request';
 import type { GithubRepository } from '../github/repository';
 import { unlearn } from '../memory/learning/learn';
@@ -55,7 +56,7 @@ async function isNowhereElse(repository: GithubRepository, { number, headSha, ba
 async function lookAtPull(ctx: ServerContext, repository: GithubRepository, seat: Offered): Promise<void> {
   const { db } = ctx;
   const { id, room_id, pr_url: prUrl } = seat;
-  const pull = await readPullRequest(repository, Number(/\/pull\/(\d+)/.exec(prUrl)?.[1]), { fresh: true });
+  const pull = await readPullRequest(repository, pullNumber(prUrl), { fresh: true });
   if (pull.state === 'merged') merged(ctx).add(prUrl);
   if (pull.state !== 'closed') return bringBack(db, prUrl);
   const runsInIt = () =>

@@ -4,6 +4,7 @@ import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { updateRow } from '../core/update-row';
+import type { PullOwner } from '../github/opened-pulls';
 
 /** An agent of a room. */
 export interface SeatRow {
@@ -141,6 +142,13 @@ export const setSeatBranch = (db: Database, id: string, branch: string): boolean
 export function setBranchPullRequest(db: Database, id: string, branch: string, prUrl: string): void {
   db.prepare('UPDATE seats SET pr_url = ? WHERE id = ? AND branch = ?').run(prUrl, id, branch);
 }
+
+/** Whose the pull request with the agent's work is. */
+export const pullOwnerOf = ({ room_id, instructed_by, created_by }: SeatRow): PullOwner => ({
+  origin: 'room',
+  ownerId: room_id,
+  personId: instructed_by ?? created_by,
+});
 
 /** Ends the control of a room's agents, everybody's or one person's, and says whether anybody had it. */
 export const clearDrivers = (db: Database, roomId: string, personId: string | null = null): boolean =>

@@ -218,4 +218,11 @@ export const swarmMigrations = [
    UPDATE swarms SET runner_id = creator_id;`,
   `-- When the server last noted that it is there: what passes without it is no time at work.
    ALTER TABLE swarms ADD COLUMN seen_at INTEGER;`,
+  // How those from before the table stand now, the next look at GitHub tells.
+  `INSERT OR IGNORE INTO pull_requests (org_id, url, repo_url, origin, owner_id, person_id, title, base, opened_at, noted_at)
+     SELECT org_id, pr_url, substr(pr_url, 1, instr(pr_url, '/pull/') - 1), 'swarm', id, creator_id, title, starting_ref,
+       ifnull(ended_at, updated_at), updated_at
+     FROM swarms WHERE pr_url LIKE '%/pull/%';
+   CREATE TRIGGER forget_pulls_of_swarm AFTER DELETE ON swarms
+     BEGIN DELETE FROM pull_requests WHERE owner_id = old.id; END;`,
 ];
