@@ -8,6 +8,7 @@ import type {
   RunUsage,
 } from '../../common/worker';
 import type { ReadReport } from './edits/told-edit';
+import type { InstalledTool } from './tool-process';
 
 export type { AgentBackendKind, AgentEvent, McpServerSpec, RunGate, RunMode };
 
@@ -26,14 +27,12 @@ export interface BackendBuildOptions {
   modelId: string;
   /** The conversation to resume. */
   sessionId: string | null;
+  /** It is known to be one of this folder, which saves asking. */
+  isSessionHere?: boolean;
   mode: RunMode;
   cwd: string;
   mcpServers?: Record<string, McpServerSpec>;
   env?: Record<string, string>;
-  /** The options that the installed OpenCode has for a run. */
-  opencodeOptions?: ReadonlySet<string>;
-  /** What has Codex trust the check of this run. */
-  codexTrust?: string[];
   /** Where the tool asks before an edit or a command. */
   gate?: LocalGate;
   /** A private folder of this run (mode 0700), removed after it: for files that hold secrets or settings. */
@@ -56,11 +55,27 @@ export interface StreamParseContext {
 /** How full the context was at the end, and the model. */
 export type LastCall = Pick<RunUsage, 'contextTokens' | 'contextWindowTokens' | 'modelId'>;
 
+/** What a run starts its tool with. */
+export interface ToolStart {
+  args: string[];
+  env?: Record<string, string>;
+  /** The conversation can't go on in this folder, and a new one begins. */
+  isForgotten?: boolean;
+  /** Takes out again what the run has put into the project, however it ended. */
+  restore?(): Promise<void>;
+}
+
 /** One agent tool: how it is started and how its output lines are read. */
 export interface AgentBackend {
   kind: AgentBackendKind;
   available: boolean;
   command: string;
+  /** How it says that it no longer has the conversation that it is to resume. */
+  lostConversation?: RegExp;
+  /** All its runs in a folder read the same list of tool servers. */
+  sharesServers?: boolean;
+  /** For a tool that must be asked or given something first; `env` is what it will run with. Others only build. */
+  prepare?(options: BackendBuildOptions, tool: InstalledTool, env: NodeJS.ProcessEnv): Promise<ToolStart>;
   buildArgs(options: BackendBuildOptions): string[];
   /** Variables for this run only. */
   buildEnv?(options: BackendBuildOptions): Record<string, string>;

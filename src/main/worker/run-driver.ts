@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { stripVTControlCharacters } from 'node:util';
-import { AGENT_TOOLS, knownBackend, versionNumber } from '../../common/agent-tools';
+import { AGENT_TOOLS, versionNumber } from '../../common/agent-tools';
 import { toolForRun, versionOf } from './agent-tools';
 import type {
   AgentBackend,
@@ -13,13 +13,9 @@ import type {
   RunGate,
   RunMode,
   StreamParseContext,
+  ToolStart,
 } from './backend';
-import { codexCheck } from './backends/codex';
-import { codexHookTrust } from './backends/codex-trust';
-import { mountCursorProjectMcp } from './backends/cursor-mcp';
 import { getBackend } from './backends/index';
-import { placeOpencodeProvider, withRunKeys } from './backends/opencode-config';
-import { opencodeRunOptions, opencodeSessionInDirectory } from './backends/opencode-sessions';
 import type { RunEdits } from './edits/run-edits';
 import { type ExtraFolders, withFolders } from './gate-folders';
 import { createJsonLines } from './json-lines';
@@ -35,13 +31,6 @@ import { assertFolder } from './workspace/git';
 const FLUSH_AFTER_MS = 2500;
 /** How long a tool may stay after it has told its failure: the run is over then, and nobody sees what it still does. */
 const LEAVE_AFTER_ERROR_MS = 3000;
-/** How the tools say that they no longer have the conversation that they are to resume; Cursor doesn't. */
-const LOST_CONVERSATION: Record<AgentBackendKind, RegExp | null> = {
-  cursor: null,
-  'claude-code': /No conversation found with session ID/,
-  codex: /no rollout found for thread id/,
-  opencode: /^Error: Session not found/,
-};
 
 export interface AgentRunOptions {
   /** The folder in which the tool runs. */
@@ -95,10 +84,10 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
   /** Tools keep conversations for some weeks only, and not on another computer: then a new one begins. */
   async function run(): Promise<void> {
     if (!options.sessionId) return attempt(options);
-    const lost = LOST_CONVERSATION[knownBackend(options.backendKind)];
+    const { lostConversation } = getBackend(options.backendKind);
     let isLost = false;
     const onEvent = (event: AgentEvent) => {
-      isLost ||= event.kind === 'error' && Boolean(lost?.test(event.message));
+      isLost ||= event.kind === 'error' && Boolean(lostConversation?.test(event.message));
       if (!isLost) options.onEvent(event);
     };
     await attempt({ ...options, onEvent }).catch((error) => {
@@ -112,16 +101,14 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
   async function attempt(options: AgentRunOptions): Promise<void> {
     const runDir = await createRunFolder();
     openRuns.set(runDir, abort);
-    let restore = async () => {};
+    let restore: ToolStart['restore'];
     let relay: ToolRelay | undefined;
     try {
-      // All runs of Cursor in a folder share what it is told of its servers.
-      relay = await startToolRelay(options.mcpServers, { isOff: knownBackend(options.backendKind) === 'cursor' });
-      const { tool, backend, args, input, env, mount } = await prepare(
-        { ...options, mcpServers: relay.servers },
-        runDir,
-      );
-      restore = mount?.restore ?? restore;
+      const backend = getBackend(options.backendKind);
+      relay = await startToolRelay(options.mcpServers, { isOff: backend.sharesServers });
+      const start = await prepare(backend, { ...options, mcpServers: relay.servers }, runDir);
+      const { tool, args, input, env } = start;
+      restore = start.restore;
       if (aborted) throw new Error('The run was stopped before it began');
       child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv, input });
       endWithThisProcess(child, runDir);
@@ -133,7 +120,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     } finally {
       child = undefined;
       relay?.close();
-      await restore().catch((error: Error) => console.error(`[worker] ${error.message}`));
+      await restore?.().catch((error: Error) => console.error(`[worker] ${error.message}`));
       openRuns.delete(runDir);
       await rm(runDir, { recursive: true, force: true });
     }
@@ -143,12 +130,11 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
 }
 
 /** The command line and the environment of a run, with the files that its tool needs in place. */
-async function prepare(options: AgentRunOptions, runDir: string) {
-  const { repoPath: cwd, prompt, modelId, backendKind = 'cursor', mode = 'agent', mcpServers, runEnv, gate } = options;
+async function prepare(backend: AgentBackend, options: AgentRunOptions, runDir: string) {
+  const { repoPath: cwd, prompt, modelId, mode = 'agent', mcpServers, runEnv, gate } = options;
   await assertFolder(cwd);
 
-  const tool = await toolForRun(knownBackend(backendKind), gate !== undefined);
-  const backend = getBackend(backendKind);
+  const tool = await toolForRun(backend.kind, gate !== undefined);
   const env: NodeJS.ProcessEnv = { ...agentRunEnv(runEnv), PWD: cwd };
   const readsPrompt = promptDelivery(tool.kind, prompt) === 'input';
   const build: BackendBuildOptions = {
@@ -156,6 +142,7 @@ async function prepare(options: AgentRunOptions, runDir: string) {
     readsPrompt,
     modelId,
     sessionId: options.sessionId || null,
+    isSessionHere: options.isSessionHere,
     mode,
     cwd,
     mcpServers,
@@ -163,36 +150,11 @@ async function prepare(options: AgentRunOptions, runDir: string) {
     gate: gate && (await withFolders(gate, cwd, env, options.gateFolders)),
     runDir,
   };
-  if (backend.kind === 'opencode') {
-    const { sessionId } = build;
-    const [isHere, runOptions] = await Promise.all([
-      !sessionId || options.isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
-      opencodeRunOptions(tool),
-    ]);
-    if (!isHere) {
-      build.sessionId = null;
-      options.onEvent({ kind: 'forgotten' });
-    }
-    build.opencodeOptions = runOptions;
-    const servers = Object.keys(mcpServers ?? {}).join(', ') || 'none';
-    console.log(`[opencode] mcp ${servers}${runOptions.has('--standalone') ? ' (standalone)' : ''}`);
-  }
-  const check = backend.kind === 'codex' && codexCheck(build);
-  if (check) build.codexTrust = ['-c', await codexHookTrust(tool, check, env)];
-  const args = backend.buildArgs(build);
-  const built = backend.buildEnv?.(build) ?? {};
-  const backendEnv = await placeOpencodeProvider(
-    backend.kind === 'opencode' ? await withRunKeys(built, runEnv) : built,
-  );
-  const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;
-  return {
-    tool,
-    backend,
-    args,
-    input: readsPrompt ? prompt : undefined,
-    mount,
-    env: { ...env, ...backendEnv, ...mount?.env },
-  };
+  const start: ToolStart = backend.prepare
+    ? await backend.prepare(build, tool, env)
+    : { args: backend.buildArgs(build), env: backend.buildEnv?.(build) };
+  if (start.isForgotten) options.onEvent({ kind: 'forgotten' });
+  return { ...start, tool, input: readsPrompt ? prompt : undefined, env: { ...env, ...start.env } };
 }
 
 /** Holds a run's `done`, and what follows it, back until the backend has read up on the last call. */

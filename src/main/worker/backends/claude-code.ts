@@ -107,6 +107,7 @@ export class ClaudeCodeBackend implements AgentBackend {
   readonly kind = 'claude-code';
   readonly available = true;
   readonly command = AGENT_TOOLS['claude-code'].program;
+  readonly lostConversation = /No conversation found with session ID/;
 
   private readonly pendingTools = new Map<string, PendingTool>();
   private readonly streamingBlocks = new Map<number, StreamingToolBlock>();

@@ -6,7 +6,7 @@ import { withoutShell } from '../../../common/handed-command';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
-import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import type { AgentBackend, BackendBuildOptions, StreamParseContext, ToolStart } from '../backend';
 import { fileCallId } from '../events/edit-diffs';
 import { codexToolIntegration } from '../events/integrations';
 import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
@@ -14,8 +14,10 @@ import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus } from '../events/waiting-status';
+import type { InstalledTool } from '../tool-process';
 import { CodexChanges } from './codex-changes';
 import { CodexCompactions, readCodexLastCall } from './codex-context';
+import { codexHookTrust } from './codex-trust';
 import { codexGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { mcpHeaders } from './mcp-headers';
 
@@ -42,14 +44,22 @@ export class CodexBackend implements AgentBackend {
   readonly kind = 'codex';
   readonly available = true;
   readonly command = AGENT_TOOLS.codex.program;
+  readonly lostConversation = /no rollout found for thread id/;
 
   private threadId = '';
   private isResumed = false;
   private changes: CodexChanges | undefined;
   private compactions: CodexCompactions | undefined;
 
-  buildArgs(options: BackendBuildOptions): string[] {
-    const { prompt, readsPrompt, modelId, sessionId, mode, cwd, mcpServers = {}, env = {}, codexTrust = [] } = options;
+  async prepare(options: BackendBuildOptions, tool: InstalledTool, env: NodeJS.ProcessEnv): Promise<ToolStart> {
+    const check = codexCheck(options);
+    const trust = check ? await codexHookTrust(tool, check, env) : undefined;
+    return { args: this.buildArgs(options, trust), env: this.buildEnv(options) };
+  }
+
+  /** With `trust`, the setting that has Codex take the check of this run for its own. */
+  buildArgs(options: BackendBuildOptions, trust?: string): string[] {
+    const { prompt, readsPrompt, modelId, sessionId, mode, cwd, mcpServers = {}, env = {} } = options;
     const args = ['exec', '--json'];
     if (!isBlank(cwd)) args.push('--cd', cwd.trim());
     args.push('--skip-git-repo-check');
@@ -74,7 +84,7 @@ export class CodexBackend implements AgentBackend {
     }
     const check = codexCheck(options);
     // What is typed into a shell that is already open passes no hook, so there are no such shells.
-    if (check) args.push('-c', check, ...codexTrust, '-c', 'features.unified_exec_tty=false');
+    if (check) args.push('-c', check, ...(trust ? ['-c', trust] : []), '-c', 'features.unified_exec_tty=false');
     this.isResumed = Boolean(sessionId);
     if (sessionId) args.push('resume', sessionId);
     if (readsPrompt) return [...args, '-'];
@@ -138,7 +148,7 @@ type ItemStage = 'item.started' | 'item.updated' | 'item.completed';
 const quoted = (text: string) => JSON.stringify(text);
 
 /** The setting that has Codex ask before a call; nothing for a run that needn't. */
-export function codexCheck({ gate, runDir }: BackendBuildOptions): string | undefined {
+function codexCheck({ gate, runDir }: BackendBuildOptions): string | undefined {
   if (!gate) return undefined;
   const command = quoted(codexGate(runDir, gate).command);
   const hook = `{type="command", command=${command}, timeout=${GATE_TIMEOUT_SECONDS}, onFailure="block"}`;

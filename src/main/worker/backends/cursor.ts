@@ -13,12 +13,18 @@ import { isTodoTool } from '../events/todos';
 import { formatToolResultDetail, toolResultError, unwrapToolResultPayload } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { displayToolName, toolDetail, toolInfo } from './cursor-calls';
+import { mountCursorProjectMcp } from './cursor-mcp';
 
 /** Keeps nothing between lines, so that all runs share one: what a run has said so far is in its context. */
 const cursorAgentBackend: AgentBackend = {
   kind: 'cursor',
   available: true,
   command: AGENT_TOOLS.cursor.program,
+  sharesServers: true,
+
+  async prepare(options) {
+    return { args: this.buildArgs(options), ...(await mountCursorProjectMcp(options)) };
+  },
 
   buildArgs({ prompt, modelId, sessionId, mode, mcpServers = {} }: BackendBuildOptions): string[] {
     const args = [

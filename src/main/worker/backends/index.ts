@@ -14,4 +14,4 @@ const BACKENDS: Record<AgentBackendKind, () => AgentBackend> = {
 };
 
 /** The backend for one run. A kind that isn't known here runs as Cursor. */
-export const getBackend = (kind: AgentBackendKind): AgentBackend => BACKENDS[knownBackend(kind)]();
+export const getBackend = (kind?: AgentBackendKind): AgentBackend => BACKENDS[knownBackend(kind)]();

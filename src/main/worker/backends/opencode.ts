@@ -3,18 +3,25 @@ import type { JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { opencodeToolIntegration } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
-import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import type { AgentBackend, BackendBuildOptions, StreamParseContext, ToolStart } from '../backend';
 import { fileCallId } from '../events/edit-diffs';
 import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
 import { todoDetail } from '../events/todos';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { SUMMING_UP } from '../events/waiting-status';
+import type { InstalledTool } from '../tool-process';
 import { GATE_TIMEOUT_SECONDS, opencodeGatePlugin } from './gate-client';
-import { nuvraOpencodeProviderConfig, PROVIDER_VARIABLE, parseNuvraModels } from './opencode-config';
+import {
+  nuvraOpencodeProviderConfig,
+  PROVIDER_VARIABLE,
+  parseNuvraModels,
+  placeOpencodeProvider,
+  withRunKeys,
+} from './opencode-config';
 import { copiedFile, notedModel, opencodeCopyPlugin, SUMMARY_LINE } from './opencode-copies';
 import { opencodeEdits } from './opencode-edits';
-import { USUAL_OPTIONS } from './opencode-sessions';
+import { opencodeRunOptions, opencodeSessionInDirectory, USUAL_OPTIONS } from './opencode-sessions';
 
 const CONFIG_SCHEMA = 'https://opencode.ai/config.json';
 const ACTIVITY = new Set<unknown>(['step_start', 'part_delta', 'text', 'reasoning', 'tool_use', SUMMARY_LINE]);
@@ -48,6 +55,7 @@ export class OpencodeBackend implements AgentBackend {
   readonly kind = 'opencode';
   readonly available = true;
   readonly command = AGENT_TOOLS.opencode.program;
+  readonly lostConversation = /^Error: Session not found/;
 
   private sessionEmitted = false;
   /** Sums over all steps of the run. */
@@ -71,10 +79,26 @@ export class OpencodeBackend implements AgentBackend {
   private readonly summaries = new Set<string>();
   private runDir = '';
 
-  buildArgs(options: BackendBuildOptions): string[] {
-    const { prompt, readsPrompt, modelId, sessionId, mode, opencodeOptions = USUAL_OPTIONS } = options;
+  async prepare(options: BackendBuildOptions, tool: InstalledTool, env: NodeJS.ProcessEnv): Promise<ToolStart> {
+    const { cwd, sessionId, isSessionHere, mcpServers = {} } = options;
+    const [isHere, offered] = await Promise.all([
+      !sessionId || isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
+      opencodeRunOptions(tool),
+    ]);
+    const servers = Object.keys(mcpServers).join(', ') || 'none';
+    console.log(`[opencode] mcp ${servers}${offered.has('--standalone') ? ' (standalone)' : ''}`);
+    return {
+      args: this.buildArgs(isHere ? options : { ...options, sessionId: null }, offered),
+      env: await placeOpencodeProvider(await withRunKeys(this.buildEnv(options), options.env)),
+      isForgotten: !isHere,
+    };
+  }
+
+  /** With the options that the installed version has. */
+  buildArgs(options: BackendBuildOptions, offered = USUAL_OPTIONS): string[] {
+    const { prompt, readsPrompt, modelId, sessionId, mode } = options;
     // It answers an option that it doesn't know with its help, and nothing else.
-    const known = (...options: string[]) => options.filter((option) => opencodeOptions.has(option));
+    const known = (...options: string[]) => options.filter((option) => offered.has(option));
     const args = ['run', ...known('--standalone'), '--format', 'json', ...known('--thinking')];
     // Before they had a name for it, and then another one, its runs asked nobody anyway.
     args.push(
