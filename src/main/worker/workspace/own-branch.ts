@@ -205,7 +205,8 @@ async function moveOnto(
 async function leaveOut(checkout: Checkout, branch: string, takenOut: string): Promise<void> {
   const { folder, author } = checkout;
   const head = await commitAt(folder, 'HEAD');
-  const hasMerged = await contains(folder, head, onGithub(branch));
+  const hasMerged =
+    (await contains(folder, head, onGithub(branch))) && !(await contains(folder, takenOut, onGithub(branch)));
   try {
     if (hasMerged) {
       await gitChecked(folder, ['reset', '-q', '--soft', takenOut]);
