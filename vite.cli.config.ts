@@ -51,13 +51,11 @@ const packForDownload: Plugin = {
 
 /** The `nuvra` command as one file, without host and server. */
 export default defineConfig({
-  // The build may work through a link to this folder.
+  // The packages may lie behind a link.
   resolve: { preserveSymlinks: true },
   publicDir: false,
   plugins: [packForDownload],
   build: {
-    outDir: 'dist/cli',
-    emptyOutDir: true,
     target: 'node20',
     ssr: 'src/main/worker/cli/index.ts',
     minify: false,

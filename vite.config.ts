@@ -84,14 +84,12 @@ const diagramFrame: Plugin = {
 
 /** The pages. Host, server and bridge are built by the configurations beside this one. */
 export default defineConfig({
-  // The build may work through a link to this folder.
+  // The packages may lie behind a link.
   resolve: { preserveSymlinks: true },
   root: 'src/renderer',
   publicDir: 'public',
   plugins: [react(), tailwindcss(), drawingFonts, firstPaint, diagramFrame, asciiOnly],
   build: {
-    outDir: '../../dist/pages',
-    emptyOutDir: true,
     target: 'chrome120',
     modulePreload: { polyfill: false },
     // Within the styles, a font would be read at every start, whether its letters are shown or not.

@@ -1,3 +1,5 @@
+import { cpSync, existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
 import { asciiOnly } from './vite.ascii-only';
 
@@ -20,14 +22,31 @@ const withoutUnused: Plugin = {
   load: (id) => (id === '\0unused' ? 'module.exports = {};' : null),
 };
 
+/** Packages with compiled parts, which no bundle can hold. */
+const COMPILED = ['better-sqlite3', '@lydell/node-pty'];
+const SOURCES = /\/(deps|src|build\/Release\/(obj|\.deps|test_extension.*)|.*(\.(a|map|ts|mk|gypi?)|Makefile))$/;
+
+/** They come along with what they need themselves, so that the programs run without `node_modules`. */
+const withCompiled: Plugin = {
+  name: 'with-compiled',
+  writeBundle({ dir = '' }) {
+    function copy(name: string): void {
+      const [from, to] = [join('node_modules', name), join(dir, 'node_modules', name)];
+      if (!existsSync(from) || existsSync(to)) return;
+      cpSync(from, to, { recursive: true, filter: (file) => !SOURCES.test(file.slice(from.length)) });
+      const { dependencies, optionalDependencies } = JSON.parse(readFileSync(join(from, 'package.json'), 'utf8'));
+      for (const needed of Object.keys({ ...dependencies, ...optionalDependencies })) copy(needed);
+    }
+    for (const name of COMPILED) copy(name);
+  },
+};
+
 /** The Node programs in one go: what they share is bundled once. */
 export default defineConfig({
-  // The build may work through a link to this folder.
+  // The packages may lie behind a link.
   resolve: { preserveSymlinks: true },
-  plugins: [withoutUnused, asciiOnly],
+  plugins: [withoutUnused, asciiOnly, withCompiled],
   build: {
-    outDir: 'dist/node',
-    emptyOutDir: true,
     target: 'node20',
     ssr: true,
     minify: false,
@@ -50,5 +69,5 @@ export default defineConfig({
       },
     },
   },
-  ssr: { noExternal: true, external: ['better-sqlite3', '@lydell/node-pty'] },
+  ssr: { noExternal: true, external: COMPILED },
 });

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
-const PAGES = 'dist/pages';
+const PAGES = 'dist/newest/pages';
 const MAX_BYTES = 650_000;
 
 /** What a window reads before it can draw anything: the scripts and styles that its document names. */

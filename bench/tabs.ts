@@ -98,7 +98,7 @@ async function measure(browser: Browser, serverUrl: string, pageUrl: string) {
 
 export async function run() {
   const server = await startServer();
-  const pages = await servePages({ pages: 'dist/pages', host: 'nuvra.localhost', serverOrigin: server.url });
+  const pages = await servePages({ pages: 'dist/newest/pages', host: 'nuvra.localhost', serverOrigin: server.url });
   const browser = await chromium.launch({
     executablePath: process.env.NUVRA_BROWSER,
     args: ['--no-sandbox', `--host-resolver-rules=MAP nuvra.localhost:80 127.0.0.1:${pages.port}`],

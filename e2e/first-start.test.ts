@@ -13,6 +13,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   realpathSync,
   rmSync,
   symlinkSync,
@@ -79,12 +80,7 @@ beforeAll(async () => {
   for (const name of readdirSync(join(root, 'node_modules'))) {
     symlinkSync(join(root, 'node_modules', name), clone('node_modules', name));
   }
-  cpSync(join(root, 'dist'), clone('dist'), { recursive: true });
-  // A build is as old as its date says.
-  for (const name of readdirSync(clone('dist')).filter((name) => name.startsWith('.'))) {
-    rmSync(clone('dist', name));
-    writeFileSync(clone('dist', name), '');
-  }
+  cpSync(join(root, 'dist'), clone('dist'), { recursive: true, verbatimSymlinks: true });
 });
 afterAll(async () => {
   for (const start of starts) start.kill();
@@ -166,16 +162,20 @@ it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while 
   appendFileSync(place('published/src/bridge/index.ts'), '\nObject.assign(globalThis, { isNew: true });\n');
   git(place('published'), 'commit', '-qam', 'New');
   git(clone(), 'pull', '-q');
-  const bridge = () => readFileSync(clone('dist/bridge/bridge.js'), 'utf8');
-  const before = bridge();
-  const declined = start();
+  const newest = () => readlinkSync(clone('dist/newest'));
+  const before = newest();
   const question = page.locator('nuvra-dialog');
+  expect(await start().ended).toBe(0);
+  expect(newest()).not.toBe(before);
   await question.waitFor({ state: 'attached' });
   await page.keyboard.press('Escape');
-  expect(await declined.ended).toBe(0);
-  expect(bridge()).toBe(before);
+  await question.waitFor({ state: 'detached' });
+  // What runs keeps its files, also those that it hasn't read yet.
+  await page.reload();
+  await page.getByText('owner@example.com').first().waitFor();
+  expect(await page.evaluate('typeof isNew')).toBe('undefined');
 
-  const third = start();
+  expect(await start().ended).toBe(0);
   await question.waitFor({ state: 'attached' });
   await page.keyboard.press('Enter');
   expect(await second.ended).toBe(0);
@@ -183,8 +183,10 @@ it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while 
   page = await openedPage();
   await page.getByText('owner@example.com').first().waitFor();
   expect(await page.evaluate('isNew')).toBe(true);
-  await expect.poll(() => third.lines.at(-1)).toContain(lastWord);
-  await quit(page, third);
+  await page.getByRole('button', { name: 'Account menu' }).click();
+  await page.getByRole('menuitem', { name: 'Quit Nuvra' }).click();
+  await vi.waitUntil(() => running().length === 0);
+  await inside?.close();
 });
 
 it.skipIf(!hasOpener)('goes to the team’s server from then on, and back to its own when told', async () => {

@@ -1,9 +1,7 @@
 /** Two people on two computers, with unfinished work of their own, and a morning in which much comes between. */
-import { execFile, execFileSync } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { appendFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { promisify } from 'node:util';
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
@@ -17,7 +15,6 @@ import { createIssueAndRun, describeIssue, mergePullRequest } from './steps';
 const REPOSITORY = 'acme/payouts';
 const FILES = { 'retry.ts': 'export const tries = 1;\n', 'fees.ts': 'export const fee = 2;\n' };
 const ISSUE = 'Wait before the next try';
-const RUNNING_APP = pathToFileURL(resolve(import.meta.dirname, '../scripts/running-app.mjs')).href;
 
 let model: StubModel;
 let github: StubGithub;
@@ -55,18 +52,6 @@ const changesOf = ({ home }: DesktopApp) =>
   execFileSync(join(home, 'bin/git'), ['diff'], { cwd: join(home, 'payouts'), encoding: 'utf8' })
     .split('\n')
     .filter((line) => /^[+-][^+-]/.test(line));
-
-/** Restarts the app into a newer version, which another start has found. */
-async function update(app: DesktopApp): Promise<void> {
-  const page = await app.page();
-  const newStart = `import { letRunningAppEnd } from '${RUNNING_APP}'; await letRunningAppEnd({ onTaken() {} });`;
-  const env = { ...process.env, HOME: app.home, NUVRA_USER_DATA: join(app.home, 'app') };
-  const hasEnded = promisify(execFile)(process.execPath, ['--input-type=module', '-e', newStart], { env });
-  await page.locator('nuvra-dialog').waitFor({ state: 'attached' });
-  await page.keyboard.press('Enter');
-  await hasEnded;
-  await app.restart();
-}
 
 it('what two people write and begin is there in the end, once, whatever comes between', async ({ skip }) => {
   if (!owner || !colleague) return skip('no registry to install the agent tools from');
@@ -192,8 +177,8 @@ it('what two people write and begin is there in the end, once, whatever comes be
     .filter({ hasText: `${ISSUE} (Issue done · Colleague` })
     .waitFor();
 
-  // A new version, and a member who has to go in the middle of a sentence.
-  await update(owner);
+  // An update, and a member who has to go in the middle of a sentence.
+  await owner.restart();
   mine = await owner.page();
   await goTo(mine, 'Teams');
   await expect.poll(() => writtenIn(mine)).toBe('And the fees ');

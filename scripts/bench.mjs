@@ -2,11 +2,12 @@
 // A figure over its limit makes it end with 1.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { ensureBrowser, ensureBuild, ensurePackages, root, run } from './setup.mjs';
+import { ensureBrowser, root, run } from './setup.mjs';
+import { ensurePackages, ensureVersion } from './versions.mjs';
 
 await ensurePackages();
 const browser = await ensureBrowser();
-await ensureBuild();
+await ensureVersion();
 
 const asked = process.argv.slice(2);
 const names = readdirSync(join(root, 'bench'))

@@ -3,7 +3,9 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
-import { builtAt, ensureBuild, ensurePackages, lastSourceChange, root, run, say, stop } from './setup.mjs';
+import { isDeepStrictEqual } from 'node:util';
+import { root, run, say, stop } from './setup.mjs';
+import { ensurePackages, ensureVersion, partNames, unchangedVersion } from './versions.mjs';
 
 /** File times are polled, since watchers lose files that an editor or git replaces. */
 const POLL_MS = 400;
@@ -46,8 +48,9 @@ function startServer() {
 }
 
 await ensurePackages();
-let seenChange = lastSourceChange();
-await ensureBuild();
+await ensureVersion();
+let seen = partNames();
+let built = seen;
 
 const namedServer = process.env.PLOVE_SERVER_URL?.trim();
 let server = namedServer ? null : startServer();
@@ -68,16 +71,17 @@ app.on('exit', async (code) => {
 });
 
 async function rebuild() {
-  const before = { pages: builtAt('pages'), node: builtAt('node'), bridge: builtAt('bridge') };
   // In a process of its own, because a failed build ends the one that it runs in.
-  await run(process.execPath, ['scripts/build.mjs'], { show: true });
-  const isNew = (part) => builtAt(part) > before[part];
+  const { code } = await run(process.execPath, ['scripts/build.mjs'], { show: true });
+  if (code !== 0) return;
+  const isNew = (part) => seen[part] !== built[part];
   if (isNew('pages')) say('New pages: Ctrl+R shows them.');
   if (isNew('node') && server) {
     await server.stop();
     server = startServer();
   }
   if (isNew('node') || isNew('bridge')) say('Changes to the host, its worker or the bridge need a new “npm run dev”.');
+  built = seen;
 }
 
 say('Watching for changes…');
@@ -86,8 +90,9 @@ for (;;) {
   await pause(POLL_MS);
   // A signal to npm ends only the shell between npm and this process.
   if (process.ppid !== shell) quit();
-  const change = lastSourceChange();
-  if (change === seenChange) continue;
-  seenChange = change;
+  if (await unchangedVersion()) continue;
+  const names = partNames();
+  if (isDeepStrictEqual(names, seen)) continue;
+  seen = names;
   await rebuild();
 }

@@ -1,14 +1,15 @@
 // Writes a package of Nuvra for this system with the feed that running copies look at for updates.
 // NUVRA_UPDATE_URL names the folder where both will lie; without it the package never looks for updates.
 import { createHash } from 'node:crypto';
-import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { licenceOfNode, licencesIn } from './licences.mjs';
-import { ensureBuild, ensurePackages, root, run, say, stop } from './setup.mjs';
+import { root, run, say, stop } from './setup.mjs';
+import { ensurePackages, ensureVersion, PARTS } from './versions.mjs';
 
 if (process.platform !== 'linux') stop('Packages are made on Linux, for Linux.');
 await ensurePackages();
-await ensureBuild({ force: true });
+const built = await ensureVersion();
 
 const release = join(root, 'release');
 const app = join(release, 'Nuvra');
@@ -18,27 +19,14 @@ mkdirSync(join(app, 'bin'), { recursive: true });
 const { name, version, type, description } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const updateUrl = process.env.NUVRA_UPDATE_URL?.trim();
 writeFileSync(join(app, 'package.json'), JSON.stringify({ name, version, type, description, updateUrl }, null, 2));
-for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'dist/cli', 'resources', 'scripts/launch.mjs']) {
-  cpSync(join(root, part), join(app, part), { recursive: true, filter: (file) => !file.endsWith('.map') });
-}
+const filter = (file) => !file.endsWith('.map');
+for (const part of Object.keys(PARTS)) cpSync(join(built, part), join(app, 'dist', part), { recursive: true, filter });
+for (const part of ['resources', 'scripts/launch.mjs']) cpSync(join(root, part), join(app, part), { recursive: true });
 // The built server holds word lists that may only be copied with their licences.
 for (const list of ['related-words', 'word-meanings']) {
   cpSync(join(root, `src/server/ask/${list}.license.txt`), join(app, `licenses/${list}.txt`));
 }
 writeFileSync(join(app, 'licenses/packages.txt'), licencesIn(root));
-
-/** The packages with compiled parts, which no bundle can hold, and what they need themselves. */
-function copyPackage(name) {
-  const from = join(root, 'node_modules', name);
-  if (!existsSync(from)) return;
-  const to = join(app, 'node_modules', name);
-  if (existsSync(to)) return;
-  const manifest = JSON.parse(readFileSync(join(from, 'package.json'), 'utf8'));
-  const sources = /\/(deps|src|build\/Release\/(obj|\.deps|test_extension.*)|.*(\.(a|map|ts|mk|gypi?)|Makefile))$/;
-  cpSync(from, to, { recursive: true, filter: (file) => !sources.test(file.slice(from.length)) });
-  for (const needed of Object.keys({ ...manifest.dependencies, ...manifest.optionalDependencies })) copyPackage(needed);
-}
-for (const name of ['better-sqlite3', '@lydell/node-pty']) copyPackage(name);
 
 cpSync(process.execPath, join(app, 'bin', 'node'), { dereference: true });
 const nodeText = licenceOfNode(process.execPath);

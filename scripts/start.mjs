@@ -1,41 +1,24 @@
 // Makes everything ready that Nuvra needs, then starts it.
 import { launch } from './launch.mjs';
-import { letRunningAppEnd, readNamedServer, runningServer } from './running-app.mjs';
-import {
-  ALL_PARTS,
-  canStartAsBefore,
-  endWithNpm,
-  ensureBrowser,
-  ensureBuild,
-  ensurePackages,
-  isReady,
-  replacesShared,
-  say,
-  stop,
-} from './setup.mjs';
+import { letRunningAppEnd, readNamedServer } from './running-app.mjs';
+import { endWithNpm, ensureBrowser, say } from './setup.mjs';
+import { clearPlainBuild, DIST, ensureVersion, hasPlainBuild } from './versions.mjs';
 
 endWithNpm();
 readNamedServer();
 // Named before the minutes that the packages take.
 await ensureBrowser();
-let getsReady = true;
-if (!(await isReady())) {
+// Meanwhile comes what the app loads first.
+const [version] = await Promise.all([ensureVersion({ orFormer: true }), import('node:http')]);
+if (hasPlainBuild() && version !== DIST) {
+  // One of that time offers a new version only when it is asked in this way, and has to end before this one starts.
   const onTaken = () => say('Nuvra is running. Its window offers to restart into the new version.');
   const onSilence = () => say('Nuvra is running and doesn’t answer. This start waits until it has ended.');
   if (!(await letRunningAppEnd({ onTaken, onSilence }))) {
     say('The running Nuvra stays as it is. Quit it and start again to get the new version.');
     process.exit();
   }
-  // The app's own has ended with it, so others may be at work on this one.
-  const server = replacesShared() && (await runningServer());
-  if (server) {
-    getsReady = false;
-    if (!canStartAsBefore()) stop(`The server at ${server} runs from files that must be made anew. Stop it first.`);
-    say(`The server at ${server} stays as it is, and Nuvra with it. Stop both and start again to get the new version.`);
-  }
+  await clearPlainBuild();
 }
-if (getsReady) getsReady = await ensurePackages({ former: ALL_PARTS });
-// Meanwhile comes what the app loads first.
-await Promise.all([getsReady && ensureBuild(), import('node:http'), import('better-sqlite3')]);
-await launch(import.meta.filename);
+await launch(import.meta.filename, version);
 if (!process.exitCode) say('Nuvra is running.');

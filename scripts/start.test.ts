@@ -7,11 +7,10 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -25,72 +24,111 @@ Object.defineProperty(process, 'versions', { value: { ...process.versions, ...to
 if (told.node) Object.defineProperty(process, 'version', { value: 'v' + told.node });
 `;
 
+/** In the place of the bundler: each program of a version says which one it is of. */
+const BUNDLER = `
+const { cpSync, mkdirSync, readFileSync, writeFileSync } = require('node:fs');
+const outDir = process.argv[process.argv.indexOf('--outDir') + 1];
+const version = readFileSync('src/common/version', 'utf8') + ' for ' + process.env.NODE_ENV;
+mkdirSync(outDir, { recursive: true });
+writeFileSync(outDir + '/host.js', "export const runHost = () => console.log('app " + version + "', process.env.PATH);");
+writeFileSync(outDir + '/server.js', "console.log('server " + version + "'); if (process.env.STAYS) setInterval(() => {}, 1000);");
+`;
+
 let clone: string;
 beforeEach(() => {
   clone = mkdtempSync(join(tmpdir(), 'nuvra-start-'));
-  for (const folder of ['scripts', 'bin', 'home', 'node_modules']) mkdirSync(join(clone, folder));
+  for (const folder of ['scripts', 'bin', 'home', 'packages/vite/bin', 'src/common']) {
+    mkdirSync(join(clone, folder), { recursive: true });
+  }
+  for (const name of ['renderer', 'main/worker', 'server', 'platform', 'bridge']) {
+    mkdirSync(join(clone, 'src', name), { recursive: true });
+  }
   for (const name of readdirSync(import.meta.dirname).filter((name) => name.endsWith('.mjs'))) {
     cpSync(resolve(import.meta.dirname, name), join(clone, 'scripts', name));
   }
+  for (const part of ['', '.node', '.cli', '.bridge']) writeFileSync(join(clone, `vite${part}.config.ts`), '');
   writeFileSync(join(clone, 'package.json'), '{"type":"module"}');
   writeFileSync(join(clone, 'package-lock.json'), '{}');
   writeFileSync(join(clone, 'pretend.cjs'), PRETEND);
-  program('npm', 'echo "$*" >> installs; exit 1');
+  writeFileSync(join(clone, 'packages/vite/package.json'), '{}');
+  writeFileSync(join(clone, 'packages/vite/bin/vite.js'), BUNDLER);
+  change('1');
+  program('npm', INSTALL);
   program('chromium', '');
 });
 afterEach(() => removeFolder(clone));
 
 const program = (name: string, script: string) =>
   writeFileSync(join(clone, 'bin', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+const INSTALL = 'echo "$*" >> "$HOME/installs"; /bin/cp -r "$HOME/../packages" node_modules';
+const FAIL = 'echo "$*" >> "$HOME/installs"; exit 1';
+
+/** As with `git pull`; what comes by `tar` or `rsync` keeps an older date. */
+function change(version: string, date?: Date): void {
+  const file = join(clone, 'src/common/version');
+  writeFileSync(file, version);
+  if (date) utimesSync(file, date, date);
+}
 
 type Pretended = Partial<NodeJS.ProcessVersions> & { arch?: string };
 
 const environment = (pretended: Pretended = {}) => ({
   PATH: join(clone, 'bin'),
   HOME: join(clone, 'home'),
+  NODE_OPTIONS: `--require=${join(clone, 'pretend.cjs')}`,
   PRETEND: JSON.stringify(pretended),
 });
 
 /** `npm start` on a computer that has only those programs, and says these versions of its Node. */
 function start(
-  pretended: Pretended,
+  pretended: Pretended = {},
   script = 'start.mjs',
   more: string[] = [],
   variables: NodeJS.ProcessEnv = {},
 ): SpawnSyncReturns<string> {
-  const args = ['--require', join(clone, 'pretend.cjs'), join(clone, 'scripts', script), ...more];
-  return spawnSync(process.execPath, args, {
+  return spawnSync(process.execPath, [join(clone, 'scripts', script), ...more], {
     cwd: clone,
     env: { ...environment(pretended), ...variables },
     encoding: 'utf8',
   });
 }
 
-const installs = () => existsSync(join(clone, 'installs'));
+/** The same, beside whatever else the test does. */
+function begin(script = 'start.mjs') {
+  const child = spawn(process.execPath, [join(clone, 'scripts', script)], { env: environment() });
+  let said = '';
+  child.stdout.on('data', (text) => (said += text));
+  return { child, ended: once(child, 'exit').then(() => said) };
+}
+
+const installs = () => {
+  const list = join(clone, 'home/installs');
+  return existsSync(list) ? readFileSync(list, 'utf8').trim().split('\n') : [];
+};
+const versions = () => readdirSync(join(clone, 'dist/versions'));
 
 test.each([
-  ['18.20.4', 'Nuvra needs Node.js 20.19 or newer; this is v18.20.4.', false],
-  ['20.18.0', 'Nuvra needs Node.js 20.19 or newer; this is v20.18.0.', false],
-  ['20.19.0', 'could not be installed. The lines above say why. Node 20 needs a C++ compiler', true],
-  ['22.1.0', 'could not be installed. The lines above say why.\n', true],
+  ['18.20.4', 'Nuvra needs Node.js 20.19 or newer; this is v18.20.4.', 0],
+  ['20.18.0', 'Nuvra needs Node.js 20.19 or newer; this is v20.18.0.', 0],
+  ['20.19.0', 'could not be installed. The lines above say why. Node 20 needs a C++ compiler', 1],
+  ['22.1.0', 'could not be installed. The lines above say why.\n', 1],
 ])('Node %s: %s', (node, sentence, installed) => {
+  program('npm', FAIL);
   const { status, stderr } = start({ node });
-  expect([status, installs()]).toEqual([1, installed]);
+  expect([status, installs().length]).toEqual([1, installed]);
   expect(stderr).toContain(sentence);
 });
 
 test('a person’s own settings for npm and Node leave out nothing that the app needs', () => {
-  program(
-    'npm',
-    `echo "$*" > installs; /bin/mkdir -p node_modules/vite/bin
-    echo "console.log('built for ' + process.env.NODE_ENV); process.exit(1)" > node_modules/vite/bin/vite.js`,
-  );
+  writeFileSync(join(clone, '.npmrc'), 'registry=https://npm.example.com');
+  program('npm', `/bin/cp .npmrc "$HOME/settings"; ${INSTALL}`);
   for (const NODE_ENV of ['production', 'development']) {
-    expect(start({}, 'server.mjs', [], { NODE_ENV }).stderr).toContain('built for production');
+    expect(start({}, 'server.mjs', [], { NODE_ENV }).stdout).toContain('server 1 for production');
   }
   // Said on the command line, which goes before the environment and every file of settings.
-  const said = readFileSync(join(clone, 'installs'), 'utf8').split(/\s/);
+  const said = installs()[0]!.split(' ');
   expect(said).toEqual(expect.arrayContaining(['--include=dev', '--include=optional', '--ignore-scripts=false']));
+  expect(readFileSync(join(clone, 'home/settings'), 'utf8')).toContain('npm.example.com');
 });
 
 test('a missing browser is named before anything is installed', () => {
@@ -99,130 +137,141 @@ test('a missing browser is named before anything is installed', () => {
   expect(start({}, 'start.mjs', ['--browser=/gone']).stderr).toContain(
     'NUVRA_BROWSER names /gone, which is no program',
   );
-  expect(installs()).toBe(false);
+  expect(installs()).toEqual([]);
 });
 
 test('the menu entry and links name the browser, but no piece of a link does', () => {
   removeFolder(join(clone, 'bin', 'chromium'));
   start({}, 'start.mjs', ['nuvra://auth?code=', '--browser=/bin/sh']);
-  expect(installs()).toBe(false);
+  expect(installs()).toHaveLength(0);
   start({}, 'start.mjs', ['--browser=/bin/sh', 'nuvra://auth?code=1']);
-  expect(installs()).toBe(true);
-});
-
-/** What runs from the clone's files, as others see it. */
-const running = {
-  async server(data = join(clone, 'home/.local/share/nuvra-server')) {
-    const server = createServer().listen(0, '127.0.0.1');
-    await once(server, 'listening');
-    mkdirSync(data, { recursive: true });
-    writeFileSync(join(data, 'running'), `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
-    return server;
-  },
-  async app() {
-    mkdirSync(join(clone, 'home/.config/Nuvra'), { recursive: true });
-    const server = createServer().listen(join(clone, 'home/.config/Nuvra/instance.sock'));
-    await once(server, 'listening');
-    return server;
-  },
-};
-
-/** A clone that was ready before `git pull`. */
-function makeFormerVersion(): void {
-  writeFileSync(join(clone, 'node_modules', `.nuvra-installed-${process.versions.modules}`), 'former');
-  mkdirSync(join(clone, 'node_modules/better-sqlite3'));
-  writeFileSync(join(clone, 'node_modules/better-sqlite3/index.js'), '');
-  for (const part of ['pages', 'node', 'cli', 'bridge']) {
-    mkdirSync(join(clone, 'dist', part), { recursive: true });
-    writeFileSync(join(clone, 'dist', `.${part}`), '');
-  }
-  writeFileSync(join(clone, 'dist/node/host.js'), `export const runHost = () => console.log('former app');`);
-  writeFileSync(join(clone, 'dist/node/server.js'), `console.log('former server');`);
-}
-
-test.each([
-  ['server.mjs', 'server', 'stays as it is'],
-  ['start.mjs', 'server', 'former app'],
-  ['server.mjs', 'app', 'former server'],
-] as const)('%s leaves the files of a running %s alone', async (script, program, sentence) => {
-  makeFormerVersion();
-  const server = await running[program]();
-  expect(start({}, script)).toMatchObject({ status: 0, stdout: expect.stringContaining(sentence) });
-  expect(installs()).toBe(false);
-  await new Promise((closed) => server.close(closed));
-  start({}, script);
-  expect(installs()).toBe(true);
+  expect(installs()).toHaveLength(1);
 });
 
 test('agents don’t get this project’s own tools, also where `node --run` or Bun starts it', () => {
-  makeFormerVersion();
-  writeFileSync(join(clone, 'dist/node/host.js'), 'export const runHost = () => console.log(process.env.PATH);');
   const [own, others] = [join(clone, 'node_modules/.bin'), join(clone, 'bin')];
   const { stdout } = start({}, 'start.mjs', [], { PATH: [own, others].join(':') });
-  expect(stdout.trim().split('\n')).toContain(others);
+  expect(stdout.split(/\s/)).toContain(others);
+});
+
+test('a change is built whatever its date, in a copied clone too, and what was built before is there again', () => {
+  const long = new Date('2020-01-01');
+  expect(start().stdout).toContain('app 1');
+  change('2', long);
+  expect(start().stdout).toContain('app 2');
+  change('1', long);
+  const { stdout } = start();
+  expect(stdout).toContain('app 1');
+  expect(stdout).not.toContain('Building');
+  // Changed just before somebody copied all, so that the copy has one date.
+  change('3');
+  const copied = new Date(Date.now() + 60_000);
+  for (const name of ['dist/looked', 'dist/versions', 'src']) utimesSync(join(clone, name), copied, copied);
+  expect(start().stdout).toContain('app 3');
+  expect(installs()).toHaveLength(1);
+});
+
+test('whatever runs keeps its files, and what nobody uses goes', async () => {
+  start({}, 'build.mjs');
+  const env = { ...environment(), STAYS: '1' };
+  // As a service does it.
+  const server = spawn(process.execPath, [join(clone, 'dist/node/server.js')], { env });
+  await once(server.stdout, 'data');
+  const [its] = versions();
+  for (const version of ['2', '3', '4', '5']) {
+    change(version);
+    start({}, 'build.mjs');
+  }
+  expect(versions()).toHaveLength(4);
+  expect(versions()).toContain(its);
+  server.kill();
+  await once(server, 'exit');
+  change('6');
+  start({}, 'build.mjs');
+  expect(versions()).toHaveLength(3);
 });
 
 test.each([
-  ['start.mjs', 'former app'],
-  ['server.mjs', 'former server'],
-])('without a network %s starts the former version, and gets the new one later', (script, sentence) => {
-  makeFormerVersion();
-  // Left by an earlier update that was ended while it cleared up.
-  mkdirSync(join(clone, 'dist/.former-packages'));
-  // As npm does it: what was there goes first.
-  program('npm', 'echo "$*" >> installs; /bin/rm -rf node_modules; /bin/mkdir node_modules; exit 1');
+  ['start.mjs', 'app'],
+  ['server.mjs', 'server'],
+])('without a network %s starts the former version, and gets the new one later', (script, name) => {
+  start();
+  change('2');
+  writeFileSync(join(clone, 'package-lock.json'), '{"new":1}');
+  program('npm', FAIL);
   for (const _ of [1, 2])
-    expect(start({}, script)).toMatchObject({ status: 0, stdout: expect.stringContaining(sentence) });
-  program('npm', 'echo "$*" >> installs; /bin/mkdir -p node_modules/new; kill -9 $PPID');
+    expect(start({}, script)).toMatchObject({ status: 0, stdout: expect.stringContaining(`${name} 1`) });
+  program('npm', `${INSTALL}; kill -9 $PPID`);
   start({}, script);
-  program('npm', 'echo "$*" >> installs; /bin/rm -rf node_modules; /bin/mkdir -p node_modules/new');
-  start({}, script);
-  expect(readdirSync(join(clone, 'node_modules'))).toContain('new');
-  expect(readdirSync(join(clone, 'dist'))).not.toContain('.former-packages');
+  program('npm', INSTALL);
+  expect(start({}, script).stdout).toContain(`${name} 2`);
+  expect(installs()).toHaveLength(5);
 });
 
-test('so does the menu entry, which names the data of that server', async () => {
-  makeFormerVersion();
-  const server = await running.server(join(clone, 'team'));
-  start({}, 'start.mjs', [`--server-data=${join(clone, 'team')}`]);
-  expect(installs()).toBe(false);
-  await new Promise((closed) => server.close(closed));
+test('another version of Node, or one for another processor, gets a version with compiled packages of its own', () => {
+  for (const pretended of [{ modules: '115' }, { modules: '127' }, { modules: '127', arch: 'arm64' }]) {
+    for (const _ of [1, 2]) expect(start(pretended).stdout).toContain('app 1');
+  }
+  expect([installs().length, versions().length]).toEqual([3, 3]);
 });
 
-test.each(['start.mjs', 'server.mjs'])('after an update of Node %s installs the compiled packages anew', (script) => {
-  program('npm', 'echo "$*" >> installs; /bin/mkdir -p node_modules');
-  start({ modules: '115' }, script);
-  start({ modules: '115' }, script);
-  expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(1);
-  start({ modules: '127' }, script);
-  expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(2);
-  // As where a Mac's Node for the former processor is replaced.
-  start({ modules: '127', arch: 'arm64' }, script);
-  expect(readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n')).toHaveLength(3);
-});
-
-test('of two first starts at once only one installs, and one that was killed holds nobody up', async () => {
-  program('npm', 'echo "$*" >> installs; /bin/mkdir -p node_modules; while [ ! -e go ]; do /bin/sleep 0.05; done');
-  const begin = () => {
-    const child = spawn(process.execPath, [join(clone, 'scripts/start.mjs')], { cwd: clone, env: environment() });
-    const said = { text: '' };
-    child.stdout.on('data', (text) => (said.text += text));
-    return { child, said, ended: once(child, 'exit') };
-  };
-  const count = () => (installs() ? readFileSync(join(clone, 'installs'), 'utf8').trim().split('\n').length : 0);
+test('two first starts at once both get there, and one that was killed holds nobody up', async () => {
+  program('npm', `${INSTALL}; while [ ! -e "$HOME/go" ]; do /bin/sleep 0.05; done`);
   const killed = begin();
-  await vi.waitUntil(() => count() === 1);
+  await vi.waitUntil(() => installs().length === 1);
   killed.child.kill('SIGKILL');
-  await killed.ended;
-  const first = begin();
-  await vi.waitUntil(() => count() === 2);
-  const second = begin();
-  await vi.waitUntil(() => second.said.text.includes('This one waits'));
-  // As after the computer has slept.
-  const busy = join(clone, 'dist/.busy');
-  utimesSync(busy, 1, 1);
-  await vi.waitUntil(() => (statSync(busy, { throwIfNoEntry: false })?.mtimeMs ?? 0) > 1000);
-  writeFileSync(join(clone, 'go'), '');
-  await Promise.all([first.ended, second.ended]);
-  expect(count()).toBe(2);
+  const starts = [begin(), begin()];
+  await vi.waitUntil(() => installs().length === 3);
+  writeFileSync(join(clone, 'home/go'), '');
+  for (const { ended } of starts) expect(await ended).toContain('app 1');
+  expect(versions()).toHaveLength(1);
+});
+
+/** What ran from plain folders before versions had folders of their own, with something that it hasn't read yet. */
+function makePlainBuild(): () => boolean {
+  const files = ['dist/.node', 'dist/node/server.js', 'dist/node/later.js', 'node_modules/better-sqlite3/index.js'];
+  for (const file of files) {
+    mkdirSync(join(clone, file, '..'), { recursive: true });
+    writeFileSync(join(clone, file), "console.log('former server');");
+  }
+  return () => files.every((file) => existsSync(join(clone, file)));
+}
+
+test('an app from before is asked when the new version is ready, and keeps its files until it has ended', async () => {
+  const isWhole = makePlainBuild();
+  const asked: boolean[] = [];
+  const answers = ['', 'restart'];
+  mkdirSync(join(clone, 'home/.config/Nuvra'), { recursive: true });
+  const app = createServer((socket) => {
+    socket.on('error', () => {});
+    socket.once('data', (text) => {
+      asked.push(String(text).includes('--new-version') && isWhole() && versions().length === 1);
+      const answer = answers.shift()!;
+      if (answer) app.close();
+      socket.end(`taken${answer}`);
+    });
+  }).listen(join(clone, 'home/.config/Nuvra/instance.sock'));
+  await once(app, 'listening');
+  expect(await begin().ended).toContain('stays as it is');
+  expect(isWhole()).toBe(true);
+  expect(await begin().ended).toContain('app 1');
+  expect(asked).toEqual([true, true]);
+  expect(readdirSync(join(clone, 'dist/node'))).toEqual(['server.js']);
+  expect(start({}, '../dist/node/server.js').stdout).toContain('server 1');
+});
+
+test('a server from before keeps its files as well, while the app beside it is the new one', async () => {
+  const isWhole = makePlainBuild();
+  const lines = new Set<Socket>();
+  const server = createServer((socket) => lines.add(socket)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const data = join(clone, 'home/.local/share/nuvra-server');
+  mkdirSync(data, { recursive: true });
+  writeFileSync(join(data, 'running'), `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  expect(await begin().ended).toContain('app 1');
+  expect(isWhole()).toBe(true);
+  for (const line of lines) line.destroy();
+  server.close();
+  expect(await begin().ended).toContain('app 1');
+  expect(isWhole()).toBe(false);
 });

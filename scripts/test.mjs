@@ -5,16 +5,8 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
-import {
-  ensureBrowser,
-  ensureBuild,
-  ensurePackages,
-  ensureSpeechRecogniser,
-  ensureVirtualScreen,
-  root,
-  run,
-  say,
-} from './setup.mjs';
+import { ensureBrowser, ensureSpeechRecogniser, ensureVirtualScreen, root, run, say } from './setup.mjs';
+import { ensurePackages, ensureVersion } from './versions.mjs';
 
 await ensurePackages();
 const choice = process.argv.slice(2);
@@ -79,7 +71,7 @@ async function everything() {
     check('Style and import rules', ['node_modules/@biomejs/biome/bin/biome', 'check', '--diagnostic-level=error']),
     check('Layers', ['scripts/layers.mjs']),
     tests('unit', UNITS, { env }),
-    ensureBuild(),
+    ensureVersion(),
   ]);
   // Side by side with the others they take no less time in all, and every window and tool is slow.
   await tests('app', ['app'], { env });
@@ -97,7 +89,7 @@ async function chosenTests() {
   if (units.length > 0) await tests('unit', UNITS, { files: units });
   const app = filesOf(['app']);
   if (app.length === 0) return;
-  await ensureBuild();
+  await ensureVersion();
   await tests('app', ['app'], { files: app, env: { NUVRA_BROWSER: await ensureBrowser() } });
 }
 

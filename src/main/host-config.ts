@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { settingsAsArguments } from './start-settings';
 import { userDataFolder } from './worker/config-dir';
 import { nodeProgram } from './worker/node-program';
@@ -23,13 +24,22 @@ export interface HostConfig extends Addresses {
   isOwnServer?: boolean;
   /** It runs from a clone of its sources, which no update may replace. */
   isClone: boolean;
-  /** The application's folder: package.json, the built files in dist/, pictures in resources/. */
+  /** The application's folder: package.json, the builds in dist/, pictures in resources/. */
   appFolder: string;
   userData: string;
   /** The folder of the update feed; empty switches updates off. */
   updateUrl: string;
   /** The command line that starts the application again, with the settings that it has now. */
   relaunch: string[];
+}
+
+/** The folder of the build that runs. */
+export const BUILD = resolve(dirname(fileURLToPath(import.meta.url)), '..');
+
+/** Whether another start has made a newer one beside it. */
+export function hasNewerBuild({ appFolder, isDev }: Pick<HostConfig, 'appFolder' | 'isDev'>): boolean {
+  const newest = join(appFolder, 'dist/newest');
+  return !isDev && existsSync(newest) && realpathSync(newest) !== BUILD;
 }
 
 export const hasUpdates = ({ updateUrl, isDev, isClone }: Pick<HostConfig, 'updateUrl' | 'isDev' | 'isClone'>) =>

@@ -1,9 +1,8 @@
-import { dirname, join, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { APP_NAME } from '../common/app-name';
 import { hasDisplay } from '../platform/chromium/browser';
 import { createShell } from '../platform/chromium/shell';
-import { type Addresses, APP_ID, addresses, readHostConfig, URL_SCHEME } from './host-config';
+import { type Addresses, APP_ID, addresses, BUILD, readHostConfig, URL_SCHEME } from './host-config';
 import { rememberServer, resumeLastServer } from './last-server';
 import { settingsFromArguments } from './start-settings';
 import { userFiles } from './user-files';
@@ -21,11 +20,13 @@ interface LocalServer {
 interface Launch {
   /** The path of that script. */
   launcher: string;
+  /** The folder with package.json and `resources`. */
+  appFolder: string;
   startServer(): LocalServer;
 }
 
 /** Runs the application, and ends the process when it quits or can't start. */
-export async function runHost({ launcher, startServer }: Launch): Promise<void> {
+export async function runHost({ launcher, appFolder, startServer }: Launch): Promise<void> {
   process.on('uncaughtException', (error) => console.error('[main] uncaught', error));
   process.on('unhandledRejection', (reason) => console.error('[main] unhandled rejection', reason));
   const env = Object.assign(process.env, settingsFromArguments(process.argv.slice(2)));
@@ -37,8 +38,8 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
     // The server of `npm run dev` is no choice of the person's.
     const choosesServer = env.NUVRA_DEV !== '1';
     if (choosesServer) resumeLastServer(env, files);
-    const config = readHostConfig(env, resolve(dirname(fileURLToPath(import.meta.url)), '../..'), launcher);
-    const { appFolder, userData, relaunch, updateUrl } = config;
+    const config = readHostConfig(env, appFolder, launcher);
+    const { userData, relaunch, updateUrl } = config;
     const devServer = config.isDev ? env.NUVRA_DEV_SERVER : undefined;
     const named = env.PLOVE_SERVER_URL?.trim() || devServer ? addresses(env, devServer) : null;
     let localServer: LocalServer | undefined;
@@ -51,8 +52,9 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
       appId: APP_ID,
       scheme: URL_SCHEME,
       userData,
-      pages: join(appFolder, 'dist/pages'),
-      bridge: join(appFolder, 'dist/bridge/bridge.js'),
+      // While somebody works on them, a page that loads again is the newest.
+      pages: config.isDev ? join(appFolder, 'dist/newest/pages') : join(BUILD, 'pages'),
+      bridge: join(BUILD, 'bridge/bridge.js'),
       serverOrigin: server.then(({ serverUrl }) => new URL(serverUrl).origin),
       webOrigin: server.then(({ webUrl }) => (URL.canParse(webUrl) ? new URL(webUrl).origin : '')),
       relaunch,
@@ -60,7 +62,10 @@ export async function runHost({ launcher, startServer }: Launch): Promise<void> 
       isDev: config.isDev,
       beforeExit: () => localServer?.stop(),
     });
-    if (!(await shell.requestLock())) process.exit();
+    if (!(await shell.requestLock())) {
+      console.log('• Nuvra runs already, and its window comes to the front.');
+      process.exit();
+    }
     if (choosesServer) rememberServer(env, files);
     quit = shell.quit;
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, shell.quit);

@@ -27,11 +27,8 @@ export async function showStartFailure(
       background: THEME_COLORS.light,
       launch: { ...addresses({}), isDev, version, isPrimary: true, initialPath: null, initialTabs: null },
     });
-    shell.on('second-instance', (_argv, answer) => {
-      // A newer version may well start where this one can't.
-      if (answer?.(true)) done();
-      else window.focus();
-    });
+    // By now it may well start, or there is a newer version that does.
+    shell.on('second-instance', () => void startAgain());
     window.on('closed', done);
   });
 }

@@ -37,7 +37,7 @@ async function startApp(shell = new FakeShell(), argv: string[] = [], userData =
       isDev: false,
       isClone: true,
       updateUrl: '',
-      relaunch: [],
+      relaunch: [process.execPath, '--version'],
     },
     appFolder: folder,
     userData,
@@ -123,27 +123,18 @@ test('a second start is told to the running one: its link is handled and the win
   await quit(shell);
 });
 
-test.each([
-  ['restarts', 0, [true], true],
-  ['stays', 1, [false], false],
-])('a start that waits with a new version hears whether the person %s', async (_what, choice, answers, ends) => {
-  const shell = await startApp(Object.assign(new FakeShell(), { answerToBox: choice }));
-  const answer = vi.fn((_restart: boolean) => true);
-  await shell.emit('second-instance', [], answer);
-  await expect.poll(() => answer.mock.calls).toEqual([answers]);
-  expect(shell.boxes.at(-1)).toMatchObject({ buttons: ['Restart', 'Later'] });
-  await expect.poll(() => shell.ended).toBe(ends);
-  if (!ends) await quit(shell);
-});
-
-test('a link is opened although its start has a new version', async () => {
-  const shell = await startApp();
+test('a second start that has made a newer version is offered, and one with a link leads there', async () => {
+  mkdirSync(join(folder, 'dist/newest'), { recursive: true });
+  const shell = await startApp(Object.assign(new FakeShell(), { answerToBox: 1 }));
   await shell.request(shell.opened[0]!, 'app:bootstrap');
-  const answer = vi.fn((_restart: boolean) => true);
-  await shell.emit('second-instance', ['node', 'start.mjs', 'nuvra://auth?code=c&state=s', '--new-version'], answer);
-  expect(answer.mock.calls).toEqual([[false]]);
+  await shell.emit('second-instance', ['node', 'start.mjs', 'nuvra://auth?code=c&state=s']);
   expect([shell.opened[0]!.pushed('auth:error').length, shell.boxes]).toEqual([1, []]);
-  await quit(shell);
+  await shell.emit('second-instance', ['node', 'start.mjs']);
+  expect(shell.boxes).toMatchObject([{ message: 'There is a new version of Nuvra.', buttons: ['Restart', 'Later'] }]);
+  expect(shell.ended).toBe(false);
+  shell.answerToBox = 0;
+  await shell.emit('second-instance', ['node', 'start.mjs']);
+  await expect.poll(() => shell.ended).toBe(true);
 });
 
 test('a start that names another server is asked about, one that names this one is not', async () => {

@@ -136,13 +136,9 @@ export function start(options: {
   }
 
   shell.on('open-url', openLink);
-  shell.on('second-instance', (args, answer) => {
+  shell.on('second-instance', (args) => {
     const link = deepLinkFrom(args);
-    if (link) {
-      // Somebody waits for what it leads to, not for a new version.
-      answer?.(false);
-      openLink(link);
-    } else if (answer) void restarts.offerNewVersion(answer);
+    if (link) openLink(link);
     else void restarts.secondStart(args);
   });
   shell.on('window-all-closed', () => {

@@ -12,16 +12,7 @@ const RETRY_MS = 100;
 /** Longer addresses of local sockets are cut off by the system. */
 const MAX_ADDRESS_BYTES = 100;
 
-/** Ends the command line of a start that has a newer version to install or build, and waits for this one to end. */
-const NEW_VERSION = '--new-version';
-
-/**
- * Tells a start that waits for this process whether it may go on once that has ended. False when it waits no longer.
- * Its connection stays open until then, so that it goes on when the last file has been written.
- */
-export type AnswerNewVersion = (restart: boolean) => boolean;
-
-type OnHandover = (argv: string[], answer?: AnswerNewVersion) => void;
+type OnHandover = (argv: string[]) => void;
 
 export interface InstanceLock {
   /** From now on further starts wait until this process has ended. */
@@ -77,18 +68,8 @@ function listen(address: string, onHandover: OnHandover): Promise<Server> {
       text += chunk;
       if (!text.endsWith('\n')) return;
       const argv = commandLine(text);
-      if (argv?.at(-1) !== NEW_VERSION) {
-        socket.end(argv ? 'taken' : '');
-        if (argv) onHandover(argv);
-        return;
-      }
-      socket.write('taken');
-      onHandover(argv, (restart) => {
-        if (!socket.writable) return false;
-        if (restart) socket.write('restart');
-        else socket.end();
-        return true;
-      });
+      socket.end(argv ? 'taken' : '');
+      if (argv) onHandover(argv);
     });
   });
   return new Promise((done, fail) => {

@@ -299,10 +299,7 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
     on: events.on,
 
     async requestLock() {
-      lock = await lockInstance(options.userData, process.argv, (argv, answer) => {
-        const isHeard = events.emit('second-instance', argv, answer).length > 0;
-        if (!isHeard) answer?.(false);
-      });
+      lock = await lockInstance(options.userData, process.argv, (argv) => events.emit('second-instance', argv));
       return lock !== null;
     },
 

@@ -110,7 +110,7 @@ function modelAccount(env: NodeJS.ProcessEnv, vendor: string, api: string, model
 
 /** Where the build leaves the command-line worker, seen from the built server, a shared chunk or this source file. */
 function builtCliDir(): string {
-  const places = ['../cli', '../../cli', '../../../dist/cli'].map((path) =>
+  const places = ['../cli', '../../cli', '../../../dist/newest/cli'].map((path) =>
     fileURLToPath(new URL(path, import.meta.url)),
   );
   return places.find(existsSync) ?? places[0]!;

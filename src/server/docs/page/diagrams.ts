@@ -7,7 +7,7 @@ import type { App } from '../../core/app';
 import { notFound } from '../../core/failure';
 
 /** Where the build leaves the app's pages, seen from the built server, a shared chunk or this source file. */
-const PAGES = ['../pages', '../../pages', '../../../../dist/pages'];
+const PAGES = ['../pages', '../../pages', '../../../../dist/newest/pages'];
 
 /** What draws diagrams: the frame, its program with the styles that it measures words by, and the renderer's parts. */
 const FILE =
