@@ -14,7 +14,14 @@ import { swarmMigrations } from './schema';
 import { countSwarmUsage, swarmById } from './swarm';
 import { swarmToolSets } from './tools/tool-sets';
 
-/** Teams of agents that work on one goal. The server says who runs when and keeps the books; they do the thinking. */
+/**
+ * Teams of agents that work on one goal. The server says who runs when and keeps the books; they do the thinking.
+ *
+ * Every change of a swarm goes through `changeSwarm` (`engine.ts`), which asks the pure `nextStep` (`schedule.ts`) what
+ * follows, and stores both in one transaction. A cycle is a job: `prompt.ts` writes its prompt around the pages in
+ * `roles/`, the agent stores its work through `tools/`, and `end-cycle.ts` keeps the books. `test/swarm-script.ts` plays a
+ * whole swarm from nothing but its prompts; `server/testing/swarms.ts` plays single cycles.
+ */
 export const swarms: Feature = {
   name: 'swarms',
   migrations: swarmMigrations,
