@@ -35,7 +35,8 @@ export interface JobRow {
   /** What its branch on GitHub ended with before the delivery; empty for no branch, null before that was asked. */
   head_before: string | null;
   can_deliver: number;
-  left_place: string | null;
+  /** Null until it has one. */
+  place_id: string | null;
   usage: string | null;
   started_at: number | null;
   ended_at: number | null;
@@ -94,18 +95,13 @@ export const undeliveredJobsOf = (db: Database, { owner_id, agent_id }: Pick<Job
 export const forgetDeliveries = (db: Database, ownerId: string, agentId?: string) =>
   db
     .prepare(
-      `UPDATE jobs SET can_deliver = 0, left_place = NULL
-       WHERE owner_id = ? AND agent_id = ifnull(?, agent_id) AND can_deliver = 1`,
+      'UPDATE jobs SET can_deliver = 0 WHERE owner_id = ? AND agent_id = ifnull(?, agent_id) AND can_deliver = 1',
     )
     .run(ownerId, agentId ?? null);
 
-/** For finished work in a place that is gone for good. */
+/** For finished work in a place that is gone for good, or that the next run there goes on from. */
 export const forgetDeliveriesIn = (db: Database, place: { id: string; owner_id: string }) =>
-  db
-    .prepare(
-      "UPDATE jobs SET can_deliver = 0, left_place = NULL WHERE owner_id = @owner_id AND left_place ->> '$.id' = @id",
-    )
-    .run(place);
+  db.prepare('UPDATE jobs SET can_deliver = 0 WHERE owner_id = @owner_id AND place_id = @id').run(place);
 
 /** Those that have begun and not ended. */
 export const activeJobs = (db: Database) =>

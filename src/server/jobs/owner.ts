@@ -92,8 +92,8 @@ export interface FinishedRun {
   listArtifacts(): Promise<string[]>;
 }
 
-/** It is on branches of its own now, or still on this server because pushing it failed. */
-export type Leftovers = { branches: string[] } | { error: string };
+/** It is on branches of its own now, or stays where it is, which a sentence says. */
+export type Leftovers = { branches: string[] } | { stays: string };
 
 /** What a feature that has work done says about it, and hears of it. Machines, git and keys aren't its business. */
 export interface JobOwner {

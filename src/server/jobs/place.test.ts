@@ -4,12 +4,16 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import type { Issue } from '../../common/issues';
 import type { SwarmSnapshot } from '../../common/swarms';
+import { migrate, openDatabase } from '../core/database';
 import { insertAgent } from '../swarms/agent';
 import { openCyclesOf, updateCycle } from '../swarms/cycle';
 import { lookAtSwarms } from '../swarms/engine';
 import { updateSwarm } from '../swarms/swarm';
 import { saveTask } from '../swarms/task';
 import { type DeliveryWorld, startDeliveryWorld } from '../testing/deliveries';
+import { jobById } from './job';
+import { insertPlace, isFromAfar, placeOf, placeOfWork } from './place-row';
+import { jobMigrations } from './schema';
 import { jobPatience } from './wake';
 
 let world: DeliveryWorld;
@@ -173,4 +177,41 @@ test('what an engineer has finished on this server is delivered from there, with
   await owner.call('POST', `/swarms/${id}/stop`, {});
   await gone();
   expect(await kinds()).not.toContain('unfinished_work_pushed');
+});
+
+test('places that agents had left before these were rows are still known, with the work that waits there', () => {
+  const db = openDatabase(':memory:');
+  db.exec("CREATE TABLE orgs (id TEXT PRIMARY KEY); INSERT INTO orgs VALUES ('o')");
+  const before = jobMigrations.findIndex((sql) => sql.includes('DROP COLUMN left_place'));
+  migrate(db, [{ name: 'jobs', migrations: jobMigrations.slice(0, before) }]);
+  const place = { origin: 'swarm' as const, org_id: 'o', owner_id: 'w', is_hosted: 0, has_work: 1, is_scratch: 0, branch: 'b' };
+  const more = { session_id: null, session_backend: null, is_released: 0, repo_url: 'r' };
+  const placeOn = (id: string, machine_id: string, agent_id = 'smith') => ({
+    ...{ ...place, ...more, id, machine_id, agent_id, folder: `/${machine_id}` },
+  });
+  const present = [placeOn('p2', 'new'), placeOn('p3', 'far', 'carver')];
+  for (const row of present) insertPlace(db, row);
+  db.exec("UPDATE job_places SET folder = '/' || machine_id");
+  const insert = db.prepare(`INSERT INTO jobs (id, origin, owner_id, agent_id, org_id, person_id, backend, model_id,
+    machine_id, not_before, priority, group_id, time_limit_ms, step, ended_at, can_deliver, left_place)
+    VALUES (?, 'swarm', 'w', ?, 'o', 'p', 'codex', 'auto', ?, 0, 0, 'w', 0, ?, ?, ?, ?)`);
+  insert.run('left', 'smith', 'old', 'cancelled', 1, 1, JSON.stringify(placeOn('p1', 'old')));
+  insert.run('left-too', 'smith', 'old', 'cancelled', 1, 1, JSON.stringify(placeOn('p1', 'old')));
+  insert.run('going', 'smith', 'new', 'running', null, 0, null);
+  insert.run('from-afar', 'carver', 'far', 'delivering', null, 0, JSON.stringify(placeOn('p3', 'far', 'carver')));
+  insert.run('over', 'smith', 'new', 'done', 1, 0, null);
+  migrate(db, [{ name: 'jobs', migrations: jobMigrations }]);
+  const places = ['left', 'left-too', 'going', 'from-afar', 'over'].map((id) => {
+    const job = jobById(db, id)!;
+    return [job.place_id, placeOfWork(db, job)?.folder, isFromAfar(db, job)];
+  });
+  expect(places).toEqual([
+    ['p1', '/old', false],
+    ['p1', '/old', false],
+    ['p2', '/new', false],
+    ['p3', '/far', true],
+    [null, '/new', false],
+  ]);
+  expect(placeOf(db, { owner_id: 'w', agent_id: 'smith' })?.id).toBe('p2');
+  db.close();
 });

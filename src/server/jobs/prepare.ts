@@ -8,7 +8,7 @@ import { MachineAway, machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
 import { runEngine } from '../runs/engine';
 import { explainGitFailure } from './git-failure';
-import { activeJobs, type JobRow, undeliveredJobsOf, updateJob } from './job';
+import { activeJobs, forgetDeliveriesIn, type JobRow, updateJob } from './job';
 import { jobKeys } from './keys';
 import { obstacleTo } from './obstacle';
 import { heldUp, outlastOutages } from './outage';
@@ -32,6 +32,7 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
   // Fails before anything is cloned.
   jobKeys(ctx, job);
   const place = await wait(assignPlace(ctx, job));
+  updateJob(ctx.db, job.id, { place_id: place.id });
   const machine = await reachMachine(ctx, step, place);
   const head = job.repo_url && (await wait(readHead(ctx, job, place)));
   // Before the run: the agent may push by itself.
@@ -54,9 +55,7 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
   transaction(ctx, () => {
     updatePlace(ctx.db, place.id, { folder });
     // What was finished there is for this run to go on from.
-    for (const { id, left_place } of undeliveredJobsOf(ctx.db, job)) {
-      if (!left_place) updateJob(ctx.db, id, { can_deliver: 0 });
-    }
+    forgetDeliveriesIn(ctx.db, place);
     // Right before the run takes it.
     if (brief) afterCommit(ctx, () => void briefs(ctx).set(job.id, brief));
     const run = startRun(ctx, job, place, folder);

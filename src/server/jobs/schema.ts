@@ -78,4 +78,18 @@ export const jobMigrations = [
    -- An automation's run doesn't wait for its machine any more, once it hears again that this is away.
    UPDATE jobs SET heard_reasons = replace(heard_reasons, 'delivering_away ', '')
    WHERE ended_at IS NULL AND origin = 'automation';`,
+  `-- Where the job's work lies. A place that its agent has left stays a row, with its own id as agent_id.
+   ALTER TABLE jobs ADD COLUMN place_id TEXT;
+   INSERT OR IGNORE INTO job_places (id, origin, owner_id, agent_id, org_id, machine_id, is_hosted, folder, repo_url,
+     branch, has_work, is_scratch, session_id, session_backend)
+   SELECT left_place ->> 'id', left_place ->> 'origin', left_place ->> 'owner_id', left_place ->> 'id',
+     left_place ->> 'org_id', left_place ->> 'machine_id', left_place ->> 'is_hosted', left_place ->> 'folder',
+     left_place ->> 'repo_url', left_place ->> 'branch', left_place ->> 'has_work', left_place ->> 'is_scratch',
+     left_place ->> 'session_id', left_place ->> 'session_backend'
+   FROM jobs WHERE left_place IS NOT NULL;
+   UPDATE job_places SET agent_id = id WHERE id IN (SELECT left_place ->> 'id' FROM jobs);
+   UPDATE jobs SET place_id = ifnull(left_place ->> 'id',
+     (SELECT id FROM job_places p WHERE p.owner_id = jobs.owner_id AND p.agent_id = jobs.agent_id))
+   WHERE can_deliver = 1 OR (ended_at IS NULL AND step IN ('running', 'delivering'));
+   ALTER TABLE jobs DROP COLUMN left_place;`,
 ];

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from
 import { Reply } from '../../../test/stub-github';
 import type { UserNotification } from '../../common/workspaces';
 import { openJobsOf } from '../jobs/job';
+import { isFromAfar } from '../jobs/place-row';
 import { returnPatience } from '../machines/link';
 import type { PlayedMachine } from '../testing/room';
 import type { TestPerson } from '../testing/server';
@@ -171,7 +172,7 @@ test('finished work that waits for its machine when the swarm goes elsewhere can
   await vi.waitUntil(isDelivering);
   machine.socket.disconnect();
   await move(swarm);
-  const [told] = await swarm.events('finished_work_stays');
+  const [told] = await swarm.events('delivery_resumed');
   expect(told?.message).toMatch(
     /^@smith had finished.* on \S.*, in \/folders\/\S+ on the branch nuvra\/\S+-smith\. .*without another run\.$/,
   );
@@ -198,7 +199,7 @@ test('what an agent was mentioned for and has done again elsewhere stops nothing
   expect((await swarm.act('directives', { body: '@smith Test it' }, world.owner)).status).toBe(200);
   const isSmiths = ({ prompt }: { prompt: string }) => prompt.startsWith('You are @smith,');
   const last = world.cycleOf(await vi.waitUntil(() => world.machine.prompts.slice(length).find(isSmiths)));
-  const isWaiting = () => openJobsOf(world.server.ctx.db, swarm.id).some(({ left_place }) => left_place);
+  const isWaiting = () => openJobsOf(world.server.ctx.db, swarm.id).some((job) => isFromAfar(world.server.ctx.db, job));
   expect(isWaiting()).toBe(true);
   await world.connect(person, machine.id);
   await vi.waitUntil(() => !isWaiting());

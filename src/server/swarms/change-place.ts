@@ -4,8 +4,10 @@ import type { SwarmStatus } from '../../common/swarms';
 import type { Person, ServerContext } from '../core/app';
 import { repositoryOnGithub } from '../github/repository';
 import { type JobRow, undeliveredJobsOf } from '../jobs/job';
+import { placeOfWork } from '../jobs/place-row';
 import { requireJobRights } from '../jobs/rights';
 import { deliverFromAfar } from '../jobs/transitions';
+import { whereWorkIs } from '../jobs/where-work-is';
 import { isAway } from '../machines/away';
 import { machineById } from '../machines/machine';
 import { type AgentRow, agentsOf, updateAgent, workersOf } from './agent';
@@ -53,13 +55,10 @@ function fetchFinished(ctx: ServerContext, agent: AgentRow, isWanted: (job: JobR
     return isWanted(each) && cycle?.has_called && isAtTaskOf(db, cycle);
   });
   if (!job || !delivers(agent) || !deliverFromAfar(ctx, job)) return;
-  addSwarmEvent(
-    db,
-    swarm_id,
-    'delivery_resumed',
-    `@${label} had finished, so its work is delivered without another run.`,
-    id,
-  );
+  const how = isAway(ctx, job.machine_id)
+    ? `. Its work is still ${whereWorkIs(ctx, placeOfWork(db, job)!)}. Once that is back, it is delivered without another run.`
+    : ', so its work is delivered without another run.';
+  addSwarmEvent(db, swarm_id, 'delivery_resumed', `@${label} had finished${how}`, id);
   // Its agent waits for that, but not for a machine that is away, nor if it has begun anew.
   const isAtWork = openCyclesOf(db, swarm_id).some(({ agent_id }) => agent_id === id);
   if (!isAtWork && !isAway(ctx, job.machine_id)) updateCycle(db, job.id, { started_at: Date.now(), ended_at: null });

@@ -8,13 +8,10 @@ import type { Database } from '../core/database';
 import { type JobRow, openJobsOf } from '../jobs/job';
 import type { JobEnd } from '../jobs/owner';
 import { releasePlaces } from '../jobs/place';
-import { placeOf } from '../jobs/place-row';
+import { isFromAfar } from '../jobs/place-row';
 import { cancelJob } from '../jobs/transitions';
-import { whereWorkIs } from '../jobs/where-work-is';
-import { isOnline, machineById } from '../machines/machine';
 import { type AgentRow, agentById, agentsOf, updateAgent } from './agent';
 import { postQuietly } from './board';
-import { delivers } from './branches';
 import { swarmClock } from './clock';
 import { costOf, runSize } from './cost';
 import { type CycleRow, completionOf, updateCycle } from './cycle';
@@ -66,15 +63,13 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
     updateSwarm(db, swarmId, { cycles_done: swarmById(db, swarmId)!.cycles_done + 1 });
     updateAgent(db, agentId, { cycles: cycle.number, last_cycle_at: Date.now() });
   }
-  const isFromAfar = job.left_place !== null;
-  if (!isFromAfar || end.hasChanges) recordDelivery(db, cycle, job, end);
-  const isLeft = job.step === 'delivering' && end.outcome !== 'done' && !end.hasChanges;
-  if (isLeft && !isFromAfar) tellWhereWorkIs(ctx, cycle, job, end);
+  const isAfar = isFromAfar(db, job);
+  if (!isAfar || end.hasChanges) recordDelivery(db, cycle, job, end);
 
   const swarm = swarmById(db, swarmId)!;
   const agent = agentById(db, agentId)!;
   if (end.outcome === 'cancelled' || isTerminalSwarmStatus(swarm.status)) return;
-  if (isFromAfar) {
+  if (isAfar) {
     endFromAfar(ctx, agent, cycle, end);
     return;
   }
@@ -135,26 +130,6 @@ function recordDelivery(db: Database, cycle: CycleRow, { branch }: JobRow, end: 
     postQuietly(db, swarm.id, null, { channel: 'decisions', kind: 'decision', bodyMd });
     addSwarmEvent(db, swarm.id, 'pull_request_opened', end.prUrl, agent.id);
   }
-}
-
-/** It was finished and nobody fetches it any more, such as when the swarm goes on elsewhere. Nothing else names its folder. */
-function tellWhereWorkIs(ctx: ServerContext, { swarm_id, agent_id }: CycleRow, job: JobRow, end: JobEnd): void {
-  const { db } = ctx;
-  const agent = agentById(db, agent_id)!;
-  const place = placeOf(db, job);
-  // This server pushes by itself what is left in its own folders.
-  if (!delivers(agent) || !place?.folder || place.is_hosted) return;
-  const isOver = agent.state === 'retired' || isTerminalSwarmStatus(swarmById(db, swarm_id)!.status);
-  const isThere = machineById(db, place.machine_id) && isOnline(ctx, place.machine_id);
-  const text = [
-    `@${agent.label} had finished, but its work wasn’t pushed. It is still ${whereWorkIs(ctx, place)}.`,
-    end.canDeliver &&
-      !isOver &&
-      end.outcome === 'cancelled' &&
-      !isThere &&
-      'Once that is back, it is delivered without another run.',
-  ];
-  addSwarmEvent(db, swarm_id, 'finished_work_stays', text.filter(Boolean).join(' '), agent_id);
 }
 
 function endWell(ctx: ServerContext, agent: AgentRow, cycle: CycleRow): void {

@@ -13,8 +13,8 @@ export function retireWorker(ctx: ServerContext, worker: AgentRow): TaskRow | un
   const { id, swarm_id: swarmId, label } = worker;
   updateAgent(db, id, { state: 'retired' });
   const task = releaseTask(db, worker);
-  for (const job of openJobsOf(db, swarmId)) if (job.agent_id === id) cancelJob(ctx, job.id);
   releasePlaces(ctx, swarmId, id);
+  for (const job of openJobsOf(db, swarmId)) if (job.agent_id === id) cancelJob(ctx, job.id);
   addSwarmEvent(db, swarmId, 'agent_retired', `@${label} was retired`, id);
   return task;
 }

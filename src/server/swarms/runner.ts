@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import { requireRepository } from '../jobs/git-failure';
 import type { JobRow } from '../jobs/job';
 import type { JobEvent, JobOwner } from '../jobs/owner';
+import { isFromAfar } from '../jobs/place-row';
 import { agentById } from './agent';
 import { delivers } from './branches';
 import { type CycleRow, completionOf, cycleById, updateCycle } from './cycle';
@@ -23,7 +24,7 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
 
   onLeftovers(swarmId, left) {
     if (!swarmById(ctx.db, swarmId)) return false;
-    if ('error' in left) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_stays', `On the server. ${left.error}`);
+    if ('stays' in left) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_stays', left.stays);
     else for (const branch of left.branches) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_pushed', branch);
     touchSwarm(ctx.db, swarmId);
     return true;
@@ -47,7 +48,7 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
     if (swarm.phase !== 'build' || !delivers(agent)) return null;
     const cycle = cycleById(db, job.id)!;
     // Finished at a former place, and done again since at the present one.
-    if (job.left_place && !isAtTaskOf(db, cycle)) return null;
+    if (isFromAfar(db, job) && !isAtTaskOf(db, cycle)) return null;
     const task = taskHeldBy(db, agent);
     const completion = completionOf(cycle);
     const isFinished = completion && completion.taskId === task?.id && !completion.failed;
@@ -84,7 +85,7 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
         cycle.agent_id,
       );
       // It doesn't wait for a former place that is away: the agent goes on where the swarm is.
-      if (job.left_place && job.machine_id) {
+      if (isFromAfar(db, job) && job.machine_id) {
         changeSwarm(ctx, swarmId, () => updateCycle(db, cycle.id, { ended_at: Date.now() }));
       }
       touchSwarm(db, swarmId);

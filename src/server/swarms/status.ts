@@ -5,6 +5,7 @@ import { isActiveSwarmStatus, type SwarmPauseReason, type SwarmStatus, swarmPaus
 import type { ServerContext } from '../core/app';
 import { openJobsOf } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
+import { isFromAfar } from '../jobs/place-row';
 import { cancelJob } from '../jobs/transitions';
 import { isAway } from '../machines/away';
 import type { NewNotice } from '../notices/notice';
@@ -46,8 +47,8 @@ export function cancelWaitingCycles(ctx: ServerContext, swarmId: string): void {
 
 /** Calls off all of them. What is delivered from a former place goes on, unless that is the `next` one. */
 export function cancelCycles(ctx: ServerContext, swarmId: string, next?: Pick<SwarmRow, 'machine_id'>): void {
-  for (const { id, left_place, machine_id } of openJobsOf(ctx.db, swarmId)) {
-    if (!left_place || machine_id === next?.machine_id) cancelJob(ctx, id);
+  for (const job of openJobsOf(ctx.db, swarmId)) {
+    if (!isFromAfar(ctx.db, job) || job.machine_id === next?.machine_id) cancelJob(ctx, job.id);
   }
 }
 
@@ -119,8 +120,9 @@ export function endSwarm(ctx: ServerContext, swarm: SwarmRow, { status, reason, 
   const { db } = ctx;
   updateSwarm(db, swarm.id, { status, paused_in: null, held_at: null, stop_reason: reason, ended_at: Date.now() });
   const spared = status === 'done' && orchestratorOf(db, swarm.id).id;
-  for (const job of openJobsOf(db, swarm.id)) if (job.agent_id !== spared) cancelJob(ctx, job.id);
+  // First, since it names the folders of those that are at work.
   releasePlaces(ctx, swarm.id);
+  for (const job of openJobsOf(db, swarm.id)) if (job.agent_id !== spared) cancelJob(ctx, job.id);
   settleNotices(ctx, swarm.id);
   const [kind, what] = ENDINGS[status];
   if (text) notifyFollowers(ctx, swarm, kind, what, text);
