@@ -46,9 +46,6 @@ const namesOf = (tool) =>
     ? tool.tools.map(({ name }) => `${tool.name}__${name}`)
     : (tool.function?.name ?? tool.name ?? tool.type);
 
-/** OpenCode puts a prompt with a space in quotes. */
-const unquoted = (text) => (/^".* .*"$/s.test(text) ? text.slice(1, -1).replaceAll('\\"', '"') : text);
-
 /** `summaries` holds the turns that a summary stands for, by a mark in its text. */
 export function readRequest(format, { url, headers }, body, summaries) {
   const system = [];
@@ -59,8 +56,7 @@ export function readRequest(format, { url, headers }, body, summaries) {
     if (mark) turns = structuredClone(summaries.get(mark));
     else if (call) called.set(call, name);
     else if (resultOf) turns.at(-1)?.results.push({ tool: called.get(resultOf), text });
-    else if (role === 'user' && !ADDED.test(text))
-      turns.push({ prompt: format === 'chat' ? unquoted(text) : text, results: [] });
+    else if (role === 'user' && !ADDED.test(text)) turns.push({ prompt: text, results: [] });
     else if (role !== 'assistant') system.push(text);
   }
   const { prompt, results } = turns.pop() ?? { prompt: '', results: [] };

@@ -4,14 +4,6 @@ import { posixShellQuote } from './process';
 /** Linux takes no longer argument than 128 KB. */
 const MAX_ARGUMENT_BYTES = 100_000;
 
-/** Which tools read their prompt from standard input when no argument holds one. */
-const READS_INPUT: Record<AgentBackendKind, boolean> = {
-  cursor: false,
-  'claude-code': true,
-  codex: true,
-  opencode: true,
-};
-
 /**
  * How a tool gets its prompt. npm installs programs as command files on Windows, and those take neither a line break in
  * an argument nor more than 8 KB in all of them.
@@ -21,8 +13,8 @@ export function promptDelivery(
   prompt: string,
   platform = process.platform,
 ): 'argument' | 'input' | 'file' {
-  // As an argument "2" is a number to it, and it fails over that.
-  if (kind === 'opencode' && prompt.trim() && Number.isFinite(Number(prompt))) return 'input';
-  if (platform === 'win32') return READS_INPUT[kind] ? 'input' : 'file';
+  // It hands an argument on in quotation marks, and fails over "2".
+  if (kind === 'opencode') return 'input';
+  if (platform === 'win32') return kind === 'cursor' ? 'file' : 'input';
   return Buffer.byteLength(posixShellQuote(prompt)) > MAX_ARGUMENT_BYTES ? 'file' : 'argument';
 }

@@ -143,15 +143,18 @@ it.each<[AgentRunOptions['backendKind'], string, string]>([
   ]);
 });
 
-it('answers OpenCode with a number, which it can’t take as an argument', async () => {
-  home.program(
-    'opencode',
-    `echo "$*" > given; cat > input; ${line({ type: 'step_finish', part: { reason: 'stop' } })}`,
-  );
-  expect(await start({ backendKind: 'opencode', prompt: '2' }).outcome).toBe('well');
-  expect(readFileSync(join(folder, 'given'), 'utf8')).not.toContain('2');
-  expect(readFileSync(join(folder, 'input'), 'utf8')).toBe('2');
-});
+it.each(['2', ' say "no tax" ', '-- @notes.txt\n'.repeat(20_000)])(
+  'gives OpenCode %j as it was typed',
+  async (prompt) => {
+    home.program(
+      'opencode',
+      `echo "$*" > given; cat > input; ${line({ type: 'step_finish', part: { reason: 'stop' } })}`,
+    );
+    expect(await start({ backendKind: 'opencode', prompt }).outcome).toBe('well');
+    expect(readFileSync(join(folder, 'given'), 'utf8')).not.toContain(prompt);
+    expect(readFileSync(join(folder, 'input'), 'utf8')).toBe(prompt);
+  },
+);
 
 it.each([
   ['1.0.185', [], ''],
@@ -172,7 +175,7 @@ it.each([
   const run = start({ backendKind: 'opencode' });
   expect(await run.outcome).toBe('well');
   expect(run.events.at(-1)).toMatchObject({ kind: 'done', result: 'Hello' });
-  const words = ['run', '--format', 'json', given, '--', 'Say', 'hello'].filter(Boolean);
+  const words = ['run', '--format', 'json', given].filter(Boolean);
   expect(readFileSync(join(folder, 'given'), 'utf8').trim()).toBe(words.join(' '));
 });
 

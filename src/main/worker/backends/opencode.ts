@@ -79,24 +79,8 @@ export class OpencodeBackend implements AgentBackend {
   private readonly summaries = new Set<string>();
   private runDir = '';
 
-  async prepare(options: BackendBuildOptions, tool: InstalledTool, env: NodeJS.ProcessEnv): Promise<ToolStart> {
-    const { cwd, sessionId, isSessionHere, mcpServers = {} } = options;
-    const [isHere, offered] = await Promise.all([
-      !sessionId || isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
-      opencodeRunOptions(tool),
-    ]);
-    const servers = Object.keys(mcpServers).join(', ') || 'none';
-    console.log(`[opencode] mcp ${servers}${offered.has('--standalone') ? ' (standalone)' : ''}`);
-    return {
-      args: this.buildArgs(isHere ? options : { ...options, sessionId: null }, offered),
-      env: await placeOpencodeProvider(await withRunKeys(this.buildEnv(options), options.env)),
-      isForgotten: !isHere,
-    };
-  }
-
-  /** With the options that the installed version has. */
-  buildArgs(options: BackendBuildOptions, offered = USUAL_OPTIONS): string[] {
-    const { prompt, readsPrompt, modelId, sessionId, mode } = options;
+  buildArgs(options: BackendBuildOptions): string[] {
+    const { modelId, sessionId, mode, opencodeOptions = USUAL_OPTIONS } = options;
     // It answers an option that it doesn't know with its help, and nothing else.
     const known = (...options: string[]) => options.filter((option) => offered.has(option));
     const args = ['run', ...known('--standalone'), '--format', 'json', ...known('--thinking')];
@@ -106,7 +90,7 @@ export class OpencodeBackend implements AgentBackend {
     );
     if (modelId && modelId !== 'auto') args.push('--model', modelId);
     if (sessionId) args.push('--session', sessionId);
-    return readsPrompt ? args : [...args, '--', prompt];
+    return args;
   }
 
   /** OpenCode takes tool servers, plugins and providers through configuration only. */
