@@ -344,12 +344,14 @@ function fingerprintIn<T extends object>(start: T, field: string): string {
   return known[field];
 }
 
-/** Whether others have saved something else in a field that the person has changed. */
-const isBehind = <T extends object>(entry: Entry | null, start: T): boolean =>
-  Object.keys(changedFields(entry, start) ?? {}).some((field) => {
-    const before = entry!.from[field];
-    return before !== undefined && fingerprintIn(start, field) !== before;
-  });
+/** What the fields held that the person has changed, and others have saved something else in since. */
+const replacedFields = <T extends object>(entry: Entry | null, start: T): EditedFrom =>
+  Object.fromEntries(
+    Object.keys(changedFields(entry, start) ?? {}).flatMap((field) => {
+      const before = entry!.from[field];
+      return before !== undefined && fingerprintIn(start, field) !== before ? [[field, before]] : [];
+    }),
+  );
 
 /** What somebody has written at a place, where `start` is what it holds by itself. */
 export const getDraft = <T extends object>(key: string, start: T): T => textOf(entryOf(key), start);
@@ -445,6 +447,8 @@ export interface Draft<T> {
   foundFrom: number | null;
   /** Somebody has saved another text since this one was begun. Nothing may replace it before the person has seen that. */
   isOutdated: boolean;
+  /** What that other text replaced. It goes along with every save, which the server refuses then. */
+  replaced: EditedFrom;
   /** They have, and want their own. */
   overrule: () => void;
   /** It went out as a message or a new thing: only what was typed on stays. Tells whether nothing is left. */
@@ -523,7 +527,7 @@ export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
   if (opened.key !== key) setOpened({ key, turn: turns });
 
   const value = useMemo(() => textOf(entry, start), [entry, start]);
-  const isOutdated = useMemo(() => isBehind(entry, start), [entry, start]);
+  const replaced = useMemo(() => replacedFields(entry, start), [entry, start]);
   const change = useCallback<Draft<T>['change']>(
     (change) => changeDraft(key, start, typeof change === 'function' ? change(getDraft(key, start)) : change),
     [key, start],
@@ -533,7 +537,8 @@ export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
     change,
     isUnsent: value !== start,
     foundFrom: entry && value !== start && entry.begun <= opened.turn ? entry.at : null,
-    isOutdated,
+    isOutdated: Object.keys(replaced).length > 0,
+    replaced,
     overrule: () =>
       entry && setEntry(key, { ...entry, from: fingerprintsOf(start as Entry['fields'], Object.keys(entry.fields)) }),
     sent: (value) => takeSent(key, start, value, typedOn),

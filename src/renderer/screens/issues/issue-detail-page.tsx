@@ -73,7 +73,8 @@ export function IssueDetailPage() {
   };
   const saveWriteup = async () => {
     const { writeupMd } = draft.value;
-    show(await updateIssue(id, { writeupMd, editedFrom: fingerprintsOf(issue!, ['writeupMd']) }));
+    const editedFrom = { ...fingerprintsOf(issue!, ['writeupMd']), ...draft.replaced };
+    show(await updateIssue(id, { writeupMd, editedFrom }));
     // What was typed while it was being saved keeps the editor open.
     if (draft.saved({ writeupMd })) setEditing(false);
   };

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { type EditedFrom, hasChangedSince } from '../../../common/fingerprint';
 import type { Issue } from '../../../common/issues';
 import type { PullRequestFile } from '../../../common/pull-requests';
 import { installDesktop } from '../../testing/desktop';
@@ -328,6 +329,28 @@ describe('the page of an issue', () => {
     type('Writeup text', 'The first.');
     await press('Retry');
     expect([startedWith, screen.queryByLabelText('Writeup text')]).toEqual(['The first.', null]);
+  });
+
+  test('an answer that a colleague has saved meanwhile is replaced by no button before one has seen it', async () => {
+    let stored = issue({ status: 'needs_input', writeupMd: 'Which countries?' });
+    answers.set('GET /issues/i1', () => stored);
+    answers.set('PATCH /issues/i1', ({ editedFrom, ...patch }: { editedFrom: EditedFrom }) => {
+      if (hasChangedSince(stored, editedFrom)) throw new Error('Somebody has saved this.');
+      stored = { ...stored, ...patch };
+      return stored;
+    });
+    const retry = serve('POST /issues/i1/retry', stored);
+    await open(IssueDetailPage, '/issues/i1');
+    await press('Edit');
+    type('Writeup text', 'All of the EU.');
+    stored = issue({ status: 'needs_input', writeupMd: 'Only Germany.', updatedAt: 2 });
+    await settle(3000);
+    await press('Retry');
+    expect([stored.writeupMd, retry.mock.calls.length]).toEqual(['Only Germany.', 0]);
+    screen.getByText('Somebody has saved this.');
+    await press('Keep mine');
+    await press('Retry');
+    expect([stored.writeupMd, retry.mock.calls.length]).toEqual(['All of the EU.', 1]);
   });
 
   test('selects its workspace once, when its tab is active, and stays while it holds unsent text', async () => {

@@ -35,7 +35,7 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
           if (!unsaved.saved(draft)) unsaved.moveTo(skillPlace(made.id, org), draftFromSkill(made));
           return made;
         }
-        const editedFrom = fingerprintsOf(skill!, EDITED_FIELDS);
+        const editedFrom = { ...fingerprintsOf(skill!, EDITED_FIELDS), ...unsaved.replaced };
         return updateSkill(skillId, org, { ...inputOf(draft), editedFrom }).catch((failure) => {
           // Somebody else may have saved: their text is shown beside this one.
           void stored.reload();
