@@ -80,7 +80,7 @@ function Details({ snapshot, controls }: DetailsProps) {
   return (
     <>
       <Breadcrumb crumbs={[{ label: 'Automations', href: '/automations' }, { label: automation.name }]} />
-      <AutomationHeader {...panel} openDrafts={openDrafts} onOpenTab={view.openTab} />
+      <AutomationHeader {...panel} openDrafts={openDrafts} tab={view.tab} onOpenTab={view.openTab} />
       {controls.error && (
         // It stays in view: "Save changes" lies far below it.
         <div className="sticky top-2 z-30 mb-3 rounded-md bg-page">

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { automation, run, snapshot, trigger } from '../../testing/automation-records';
 import { installDesktop } from '../../testing/desktop';
@@ -23,6 +23,7 @@ vi.mock('../../room/prompt/rich-text-field', () => ({
 }));
 
 const { readSelectedWorkspace } = await import('../../api/workspace-scope');
+const { Toasts } = await import('../../kit/toast');
 const { readRoomViewPrefs, writeRoomViewPrefs } = await import('../../room/context/view-prefs');
 const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
 const { broadcastScope } = await import('../../state/scope-handlers');
@@ -289,6 +290,24 @@ describe('an automation’s page', () => {
     serve(GET, snapshot({ prompt: 'Theirs again.' }));
     await settle(5000);
     expect([typed(PROMPT), typed('Tool scopes')]).toEqual(['Theirs again.', 'linear']);
+  });
+
+  test('“Run now” saves what is on screen, and says so where changes lie unseen on another tab', async () => {
+    await openPage(snapshot());
+    type(PROMPT, 'New text.');
+    const save = serve(PATCH, snapshot({ prompt: 'New text.' }));
+    const run = serve('POST /automations/a1/run', snapshot({ prompt: 'New text.' }));
+    await press('Run now');
+    expect(save.mock.calls[0]![0]).toMatchObject({ prompt: 'New text.' });
+    expect(run).toHaveBeenCalledOnce();
+
+    await press('Overview', 'tab');
+    type(PROMPT, 'Half a tho');
+    await press('Activity', 'tab');
+    render(<Toasts />);
+    await press('Run now');
+    expect([save.mock.calls.length, run.mock.calls.length]).toEqual([1, 2]);
+    screen.getByText(/saved settings.*under Overview/);
   });
 
   test('an upload that ends after a look at another tab keeps what was typed since', async () => {

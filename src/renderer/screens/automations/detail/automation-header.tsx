@@ -3,6 +3,7 @@ import type { AutomationSnapshot } from '../../../../common/automations';
 import { deleteAutomation, runAutomation, updateAutomation } from '../../../api/automations';
 import { Button } from '../../../kit/button';
 import { StatusPill } from '../../../kit/settings/status-pill';
+import { showToast } from '../../../kit/toast';
 import { counted } from '../../../lib/counted';
 import { useRouter } from '../../../navigation/router';
 import { EnabledBadge, ModeBadge, TriggerFailurePill } from '../../../widgets/automations/automation-badges';
@@ -10,6 +11,7 @@ import { nextRunSuffix, triggerTitle } from '../../../widgets/automations/automa
 import { RoomLink } from '../room-link';
 import type { PanelProps } from './use-automation';
 import type { DetailTab } from './use-detail-view';
+import { useUnsavedSettings } from './use-unsaved-settings';
 
 function whenItRuns({ automation, triggers }: AutomationSnapshot): string {
   if (!automation.enabled) return 'Paused. Triggers do not fire until you resume this automation.';
@@ -25,10 +27,11 @@ function whenItRuns({ automation, triggers }: AutomationSnapshot): string {
 
 interface Props extends PanelProps {
   openDrafts: number;
+  tab: DetailTab;
   onOpenTab: (tab: DetailTab) => void;
 }
 
-export function AutomationHeader({ snapshot, controls, openDrafts, onOpenTab }: Props) {
+export function AutomationHeader({ snapshot, controls, openDrafts, tab, onOpenTab }: Props) {
   const { automation, triggers, approvals, runsAs } = snapshot;
   const failing = triggers.find(({ failure }) => failure);
   const waiting = (tab: DetailTab, label: string) => (
@@ -59,15 +62,35 @@ export function AutomationHeader({ snapshot, controls, openDrafts, onOpenTab }: 
           {runsAs && <RoomLink {...runsAs}>{`${runsAs.agentLabel} in ${runsAs.roomName}`}</RoomLink>}
         </p>
       </div>
-      <HeaderActions snapshot={snapshot} controls={controls} onStarted={() => onOpenTab('runs')} />
+      <HeaderActions
+        snapshot={snapshot}
+        controls={controls}
+        showsSettings={tab === 'overview'}
+        onStarted={() => onOpenTab('runs')}
+      />
     </header>
   );
 }
 
-function HeaderActions({ snapshot, controls, onStarted }: PanelProps & { onStarted: () => void }) {
+function HeaderActions({
+  snapshot,
+  controls,
+  showsSettings,
+  onStarted,
+}: PanelProps & { showsSettings: boolean; onStarted: () => void }) {
   const { id, name, enabled } = snapshot.automation;
   const { act, isBusy, confirm } = controls;
   const router = useRouter();
+  const settings = useUnsavedSettings(snapshot, controls);
+  // It runs what the person sees. Changes that lie on another tab, perhaps for days, wait there.
+  const runNow = async () => {
+    if (settings.isChanged && showsSettings) await settings.save();
+    const answer = await runAutomation(id);
+    if (settings.isChanged && !showsSettings) {
+      showToast('This run goes by the saved settings. Your unsaved changes are still under Overview.');
+    }
+    return answer;
+  };
   const remove = async () => {
     if (!(await confirm(`Delete “${name}”?`, 'Delete', { text: 'Its run history will be removed.' }))) return;
     await act(
@@ -84,7 +107,7 @@ function HeaderActions({ snapshot, controls, onStarted }: PanelProps & { onStart
           icon={Play}
           disabled={!enabled}
           busy={isBusy('run')}
-          onClick={() => act('run', () => runAutomation(id), onStarted)}
+          onClick={() => act('run', runNow, onStarted)}
         >
           Run now
         </Button>

@@ -1,11 +1,8 @@
-import { useMemo } from 'react';
 import { MAX_AUTOMATION_NAME_LENGTH } from '../../../../common/automations';
-import { fingerprintsOf } from '../../../../common/fingerprint';
 import { updateAutomation } from '../../../api/automations';
 import { Button } from '../../../kit/button';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { cn } from '../../../lib/cn';
-import { useDraft } from '../../../state/drafts';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
 import { InputField } from '../../../widgets/automations/input-field';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
@@ -18,10 +15,9 @@ import { LimitField } from '../form/limit-field';
 import { ModePicker } from '../form/mode-picker';
 import { AutomationPromptField } from '../prompt/automation-prompt-field';
 import { RoomLink } from '../room-link';
-import { isDirty, patchOf, SAVED_FIELDS, type SettingsForm, storedForm } from './settings-form';
+import type { SettingsForm } from './settings-form';
 import type { PanelProps } from './use-automation';
-
-const settingsPlace = (automationId: string) => `automation:${automationId}`;
+import { useUnsavedSettings } from './use-unsaved-settings';
 
 const CAPTION = '-mb-1.5 text-ui font-medium text-secondary';
 
@@ -36,25 +32,12 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
   const { snapshot, controls, orgId } = props;
   const { automation, canManage } = snapshot;
   const rooms = useRunTargets(orgId);
-  const stored = useMemo(() => storedForm(automation), [automation]);
-  const draft = useDraft(settingsPlace(automation.id), stored);
+  const settings = useUnsavedSettings(snapshot, controls);
+  const { draft } = settings;
   const form = draft.value;
   const edit: FormProps['edit'] = draft.change;
   const isSaving = controls.isBusy('save');
-  const save = () =>
-    controls.act(
-      'save',
-      async () => {
-        const editedFrom = fingerprintsOf(automation, SAVED_FIELDS);
-        return updateAutomation(automation.id, { ...patchOf(form), editedFrom }).catch((failure) => {
-          // Somebody else may have saved: their text is shown beside this one.
-          void controls.reload();
-          throw failure;
-        });
-      },
-      () => draft.saved(form),
-    );
-  const canSave = canManage && !draft.isOutdated && isDirty(form, stored);
+  const canSave = settings.isChanged && !draft.isOutdated;
   const changePrompt: FormProps['changePrompt'] = (change) =>
     draft.change(({ prompt }) => ({ prompt: change(prompt) }));
   const card = { ...props, form, edit, changePrompt };
@@ -94,7 +77,12 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
             ? 'Changes apply to the next run. In-flight runs keep their current settings.'
             : 'Only the owner or a team admin can edit this automation.'}
         </p>
-        <Button variant="primary" busy={isSaving} disabled={!canSave} onClick={save}>
+        <Button
+          variant="primary"
+          busy={isSaving}
+          disabled={!canSave}
+          onClick={() => controls.act('save', settings.save)}
+        >
           {isSaving ? 'Saving…' : 'Save changes'}
         </Button>
       </footer>
