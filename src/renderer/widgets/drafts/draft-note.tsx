@@ -28,7 +28,7 @@ const SETTLED = { isOutdated: false, overrule() {} };
 export const StrandedText = ({ draft, text }: Pick<Props, 'draft'> & { text: string }) =>
   text.trim() && (
     <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">
-      <DraftNote draft={{ ...draft, ...SETTLED }} />
+      <DraftNote draft={{ ...draft, ...SETTLED, foundFrom: draft.foundFrom ?? Date.now() }} />
       <ReadOnly>{text}</ReadOnly>
     </section>
   );

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ActionDraft } from '../../../../common/chat';
@@ -84,7 +84,7 @@ test('a wrong number or JSON is refused on its card, and the edits outlast a loo
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-test('a closed card shows what was sent, not one’s own unsent edits', () => {
+test('a closed card shows what was sent, and below it what somebody else was writing meanwhile', async () => {
   const shown = (fields: Partial<ActionDraft>) => (
     <ActionDraftList drafts={[draft({ id: 'closed', ...fields })]} canSend roomId="r" />
   );
@@ -93,7 +93,9 @@ test('a closed card shows what was sent, not one’s own unsent edits', () => {
   rerender(shown({ args: { subject: 'Theirs' }, status: 'sent', decidedByName: 'Editor' }));
   expect([field('Subject').value, field('Subject').readOnly]).toEqual(['Theirs', true]);
   screen.getByText('Sent by Editor');
-  expect(screen.queryByRole('button')).toBeNull();
+  within(screen.getByRole('region', { name: 'What you wrote' })).getByText('Mine');
+  await userEvent.click(button('Discard'));
+  expect(screen.queryByText('Mine')).toBeNull();
 });
 
 test('"Send all" locks every card, and goes on after a failure', async () => {

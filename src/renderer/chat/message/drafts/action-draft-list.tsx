@@ -8,8 +8,9 @@ import { useStore } from '../../../lib/store';
 import { useAction } from '../../../lib/use-action';
 import { useAuth } from '../../../state/auth';
 import { changeDraft, getDraft, useDraftAt, useDraftKey } from '../../../state/drafts';
+import { StrandedText } from '../../../widgets/drafts/draft-note';
 import { ActionDraftCard } from './action-draft-card';
-import { applyDraftEdits, type DraftArgs, isActionDraftOpen } from './draft-fields';
+import { applyDraftEdits, type DraftArgs, draftFieldText, isActionDraftOpen } from './draft-fields';
 
 export interface DraftActions {
   send: (draftId: string, args: DraftArgs) => Promise<ActionDraft>;
@@ -118,14 +119,20 @@ function KeptCard({ editsKey, draft, busy, ...rest }: KeptCardProps) {
   const card = useStore(cardOf(draft.id), (state) => state);
   const written = useDraftAt(editsKey, NO_EDITS);
   const { edits } = written.value;
+  // Somebody else has decided on it while this person was writing.
+  const isOver = (draft.status === 'sent' || draft.status === 'discarded') && !card.busy;
+  const unsent = Object.entries(edits).filter(([field, text]) => text !== draftFieldText(draft.args[field]));
   return (
-    <ActionDraftCard
-      {...rest}
-      {...card}
-      draft={draft}
-      edits={useMemo(() => new Map(Object.entries(edits)), [edits])}
-      onEdit={(field, text) => written.change((now) => ({ edits: { ...now.edits, [field]: text } }))}
-      busy={busy || card.busy}
-    />
+    <>
+      <ActionDraftCard
+        {...rest}
+        {...card}
+        draft={draft}
+        edits={useMemo(() => new Map(Object.entries(edits)), [edits])}
+        onEdit={(field, text) => written.change((now) => ({ edits: { ...now.edits, [field]: text } }))}
+        busy={busy || card.busy}
+      />
+      {isOver && <StrandedText draft={written} text={unsent.map(([, text]) => text).join('\n\n')} />}
+    </>
   );
 }
