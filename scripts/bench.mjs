@@ -2,8 +2,8 @@
 // A figure over its limit makes it end with 1.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { ensurePackages, ensureVersion } from './build.mjs';
 import { ensureBrowser, root, run } from './setup.mjs';
-import { ensurePackages, ensureVersion } from './versions.mjs';
 
 await ensurePackages();
 const browser = await ensureBrowser();

@@ -1,15 +1,14 @@
-// Makes the version that the sources stand for, unless it is there: aside, and put in place when it is complete. So
-// whatever runs keeps its files, and of two at once the later one finds the place filled. With `--packages` it only brings
-// `node_modules` up to date.
+// Makes the version of Nuvra that the sources stand for: aside, and put in place when it is complete. So whatever runs
+// keeps its files, and of two starts at once the later one finds the place filled. Runs on a bare clone.
+import { createHash } from 'node:crypto';
 import {
-  accessSync,
-  constants,
   cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statSync,
@@ -20,31 +19,107 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
-import { root, run, say, stop } from './setup.mjs';
-import {
-  allVersions,
-  clearPlainBuild,
-  DIST,
-  folderOf,
-  hasPackages,
-  isForTests,
-  LOOKED,
-  NEWEST,
-  PACKAGES,
-  PARTS,
-  partNames,
-  runsPlainBuild,
-  STAMP,
-  settingsIn,
-  usableVersions,
-  wantedPackages,
-  writeServer,
-} from './versions.mjs';
+import { fileURLToPath } from 'node:url';
+import { clearAway, mayRun } from './earlier-version.mjs';
+import { major, root, run, say, stop } from './setup.mjs';
 
-const isWindows = process.platform === 'win32';
-const HOUR_MS = 3_600_000;
+const DIST = join(root, 'dist');
+const VERSIONS = join(DIST, 'versions');
+/** Leads to the version that was made or found last. */
+const NEWEST = join(DIST, 'newest');
+/** Names it as well, with the second in which somebody last looked at the sources. */
+const LOOKED = join(DIST, 'looked');
 /** What this process makes until it is complete, and what it clears away. */
 const ASIDE = join(DIST, `.aside-${process.pid}`);
+const HOUR_MS = 3_600_000;
+const isWindows = process.platform === 'win32';
+
+/** Compiled packages fit one binary interface of Node on one processor. */
+const BUILT_FOR = [process.versions.modules, process.arch].filter((part) => part !== 'x64').join('-');
+const PACKAGES = join(root, 'node_modules');
+const STAMP = join(PACKAGES, `.nuvra-installed-${BUILT_FOR}`);
+
+/** Each part of a version with its configuration, and what it alone is made of. */
+export const PARTS = {
+  pages: ['vite.config.ts', 'src/renderer'],
+  node: ['vite.node.config.ts', 'src/main', 'src/server', 'src/platform'],
+  cli: ['vite.cli.config.ts', 'src/main/worker'],
+  bridge: ['vite.bridge.config.ts', 'src/bridge'],
+};
+const settingsIn = (folder) => readdirSync(folder).filter((name) => /^(package|tsconfig|vite\.)/.test(name));
+const isForTests = (name) => /^testing$|\.test\.tsx?$/.test(name);
+
+const digest = (content) => createHash('sha256').update(content).digest('hex');
+
+/** A name for each part, which changes with anything that it is made of. */
+export function partNames(folder = root) {
+  const seen = new Map();
+  function digestOf(path) {
+    if (!seen.has(path)) seen.set(path, digest(contentOf(path)));
+    return seen.get(path);
+  }
+  function contentOf(path) {
+    if (!statSync(join(folder, path)).isDirectory()) return readFileSync(join(folder, path));
+    const names = readdirSync(join(folder, path)).filter((name) => !isForTests(name));
+    return names.map((name) => `${name} ${digestOf(`${path}/${name}`)}`).join('\n');
+  }
+  const nameOf = (sources) => digest([...settingsIn(folder), 'src/common', ...sources].map(digestOf).join());
+  return Object.fromEntries(Object.entries(PARTS).map(([part, sources]) => [part, nameOf(sources)]));
+}
+
+const folderOf = (names) => join(VERSIONS, `${digest(Object.values(names).join()).slice(0, 16)}-${BUILT_FOR}`);
+
+/** The one that was started last comes first. */
+const versions = () =>
+  (existsSync(VERSIONS) ? readdirSync(VERSIONS) : [])
+    .map((name) => join(VERSIONS, name))
+    .sort((a, b) => statSync(b).mtimeMs - statSync(a).mtimeMs);
+const fits = (version) => version.endsWith(`-${BUILT_FOR}`);
+
+/**
+ * The newest version, unless something has changed since the last look. `find` sees that soonest, and this process can
+ * go on meanwhile.
+ */
+export async function unchangedVersion() {
+  if (isWindows || !existsSync(LOOKED)) return null;
+  const [name, second] = readFileSync(LOOKED, 'utf8').split(' ');
+  const version = join(VERSIONS, name);
+  // In a copied clone the file is newer than it says, and the sources may be newer than their build.
+  if (!fits(version) || !existsSync(version) || statSync(LOOKED).mtimeMs !== second * 1000) return null;
+  const tests = ['(', '-name', 'testing', '-o', '-name', '*.test.ts', '-o', '-name', '*.test.tsx', ')'];
+  const changed = ['-prune', '-o', '-cnewer', LOOKED, '-print'];
+  const { code, output } = await run('find', ['src', ...settingsIn(root), ...tests, ...changed]);
+  return code === 0 && output === '' ? version : null;
+}
+
+/** In a process of its own, which leaves nothing in the memory of one that becomes the app. */
+async function make(...options) {
+  const args = [fileURLToPath(import.meta.url), ...options, ...process.argv.slice(2)];
+  const { code } = await run(process.execPath, args, { show: true });
+  return code === 0;
+}
+
+/**
+ * The folder of the version that the sources stand for. With `orFormer` it is an earlier one where that can't be made, as
+ * without a network.
+ */
+export async function ensureVersion({ orFormer = false } = {}) {
+  const unchanged = await unchangedVersion();
+  if (unchanged) return unchanged;
+  if (await make()) return realpathSync(NEWEST);
+  const former = versions().find(fits) ?? (existsSync(join(DIST, '.node')) && existsSync(STAMP) && DIST);
+  if (!orFormer || !former) process.exit(1);
+  say('Nuvra starts in its former version.');
+  return former;
+}
+
+const hasPackages = () =>
+  existsSync(STAMP) && readFileSync(STAMP, 'utf8') === digest(readFileSync(join(root, 'package-lock.json')));
+
+/** For the commands that run from `node_modules` themselves. */
+export async function ensurePackages() {
+  if (!hasPackages() && !(await make('--packages'))) process.exit(1);
+}
 
 /**
  * Where somebody works on servers or trusts few packages, their settings leave out what builds the app, or the compiled
@@ -59,19 +134,15 @@ async function installPackages() {
   for (const name of ['package.json', 'package-lock.json', '.npmrc']) {
     if (existsSync(join(root, name))) cpSync(join(root, name), join(ASIDE, name));
   }
-  const wanted = wantedPackages();
   // A start by the menu entry or at login may not know where npm is. It lies beside Node.
   const env = isWindows ? {} : { PATH: [process.env.PATH, dirname(process.execPath)].join(delimiter) };
   const args = ['ci', '--no-audit', '--no-fund', ...WHOLE];
   const { code } = await run(isWindows ? 'npm.cmd' : 'npm', args, { show: true, cwd: ASIDE, env });
-  if (code !== 0) {
-    const needsCompiler = Number(process.versions.node.split('.')[0]) < 22;
-    const advice = needsCompiler ? ' Node 20 needs a C++ compiler for them; Node 22 or newer needs none.' : '';
-    stop(`The packages could not be installed. The lines above say why.${advice}`);
-  }
+  const advice = major < 22 ? ` Node ${major} needs a C++ compiler for them; Node 22 or newer needs none.` : '';
+  if (code !== 0) stop(`The packages could not be installed. The lines above say why.${advice}`);
   const installed = join(ASIDE, 'node_modules');
-  writeFileSync(join(installed, basename(STAMP)), wanted);
-  if (await runsPlainBuild()) return installed;
+  writeFileSync(join(installed, basename(STAMP)), digest(readFileSync(join(ASIDE, 'package-lock.json'))));
+  if (await mayRun()) return installed;
   if (hasPackages()) return PACKAGES;
   if (existsSync(PACKAGES)) renameSync(PACKAGES, join(ASIDE, 'former'));
   renameSync(installed, PACKAGES);
@@ -105,13 +176,10 @@ async function build(packages) {
   // Whatever runs from it leaves its process id there.
   mkdirSync(join(version, 'used'), { recursive: true });
   writeFileSync(join(version, 'parts.json'), JSON.stringify(names));
-  const others = usableVersions().map((folder) => [
-    folder,
-    JSON.parse(readFileSync(join(folder, 'parts.json'), 'utf8')),
-  ]);
+  const partsOf = (folder) => JSON.parse(readFileSync(join(folder, 'parts.json'), 'utf8'));
 
   async function buildPart([part, [config]]) {
-    const [same] = others.find(([, made]) => made[part] === names[part]) ?? [];
+    const same = versions().find((other) => fits(other) && partsOf(other)[part] === names[part]);
     if (same) return cpSync(join(same, part), join(version, part), { recursive: true });
     const outDir = join(copy, 'dist', relative(DIST, version), part);
     const args = ['build', '--config', config, '--outDir', outDir, '--logLevel', 'warn'];
@@ -125,7 +193,7 @@ async function build(packages) {
   await Promise.all(Object.entries(PARTS).map(buildPart));
 
   const place = folderOf(names);
-  mkdirSync(dirname(place), { recursive: true });
+  mkdirSync(VERSIONS, { recursive: true });
   if (!existsSync(place)) renameSync(version, place);
   return place;
 }
@@ -139,7 +207,10 @@ function leadTo(version, second) {
   renameSync(link, NEWEST);
   writeFileSync(LOOKED, `${basename(version)} ${second}`);
   utimesSync(LOOKED, second, second);
-  writeServer();
+  // For a service that starts the newest server itself.
+  mkdirSync(join(DIST, 'node'), { recursive: true });
+  const server = "import { runServer } from '../../scripts/launch.mjs';\n\nawait runServer();\n";
+  writeFileSync(join(DIST, 'node/server.js'), server);
 }
 
 function isRunning(pid) {
@@ -153,38 +224,35 @@ function isRunning(pid) {
 
 /** Processes of another container can't be seen from here, so the last three versions stay in any case. */
 function clearOldVersions() {
-  const isUnused = (folder) => !readdirSync(join(folder, 'used')).some(isRunning);
-  const isLeft = (name) => name.startsWith('.aside-') && !isRunning(name.slice(7));
+  const isUsed = (version) => readdirSync(join(version, 'used')).some(isRunning);
+  const old = versions().filter((version, index) => index >= 3 && !isUsed(version));
+  // What was ended in the middle.
   const left = readdirSync(DIST)
-    .filter(isLeft)
-    .map((name) => join(DIST, name));
-  const clear = [
-    ...allVersions().slice(3).filter(isUnused),
-    ...left.filter((folder) => Date.now() - statSync(folder).mtimeMs > HOUR_MS),
-  ];
-  for (const folder of clear) renameSync(folder, join(ASIDE, basename(folder)));
+    .filter((name) => name.startsWith('.aside-') && !isRunning(name.slice('.aside-'.length)))
+    .map((name) => join(DIST, name))
+    .filter((folder) => Date.now() - statSync(folder).mtimeMs > HOUR_MS);
+  for (const folder of [...old, ...left]) renameSync(folder, join(ASIDE, basename(folder)));
 }
 
-// Some file systems know whole seconds only, so what changes in this one may count as older.
-const second = Math.floor(Date.now() / 1000) - 1;
-const isPackagesOnly = process.argv.includes('--packages');
-let version = folderOf(partNames());
-try {
-  accessSync(root, constants.W_OK);
-} catch {
-  // What somebody else has made ready can be started all the same.
-  if (existsSync(version) && !isPackagesOnly) process.exit();
-  stop(`Nuvra makes itself ready in ${root}, where it may not write.`);
-}
-mkdirSync(ASIDE, { recursive: true });
-process.once('exit', () => rmSync(ASIDE, { recursive: true, force: true }));
-if (isPackagesOnly) {
-  const packages = await installPackages();
-  if (packages !== PACKAGES)
-    stop('An earlier version of Nuvra runs from the packages here. Quit it and its server first.');
-} else {
-  if (!existsSync(version)) version = await build(await installPackages());
-  leadTo(version, second);
-  await clearPlainBuild();
-  clearOldVersions();
+if (process.argv[1] === import.meta.filename) {
+  const isForPackages = process.argv[2] === '--packages';
+  // Some file systems know whole seconds only, so what changes in this one may count as older.
+  const second = Math.floor(Date.now() / 1000) - 1;
+  const version = folderOf(partNames());
+  const isMade = existsSync(version);
+  try {
+    mkdirSync(ASIDE, { recursive: true });
+  } catch {
+    // What somebody else has made ready can be started all the same.
+    if (isMade && !isForPackages) process.exit();
+    stop(`Nuvra makes itself ready in ${root}, where it may not write.`);
+  }
+  process.once('exit', () => rmSync(ASIDE, { recursive: true, force: true }));
+  if (!isForPackages) {
+    leadTo(isMade ? version : await build(await installPackages()), second);
+    await clearAway();
+    clearOldVersions();
+  } else if ((await installPackages()) !== PACKAGES) {
+    stop('An earlier version of Nuvra runs from the packages here. Quit it, or stop its server, first.');
+  }
 }

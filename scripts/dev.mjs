@@ -4,8 +4,8 @@ import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { ensurePackages, ensureVersion, partNames, unchangedVersion } from './build.mjs';
 import { root, run, say, stop } from './setup.mjs';
-import { ensurePackages, ensureVersion, partNames, unchangedVersion } from './versions.mjs';
 
 /** File times are polled, since watchers lose files that an editor or git replaces. */
 const POLL_MS = 400;

@@ -11,7 +11,10 @@ import { setFlagsFromString } from 'node:v8';
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 
 /** A clone has several versions, and a link to the newest. In a package there is just one. */
-const newestVersion = () => realpathSync([join(root, 'dist/newest'), join(root, 'dist')].find(existsSync));
+function newestVersion() {
+  const newest = join(root, 'dist/newest');
+  return existsSync(newest) ? realpathSync(newest) : join(root, 'dist');
+}
 
 /** Keeps the next build from clearing that version away. */
 function markUsed(version) {
@@ -105,10 +108,15 @@ function startServer(version) {
   };
 }
 
+const load = (version, program) => import(pathToFileURL(join(version, 'node', program)).href);
+
+/** Loads the app's modules beside the look for changed sources, since there are mostly none. */
+export const preload = async () => load(newestVersion(), 'host.js').catch(() => {});
+
 /** Runs the workspace server alone, in this process. */
 export async function runServer(version = newestVersion()) {
   markUsed(version);
-  await import(pathToFileURL(join(version, 'node/server.js')).href);
+  await load(version, 'server.js');
 }
 
 /** `launcher` is the script that starts everything again. The app ends the process when it quits. */
@@ -125,7 +133,7 @@ export async function launch(launcher, version = newestVersion()) {
     if (folder) process.env[name] = resolve(folder);
   }
   process.chdir(root);
-  const { runHost } = await import(pathToFileURL(join(version, 'node/host.js')).href);
+  const { runHost } = await load(version, 'host.js');
   await runHost({ launcher, appFolder: root, startServer: () => startServer(version) });
 }
 

@@ -3,9 +3,9 @@
 import { createHash } from 'node:crypto';
 import { chmodSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { ensurePackages, ensureVersion, PARTS } from './build.mjs';
 import { licenceOfNode, licencesIn } from './licences.mjs';
 import { root, run, say, stop } from './setup.mjs';
-import { ensurePackages, ensureVersion, PARTS } from './versions.mjs';
 
 if (process.platform !== 'linux') stop('Packages are made on Linux, for Linux.');
 await ensurePackages();

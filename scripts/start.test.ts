@@ -229,7 +229,8 @@ test('two first starts at once both get there, and one that was killed holds nob
 
 /** What ran from plain folders before versions had folders of their own, with something that it hasn't read yet. */
 function makePlainBuild(): () => boolean {
-  const files = ['dist/.node', 'dist/node/server.js', 'dist/node/later.js', 'node_modules/better-sqlite3/index.js'];
+  const stamp = `.nuvra-installed-${process.versions.modules}`;
+  const files = ['dist/.node', 'dist/node/server.js', 'dist/node/later.js', `node_modules/${stamp}`];
   for (const file of files) {
     mkdirSync(join(clone, file, '..'), { recursive: true });
     writeFileSync(join(clone, file), "console.log('former server');");
@@ -237,31 +238,11 @@ function makePlainBuild(): () => boolean {
   return () => files.every((file) => existsSync(join(clone, file)));
 }
 
-test('an app from before is asked when the new version is ready, and keeps its files until it has ended', async () => {
+test('what still runs from plain folders keeps them, while the app that starts beside it is the new one', async () => {
   const isWhole = makePlainBuild();
-  const asked: boolean[] = [];
-  const answers = ['', 'restart'];
-  mkdirSync(join(clone, 'home/.config/Nuvra'), { recursive: true });
-  const app = createServer((socket) => {
-    socket.on('error', () => {});
-    socket.once('data', (text) => {
-      asked.push(String(text).includes('--new-version') && isWhole() && versions().length === 1);
-      const answer = answers.shift()!;
-      if (answer) app.close();
-      socket.end(`taken${answer}`);
-    });
-  }).listen(join(clone, 'home/.config/Nuvra/instance.sock'));
-  await once(app, 'listening');
-  expect(await begin().ended).toContain('stays as it is');
-  expect(isWhole()).toBe(true);
-  expect(await begin().ended).toContain('app 1');
-  expect(asked).toEqual([true, true]);
-  expect(readdirSync(join(clone, 'dist/node'))).toEqual(['server.js']);
-  expect(start({}, '../dist/node/server.js').stdout).toContain('server 1');
-});
-
-test('a server from before keeps its files as well, while the app beside it is the new one', async () => {
-  const isWhole = makePlainBuild();
+  program('npm', FAIL);
+  expect(start({}, 'server.mjs').stdout).toContain('former server');
+  program('npm', INSTALL);
   const lines = new Set<Socket>();
   const server = createServer((socket) => lines.add(socket)).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -274,4 +255,5 @@ test('a server from before keeps its files as well, while the app beside it is t
   server.close();
   expect(await begin().ended).toContain('app 1');
   expect(isWhole()).toBe(false);
+  expect(readdirSync(join(clone, 'dist/node'))).toEqual(['server.js']);
 });

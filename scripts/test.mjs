@@ -5,8 +5,8 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { createInterface } from 'node:readline';
+import { ensurePackages, ensureVersion } from './build.mjs';
 import { ensureBrowser, ensureSpeechRecogniser, ensureVirtualScreen, root, run, say } from './setup.mjs';
-import { ensurePackages, ensureVersion } from './versions.mjs';
 
 await ensurePackages();
 const choice = process.argv.slice(2);

@@ -1,8 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { lockInstance } from './instance-lock';
 
@@ -82,6 +84,27 @@ test('a start during the end of the running instance waits for it and takes over
   expect(lock).not.toBeNull();
   expect(handed).toEqual([]);
   lock?.release();
+});
+
+test.each([
+  ['restarts', 'restart', true],
+  ['stays', '', false],
+])('an instance from before is told of the newer version, and %s', async (_what, answer, takesOver) => {
+  const database = new Database(join(folder, 'instance.lock'));
+  database.exec('BEGIN EXCLUSIVE');
+  const before = createServer((socket) => {
+    socket.write('taken');
+    socket.once('data', (text) => {
+      if (answer) database.close();
+      socket.end(String(text).endsWith('"--new-version"]\n') ? answer : '');
+    });
+  });
+  await once(before.listen(join(folder, 'instance.sock')), 'listening');
+  const lock = await lockInstance(folder, ['node'], () => {});
+  expect(lock !== null).toBe(takesOver);
+  lock?.release();
+  before.close();
+  database.close();
 });
 
 test('a folder with a long name is locked as well', async () => {

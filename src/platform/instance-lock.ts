@@ -12,6 +12,9 @@ const RETRY_MS = 100;
 /** Longer addresses of local sockets are cut off by the system. */
 const MAX_ADDRESS_BYTES = 100;
 
+/** What an instance from before 2027 has to be told, since it sees no newer version by itself. */
+const NEW_VERSION = '--new-version';
+
 type OnHandover = (argv: string[]) => void;
 
 export interface InstanceLock {
@@ -52,7 +55,7 @@ function lockFolder(folder: string): { release(): void } | null {
 function commandLine(text: string): string[] | null {
   try {
     const argv: unknown = JSON.parse(text);
-    return Array.isArray(argv) ? argv.map(String) : null;
+    return Array.isArray(argv) ? argv.map(String).filter((argument) => argument !== NEW_VERSION) : null;
   } catch {
     return null;
   }
@@ -82,18 +85,21 @@ function listen(address: string, onHandover: OnHandover): Promise<Server> {
   });
 }
 
-/** Whether the instance that holds the lock took the command line. */
-function handOver(address: string, argv: string[]): Promise<boolean> {
+/**
+ * Gives the command line to the instance that holds the lock. One from before 2027 asks its person whether to restart:
+ * then it says so, and the connection ends with it.
+ */
+function handOver(address: string, argv: string[]): Promise<'' | 'taken' | 'takenrestart'> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => socket.write(`${JSON.stringify(argv)}\n`));
+    const socket = connect(address, () => socket.write(`${JSON.stringify([...argv, NEW_VERSION])}\n`));
     let answer = '';
     socket.setEncoding('utf8');
-    socket.setTimeout(RETRY_MS * 20, () => socket.destroy());
+    socket.setTimeout(RETRY_MS * 20, () => answer || socket.destroy());
     socket.on('data', (chunk) => {
       answer += chunk;
     });
     socket.on('error', () => {});
-    socket.on('close', () => resolve(answer === 'taken'));
+    socket.on('close', () => resolve(answer as '' | 'taken' | 'takenrestart'));
   });
 }
 
@@ -124,8 +130,9 @@ export async function lockInstance(
         },
       };
     }
-    if (await handOver(address, argv)) return null;
-    if (Date.now() > deadline) throw new Error('Another Nuvra is running but does not answer.');
+    const answer = await handOver(address, argv);
+    if (answer === 'taken') return null;
+    if (!answer && Date.now() > deadline) throw new Error('Another Nuvra is running but does not answer.');
     await sleep(RETRY_MS);
   }
 }
