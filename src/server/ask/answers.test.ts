@@ -3,8 +3,6 @@ import type { AskMessage } from '../../common/ask';
 import { insertIssue, updateIssue } from '../issues/issue';
 import { dayOf } from '../search/words';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
-import { reachOf } from './reach';
-import { recordsIn } from './records';
 import { DAY_MS } from './time-span';
 
 let world: AskWorld;
@@ -247,10 +245,7 @@ test('the digest counts the last day, else the last week, and lists what waits f
   expect(await digest()).toMatchObject({
     period: 'Last 24 hours',
     summary: '3 agent runs finished. 2 things need you.',
-    highlights: [
-      { title: 'Tidy up', href: expect.stringContaining(`/room/${room.id}?message=msg_`) },
-      { title: 'Rotate the authentication cookies' },
-    ],
+    highlights: [{ label: '3 runs', title: 'Tidy up', href: expect.stringContaining(`/room/${room.id}?message=msg_`) }],
     needsYou: [{ title: 'Owner asks for a review in Backend: Cookies' }, { href: '/issues/iss_ask' }],
   });
   expect((await digest(world.owner)).needsYou).toMatchObject([{ label: 'Proposal', title: 'Retries' }]);
@@ -263,13 +258,7 @@ test('the digest counts the last day, else the last week, and lists what waits f
   // A day of mere questions has nothing to show.
   const { db } = world.server.ctx;
   db.prepare("UPDATE runs SET ended_at = ? WHERE prompt = 'What is the fee for a refund?'").run(Date.now());
-  expect(await digest()).toMatchObject({ period: 'Last 7 days', highlights: [{}, {}, {}] });
-
-  // A question between them takes nobody's place in a short list.
-  const reach = reachOf(db, { orgId: world.orgId, personId: world.owner.id });
-  expect(await recordsIn(db, reach, { limit: 3 })).toContainEqual(
-    expect.objectContaining({ title: 'Rotate the authentication cookies' }),
-  );
+  expect(await digest()).toMatchObject({ period: 'Last 7 days', highlights: [{}, { label: '3 runs' }] });
 });
 
 test('messages from before the index are captured in the background, but no posts of spaces', async () => {

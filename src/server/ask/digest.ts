@@ -1,11 +1,11 @@
 import type { AskDigest } from '../../common/ask';
 import type { ServerContext } from '../core/app';
-import { grouped } from '../core/grouped';
 import { readerOf } from '../memory/reader';
+import { countsOf, labelOf, listsOf } from './lists';
 import type { Asker } from './question-log';
 import { reachOf } from './reach';
-import { countsIn, recordsIn } from './records';
-import { DAY_MS, lastMs, type Span } from './time-span';
+import { describe } from './records';
+import { DAY_MS, lastMs } from './time-span';
 import { shownTitle, waitingFor } from './waiting';
 
 const MAX_ITEMS = 12;
@@ -13,12 +13,11 @@ const MAX_ITEMS = 12;
 /** The last day, or the last week when that day holds nothing, and what waits for the reader. */
 export async function digestFor(ctx: ServerContext, asker: Asker): Promise<AskDigest> {
   const { db } = ctx;
-  const reach = reachOf(db, asker);
-  const recordsOf = (span: Span) => recordsIn(db, reach, { span, limit: MAX_ITEMS });
-  const ofDay = await recordsOf(lastMs(DAY_MS));
-  const [period, span] = ofDay.length > 0 ? ['Last 24 hours', lastMs(DAY_MS)] : ['Last 7 days', lastMs(7 * DAY_MS)];
-  const records = ofDay.length > 0 ? ofDay : await recordsOf(span);
-  const counts = await countsIn(db, reach, span);
+  const newsOf = (ms: number) => listsOf(db, reachOf(db, asker), ['news'], { span: lastMs(ms) });
+  const ofDay = await newsOf(DAY_MS);
+  const isQuiet = ofDay.every(({ records }) => records.length === 0);
+  const news = isQuiet ? await newsOf(7 * DAY_MS) : ofDay;
+  const counts = countsOf(news);
   // Nobody else reads it and no model writes it, so what waits in a private room counts whatever the settings say.
   const waiting = waitingFor(ctx, readerOf(db, asker.orgId, asker.personId));
   const sentences = [
@@ -27,11 +26,15 @@ export async function digestFor(ctx: ServerContext, asker: Asker): Promise<AskDi
   ];
   return {
     summary: sentences.filter(Boolean).join(' '),
-    period,
-    highlights: grouped(records, ({ title, href }) => `${href.split('?message')[0]} ${title}`)
-      .map(([, same]) => same[0]!)
+    period: isQuiet ? 'Last 7 days' : 'Last 24 hours',
+    highlights: news
+      .flatMap(({ records }) => records)
       .slice(0, MAX_ITEMS)
-      .map(({ label, title, href }) => ({ label, title, href })),
+      .flatMap((record) => {
+        const { title, href } = describe(db, record) ?? {};
+        const label = record.state === 'review' ? 'In review' : labelOf(record);
+        return title ? [{ label, title, href }] : [];
+      }),
     needsYou: waiting
       .slice(0, MAX_ITEMS)
       .map((each) => ({ label: each.label, title: shownTitle(each), href: each.href })),

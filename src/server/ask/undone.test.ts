@@ -5,6 +5,8 @@ import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
 import { EMPTY_GIT } from '../testing/empty-git';
 import { editOf } from '../testing/memory';
 import { playAgents } from '../testing/room';
+import { reachOf } from './reach';
+import { describe, recordsIn } from './records';
 
 let world: AskWorld;
 let git = EMPTY_GIT as unknown as WorkspaceGitSnapshot;
@@ -213,8 +215,10 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
     /undone since/.test(content),
     sources[0]!.subtitle.endsWith('undone since'),
   ]).toEqual(Array(3).fill(!isStill));
-  const { highlights } = (await world.owner.call('GET', `${world.base}/digest`)).body;
-  expect(highlights.some(({ title }: { title: string }) => title.includes(thing))).toBe(isStill);
+  const { db } = world.server.ctx;
+  const reach = reachOf(db, { orgId: world.orgId, personId: world.owner.id });
+  const done = await recordsIn(db, reach, { kinds: ['agent run'], states: ['done'] });
+  expect(done.some((record) => describe(db, record)!.title.includes(thing))).toBe(isStill);
 });
 
 test('what a person resets on their own branch undoes nothing on the agent’s', async () => {

@@ -36,6 +36,12 @@ const OF_AUTOMATION = `JOIN automations a ON a.id = r.automation_id AND a.org_id
 const ofRun = (tab: string) =>
   `'/automations/' || a.id || '?tab=${tab}' AS href, ifnull('room:' || r.room_id, 'shared') AS place`;
 
+/** The first of them who is still in the workspace; without any, those who manage it. */
+const isTheirs = (...people: string[]) =>
+  `ifnull(@personId = coalesce(${people
+    .map((person) => `(SELECT person_id FROM members WHERE org_id = @orgId AND person_id = ${person})`)
+    .join(', ')}, NULL), @isManager)`;
+
 /** Each gives the fields of `Waiting`. What holds others up stands first. */
 const THEIRS = [
   `SELECT w.id, 'Approval' AS label, a.name || ' asks to use ' || w.tool AS title, w.created_at AS at, ${ofRun('approvals')}
@@ -60,15 +66,18 @@ const THEIRS = [
    WHERE @personId IN (a.owner_id, w.person_id) AND w.status IN ('draft', 'failed') AND w.refusal IS NULL`,
   `SELECT id, CASE status WHEN 'needs_input' THEN 'Needs input' WHEN 'in_review' THEN 'In review' ELSE 'Failed' END AS label,
      title, ifnull(finished_at, updated_at) AS at, '/issues/' || id AS href, 'shared' AS place
-   FROM issues WHERE org_id = @orgId AND creator_id = @personId AND status IN ('needs_input', 'in_review', 'failed')`,
+   FROM issues w WHERE org_id = @orgId AND status IN ('needs_input', 'in_review', 'failed')
+     AND ${isTheirs('w.creator_id', '(SELECT person_id FROM jobs WHERE owner_id = w.id ORDER BY rowid DESC LIMIT 1)')}`,
   `SELECT id, 'Swarm' AS label,
      title || CASE status WHEN 'paused' THEN ' is paused' WHEN 'failed' THEN ' failed' ELSE ' waits for your approval' END AS title,
      updated_at AS at, '/swarms/' || id AS href, 'shared' AS place
    FROM swarms s WHERE org_id = @orgId
-     AND (@personId IN (creator_id, runner_id) OR (@isManager AND NOT EXISTS (SELECT 1 FROM members m
-       WHERE m.org_id = s.org_id AND m.person_id IN (s.creator_id, s.runner_id))))
-     AND (status = 'awaiting_approval' OR (status = 'paused' AND stop_reason IN (${PAUSES_FOR_PEOPLE.map((reason) => `'${reason}'`).join(', ')}))
+     AND (@personId = runner_id OR ${isTheirs('creator_id', 'runner_id')})
+     AND (status = 'awaiting_approval' OR (status = 'paused' AND stop_reason IS NOT 'paused_by_user')
        OR (status = 'failed' AND ended_at > @failedSince))`,
+  `SELECT url AS id, 'Pull request' AS label, title, opened_at AS at, url AS href,
+     iif(origin = 'room', 'room:' || owner_id, 'shared') AS place
+   FROM pull_requests w WHERE org_id = @orgId AND state = 'open' AND origin <> 'issue' AND ${isTheirs('w.person_id')}`,
   `SELECT w.id, 'Access' AS label, p.name || ' asks to use your ' || w.provider || ' connection' AS title, w.created_at AS at,
      '/integrations?org=' || w.org_id || '&tab=access' AS href, 'user:' || @personId AS place
    FROM connection_leases w JOIN people p ON p.id = w.requester_id

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { isActiveSwarmStatus, SWARM_ROLES, type SwarmSnapshot } from '../../common/swarms';
+import { type Dice, diceOf } from '../testing/dice';
 import { NO_TOKENS, type PlayedCycle, type SwarmWorld, startSwarmWorld } from '../testing/swarms';
 import { agentById } from './agent';
 import { openCyclesOf } from './cycle';
@@ -16,20 +17,6 @@ beforeAll(async () => {
 });
 afterAll(() => world.close());
 
-/** The same seed plays the same swarm, since the test makes one move at a time. */
-function diceOf(seed: number) {
-  let state = seed * 7919;
-  const below = (count: number) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return Math.floor((state / 2 ** 32) * count);
-  };
-  return {
-    below,
-    chance: (percent: number) => below(100) < percent,
-    pick: <T>(all: readonly T[]) => all[below(all.length)]!,
-  };
-}
-type Dice = ReturnType<typeof diceOf>;
 type Call = [tool: string, args: object];
 
 /** Any role tries any tool, with ids that may not exist. */

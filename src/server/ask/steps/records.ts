@@ -1,9 +1,9 @@
 import { wordsOf } from '../../search/words';
 import { type Found, hasWords, ONLY_THIS_ROOM, type Search, type StepResult, skipped, subtitleOf } from '../found';
 import { coverageOf } from '../held-words';
-import { type RecordFilter, recordsIn, type WorkRecord } from '../records';
 import { OPEN_STATES, type RecordKind, STATES, type State } from '../states';
 import { lastMs, nameOfSpan, type Span, timeNamedIn, WEEK_MS } from '../time-span';
+import { type RecordFilter, recordsIn, type WorkRecord } from './former-records';
 
 /** Of each kind, how many are read and listed. */
 const [MAX_READ, MAX_LISTED] = [200, 40];
