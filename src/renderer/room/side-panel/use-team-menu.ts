@@ -2,7 +2,7 @@ import { Check, Link2, type LucideIcon, Settings, UserPlus, Users } from 'lucide
 import { platformConfig } from '../../api/platform';
 import { useCopy } from '../../lib/use-copy';
 import { roomHref } from '../../navigation/room-href';
-import { areLinksLocal } from '../../widgets/invites/local-link-note';
+import { linkReach } from '../../widgets/invites/local-link-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 
 export interface TeamMenuAction {
@@ -38,7 +38,7 @@ export function useTeamMenu(): { actions: TeamMenuAction[]; memberCount: number 
       key: 'copy',
       icon: isCopied ? Check : Link2,
       label: isCopied ? 'Link copied' : 'Copy team link',
-      hint: areLinksLocal() ? 'This computer only' : undefined,
+      hint: linkReach(),
       done: isCopied,
       keepOpen: true,
       onSelect: copy,

@@ -8,7 +8,7 @@ import { Input } from '../../kit/input';
 import { Popover } from '../../kit/popover';
 import { useAction } from '../../lib/use-action';
 import { useFlash } from '../../lib/use-flash';
-import { LocalLinkNote } from '../invites/local-link-note';
+import { linkReach } from '../invites/local-link-note';
 import { visibilityLook } from './visibility';
 
 const COPIED_MS = 1800;
@@ -99,7 +99,6 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
             </div>
           </form>
         )}
-        <LocalLinkNote />
         {!doc.canManage && (
           <p>{doc.roomId ? 'Only the room owner or editors can change this.' : 'Only the creator can change this.'}</p>
         )}
@@ -109,10 +108,11 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
           </p>
         )}
       </div>
-      <div className="-mx-1 mt-1 border-t border-line px-2 pt-2 pb-1">
-        <Button icon={copied ? Check : Link} onClick={copy} className="w-full">
+      <div className="-mx-1 mt-1 flex items-center gap-2.5 border-t border-line px-2 pt-2 pb-1">
+        <Button icon={copied ? Check : Link} onClick={copy} className="flex-1">
           {copied ? 'Link copied' : 'Copy link'}
         </Button>
+        <span className="text-xs text-faint empty:hidden">{linkReach()}</span>
       </div>
     </Popover>
   );

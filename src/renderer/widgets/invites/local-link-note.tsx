@@ -2,7 +2,7 @@ import { platformConfig } from '../../api/platform';
 import { cn } from '../../lib/cn';
 
 /** Whether nobody else's computer could open a link to this workspace. */
-export function areLinksLocal(): boolean {
+function areLinksLocal(): boolean {
   const address = platformConfig.publicWebOrigin();
   return (
     URL.canParse(address) &&
@@ -10,7 +10,10 @@ export function areLinksLocal(): boolean {
   );
 }
 
-/** Stands beside such links. */
+/** Stands beside one link. */
+export const linkReach = (): string | undefined => (areLinksLocal() ? 'This computer only' : undefined);
+
+/** Stands where links are made for others. */
 export function LocalLinkNote({ className }: { className?: string }) {
   if (!areLinksLocal()) return null;
   return (

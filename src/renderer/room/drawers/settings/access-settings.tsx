@@ -7,7 +7,7 @@ import { SettingsAction, SettingsSection } from '../../../kit/settings-rows';
 import { type Question, useConfirm } from '../../../kit/use-confirm';
 import { useAction } from '../../../lib/use-action';
 import { roomHref } from '../../../navigation/room-href';
-import { LocalLinkNote } from '../../../widgets/invites/local-link-note';
+import { linkReach } from '../../../widgets/invites/local-link-note';
 import { useRoomContext, useRoomValue } from '../../context/room-context';
 import { isTeamRoom, type RoomView } from '../../context/room-view';
 import { useCopyLink } from '../use-copy-link';
@@ -50,9 +50,9 @@ export function AccessSettings() {
           icon={copiedLink ? Check : Link2}
           title={copiedLink ? 'Link copied' : 'Copy session link'}
           description={link}
+          trailing={linkReach() && <span className="shrink-0 text-xs text-faint">{linkReach()}</span>}
           onClick={() => copy(link)}
         />
-        <LocalLinkNote className="px-4 pb-2.5" />
         <SettingsAction
           icon={UserPlus}
           title="Invite links"
