@@ -47,7 +47,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
       description={
         settings.keySource === 'org'
           ? 'Every memory in this team is stored in Supermemory under plove:org:… container tags.'
-          : 'With a key of your own, the memories of this team are stored in Supermemory instead of on this server.'
+          : 'With a key of your own, the memories of this team are stored in Supermemory.'
       }
     >
       <Row title="Status" description={connectionStatus(settings)}>
