@@ -371,7 +371,7 @@ describe('an automation’s page', () => {
     serve('GET /automations/runs/r1', { ...waiting, transcript: [], drafts: [], artifacts: [] });
     await openPage(snapshot({}, { runs: [waiting] }), '?tab=runs&run=r1');
     await settle();
-    expect([shows('Waits for approval'), shows('Working…')]).toEqual([true, false]);
+    expect([shows('Needs approval'), shows('Working…')]).toEqual([true, false]);
   });
 
   test('a link opens a run that is no longer among the newest', async () => {

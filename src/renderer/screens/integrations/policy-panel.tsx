@@ -31,7 +31,7 @@ const LISTS = [
   {
     field: 'blockedTools',
     title: 'Blocked tools',
-    description: 'Never exposed to runs. A custom tool stays blocked while its server is removed and added again.',
+    description: 'Never exposed to runs.',
   },
   {
     field: 'customMcpHosts',
@@ -103,7 +103,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
         </SettingsRow>
         <SettingsRow
           title="External writes"
-          description="Approval holds each create, update or delete until a person in the session allows it. Sessions with approvals on always hold them. Automations go by their own mode; issues and swarms write nothing outside."
+          description="Approval holds each create, update or delete until a person in the session allows it. Sessions with approvals on always hold them."
         >
           <Segmented
             label="External writes"
@@ -140,7 +140,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
         </SettingsRow>
         <SettingsRow
           title="Custom MCP servers"
-          description="Kill switch for custom MCP. When an admin connects one from Marketplace (Titan, a private MCP, …), this turns on and its host is allowed. Each custom connector still needs a security review before runs can use it. Apps at an address outside their own domain obey this too."
+          description="Kill switch for custom MCP. When an admin connects one from Marketplace (Titan, a private MCP, …), this turns on and its host is allowed. Each custom connector still needs a security review before runs can use it."
         >
           {toggle('allowCustomMcp', 'Custom MCP servers')}
         </SettingsRow>

@@ -330,10 +330,10 @@ describe('the settings', () => {
   });
 });
 
-test('the note on the missing key says where that goes, and once closed it stays away', async () => {
+test('the note on the missing key stays away once it is closed', async () => {
   serve(route('GET', '/settings'), response({}, { modelConfigured: false }));
   await open();
-  expect(shows(/environment of the workspace server/)).toBe(true);
+  expect(shows(/answer key isn't set/)).toBe(true);
   await press("Don't show this again");
   cleanup();
   await open();

@@ -53,6 +53,8 @@ export function RunView({ run, wait, canManage, orgId, onDraftChanged, onMovedOn
   }, [newStatus]);
   const isLive = isLiveRun(run.status);
   const output = (detail?.outputText ?? run.outputText ?? '').trim();
+  // That it waits for a person stands in its row already.
+  const absence = run.status === 'awaiting_approval' ? run.absence : wait;
   const roomRun = detail?.transcript.find((entry) => entry.kind === 'room_turn');
   return (
     <div className="flex flex-col gap-3 border-t border-line bg-page p-4">
@@ -63,7 +65,7 @@ export function RunView({ run, wait, canManage, orgId, onDraftChanged, onMovedOn
         </Banner>
       )}
       {output && <RunOutput text={output} />}
-      {wait && <RunAbsence>{wait}</RunAbsence>}
+      {absence && <RunAbsence>{absence}</RunAbsence>}
       {!output && !wait && isLive && (
         <p className="flex items-center gap-2 text-muted">
           <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-work" />

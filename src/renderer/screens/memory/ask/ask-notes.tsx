@@ -71,8 +71,7 @@ export function SetupNotes({ ask, canManage }: { ask: AskStore; canManage: boole
             <>
               Ardix's answer key isn't set on the server. Add{' '}
               <code className="rounded-xs bg-control px-1 font-mono text-xs">{key}</code> to enable written answers.
-              Answers stay extractive until then. The key goes into the environment of the workspace server, and counts
-              from its next start.
+              Answers stay extractive until then.
             </>
           ) : (
             "Ardix isn't configured yet. Answers stay extractive until a workspace admin enables it."

@@ -24,10 +24,11 @@ const OPTIONS: [CliAuthMode, string][] = [
 /** Whether the cloud agents in the person's own rooms run on an API key or on the person's plan. */
 export function PlanSignInCard() {
   const modes = useResource<SignInModes>('sign-in-modes', () => fetchAuthStatus());
+  const hasPlan = FIELDS.some((field) => modes.data?.[field] === 'subscription');
   return (
     <SettingsCard
       title="Cloud agent sign-in"
-      description={`Run cloud ${FIELDS.map((field) => ROWS[field].product).join(' and ')} agents in sessions you own on an API key, or on your own plan. With a plan, you sign in once from the agent's Terminal tab. The sign-in stays with that agent on the workspace's server, where whoever may use its terminal can use it too.`}
+      description={`Run cloud ${FIELDS.map((field) => ROWS[field].product).join(' and ')} agents in sessions you own on an API key, or on your own plan. With a plan, you sign in once from the agent's Terminal tab.${hasPlan ? " The sign-in stays with that agent on the workspace's server, where whoever may use its terminal can use it too." : ''}`}
     >
       {FIELDS.map((field) => (
         <SignInRow

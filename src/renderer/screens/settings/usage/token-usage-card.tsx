@@ -27,7 +27,7 @@ export function TokenUsageCard({ orgId = 'personal' }: { orgId?: string }) {
   return (
     <SettingsCard
       title="Token usage"
-      description="Tokens this workspace used in the last 30 days, by model. Cost is shown only when the backend reported it. Replies that were stopped aren’t counted."
+      description="Tokens this workspace used in the last 30 days, by model. Cost is shown only when the backend reported it."
     >
       {report.data ? <Report {...report.data} /> : <CardLoading resource={report} />}
     </SettingsCard>
@@ -40,7 +40,7 @@ function Report({ totals, byModel = [] }: TokenUsageReport) {
       <SettingsBlock className="grid grid-cols-3 gap-2">
         <UsageTile label="Input" value={formatTokenCount(totals.inputTokens)} />
         <UsageTile label="Output" value={formatTokenCount(totals.outputTokens)} />
-        <UsageTile label="Turns" value={totals.turns}>
+        <UsageTile label="Turns" title="Replies that were stopped aren’t counted." value={totals.turns}>
           <span className="text-xs text-muted tabular-nums">{costLabel(totals.costCents)}</span>
         </UsageTile>
       </SettingsBlock>

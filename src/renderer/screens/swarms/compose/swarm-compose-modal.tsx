@@ -24,7 +24,6 @@ import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { AgentBackendPicker } from '../../../widgets/machines/agent-backend-picker';
 import { RunTargetPicker } from '../../../widgets/machines/run-target-picker';
 import { ComposeTitle } from '../../../widgets/page/compose-title';
-import { TEAM_RIGHTS } from '../model/swarm-meta';
 import { Stepper } from './stepper';
 import { type SwarmForm, useSwarmForm } from './use-swarm-form';
 
@@ -123,7 +122,9 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
           <p className="text-sm text-muted">
             Every worker starts on this agent; the orchestrator can put individual workers on another one that's set up.
             Multi-agent research uses roughly 15× the tokens of a single chat — the swarm pauses itself at the budget
-            and stops at the deadline.{orgId && ` ${TEAM_RIGHTS}`}
+            and stops at the deadline.
+            {orgId &&
+              ' In a team, a swarm uses only the connections and docs that the team shares, since others direct it too.'}
           </p>
         </div>
       </Dialog>

@@ -18,7 +18,6 @@ import { useDraft } from '../../../state/drafts';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { relativeTime } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
-import { TEAM_RIGHTS } from '../model/swarm-meta';
 
 interface Props {
   swarm: Swarm;
@@ -86,7 +85,6 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete, onChoosePlace }: 
           onChange={(maxRunning) => draft.change({ maxRunning })}
         />
       </fieldset>
-      {swarm.orgId && <p className="text-sm text-muted">{TEAM_RIGHTS}</p>}
       <div className="flex gap-2">
         <Button type="submit" busy={busy} disabled={hasEnded || isUnreadable || draft.isOutdated}>
           {busy ? 'Saving…' : 'Save'}

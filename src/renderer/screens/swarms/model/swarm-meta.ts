@@ -12,10 +12,6 @@ export const TONE_TEXT: Record<BadgeTone, string> = {
   orange: 'text-orange',
 };
 
-/** What others direct too has nobody's own accounts and private docs. */
-export const TEAM_RIGHTS =
-  'In a team, a swarm uses only the connections and docs that the team shares, since others direct it too.';
-
 export const STATUS_META: Record<SwarmStatus, { label: string; tone: BadgeTone; live?: true }> = {
   draft: { label: 'Draft', tone: 'neutral' },
   planning: { label: 'Planning', tone: 'accent', live: true },
