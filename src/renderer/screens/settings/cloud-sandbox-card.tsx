@@ -86,17 +86,12 @@ function AccountRows({ orgId, account, onChange }: RowsProps) {
         icon={<RowIcon icon={Box} />}
         title={label}
         description={
-          enabled
+          unavailable ||
+          (enabled
             ? `On — agents run and bill only on ${owner} Blaxel account. No Nuvra sandbox minutes or limits.`
-            : "Off — agents run on Nuvra's sandboxes."
+            : "Off — agents run on Nuvra's sandboxes.")
         }
-        below={
-          toggleError ? (
-            <StatusLine error={toggleError} />
-          ) : (
-            unavailable && <p className="text-sm text-warning-text">{unavailable}</p>
-          )
-        }
+        below={toggleError && <StatusLine error={toggleError} />}
       >
         <span className="flex" title={configured ? undefined : 'Add a Blaxel key below first'}>
           <Switch

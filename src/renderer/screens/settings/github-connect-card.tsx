@@ -83,9 +83,8 @@ export function GithubConnectCard(props: Props) {
       <SettingsCard
         title="Connection"
         description={
-          status.appAvailable
-            ? 'Install Nuvra so PR comments post as the Nuvra GitHub App. The user OAuth below is only for listing repos and Issue git — Cursor Cloud still uses the Cursor API key’s GitHub for commits.'
-            : 'With it the workspace lists its repositories, and issues push their branches and open pull requests.'
+          status.appAvailable &&
+          'Install Nuvra so PR comments post as the Nuvra GitHub App. The user OAuth below is only for listing repos and Issue git — Cursor Cloud still uses the Cursor API key’s GitHub for commits.'
         }
         action={
           (status.connected || !status.appConnected) && (
@@ -110,16 +109,13 @@ export function GithubConnectCard(props: Props) {
 }
 
 function AppRow({ status: { appConnected, appAccountLogin, appAvatarUrl, canManage }, actions }: RowProps) {
-  const below = actions.errorAt('app') || (
-    <p className="text-sm text-muted">On this server the App posts only reviews that people write under Issues.</p>
-  );
-  const shared = { icon: <AppLogo src={appAvatarUrl} />, below };
+  const shared = { icon: <AppLogo src={appAvatarUrl} />, below: actions.errorAt('app') };
   if (appConnected) {
     return (
       <SettingsRow
         {...shared}
         title={appAccountLogin ? `Nuvra GitHub App · ${appAccountLogin}` : 'Nuvra GitHub App'}
-        description="Pull request comments from automations and room agents post as Nuvra."
+        description="Reviews that people write under Issues post as Nuvra."
       >
         {canManage && (
           <Button variant="danger" disabled={actions.busy} onClick={actions.disconnectApp}>
@@ -134,7 +130,7 @@ function AppRow({ status: { appConnected, appAccountLogin, appAvatarUrl, canMana
     <SettingsRow
       {...shared}
       title="Install Nuvra on GitHub"
-      description="Customers (or you) install the Nuvra GitHub App on their org so comments appear as Nuvra · Bot."
+      description="Customers (or you) install the Nuvra GitHub App on their org so reviews that people write under Issues appear as Nuvra · Bot."
     >
       <Button variant="primary" icon={GitFork} busy={actions.busy} onClick={actions.installApp}>
         {actions.busy ? 'Opening GitHub…' : 'Install Nuvra'}

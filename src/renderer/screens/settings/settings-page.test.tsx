@@ -196,7 +196,7 @@ test('a link that the clipboard refused isn’t called copied', async () => {
 test('without mail the domains say that nobody can join by them', async () => {
   answers.set('GET /auth/mail-status', () => ({ enabled: false }));
   open('/settings?tab=general&org=a');
-  await screen.findByText(/nobody can join this way/);
+  await screen.findByText(/nobody can join by their domain/);
 });
 
 test('a name that another admin has given meanwhile stays when the domains are saved', async () => {

@@ -59,9 +59,9 @@ export function SetupCommands({ commands }: { commands: MachineSetupCommands }) 
         <>
           <CodeBlock text={commands.docker} />
           <Note>
-            The image ships {toolNames('and')}. Work folders live in the <InlineCode>nuvra-work</InlineCode> volume.
+            The container downloads {toolNames('and')} at its first start, which takes a few minutes. Work folders live
+            in the <InlineCode>nuvra-work</InlineCode> volume.
           </Note>
-          <Note>The container downloads them at its first start, which takes a few minutes.</Note>
         </>
       )}
     </div>

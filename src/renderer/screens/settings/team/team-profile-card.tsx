@@ -54,14 +54,9 @@ export function TeamProfileCard({ org, canManage, action, setOrg, reload }: Team
           <Field
             label="Allowed email domains"
             hint={
-              <>
-                People who sign up with these email domains join the workspace automatically.
-                {mailEnabled === false && (
-                  <span className="block text-warning-text">
-                    This server sends no email to confirm an address, so nobody can join this way.
-                  </span>
-                )}
-              </>
+              mailEnabled === false
+                ? 'This server sends no email to confirm an address, so nobody can join by their domain.'
+                : 'People who sign up with these email domains join the workspace automatically.'
             }
           >
             {(control) => (
