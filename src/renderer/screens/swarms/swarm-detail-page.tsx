@@ -19,7 +19,7 @@ import { SettingsPanel } from './detail/settings-panel';
 import { SwarmBanner, useApprovalNote } from './detail/swarm-banners';
 import { swarmCounts } from './detail/swarm-counts';
 import { SwarmHeader } from './detail/swarm-header';
-import { Mission, StatTiles } from './detail/swarm-overview';
+import { Mission, SwarmStats } from './detail/swarm-overview';
 import { type SwarmTab, SwarmTabs } from './detail/swarm-tabs';
 import { useSwarm } from './detail/use-swarm';
 import { useTimeTicks } from './model/relative-time';
@@ -110,7 +110,7 @@ export function SwarmDetailPage() {
                   onToggle={() => setMissionOpen(!isMissionOpen)}
                 />
               )}
-              <StatTiles snapshot={snapshot} counts={counts} />
+              <SwarmStats snapshot={snapshot} counts={counts} />
               <SwarmTabs
                 ref={tabs}
                 snapshot={snapshot}

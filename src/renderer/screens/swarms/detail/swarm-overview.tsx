@@ -35,37 +35,35 @@ export function Mission({ goal, isOpen, onToggle }: { goal: string; isOpen: bool
   );
 }
 
-export function StatTiles({ snapshot: { swarm, agents }, counts }: { snapshot: SwarmSnapshot; counts: SwarmCounts }) {
+export function SwarmStats({ snapshot: { swarm, agents }, counts }: { snapshot: SwarmSnapshot; counts: SwarmCounts }) {
   const share = (part: number, whole: number) => ({ ratio: ratioOf(part, whole), children: `${part} / ${whole}` });
   return (
-    <div className="grid grid-cols-2 gap-3 @4xl:grid-cols-4">
-      <StatTile label="Agents working" icon={Bot} {...share(counts.running, counts.agents)} />
-      <StatTile label="Tasks done" icon={ListChecks} {...share(counts.tasksDone, counts.tasks)} />
-      <StatTile label="Hypotheses critiqued" icon={Lightbulb} {...share(counts.critiqued, counts.hypotheses)} />
-      <StatTile label="Spend" icon={Coins} ratio={ratioOf(swarm.spentUsd, swarm.budgetUsd)}>
+    <div className={cn(CARD, 'flex gap-3 overflow-hidden px-3 py-2 @3xl:gap-6 @3xl:px-4')}>
+      <Stat label="Agents working" icon={Bot} {...share(counts.running, counts.agents)} />
+      <Stat label="Tasks done" icon={ListChecks} {...share(counts.tasksDone, counts.tasks)} />
+      <Stat label="Hypotheses critiqued" icon={Lightbulb} {...share(counts.critiqued, counts.hypotheses)} />
+      <Stat label="Spend" icon={Coins} ratio={ratioOf(swarm.spentUsd, swarm.budgetUsd)}>
         {formatUsd(swarm.spentUsd)}
         <EstimatedHint backends={agents.filter(({ spentUsd }) => spentUsd > 0).map(({ backend }) => backend)} />
         {!!swarm.tokensUsed && (
-          <span className="ml-1 text-xs font-normal tracking-normal text-muted">
-            {' '}
-            {Math.round(swarm.tokensUsed / 1000)}k tokens
-          </span>
+          <span className="ml-1 text-xs font-normal text-muted"> {Math.round(swarm.tokensUsed / 1000)}k tokens</span>
         )}
-      </StatTile>
+      </Stat>
     </div>
   );
 }
 
-function StatTile(props: { label: string; icon: LucideIcon; ratio: number; children: ReactNode }) {
+function Stat(props: { label: string; icon: LucideIcon; ratio: number; children: ReactNode }) {
   const { label, icon: Icon, ratio, children } = props;
   return (
-    <div className={cn(CARD, 'px-4 py-3')}>
-      <Label className="flex items-center justify-between">
-        {label}
-        <Icon size={14} strokeWidth={1.75} aria-hidden className="text-faint" />
-      </Label>
-      <p className="mt-1 mb-2 h-7 truncate text-2xl font-medium text-ink tabular-nums">{children}</p>
-      <Progress label={label} value={ratio} tone="neutral" />
+    // In a narrow window the last one gives way, where the tokens stand.
+    <div className="shrink-0 grow last:min-w-0 last:shrink">
+      <Label className="whitespace-nowrap">{label}</Label>
+      <p className="truncate text-md font-medium text-ink tabular-nums">
+        <Icon size={14} strokeWidth={1.75} aria-hidden className="mr-1.5 inline align-[-2px] text-faint" />
+        {children}
+      </p>
+      <Progress label={label} value={ratio} tone="neutral" className="mt-1" />
     </div>
   );
 }
