@@ -25,11 +25,13 @@ interface StatusAction extends ButtonLook {
   isAllowed: (status: unknown) => boolean;
   request: (id: string) => Promise<Issue>;
   startsAttempt?: boolean;
+  /** Until there is a pull request to review. */
+  isMain?: boolean;
 }
 
 const STATUS_ACTIONS: StatusAction[] = [
   { label: 'Queue', isAllowed: canQueueIssue, request: queueIssue, startsAttempt: true },
-  { label: 'Run now', isAllowed: canRunIssueNow, request: runIssueNow, startsAttempt: true },
+  { label: 'Run now', isAllowed: canRunIssueNow, request: runIssueNow, startsAttempt: true, isMain: true },
   { label: 'Cancel', isAllowed: canCancelIssue, request: cancelIssue, variant: 'danger' },
   {
     label: 'Retry',
@@ -81,15 +83,21 @@ export function IssueActions({ issue, action: { run, pending }, saveEdits, onCha
   return (
     <>
       {canDeleteIssue(issue.status) && (
-        <Button variant="danger" className="mr-2" disabled={pending} onClick={remove}>
+        <Button variant="ghost" className="mr-2" disabled={pending} onClick={remove}>
           Delete
         </Button>
       )}
       {issue.orgId && <Button onClick={() => askArdix(ardixContextOf(issue))}>Ask Ardix</Button>}
       {STATUS_ACTIONS.map(
-        ({ label, isAllowed, request, startsAttempt, ...look }) =>
+        ({ label, isAllowed, request, startsAttempt, isMain, ...look }) =>
           isAllowed(issue.status) && (
-            <Button key={label} {...look} disabled={pending} onClick={() => act(request, startsAttempt)}>
+            <Button
+              key={label}
+              {...(isMain && !issue.prUrl && { variant: 'primary' })}
+              {...look}
+              disabled={pending}
+              onClick={() => act(request, startsAttempt)}
+            >
               {label}
             </Button>
           ),

@@ -48,7 +48,7 @@ export function EditorHeader({ editing, onSaved, onDeleted, onCancel }: EditorCa
       )}
       {skill?.canManage && (
         <Button
-          variant="danger"
+          variant={isArmed ? 'danger' : 'ghost'}
           // Not where a hand that means to save may slip to.
           className="mr-4"
           disabled={isSaving}
