@@ -11,9 +11,12 @@ import { PriorityBars, StatusGlyph } from '../frame/issue-marks';
 import type { IssueRowItem } from './issue-rows';
 
 export const IssueRow = memo(function IssueRow(row: IssueRowItem & { isFirst: boolean; isLast: boolean }) {
+  const { prUrl, prLabel } = row;
+  const hasPullRequest = prUrl && prLabel;
   return (
     <div className={cn(cardRowClass(row.isFirst, row.isLast), 'flex')}>
-      <Link href={row.href} className={cn(LIST_ROW_CLASS, 'min-w-0 flex-1')}>
+      {/* Dates stand below each other, so the place of a pull request's number stays free. */}
+      <Link href={row.href} className={cn(LIST_ROW_CLASS, 'min-w-0 flex-1', !hasPullRequest && '@2xl:pr-23')}>
         <PriorityBars priority={row.priority} />
         <span className="flex w-4 justify-center">
           <StatusGlyph status={row.status} />
@@ -21,14 +24,14 @@ export const IssueRow = memo(function IssueRow(row: IssueRowItem & { isFirst: bo
         <span className="min-w-0 flex-1 truncate font-medium text-ink">{row.title}</span>
         <RowDetails {...row} />
       </Link>
-      {row.prUrl && row.prLabel && (
+      {hasPullRequest && (
         <Link
-          href={row.prUrl}
+          href={prUrl}
           title="Open pull request"
-          className="flex items-center justify-center gap-1 px-3 text-xs text-muted tabular-nums transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50 hover:text-ink @2xl:-ml-2 @2xl:min-w-18"
+          className="flex items-center justify-center gap-1 px-3 text-xs text-muted tabular-nums transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50 hover:text-ink @2xl:-ml-2 @2xl:w-21"
         >
           <GitPullRequest size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
-          <span className="hidden @2xl:inline">{row.prLabel}</span>
+          <span className="hidden @2xl:inline">{prLabel}</span>
         </Link>
       )}
     </div>
