@@ -1,13 +1,12 @@
-import { Plug } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useSearchParams } from '../../api/tab-nav';
-import { EmptyHint } from '../../kit/empty-hint';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Link } from '../../navigation/router';
 import { useChangeSearch } from '../../navigation/use-change-search';
 import { useAuth } from '../../state/auth';
 import { canManageOrg } from '../../state/workspace-roles';
+import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
@@ -76,9 +75,7 @@ function IntegrationsBody({ userId }: { userId: string }) {
             returnError={returnError}
           />
         ) : (
-          <EmptyHint icon={Plug} title="Integrations are per team">
-            Switch to a team workspace in the sidebar.
-          </EmptyHint>
+          <AwaitedWorkspace />
         )}
       </div>
       <NewTeamCard workspace={workspace} />

@@ -1,11 +1,13 @@
 import { useEffect, useState } from 'react';
 import { query } from '../../api/request';
 import { type ArdixContext, onArdixContext, takeArdixContext } from '../../chat/ardix/ardix-context';
-import { AgentMark } from '../../kit/brand/agent-mark';
+import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { cn } from '../../lib/cn';
 import { useOnView } from '../../lib/on-view';
 import { createStore, type Store } from '../../lib/store';
 import { useRouter } from '../../navigation/router';
 import { canManageOrg } from '../../state/workspace-roles';
+import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { AskView } from './ask/ask-view';
@@ -54,14 +56,8 @@ function AskNuvraBody() {
           pinned={pinned}
         />
       ) : (
-        <div className="mx-auto max-w-lg px-5 pt-24">
-          <div className="flex flex-col items-center gap-1 rounded-xl border border-dashed border-line-strong px-6 py-10 text-center">
-            <AgentMark size={56} className="mb-3" />
-            <h1 className="text-lg font-medium text-ink">Ardix lives in a workspace</h1>
-            <p className="text-muted">
-              Switch to a team workspace in the sidebar (or create one) to ask its company brain.
-            </p>
-          </div>
+        <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'pt-24')}>
+          <AwaitedWorkspace />
         </div>
       )}
       <NewTeamCard workspace={workspace} />

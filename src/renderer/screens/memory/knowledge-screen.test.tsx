@@ -294,6 +294,16 @@ test('a member reads the settings and the receipts, and isn’t told that there 
   expect(asked().map(([route]) => route)).not.toContain('GET /audit');
 });
 
+test('without the list of workspaces the personal one is waited for', async () => {
+  localStorage.clear();
+  serve('GET /orgs', new Error('Away.'));
+  await openTab(KnowledgePage, '/knowledge');
+  expect(alerts()).toEqual(['Away.Try again']);
+  serve('GET /orgs', { orgs: [{ id: 'o', name: 'Personal', isPersonal: true, role: 'owner' }] });
+  await press('Try again');
+  expect(screen.getByRole('tab', { selected: true }).textContent).toBe('Overview');
+});
+
 test('a failure of the page and of its list is said once, and both are tried again', async () => {
   serveBrain('GET /overview', new Error('Away.'));
   serveBrain('GET /receipts', new Error('Away.'));

@@ -1,8 +1,8 @@
-import { EmptyHint } from '../../kit/empty-hint';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { canManageOrg } from '../../state/workspace-roles';
 import { useMemoryService } from '../../widgets/memory/use-memory-service';
+import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { KnowledgeTabs } from './knowledge/knowledge-tabs';
@@ -34,7 +34,7 @@ function KnowledgeBody() {
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Knowledge"
-          description={`The team brain every agent reads from — workspace decisions, repository facts, room handoffs, and your personal notes, ${hasService ? 'stored in Supermemory' : 'kept by this server'}.`}
+          description={`The team brain every agent reads from — workspace decisions, repository facts, room handoffs, and your personal notes${hasService ? ', stored in Supermemory' : ''}.`}
         />
         {orgId ? (
           <KnowledgeTabs
@@ -46,7 +46,7 @@ function KnowledgeBody() {
             onSelectTab={(next) => setParams({ tab: next })}
           />
         ) : (
-          <EmptyHint title="Knowledge lives in a team">Switch to a team workspace in the sidebar.</EmptyHint>
+          <AwaitedWorkspace />
         )}
       </div>
       <NewTeamCard workspace={workspace} />
