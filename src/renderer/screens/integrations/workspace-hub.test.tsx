@@ -134,10 +134,20 @@ test('a row says what agents may do with it; a wrong address is corrected there,
   await press('Tools');
   expect(screen.getByText('linear__delete_file').closest('.line-through')).toBeNull();
   await type('MCP URL', 'https://files.example/mcp');
-  expect(button('Correct address').disabled).toBe(true);
+  expect(button('Save').disabled).toBe(true);
   await type('Key for this address', 'own');
-  await press('Correct address');
+  await press('Save');
   expect(api.updateConnection).toHaveBeenCalledWith('o', 'c1', { mcpUrl: 'https://files.example/mcp', token: 'own' });
+});
+
+test('a refused key is replaced beside the address, which isn’t sent along', async () => {
+  const personal = [{ ...CONNECTION, health: 'error', mcpUrl: 'https://files.example/mcp' } as never];
+  api.fetchConnections.mockResolvedValue({ org: [], personal, teammates: [] });
+  await show({ tab: 'connected' });
+  expect(button('Save').disabled).toBe(true);
+  await type('Rotate token', 'new');
+  await press('Save');
+  expect(api.updateConnection).toHaveBeenCalledWith('o', 'c1', { token: 'new' });
 });
 
 test('an expiry is shown as the day that was chosen, also in the west', async () => {

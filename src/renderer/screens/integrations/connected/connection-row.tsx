@@ -5,7 +5,6 @@ import { deleteConnection, testConnection, updateConnection } from '../../../api
 import { Badge } from '../../../kit/badge';
 import { Button } from '../../../kit/button';
 import { IconButton } from '../../../kit/icon-button';
-import { Input } from '../../../kit/input';
 import { Segmented } from '../../../kit/segmented';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useConfirm } from '../../../kit/use-confirm';
@@ -13,8 +12,8 @@ import { failureText } from '../../../lib/resource';
 import { timeAgo } from '../../../lib/time-ago';
 import { ProviderMark, providerMarkForConnection } from '../provider-mark';
 import type { TabProps } from '../tab-props';
-import { AddressForm } from './address-form';
 import { ConnectionToolChips } from './connection-tool-chips';
+import { CredentialsForm } from './credentials-form';
 import { HealthBadge } from './health-badge';
 
 const ACCESS = [
@@ -44,13 +43,14 @@ interface Props extends Pick<TabProps, 'orgId' | 'marketplace' | 'onChanged'> {
   canReview: boolean;
 }
 
-type RowAction = 'test' | 'access' | 'review' | 'delete' | 'rotate' | 'address';
+type RowAction = 'test' | 'access' | 'review' | 'delete' | 'credentials';
 
 export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview, marketplace, onChanged }: Props) {
   const { id, provider, label, securityReviewed, teamAccess, tokenHint, mcpUrl, refusal } = connection;
   const hasFailed = connection.health === 'error';
+  /** A sign-in holds for its own address only. */
+  const wrongUrl = hasFailed && tokenHint !== 'OAuth' ? mcpUrl : undefined;
   const [showsTools, setShowsTools] = useState(false);
-  const [token, setToken] = useState('');
   // Several at once: a test that hangs must not keep anybody from disconnecting.
   const [running, setRunning] = useState<RowAction[]>([]);
   const [error, setError] = useState('');
@@ -136,35 +136,14 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
             )}
           </div>
         </div>
-        {hasFailed && canEdit && mcpUrl && tokenHint !== 'OAuth' && (
-          <AddressForm
-            mcpUrl={mcpUrl}
-            needsKey={!isOwnKey && tokenHint !== 'No key'}
-            busy={running.includes('address')}
-            onSave={(patch) => run('address', () => updateConnection(orgId, id, patch))}
-          />
-        )}
         {showsTools && <ConnectionToolChips {...connection} />}
-        {showsTools && canEdit && (
-          <form
-            className="flex max-w-96 gap-2"
-            onSubmit={(event) => {
-              event.preventDefault();
-              void run('rotate', () => updateConnection(orgId, id, { token: token.trim() }).then(() => setToken('')));
-            }}
-          >
-            <Input
-              type="password"
-              autoComplete="off"
-              aria-label="Rotate token"
-              placeholder="Rotate token…"
-              value={token}
-              onChange={(event) => setToken(event.target.value)}
-            />
-            <Button type="submit" disabled={!token.trim()} busy={running.includes('rotate')}>
-              Save
-            </Button>
-          </form>
+        {canEdit && (wrongUrl || showsTools) && (
+          <CredentialsForm
+            mcpUrl={wrongUrl}
+            isKeyOfOther={!isOwnKey && tokenHint !== 'No key'}
+            busy={running.includes('credentials')}
+            onSave={(patch, onSaved) => run('credentials', () => updateConnection(orgId, id, patch).then(onSaved))}
+          />
         )}
         <StatusLine error={error} />
       </div>
