@@ -7,7 +7,7 @@ import { Input } from '../../kit/input';
 import { cn } from '../../lib/cn';
 import { failureText, useAnswersFor } from '../../lib/resource';
 import { FolderBrowserDialog } from './folder-browser-dialog';
-import { buttonClass, fieldClass } from './form-look';
+import { fieldClass } from './form-look';
 
 interface Props {
   machine: Machine | null;
@@ -58,7 +58,7 @@ export function LocalFolderField({ machine, machineReady, repoPath, onRepoPath, 
           disabled={!machineReady}
           title={machine ? `Opens a folder picker on ${machine.name}` : undefined}
           onClick={pick}
-          className={cn(buttonClass, 'max-w-50')}
+          className={cn(fieldClass, 'max-w-50')}
         >
           <span className="truncate">
             {picking ? 'Opening…' : machine ? `Choose on ${machine.name}` : 'Choose folder…'}
@@ -69,7 +69,7 @@ export function LocalFolderField({ machine, machineReady, repoPath, onRepoPath, 
         disabled={!machineReady}
         title={machine ? `Browse folders on ${machine.name}` : undefined}
         onClick={() => setBrowsing(true)}
-        className={buttonClass}
+        className={fieldClass}
       >
         Browse
       </Button>
