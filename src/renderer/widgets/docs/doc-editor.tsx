@@ -101,6 +101,14 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
     }, onSaved);
   };
 
+  /** The choice whose text to keep answers what a refused save said. */
+  const answering =
+    <T,>(choose: () => T) =>
+    () => {
+      setError('');
+      return choose();
+    };
+
   return (
     <div className="flex h-full flex-col">
       <header className="flex min-h-16 shrink-0 items-center gap-2 border-b border-line px-5 py-2">
@@ -120,7 +128,10 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex min-h-full max-w-205 flex-col gap-4 p-5">
-          <DraftNote draft={draft} saved={doc?.content} />
+          <DraftNote
+            draft={{ ...draft, overrule: answering(draft.overrule), discard: answering(draft.discard) }}
+            saved={doc?.content}
+          />
           <Field label="Title">
             {(control) => (
               <Input
