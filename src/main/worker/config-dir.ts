@@ -14,3 +14,6 @@ export function userDataFolder(env: NodeJS.ProcessEnv, platform: NodeJS.Platform
   const configured = env.XDG_CONFIG_HOME;
   return join(configured && isAbsolute(configured) ? configured : join(home, '.config'), APP_NAME);
 }
+
+/** Where Claude Code keeps what is its own, plans for itself among it. */
+export const claudeFolder = (env: NodeJS.ProcessEnv): string => env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');

@@ -5,7 +5,7 @@ import { join, resolve, sep } from 'node:path';
 import type { AgentBackendKind } from '../../common/agent-tools';
 import type { GateFolders, RunGate } from '../../common/worker';
 import type { LocalGate } from './backend';
-import { getConfigDir, userDataFolder } from './config-dir';
+import { claudeFolder, getConfigDir, userDataFolder } from './config-dir';
 import { execCli } from './process';
 import { RUN_FOLDER_PREFIX } from './run-folders';
 
@@ -22,7 +22,7 @@ function claudeProjectName(folder: string): string {
 }
 
 function claudeFolders(projects: string[], env: NodeJS.ProcessEnv): string[] {
-  const claude = env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
+  const claude = claudeFolder(env);
   const temporary = [env.CLAUDE_CODE_TMPDIR || tmpdir(), '/tmp'].map((top) =>
     join(top, `claude-${process.getuid?.() ?? 0}`),
   );

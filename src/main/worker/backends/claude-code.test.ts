@@ -76,6 +76,8 @@ describe('tool calls', () => {
       detail: '{"query":"Go on?"}',
     });
     expect(call('mcp__Sentry__find', { q: 1 })).toMatchObject({ integration: { provider: 'sentry', tool: 'find' } });
+    const noted = call('Remember', { content: 'x'.repeat(500), title: 'Banks rest on Sundays' });
+    expect(JSON.parse((noted as { detail: string }).detail)).toMatchObject({ title: 'Banks rest on Sundays' });
   });
 
   it('announces calls from progress lines once, and ends calls that it never saw begin', () => {

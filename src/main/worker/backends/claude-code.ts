@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { AGENT_TOOLS, CLAUDE_SIGN_INS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
@@ -8,11 +7,13 @@ import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import { claudeToolIntegration } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import { claudeFolder } from '../config-dir';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
 import { asCount, asRecord, asText, compactJson, firstText, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { extractThinkingText } from '../events/thinking';
 import { isTodoTool, todoDetail } from '../events/todos';
+import { argumentsDetail } from '../events/tool-details';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus, SUMMING_UP } from '../events/waiting-status';
@@ -84,7 +85,7 @@ function readSettings(file: string): JsonRecord {
 function keySettings({ ANTHROPIC_API_KEY: key = '' }: Record<string, string> = {}, cwd: string): JsonRecord {
   if (!key.trim()) return {};
   const own = [
-    join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'settings.json'),
+    join(claudeFolder(process.env), 'settings.json'),
     join(cwd, '.claude', 'settings.json'),
     join(cwd, '.claude', 'settings.local.json'),
   ].map(readSettings);
@@ -499,7 +500,7 @@ function toolDetail(name: string, args: JsonRecord | undefined, path: string | u
   const todos = todosFromToolArgs(args);
   if (todos.length > 0 || isTodoTool(name)) return todoDetail(todos);
   const asked = [args.command, args.pattern, args.glob, args.glob_pattern].find((text) => typeof text === 'string');
-  return asText(asked) || path || compactJson(args).slice(0, 120);
+  return asText(asked) || path || argumentsDetail(args);
 }
 
 function resultDetail(name: string, args: JsonRecord | undefined, path: string | undefined, content: unknown): string {

@@ -3,7 +3,7 @@ import { coerceArgsObject, todosFromToolArgs } from '../../../common/todos';
 import type { TodoItem } from '../../../common/worker';
 import { asRecord, asText, compactJson, firstFilledText, firstPresent, toolPath } from '../events/json';
 import { isTodoTool, todoDetail } from '../events/todos';
-import { SHORT_DETAIL_LIMIT, structuredToolDetail } from '../events/tool-details';
+import { argumentsDetail, SHORT_DETAIL_LIMIT, structuredToolDetail } from '../events/tool-details';
 import { pathFromToolResult } from '../events/tool-results';
 
 /** Cursor names a call by the key that holds it, among keys that keep its books. */
@@ -47,7 +47,7 @@ function startDetail(name: string, args: JsonRecord, path: string | undefined): 
     firstPresent(args, ['command', 'pattern', 'globPattern', 'glob_pattern', 'query']) ??
     path ??
     firstPresent(args, ['targetDirectory', 'prompt']);
-  return (isObject(asked) ? '' : asText(asked)) || compactJson(args).slice(0, 120);
+  return (isObject(asked) ? '' : asText(asked)) || argumentsDetail(args);
 }
 
 /** What a call inside another one says when it starts; empty when its path or name says more. */

@@ -7,6 +7,7 @@ import type { AgentBackend, BackendBuildOptions, StreamParseContext, ToolStart }
 import { fileCallId } from '../events/edit-diffs';
 import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
 import { todoDetail } from '../events/todos';
+import { argumentsDetail } from '../events/tool-details';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { SUMMING_UP } from '../events/waiting-status';
@@ -374,7 +375,7 @@ function toolDetail(state: JsonRecord, args: JsonRecord | undefined, path: strin
   if (!args) return name;
   const { command, pattern, glob, query, url } = args;
   const asked = [command, pattern, glob, query, url].find((text) => typeof text === 'string');
-  return asText(asked) || path || compactJson(args).slice(0, 120) || name;
+  return asText(asked) || path || argumentsDetail(args) || name;
 }
 
 /** A command may well print "null" or "undefined". */

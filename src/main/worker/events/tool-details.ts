@@ -1,9 +1,19 @@
 import type { JsonRecord } from '../../../common/json-record';
 import { coerceArgsObject } from '../../../common/todos';
-import { asRecord, bareToolName, compactJson } from './json';
+import { asRecord, asText, bareToolName, compactJson } from './json';
 
 const MCP_DETAIL_LIMIT = 4000;
 export const SHORT_DETAIL_LIMIT = 160;
+const ARGUMENT_LIMIT = 120;
+
+/** A call's arguments as JSON that can still be read: each long one is cut, not the whole. */
+export function argumentsDetail(args: JsonRecord): string {
+  const short = Object.entries(args).map(([key, value]) => {
+    const text = asText(value);
+    return [key, text.length > ARGUMENT_LIMIT ? `${text.slice(0, ARGUMENT_LIMIT)}…` : value];
+  });
+  return compactJson(Object.fromEntries(short));
+}
 
 /** What the card of an outside tool or a lint check says when it starts; nothing for any other tool. */
 export function structuredToolDetail(name: string, args: JsonRecord): string | undefined {
