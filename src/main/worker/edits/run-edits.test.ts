@@ -159,6 +159,18 @@ test('an edit whose copy is gone says so, and one that the server can’t name t
   expect(read('notes.md')).toContain('BETA');
 });
 
+test('what a tool plans for itself is no change of the person’s files', async () => {
+  const { edits, work } = startWorker();
+  await work([
+    { path: join(home.path, '.claude/plans/calm-fox.md'), content: 'First the tests.\n' },
+    { path: '.claude/plans/release.md', content: 'On Friday.\n' },
+  ]);
+  expect(edits.map(({ patch, canRevert }) => [change(patch), canRevert])).toEqual([
+    [[], false],
+    [['+On Friday.'], true],
+  ]);
+});
+
 /** For tools that tell little. Their calls are heard of when they have ended. */
 async function trackTerseTool() {
   const edits = trackEdits(folder, (callId) => callId);

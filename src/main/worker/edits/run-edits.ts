@@ -1,9 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AgentEvent } from '../../../common/worker';
+import { claudeFolder } from '../config-dir';
 import { isEditTool } from '../events/edit-diffs';
-import { realPath, resolveInRepo } from '../work-roots';
+import { isWithin, realPath, resolveInRepo } from '../work-roots';
 import { loadEdit, MAX_EDIT_BYTES, saveEdit } from './edit-store';
 import { type FileChange, filePatch } from './file-patch';
 import { type Copy, type EditReport, type ReadReport, settleEdit } from './told-edit';
@@ -156,7 +157,9 @@ export function trackEdits(folder: string, idOf: (callId: string) => string) {
       reports.delete(callId);
       paths.delete(callId);
       if (!readReport || event.isError) return;
-      ended.set(callId, end({ callId, path, readReport, toldDiff: event.diffPatch }));
+      // What a tool notes for itself is no change of the person's files.
+      const isNote = isWithin(realPath(join(claudeFolder(process.env), 'plans')), placeOf(path));
+      ended.set(callId, isNote ? Promise.resolve({}) : end({ callId, path, readReport, toldDiff: event.diffPatch }));
     },
 
     /** What people get to see of a call's edit; undefined when it was none. */
