@@ -27,6 +27,7 @@ import { type MessageActions, MessageBubble, type SenderAvatar } from './message
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
 import { PendingApprovalsContext } from './message/tools/awaited-call';
+import { answeredBy } from './timeline/answers';
 import { placeRequests, unplacedRequests } from './timeline/approvals';
 import { isForAgent } from './timeline/for-agent';
 import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline/timeline';
@@ -186,10 +187,11 @@ function useTranscriptPlace(props: Props): TranscriptPlace {
 function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   const { hasMoreHistory = false, loadingOlderHistory = false, memoryReceipts = NO_RECEIPTS } = props;
   const items = useMemo(() => coalesceTurns(groupMessages(shown)), [shown]);
+  const asked = useMemo(() => shown.flatMap(({ questions }) => (questions?.length ? [questions] : [])), [shown]);
   const isBusy = props.agentStatus === 'running';
   const rows = useMemo(
-    () => transcriptRows(items, matchReceipts(items, memoryReceipts), isBusy),
-    [items, memoryReceipts, isBusy],
+    () => transcriptRows(items, matchReceipts(items, memoryReceipts), isBusy, asked),
+    [items, memoryReceipts, isBusy, asked],
   );
   const place = useTranscriptPlace(props);
   const lastAsked = useMemo(() => new Map(shown.filter(isForAgent).map(({ agentId, ts }) => [agentId, ts])), [shown]);
@@ -227,6 +229,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
               <div key={message.id} title="On its way" className="dimmed">
                 <MessageBubble
                   message={message}
+                  answered={answeredBy(message.content, asked)}
                   showAvatar={startsAnew(message, sending[index - 1] ?? personMessage(items.at(-1)))}
                   roomId={props.roomId}
                   senderAvatar={props.avatarFor?.(message.senderUserId, message.senderName || 'User')}

@@ -40,7 +40,7 @@ export const Row = memo(
   (before, next) => sameRow(before.row, next.row),
 );
 
-function RowContent({ item, agentId, turn, showAvatar, receipt, isUnfinished }: TranscriptRow) {
+function RowContent({ item, agentId, turn, showAvatar, receipt, isUnfinished, questions }: TranscriptRow) {
   const { agent, avatarFor, drawApproval: _, drawRefusal: __, ...place } = useContext(TranscriptPlaceContext);
   const { label, modelId, provider } = agent(agentId) ?? {};
   const shared = { ...place, agentLabel: label, modelId, provider, showAvatar, memoryReceipt: receipt };
@@ -62,6 +62,7 @@ function RowContent({ item, agentId, turn, showAvatar, receipt, isUnfinished }: 
       message={item.message}
       hideThinking={item.thinkingMoved}
       showCopy={!isUnfinished}
+      answered={questions}
       senderAvatar={role === 'user' ? avatarFor?.(senderUserId, senderName || 'User') : undefined}
     />
   );

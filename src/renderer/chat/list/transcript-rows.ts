@@ -1,7 +1,9 @@
 /** The rows of a transcript: its items, with each turn cut into its parts, since a turn may hold hours of work. */
 import type { ChatMessage } from '../../../common/chat';
 import type { MemoryReceipt } from '../../../common/memory';
+import type { ClarifyingQuestion } from '../../../common/worker';
 import { GROUP_WINDOW_MS } from '../message/slack-row';
+import { answeredBy } from '../timeline/answers';
 import {
   type ChatItem,
   isArdixAnswer,
@@ -25,6 +27,8 @@ export interface TranscriptRow {
   receipt?: MemoryReceipt;
   /** Its agent is still in the run that it belongs to: more may follow what looks like the answer. */
   isUnfinished?: boolean;
+  /** Those that a person's message answers. */
+  questions?: ClarifyingQuestion[];
 }
 
 const senderOf = ({ senderUserId, senderName }: ChatMessage) => senderUserId || senderName;
@@ -65,11 +69,15 @@ function repliesAfterApproval(items: ChatItem[], index: number): boolean {
   return false;
 }
 
-/** `isBusy`: the agent is at work, on what the last person's message asked for. */
+/**
+ * `isBusy`: the agent is at work, on what the last person's message asked for. `asked` are the questions of each card in the
+ * transcript.
+ */
 export function transcriptRows(
   items: ChatItem[],
   receipts: Map<string, MemoryReceipt>,
   isBusy = false,
+  asked: ClarifyingQuestion[][] = [],
 ): TranscriptRow[] {
   const lastFinished = isBusy ? items.findLastIndex((item) => personMessage(item)) : items.length;
   return items.flatMap((item, index): TranscriptRow[] => {
@@ -79,7 +87,8 @@ export function transcriptRows(
     const showAvatar = person ? startsAnew(person, personMessage(items[index - 1])) : isFirstOfAgent(items, index);
     const receipt = receipts.get(key);
     const isUnfinished = index > lastFinished;
-    if (item.type !== 'turn') return [{ key, item, agentId, showAvatar, receipt, isUnfinished }];
+    const questions = person && answeredBy(person.content, asked);
+    if (item.type !== 'turn') return [{ key, item, agentId, showAvatar, receipt, isUnfinished, questions }];
     const facts = turnFacts(item.items);
     const hasNoAnswer = isUnfinished || (facts.lastReplyId && repliesAfterApproval(items, index));
     const turn = hasNoAnswer ? { ...facts, lastReplyId: undefined } : facts;
@@ -101,5 +110,6 @@ export const sameRow = (a: TranscriptRow, b: TranscriptRow): boolean =>
   a.showAvatar === b.showAvatar &&
   a.receipt === b.receipt &&
   a.isUnfinished === b.isUnfinished &&
+  a.questions === b.questions &&
   sameChatItem(a.item, b.item) &&
   sameFacts(a.turn, b.turn);

@@ -1,8 +1,9 @@
 import { ListChecks, TriangleAlert } from 'lucide-react';
-import { memo, type ReactNode } from 'react';
+import { Fragment, memo, type ReactNode } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import { typedText } from '../../../common/markdown-escapes';
 import type { MemoryReceipt } from '../../../common/memory';
+import type { ClarifyingQuestion } from '../../../common/worker';
 import { Markdown } from '../../content/markdown/markdown';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
@@ -10,6 +11,7 @@ import type { ModelProvider } from '../../widgets/logos/model-provider-logo';
 import { ArdixMention } from '../ardix/ardix-mention';
 import { AskArdixAction } from '../ardix/ask-ardix-action';
 import { MemoryUsedChip } from '../ardix/memory-used-chip';
+import { readAnswers } from '../timeline/answers';
 import { type StreamContent, useStreamContent } from '../timeline/stream-store';
 import { isArdixAnswer } from '../timeline/timeline';
 import { AgentAttachments } from './agent-attachments';
@@ -59,6 +61,8 @@ interface Props extends MessagePlace {
   modelId?: string;
   provider?: ModelProvider;
   senderAvatar?: SenderAvatar;
+  /** The questions that a person's message answers. */
+  answered?: ClarifyingQuestion[];
   /** What a turn has changed and was told; stands beside the buttons of its last message. */
   chips?: ReactNode;
   /** Inside a turn, which shows avatar and name itself. */
@@ -99,9 +103,13 @@ export const MessageBubble = memo(function MessageBubble(props: Props) {
   return embedded ? body : <AgentMessage {...props}>{body}</AgentMessage>;
 });
 
-function PersonMessage({ message, showAvatar = true, senderAvatar, roomId, content }: Props & { content: string }) {
+const PERSON_TEXT = 'leading-[21px] break-words whitespace-pre-wrap text-ink';
+
+function PersonMessage(props: Props & { content: string }) {
+  const { message, showAvatar = true, senderAvatar, roomId, answered, content } = props;
   const { name, avatarUrl } = senderAvatar ?? { name: message.senderName };
   const sender = name || 'User';
+  const answers = answered && readAnswers(content, answered);
   return (
     <SlackRow
       avatar={<UserAvatar name={sender} seed={message.senderUserId} avatarUrl={avatarUrl} size={36} />}
@@ -109,10 +117,22 @@ function PersonMessage({ message, showAvatar = true, senderAvatar, roomId, conte
       ts={message.ts}
       continued={!showAvatar}
     >
-      {content && content !== FILES_ONLY && (
-        <p className="leading-[21px] break-words whitespace-pre-wrap text-ink">
-          <ArdixMention text={typedText({ ...message, content })} />
-        </p>
+      {answers ? (
+        <dl className={PERSON_TEXT}>
+          {answers.map(({ question, answer }) => (
+            <Fragment key={question}>
+              <dt className="text-muted not-first:mt-2">{question}</dt>
+              <dd>{answer}</dd>
+            </Fragment>
+          ))}
+        </dl>
+      ) : (
+        content &&
+        content !== FILES_ONLY && (
+          <p className={PERSON_TEXT}>
+            <ArdixMention text={typedText({ ...message, content })} />
+          </p>
+        )
       )}
       <MessageAttachments roomId={roomId} attachments={message.attachments} />
     </SlackRow>

@@ -15,6 +15,7 @@ import {
   updateRoomModel,
   updateRoomSettings,
 } from '../../api/rooms';
+import { writeAnswers } from '../../chat/timeline/answers';
 import { showToast } from '../../kit/toast';
 import type { Question } from '../../kit/use-confirm';
 import { trackRoomAction } from '../../lib/analytics';
@@ -425,10 +426,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
       const refuse = refuseOn(messageId, message?.agentId, () => true);
-      const text = Object.entries(answers)
-        .filter(([, answer]) => answer)
-        .map(([question, answer]) => `**${question}**\n${answer}`)
-        .join('\n\n');
+      const text = writeAnswers(answers);
       if (!message || !text) {
         const latest = messages.findLast(({ agentId, questions }) => agentId === message?.agentId && questions?.length);
         // An older card isn't what the agent waits for.

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { answeredBy, readAnswers, writeAnswers } from './answers';
+
+const card = (...questions: string[]) => questions.map((question, at) => ({ id: `q${at}`, question }));
+const CARDS = [card('Which queue?', 'How long?'), card('Which branch?')];
+
+test.each<[string, Record<string, string>]>([
+  ['one answer', { 'Which branch?': 'main' }],
+  ['the second question alone', { 'How long?': 'A day' }],
+  ['blank lines and asterisks', { 'Which queue?': 'Mine:\n\n**not** theirs\n\n**Why?**\nSo.', 'How long?': 'A day' }],
+])('what answers an agent is read as it was given: %s', (_what, given) => {
+  const text = writeAnswers(given);
+  const answers = readAnswers(text, answeredBy(text, CARDS)!)!;
+  expect(Object.fromEntries(answers.map(({ question, answer }) => [question, answer]))).toEqual(given);
+});
+
+test.each(['**Which city?**\nOslo', '**Which queue?** I asked that.', 'The same as before.'])(
+  'other words stay as they were typed: %s',
+  (text) => expect(answeredBy(text, CARDS)).toBeUndefined(),
+);
