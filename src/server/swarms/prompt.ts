@@ -41,7 +41,6 @@ import { TASKS_PER_LOOK } from './schedule';
 import { storedCallsOf } from './stored-call';
 import { type SwarmRow, swarmById } from './swarm';
 import { isOpenTask, type TaskRow, taskById, taskHeldBy, tasksOf } from './task';
-import { toolsOf } from './tools/tool-sets';
 import { storePrompt } from './transcript';
 import { type WakeRow, wakesOf } from './wake';
 
@@ -209,10 +208,6 @@ function compose(start: Start, additions: string): string {
   const own = (order: number, keep: number) => ({ order, keep, rest: 'ledger_read' });
   const sections: Section[] = [
     { title: 'How a swarm works', body: common.trim() },
-    {
-      title: 'Your tools on the MCP server plove_swarm',
-      body: list(toolsOf(role).map(({ name, summary }) => `${name}: ${summary}`)),
-    },
     { title: `Your role: ${role}`, body: ROLE_PAGES[role].trim() },
     { title: 'The goal, as a person set it', body: swarm.goal, cut: own(10, 3000) },
     { title: 'Where things stand', body: situation(start) },

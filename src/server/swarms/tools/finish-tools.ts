@@ -20,8 +20,8 @@ export const finishTools = [
   swarmTool({
     name: 'verify_result',
     roles: ['verifier'],
-    summary: 'Passes or fails the report, and in the build the swarm’s branch with it.',
-    details: 'The verdict holds only while both are what they were when your cycle began.',
+    description:
+      'Passes or fails the report, and in the build the swarm’s branch with it. The verdict holds only while both are what they were when your cycle began.',
     input: {
       passed: z.boolean(),
       reasonMd: text('What you checked and how; each fault with its place and what would mend it.'),
@@ -55,7 +55,7 @@ export const finishTools = [
   swarmTool({
     name: 'request_phase_change',
     roles: ['orchestrator'],
-    summary: 'Asks a person to approve a build in the repository, once the finish gates are passed.',
+    description: 'Asks a person to approve a build in the repository, once the finish gates are passed.',
     input: {
       summaryMd: text(
         'For the person who decides: what would be built, why, in which parts of the code, the risks and the likely cost.',
@@ -76,7 +76,7 @@ export const finishTools = [
   swarmTool({
     name: 'declare_done',
     roles: ['orchestrator'],
-    summary: 'Ends the swarm for good, once the finish gates are passed.',
+    description: 'Ends the swarm for good, once the finish gates are passed.',
     input: { summaryMd: text('The conclusion in a few sentences that stand alone. The team’s memory keeps it.') },
     effect: 'sets',
     lookUp: ({ ctx, swarm }) => noticeOutsidePush(ctx, swarm),

@@ -49,7 +49,7 @@ function inFull({ db, swarm }: Caller, hypothesis: SwarmHypothesis): string {
 export const hypothesisTools = [
   readingTool({
     name: 'hypothesis_list',
-    summary: 'The hypotheses by Elo, and the pairs to play next; with id one with its evidence and critiques.',
+    description: 'The hypotheses by Elo, and the pairs to play next; with id one with its evidence and critiques.',
     input: { id: hypothesisId.optional() },
     call(caller, { id }) {
       if (id) return inFull(caller, knownHypothesis(caller, id));
@@ -64,7 +64,7 @@ export const hypothesisTools = [
   swarmTool({
     name: 'hypothesis_propose',
     roles: WORKER_ROLES,
-    summary: 'Proposes an answer to the goal, or to a part of it, that could be proved wrong.',
+    description: 'Proposes an answer to the goal, or to a part of it, that could be proved wrong.',
     input: {
       title: line('The claim in one line.'),
       claimMd: text('The claim, exact enough to be tested, and what would prove it wrong.'),
@@ -87,7 +87,7 @@ export const hypothesisTools = [
   swarmTool({
     name: 'hypothesis_critique',
     roles: WORKER_ROLES,
-    summary: 'Gives a verdict and a score on somebody else’s hypothesis.',
+    description: 'Gives a verdict and a score on somebody else’s hypothesis.',
     input: {
       hypothesisId,
       verdict: z.enum(SWARM_VERDICTS),
@@ -109,8 +109,8 @@ export const hypothesisTools = [
   swarmTool({
     name: 'record_match',
     roles: ['ranker'],
-    summary: 'Records which of two hypotheses serves the goal better, and moves their Elo.',
-    details: 'Neither may be rejected, and a pair meets twice at most.',
+    description:
+      'Records which of two hypotheses serves the goal better, and moves their Elo. Neither may be rejected, and a pair meets twice at most.',
     input: {
       winnerId: hypothesisId,
       loserId: hypothesisId,
@@ -135,7 +135,7 @@ export const hypothesisTools = [
   swarmTool({
     name: 'set_hypothesis_status',
     roles: ['orchestrator'],
-    summary: 'Promotes or rejects a hypothesis, or takes that back. The reason is posted in #decisions.',
+    description: 'Promotes or rejects a hypothesis, or takes that back. The reason is posted in #decisions.',
     input: {
       hypothesisId,
       status: z.enum(SWARM_HYPOTHESIS_STATUSES),

@@ -22,7 +22,7 @@ export const recordTools = [
   swarmTool({
     name: 'notes_write',
     roles: SWARM_ROLES,
-    summary: 'Replaces your notes, which are all that your next cycle will remember of this one.',
+    description: 'Replaces your notes, which are all that your next cycle will remember of this one.',
     input: {
       notesMd: optionalText(
         'What you did, what led nowhere, and what comes next. Keep what still matters of your old notes.',
@@ -36,7 +36,7 @@ export const recordTools = [
   }),
   readingTool({
     name: 'ledger_read',
-    summary: 'The orchestrator’s ledger, then the goal, your brief and your notes, all in full.',
+    description: 'The orchestrator’s ledger, then the goal, your brief and your notes, all in full.',
     input: {},
     call: ({ db, swarm, agent }) =>
       Object.entries({
@@ -51,8 +51,8 @@ export const recordTools = [
   swarmTool({
     name: 'update_ledger',
     roles: ['orchestrator'],
-    summary: 'Rewrites parts of the ledger that every agent reads, and records this cycle’s progress check.',
-    details: 'Each text that you give replaces the old one; the others stay.',
+    description:
+      'Rewrites parts of the ledger that every agent reads, and records this cycle’s progress check. Each text that you give replaces the old one; the others stay.',
     input: {
       planMd: optionalText('The steps from here to the end.').optional(),
       factsMd: optionalText('What is established, each with its source or post.').optional(),
@@ -81,8 +81,7 @@ export const recordTools = [
   swarmTool({
     name: 'artifact_put',
     roles: SWARM_ROLES,
-    summary: 'Stores a text file for the team and the people; the same name replaces. Nobody can see your folder.',
-    details: `The swarm’s one report is ${REPORT_NAME}, of kind report, and only a synthesizer writes it.`,
+    description: `Stores a text file for the team and the people; the same name replaces. Nobody can see your folder. The swarm’s one report is ${REPORT_NAME}, of kind report, and only a synthesizer writes it.`,
     input: {
       name,
       content: z.string().min(1).max(MAX_ARTIFACT_BYTES, TOO_LARGE).describe('The whole text.'),
@@ -109,7 +108,7 @@ export const recordTools = [
   }),
   readingTool({
     name: 'artifact_list',
-    summary: 'The stored files, the report among them.',
+    description: 'The stored files, the report among them.',
     input: {},
     call({ db, swarm }) {
       const handle = handlesOf(db, swarm.id);
@@ -121,7 +120,7 @@ export const recordTools = [
   }),
   readingTool({
     name: 'artifact_get',
-    summary: 'The text of a stored file.',
+    description: 'The text of a stored file.',
     input: { name },
     call({ db, swarm }, input) {
       const artifact = artifactsOf(db, swarm.id).find(({ name }) => name === input.name);

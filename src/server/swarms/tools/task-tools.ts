@@ -77,7 +77,7 @@ function obstaclesOf({ db, swarm }: Caller, task: Omit<TaskRow, 'updated_at'>): 
 export const taskTools = [
   readingTool({
     name: 'task_list',
-    summary: 'The tasks, one line each; with taskId one task with its spec and result.',
+    description: 'The tasks, one line each; with taskId one task with its spec and result.',
     input: { status: z.enum(SWARM_TASK_STATUSES).optional(), taskId: taskId.optional() },
     call(caller, input) {
       const { db, swarm } = caller;
@@ -93,7 +93,7 @@ export const taskTools = [
   swarmTool({
     name: 'task_claim',
     roles: WORKER_ROLES,
-    summary: 'Takes a ready task of your role when you hold none. Rarely needed: tasks are given to you.',
+    description: 'Takes a ready task of your role when you hold none. Rarely needed: tasks are given to you.',
     input: { taskId },
     effect: 'sets',
     call(caller, input) {
@@ -116,8 +116,8 @@ export const taskTools = [
   swarmTool({
     name: 'task_complete',
     roles: WORKER_ROLES,
-    summary: 'Finishes your task with its result, or with failed: true gives it up.',
-    details: 'The result is posted in the task’s thread and handed to the tasks that wait for it.',
+    description:
+      'Finishes your task with its result, or with failed: true gives it up. The result is posted in the task’s thread and handed to the tasks that wait for it.',
     input: {
       taskId,
       resultMd: text('What was found or built, how sure that is and how it was checked, and what is still open.'),
@@ -147,7 +147,7 @@ export const taskTools = [
   swarmTool({
     name: 'create_task',
     roles: ['orchestrator'],
-    summary: 'Adds a task. A free worker of its role is woken for it as soon as it is ready.',
+    description: 'Adds a task. A free worker of its role is woken for it as soon as it is ready.',
     input: taskFields,
     effect: 'adds',
     call(caller, { priority = 3, roleHint, blockedBy = [], ...texts }) {
@@ -176,8 +176,8 @@ export const taskTools = [
   swarmTool({
     name: 'update_task',
     roles: ['orchestrator'],
-    summary: 'Changes a task, cancels it, or makes it pending again.',
-    details: 'A worker that holds it loses it with either status.',
+    description:
+      'Changes a task, cancels it, or makes it pending again. A worker that holds it loses it with either status.',
     input: { taskId, ...z.object(taskFields).partial().shape, status: z.enum(['pending', 'cancelled']).optional() },
     effect: 'sets',
     call(caller, { taskId, roleHint, blockedBy, ...changes }) {

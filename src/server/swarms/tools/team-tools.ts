@@ -21,7 +21,7 @@ const lookUp = ({ ctx, swarm }: Caller) => backendsOf(ctx, swarm);
 export const teamTools = [
   readingTool({
     name: 'team_list',
-    summary: 'The agents with role, status and task, the backends that are set up, and the limits left.',
+    description: 'The agents with role, status and task, the backends that are set up, and the limits left.',
     input: {},
     lookUp,
     call: ({ ctx, db, swarm }, _, backends) =>
@@ -34,8 +34,8 @@ export const teamTools = [
   swarmTool({
     name: 'spawn_worker',
     roles: ['orchestrator'],
-    summary: 'Adds a worker. It costs nothing until a task of its role is ready or it is mentioned.',
-    details: 'Engineers and the one integrator exist only in the build.',
+    description:
+      'Adds a worker. It costs nothing until a task of its role is ready or it is mentioned. Engineers and the one integrator exist only in the build.',
     input: {
       role: z.enum(WORKER_ROLES),
       label: label.describe('Its handle; one that was never used in this swarm.'),
@@ -89,7 +89,7 @@ export const teamTools = [
   swarmTool({
     name: 'retire_worker',
     roles: ['orchestrator'],
-    summary: 'Removes a worker for good, to make room. Its cycle is aborted and its task is pending again.',
+    description: 'Removes a worker for good, to make room. Its cycle is aborted and its task is pending again.',
     input: { label },
     effect: 'sets',
     call({ ctx, db, swarm }, { label }) {

@@ -48,7 +48,7 @@ function write(caller: Caller, tool: SwarmTool, args: object, found: unknown): s
 
 const served = (ctx: ServerContext, tool: SwarmTool): AgentTool => ({
   name: tool.name,
-  description: [tool.summary, tool.details].filter(Boolean).join(' '),
+  description: tool.description,
   input: tool.input,
   effect: tool.effect === 'reads' ? 'read' : 'change',
   async call(from, args) {

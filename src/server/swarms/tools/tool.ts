@@ -23,9 +23,7 @@ export interface Caller {
 export interface SwarmTool<Input extends z.ZodObject = z.ZodObject, Found = unknown> {
   name: string;
   roles: readonly SwarmRole[];
-  /** Its line in every prompt; the description begins with it. */
-  summary: string;
-  details?: string;
+  description: string;
   input: Input;
   /** `adds` is a write that would store a second record if it were repeated. */
   effect: 'reads' | 'adds' | 'sets';

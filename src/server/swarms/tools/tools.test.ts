@@ -31,22 +31,11 @@ const verify = (checker: PlayedCycle, passed: boolean) =>
   checker.call('verify_result', { passed, reasonMd: 'Checked.' });
 const version = async (swarm: TestSwarm) => (await swarm.read()).swarm.updatedAt;
 
-test('each role is offered its own tools, and its prompt names just those', async () => {
+test('each role is offered its own tools', async () => {
   const { lead, hire } = await begin();
   const common = await (await hire('researcher')).tools();
   expect(common).toHaveLength(17);
-  const extras = async (cycle: PlayedCycle) => {
-    const tools = await cycle.tools();
-    expect(
-      [
-        ...cycle.prompt
-          .split('plove_swarm\n\n')[1]!
-          .split('\n\n')[0]!
-          .matchAll(/^- (\w+):/gm),
-      ].map(([, name]) => name),
-    ).toEqual(tools);
-    return tools.filter((name) => !common.includes(name)).sort();
-  };
+  const extras = async (cycle: PlayedCycle) => (await cycle.tools()).filter((name) => !common.includes(name)).sort();
   expect(await extras(await hire('ranker'))).toEqual(['record_match']);
   expect(await extras(await hire('verifier'))).toEqual(['verify_result']);
   expect(await extras(lead)).toEqual([
