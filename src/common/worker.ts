@@ -140,6 +140,11 @@ export interface RunPromptPayload {
   mcpServers?: Record<string, McpServerSpec>;
   env?: Record<string, string>;
   gate?: RunGate;
+  /**
+   * Gives, by a POST, the prompt for a new conversation, should the tool have lost the one that this prompt goes on with.
+   * Older workers repeat theirs.
+   */
+  wholePrompt?: { url: string; token: string };
 }
 
 /** Older workers don't tell what is too old. */

@@ -31,11 +31,21 @@ import { assertFolder } from './workspace/git';
 const FLUSH_AFTER_MS = 2500;
 /** How long a tool may stay after it has told its failure: the run is over then, and nobody sees what it still does. */
 const LEAVE_AFTER_ERROR_MS = 3000;
+/** How the tools say that they no longer have the conversation that they are to resume; Cursor doesn't. */
+const LOST_CONVERSATION: Record<AgentBackendKind, RegExp | null> = {
+  cursor: null,
+  'claude-code': /No conversation found with session ID/,
+  codex: /no rollout found for thread id/,
+  opencode: /^Error: Session not found/,
+};
+class LostConversation extends Error {}
 
 export interface AgentRunOptions {
   /** The folder in which the tool runs. */
   repoPath: string;
   prompt: string;
+  /** Asked for where the conversation is lost that this prompt goes on with. */
+  wholePrompt?(): Promise<string>;
   modelId: string;
   /** Gets every event in the order of the tool's output. */
   onEvent(event: AgentEvent): void;
@@ -81,6 +91,10 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     if (child) killCli(child);
   }
 
+  function requireWanted(): void {
+    if (aborted) throw new Error('The run was stopped before it began');
+  }
+
   /** Tools keep conversations for some weeks only, and not on another computer: then a new one begins. */
   async function run(): Promise<void> {
     if (!options.sessionId) return attempt(options);
@@ -91,11 +105,14 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       if (!isLost) options.onEvent(event);
     };
     await attempt({ ...options, onEvent }).catch((error) => {
+      isLost ||= error instanceof LostConversation;
       if (!isLost) throw error;
     });
-    if (!isLost || aborted) return;
+    if (!isLost) return;
+    requireWanted();
     options.onEvent({ kind: 'forgotten' });
-    await attempt({ ...options, sessionId: null });
+    const prompt = (await options.wholePrompt?.()) ?? options.prompt;
+    await attempt({ ...options, sessionId: null, prompt });
   }
 
   async function attempt(options: AgentRunOptions): Promise<void> {
@@ -104,12 +121,14 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     let restore: ToolStart['restore'];
     let relay: ToolRelay | undefined;
     try {
-      const backend = getBackend(options.backendKind);
-      relay = await startToolRelay(options.mcpServers, { isOff: backend.sharesServers });
-      const start = await prepare(backend, { ...options, mcpServers: relay.servers }, runDir);
-      const { tool, args, input, env } = start;
-      restore = start.restore;
-      if (aborted) throw new Error('The run was stopped before it began');
+      // All runs of Cursor in a folder share what it is told of its servers.
+      relay = await startToolRelay(options.mcpServers, { isOff: knownBackend(options.backendKind) === 'cursor' });
+      const { tool, backend, args, input, env, mount } = await prepare(
+        { ...options, mcpServers: relay.servers },
+        runDir,
+      );
+      restore = mount?.restore ?? restore;
+      requireWanted();
       child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv, input });
       endWithThisProcess(child, runDir);
       const events = withLastCall(backend, env, options.onEvent);
@@ -150,11 +169,33 @@ async function prepare(backend: AgentBackend, options: AgentRunOptions, runDir: 
     gate: gate && (await withFolders(gate, cwd, env, options.gateFolders)),
     runDir,
   };
-  const start: ToolStart = backend.prepare
-    ? await backend.prepare(build, tool, env)
-    : { args: backend.buildArgs(build), env: backend.buildEnv?.(build) };
-  if (start.isForgotten) options.onEvent({ kind: 'forgotten' });
-  return { ...start, tool, input: readsPrompt ? prompt : undefined, env: { ...env, ...start.env } };
+  if (backend.kind === 'opencode') {
+    const { sessionId } = build;
+    const [isHere, runOptions] = await Promise.all([
+      !sessionId || options.isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
+      opencodeRunOptions(tool),
+    ]);
+    if (!isHere) throw new LostConversation();
+    build.opencodeOptions = runOptions;
+    const servers = Object.keys(mcpServers ?? {}).join(', ') || 'none';
+    console.log(`[opencode] mcp ${servers}${runOptions.has('--standalone') ? ' (standalone)' : ''}`);
+  }
+  const check = backend.kind === 'codex' && codexCheck(build);
+  if (check) build.codexTrust = ['-c', await codexHookTrust(tool, check, env)];
+  const args = backend.buildArgs(build);
+  const built = backend.buildEnv?.(build) ?? {};
+  const backendEnv = await placeOpencodeProvider(
+    backend.kind === 'opencode' ? await withRunKeys(built, runEnv) : built,
+  );
+  const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;
+  return {
+    tool,
+    backend,
+    args,
+    input: readsPrompt ? prompt : undefined,
+    mount,
+    env: { ...env, ...backendEnv, ...mount?.env },
+  };
 }
 
 /** Holds a run's `done`, and what follows it, back until the backend has read up on the last call. */

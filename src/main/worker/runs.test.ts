@@ -1,7 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { httpServer } from '../../../test/http-server';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import type { AgentBackendKind, AgentEvent, WorkerFileDiff } from '../../common/worker';
 import type { Outgoing } from './outgoing-queue';
@@ -101,6 +104,32 @@ it('frees a slot with the run’s end, while its tool is still leaving, and take
   writeFileSync(join(home.path, 'leave'), '');
   await Promise.all([first, second]);
   expect(events).toEqual([1, 2].map(() => ({ kind: 'done', result: 'ok' })));
+});
+
+it.each([
+  ['whole', 200, 'All that it was told'],
+  ['as it was, where the server doesn’t answer', 503, 'Go on'],
+])('a conversation that begins anew gets its prompt %s', async (_, status, told) => {
+  home.program(
+    'claude',
+    `case "$*" in *resume*) echo "No conversation found with session ID: s1" >&2; exit 1 ;; esac
+     for last; do :; done; printf '{"type":"result","result":"%s"}\\n' "$last"`,
+  );
+  const asked: unknown[] = [];
+  const server = httpServer(({ method, headers }, response) => {
+    asked.push([method, headers.authorization]);
+    response.writeHead(status).end(JSON.stringify({ prompt: 'All that it was told' }));
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  const wholePrompt = { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, token: 'run' };
+  const events: AgentEvent[] = [];
+  const send = ({ payload }: Outgoing) => 'event' in payload && events.push(payload.event);
+  const runs = createRuns({ roots: new WorkRoots(), log, limit: 1, send, onChange: silent });
+  const request = { roomId: 'r1', prompt: 'Go on', sessionId: 's1', repoPath: folder, backend: 'claude-code' };
+  await runs.start({ ...request, wholePrompt });
+  expect(events).toEqual([{ kind: 'forgotten' }, { kind: 'done', result: told }]);
+  expect(asked).toEqual([['POST', 'Bearer run']]);
 });
 
 it('runs a prompt that holds a NUL', async () => {

@@ -19,17 +19,18 @@ import type { WorkerLogger } from './worker-logger';
 
 /** How long the next run of a seat waits for the tool of a run that has already told its end. */
 const LEAVE_TIMEOUT_MS = 5000;
+/** The server looks through the team's memory for it. */
+const WHOLE_PROMPT_MS = 30_000;
+
+/** No argument of a program can hold a NUL, and agents' own texts come back in prompts. */
+const withoutNuls = (text: string) => text.replaceAll('\0', '␀');
 
 /** A run request with its defaults. What can be left out may also be wrong; what protects or equips a run may not. */
 const runPrompt = z.object({
   roomId: z.string().min(1),
   agentId: z.string().min(1).catch('default'),
   runId: z.string().optional().catch(undefined),
-  // No argument of a program can hold a NUL, and agents' own texts come back in prompts.
-  prompt: z
-    .string()
-    .catch('')
-    .transform((text) => text.replaceAll('\0', '␀')),
+  prompt: z.string().catch('').transform(withoutNuls),
   repoPath: z.string().catch(''),
   cwd: z.string().catch(''),
   modelId: z.string().catch('auto'),
@@ -50,6 +51,7 @@ const runPrompt = z.object({
     )
     .default({}),
   env: z.record(z.string(), z.string()).default({}),
+  wholePrompt: z.object({ url: z.string(), token: z.string() }).optional().catch(undefined),
   gate: z
     .object({
       url: z.string(),
@@ -173,21 +175,16 @@ export function createRuns(options: {
       run.earlier = undefined;
       if (run.aborted) return;
     }
-    const attachments = [...request.attachments];
-    const isInFile = promptDelivery(backend, prompt) === 'file';
-    const promptFile = `${ATTACHMENT_DIR}/prompt-${randomUUID().slice(0, 8)}.md`;
-    if (isInFile) attachments.push({ relPath: promptFile, data: Buffer.from(prompt).toString('base64') });
-    if (attachments.length > 0) {
-      try {
-        await writeWorkerAttachments(cwd, attachments);
-        log.detail(`  Saved ${attachments.length} attachment(s) to ${cwd}/${ATTACHMENT_DIR}`);
-      } catch (error) {
-        const message = messageOf(error, 'Failed to save attached files');
-        log.error(`  ✗ ${message}`);
-        if (run.aborted) return;
-        leave(run);
-        return refuse(seat, message);
-      }
+    let given: string;
+    try {
+      await saveFiles(cwd, request.attachments);
+      given = await deliverable(request, cwd, prompt);
+    } catch (error) {
+      const message = messageOf(error, 'Failed to save attached files');
+      log.error(`  ✗ ${message}`);
+      if (run.aborted) return;
+      leave(run);
+      return refuse(seat, message);
     }
     await options.toolsFound;
     if (run.aborted) return;
@@ -202,9 +199,11 @@ export function createRuns(options: {
     let handled = Promise.resolve();
     const handle = runAgentWithHandle({
       repoPath: cwd,
-      prompt: isInFile
-        ? `Your task is written in the file ${promptFile}. Read all of it, then do what it says.`
-        : prompt,
+      prompt: given,
+      wholePrompt: async () => {
+        const whole = request.wholePrompt && (await readWholePrompt(request.wholePrompt));
+        return whole ? deliverable(request, cwd, withoutNuls(whole)) : given;
+      },
       modelId: request.modelId,
       sessionId,
       isSessionHere: sessionId === lastSession,
@@ -238,6 +237,33 @@ export function createRuns(options: {
       const isReplaced = activeRuns.get(key) !== run;
       finishRun(run, { kind: 'error', message });
       if (!isReplaced) sendEvent(run, { kind: 'done', result: '' });
+    }
+  }
+
+  async function saveFiles(cwd: string, files: RunRequest['attachments']): Promise<void> {
+    if (files.length === 0) return;
+    await writeWorkerAttachments(cwd, files);
+    log.detail(`  Saved ${files.length} attachment(s) to ${cwd}/${ATTACHMENT_DIR}`);
+  }
+
+  /** A prompt as the tool gets it: what no argument takes lies in a file. */
+  async function deliverable({ backend }: RunRequest, cwd: string, prompt: string): Promise<string> {
+    if (promptDelivery(backend, prompt) !== 'file') return prompt;
+    const relPath = `${ATTACHMENT_DIR}/prompt-${randomUUID().slice(0, 8)}.md`;
+    await saveFiles(cwd, [{ relPath, data: Buffer.from(prompt).toString('base64') }]);
+    return `Your task is written in the file ${relPath}. Read all of it, then do what it says.`;
+  }
+
+  /** Without an answer the run goes on with the prompt that it has. */
+  async function readWholePrompt({ url, token }: NonNullable<RunRequest['wholePrompt']>): Promise<string | undefined> {
+    try {
+      const headers = { Authorization: `Bearer ${token}` };
+      const response = await fetch(url, { method: 'POST', headers, signal: AbortSignal.timeout(WHOLE_PROMPT_MS) });
+      if (!response.ok) throw new Error(`HTTP ${response.status}`);
+      return z.object({ prompt: z.string() }).parse(await response.json()).prompt;
+    } catch (error) {
+      log.warn(`  The whole prompt didn't come: ${messageOf(error)}`);
+      return undefined;
     }
   }
 

@@ -47,6 +47,8 @@ export function wholeEntry(found: Found): string {
 
 /** The whole memory, or its best passage for the question when it is longer than that. */
 export function entryOf(found: Found, question: Question, length: number): string {
+  const whole = wholeEntry(found);
+  if (whole.length <= length) return whole;
   const { head, text } = partsOf(found, length);
   const shown = clip(head, length - Math.min(MIN_PASSAGE, text.length));
   return shown + bestPassage(question, text, length - shown.length);

@@ -19,18 +19,6 @@ const paramsOf = ({ id, org_id: orgId, room_id: roomId, agent_id: agentId }: Run
   since,
 });
 
-/** Agents' notes that the run's conversation was given already, and that are still as they were then. */
-export const toldBefore = (db: Database, run: RunRow, since: number): Set<string> =>
-  new Set(
-    db
-      .prepare<unknown[], string>(
-        `SELECT m.id FROM ${GIVEN_HERE} JOIN memories m ON m.id = g.memory_id
-         WHERE m.run_ids IS NOT NULL AND m.updated_at <= r.created_at`,
-      )
-      .pluck()
-      .all(paramsOf(run, since)),
-  );
-
 /** How many one message names. The next one names the others. */
 const MAX_NAMED = 20;
 

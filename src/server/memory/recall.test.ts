@@ -138,7 +138,7 @@ test('agents search without the personal scope, and save within the rules', asyn
   const save = (content: string, scope?: string) =>
     run.call('plove_save_memory', { title: content, content, kind: 'discovery', scope });
 
-  expect(blockOf(await run.call('plove_search_memory', { query: 'invoice' }))).toMatch(/^.*by year\n.*by year$/);
+  expect(blockOf(await run.call('plove_search_memory', { query: 'invoice' }))).toMatch(/^\[.*\] Invoices are numbered by year$/);
   expect(Buffer.byteLength(await run.call('plove_search_memory', { query: '台帳' }))).toBeLessThanOrEqual(8000);
   expect(await save('The fence is green')).toMatch(/^Saved/);
   expect(await save('The fence is green.')).toMatch(/has that already/);
@@ -222,8 +222,8 @@ test('of agents’ notes only what bears on the task and still holds is told, on
     );
   };
   expect(await told('Give the payouts page a sticky header')).toEqual(['by Kim']);
-  expect((await told('Why did we retry a failed payout?')).sort()).toEqual(['as warnings', 'by Kim', 'for an hour']);
-  expect(await told('Retry the failed payout now')).toEqual(['by Kim']);
+  expect((await told('Why did we retry a failed payout?')).sort()).toEqual(['as warnings', 'for an hour']);
+  expect(await told('Retry the failed payout now')).toEqual([]);
 });
 
 test('a conversation hears once which of the notes that it was given don’t hold any more, and what holds instead', async () => {

@@ -4,8 +4,9 @@ import type { Database } from '../core/database';
 import { isClosing } from '../core/read-aside';
 import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
+import { type Told, toldOnce } from '../rooms/told';
 import { automationOf, purposeOf } from '../runs/automation-terms';
-import { areOfConversation, wasTold } from '../runs/conversation';
+import { areOfConversation } from '../runs/conversation';
 import { type RunRow, runById } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
 import { counted } from '../search/search-index';
@@ -14,7 +15,7 @@ import { broadcastReceipt } from './broadcast';
 import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
 import { withoutFunctionWords } from './function-words';
 import { type MemoryRow, memoryIndex } from './memory';
-import { changedSince, noteGoneTold, toldBefore } from './out-of-force';
+import { changedSince, noteGoneTold } from './out-of-force';
 import { isPrivate, readerOf } from './reader';
 import { addToReceipt, openReceipt, type ReceiptRow } from './receipt';
 import { followRename } from './renamed-repo';
@@ -33,8 +34,8 @@ export interface RunSubject {
   override?: MemoryOverride;
   /** Lowers the workspace's budget, for a prompt that has a limit of its own. */
   maxChars?: number;
-  /** Since when the run's conversation knows how to use the memory. Without it the run is told. */
-  knowsSince?: number;
+  /** What the run's conversation holds already, where it goes on with one. */
+  told?: Told;
   /** Nothing of it is remembered, or sent to Supermemory. */
   isOffRecord?: boolean;
 }
@@ -132,11 +133,15 @@ const MAX_SHORT = 300;
 const MIN_ENTRY = 200;
 const BLANK_LINE = 2;
 
+/** Of a long memory a prompt may hold a part only. Asked about another part, the agent gets that. */
+const partOf = ({ id }: Found, text: string) => `${id} ${hashCode(text)}`;
+
 /** Spends the budget: on the pinned first, then at most a quarter on the profile's titles, then on the hits. */
 function withinBudget(
   budgetChars: number,
   question: Question,
   { pinned, profile, hits }: Record<'pinned' | 'profile' | 'hits', Found[]>,
+  told?: Told,
 ) {
   const titles = new Map<string, Entry>();
   const whole = new Map<string, Entry>();
@@ -148,8 +153,11 @@ function withinBudget(
     // One of the profile that is a hit too comes whole, in place of its title.
     const available = left + costOf(titles.get(found.id));
     const length = Math.min(available - BLANK_LINE, Math.floor(budgetChars / 3));
-    if (length < Math.min(MIN_ENTRY, wholeEntry(found).length)) return;
-    whole.set(found.id, { found, text: entryOf(found, question, length) });
+    const all = wholeEntry(found);
+    if (length < Math.min(MIN_ENTRY, all.length)) return;
+    const text = entryOf(found, question, length);
+    if (!found.row?.pinned && [all, text].some((part) => told?.has(partOf(found, part), all))) return;
+    whole.set(found.id, { found, text });
     titles.delete(found.id);
     left = available - costOf(whole.get(found.id));
   }
@@ -157,7 +165,7 @@ function withinBudget(
   pinned.forEach(giveWhole);
   const floor = Math.max(0, left - budgetChars / 4);
   for (const found of profile) {
-    if (whole.has(found.id)) continue;
+    if (whole.has(found.id) || told?.has(found.id, wholeEntry(found))) continue;
     const opening = found.content.length <= MAX_SHORT ? wholeEntry(found) : entryOf(found, question, MAX_SHORT);
     const entry = [opening, headOf(found)]
       .map((text) => ({ found, text }))
@@ -167,6 +175,9 @@ function withinBudget(
     left -= costOf(entry);
   }
   hits.forEach(giveWhole);
+  for (const { found, text } of [...titles.values(), ...whole.values()]) {
+    for (const what of [found.id, partOf(found, text)]) told?.add(what, wholeEntry(found));
+  }
   return { entries: [...titles.values(), ...whole.values()], chars: budgetChars - left, hasProfile: titles.size > 0 };
 }
 
@@ -174,13 +185,15 @@ function withinBudget(
  * Whether it was said in this very conversation, by the agent or to it, or in the writeup that its issue's prompt holds.
  * What a person made of it since is news.
  */
-function isSaidHere(db: Database, run: RunRow, row: MemoryRow | undefined, knowsSince = 0): boolean {
+function isSaidHere(db: Database, run: RunRow, row: MemoryRow | undefined, told?: Told): boolean {
   if (!row || row.revised_at !== null) return false;
-  // What was said to it before the conversation was summed up may have gone.
-  if (row.message_ids && knowsSince && !row.pinned) return wasTold(db, run, knowsSince, JSON.parse(row.message_ids));
+  if (row.message_ids && !row.pinned) {
+    return told !== undefined && (JSON.parse(row.message_ids) as string[]).every((id) => told.has(id));
+  }
   if (!row.run_ids) return false;
   const isWriteup = row.source === 'issue_outcome' && row.tag === `${run.origin}:${run.room_id}`;
-  return isWriteup || areOfConversation(db, run, JSON.parse(row.run_ids));
+  // What it did before the conversation was summed up may have gone.
+  return isWriteup || areOfConversation(db, run, JSON.parse(row.run_ids), told && (told.since || run.started_at));
 }
 
 /** What agents noted is much, and a word or two in common is no reason to tell it. */
@@ -191,7 +204,7 @@ async function chooseMemory(
   run: RunRow,
   receipt: ReceiptRow,
   query: string,
-  { override, maxChars = Infinity, knowsSince }: RunSubject,
+  { override, maxChars = Infinity, told }: RunSubject,
 ) {
   const excludeIds = override?.excludeIds ?? [];
   const { db } = ctx;
@@ -201,19 +214,20 @@ async function chooseMemory(
   const { question, hits } = await findForRun(ctx, receipt, tags, query, (found) => worthTelling(found, leastOfNotes));
   return transaction(ctx, () => {
     const options = optionsOf(db, orgId);
-    const told = knowsSince ? toldBefore(db, run, knowsSince) : new Set();
     const { gone, instead } = changedSince(db, run);
     const wanted = (all: Found[]) =>
-      toldIn(db, run, all).filter(
-        ({ id, row }) =>
-          !excludeIds.includes(id) && !(told.has(id) && !row?.pinned) && !isSaidHere(db, run, row, knowsSince),
-      );
+      toldIn(db, run, all).filter(({ id, row }) => !excludeIds.includes(id) && !isSaidHere(db, run, row, told));
     const successors = wanted(instead.filter(({ tag }) => tags.includes(tag)).map((row) => foundOf(db, row)));
-    const { entries, ...spent } = withinBudget(Math.min(options.budgetChars, maxChars), question, {
-      pinned: wanted(pinnedIn(db, orgId, tags)),
-      profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],
-      hits: [...successors, ...wanted(hits)],
-    });
+    const { entries, ...spent } = withinBudget(
+      Math.min(options.budgetChars, maxChars),
+      question,
+      {
+        pinned: wanted(pinnedIn(db, orgId, tags)),
+        profile: options.includeProfiles ? wanted(profileOf(db, orgId, tags)) : [],
+        hits: [...successors, ...wanted(hits)],
+      },
+      told,
+    );
     if (entries.length > 0) {
       broadcastReceipt(ctx, addToReceipt(db, run.id, { given: entries.map(({ found }) => found), ...spent }));
     }
@@ -234,8 +248,8 @@ async function chooseMemory(
   });
 }
 
-const SEARCH_NOTE = 'Look up what the team decided or found out before with plove_search_memory';
-const SAVE_NOTE = '; keep what later agents will need to know with plove_save_memory';
+const SEARCH_NOTE = 'Look up what the team decided or found out before with plove_search_memory.';
+const SAVE_NOTE = 'Keep what later agents will need to know with plove_save_memory.';
 
 /** The part of a run's prompt that gives it the team's memory. Its receipt is stored and pushed. It never fails. */
 export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSubject): Promise<string | undefined> {
@@ -244,12 +258,13 @@ export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSub
     const receipt = transaction(ctx, () => beginReceipt(ctx.db, run, subject));
     if (subject.query === null) return undefined;
     const block = await chooseMemory(ctx, run, receipt, subject.query, subject);
-    if (subject.knowsSince) return block;
     const maySave =
       !subject.isOffRecord &&
       automationOf(run)?.mode !== 'suggest_only' &&
       remembersByItself(ctx.db, run.org_id, receipt.place);
-    return [block, `${SEARCH_NOTE}${maySave ? SAVE_NOTE : ''}.`].filter(Boolean).join('\n\n');
+    const { news } = subject.told ?? toldOnce();
+    const notes = [news('search', SEARCH_NOTE), maySave && news('save', SAVE_NOTE)].filter(Boolean).join(' ');
+    return [block, notes].filter(Boolean).join('\n\n') || undefined;
   } catch (error) {
     if (!isClosing(ctx.db)) console.error('[server] memory', error);
     return undefined;

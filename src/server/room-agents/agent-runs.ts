@@ -6,7 +6,8 @@ import { expireApprovals } from '../approvals/approvals';
 import { gateFor } from '../approvals/routes';
 import { recordRunGate } from '../approvals/run-approvals';
 import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
-import type { ServerContext } from '../core/app';
+import type { App, ServerContext } from '../core/app';
+import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
@@ -24,7 +25,8 @@ import { runEngine } from '../runs/engine';
 import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow, runOrigins } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
-import { issueRunToken } from '../runs/token';
+import { serverUrlFor } from '../runs/server-url';
+import { callingRun, forRunsOnly, issueRunToken } from '../runs/token';
 import { recordResult } from '../spaces/post';
 import { artifactsPublished, publishLater } from '../uploads/artifacts';
 import { questionOf } from './ask-questions';
@@ -59,6 +61,16 @@ export function statusDetail(ctx: ServerContext, { id, room_id, status }: SeatRo
   return latestRunOf(ctx.db, room_id, id)?.error ?? null;
 }
 
+const WHOLE_PROMPT_PATH = '/agent-prompt';
+
+/** For a worker whose tool has lost the conversation: the new one holds nothing of what was told before. */
+export const wholePromptRoute = (api: App, ctx: ServerContext) =>
+  api.post(WHOLE_PROMPT_PATH, forRunsOnly(ctx.db), async (request) => {
+    const run = { ...callingRun(ctx.db, request), session_id: '' };
+    const { prompt } = await composePrompt(ctx, run, seatOf(ctx.db, run.room_id, run.agent_id));
+    return { prompt };
+  });
+
 /** The runs of the agents in rooms. */
 export function serveRoomRuns(ctx: ServerContext): void {
   const { db } = ctx;
@@ -83,6 +95,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
         ...composed,
         mcpServers,
         env: runKeys(ctx, seat, room.org_id),
+        wholePrompt: { url: `${serverUrlFor(ctx, run)}/api${WHOLE_PROMPT_PATH}`, token },
         ...(isHeld && { gate: gateFor(ctx, run, token) }),
       };
     },
@@ -98,7 +111,8 @@ export function serveRoomRuns(ctx: ServerContext): void {
           updateSeat(db, agentId, { knows_notes: 0 });
           break;
         case 'forgotten': {
-          updateSeat(db, agentId, { knows_notes: 0 });
+          // Unless the new one was told everything already.
+          if (seatOf(db, roomId, agentId).knows_notes !== run.started_at) updateSeat(db, agentId, { knows_notes: 0 });
           const content = newConversationNote(seatOf(db, roomId, agentId));
           addMessage(ctx, { roomId, agentId, role: 'system', content }, { runId: run.id });
           break;

@@ -2,12 +2,14 @@
 import { type ChatAttachment, type ChatMessage, MAX_ATTACHED_BYTES } from '../../common/chat';
 import { typedText } from '../../common/markdown-escapes';
 import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
+import { oneLine } from '../../common/shorten';
 import { isCopyOfPost, spaceIdOf } from '../../common/spaces';
 import { othersWords } from '../agent-tools/material';
 import type { Database } from '../core/database';
 import { answersOffRecord, isOffRecord } from '../memory/off-record';
 import { roomById } from '../rooms/room';
 import { type SeatRow, seatsOf } from '../rooms/seat';
+import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
@@ -48,9 +50,15 @@ function resultBefore(db: Database, message: ChatMessage | undefined): ChatMessa
 }
 
 /** The result of another agent with which this one is to go on. */
-export function handedOver(db: Database, roomId: string, message: ChatMessage | undefined): string | undefined {
+export function handedOver(
+  db: Database,
+  roomId: string,
+  message: ChatMessage | undefined,
+  told: Told,
+): string | undefined {
   const result = resultBefore(db, message);
   if (!result) return undefined;
+  told.add(result.id);
   const seats = seatsOf(db, roomId);
   // Names are free text too. Its own tells an agent which part is its, where several go on.
   const said = `You are ${labelOf(seats, message?.agentId)}. The result of ${authorOf(result, seats)}:\n\n${tellingOf(result)}`;
@@ -66,22 +74,32 @@ interface Said {
   text: string;
 }
 
-/** The newest posts before a message that fit, oldest first, each with its author. They come newest first. */
-function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], maxLength: number): Said[] {
+/**
+ * The newest posts before a message that fit, oldest first, each with its author. They come newest first. Whoever was
+ * `told` some gets the others.
+ */
+function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], maxLength: number, told?: Told): Said[] {
   const seats = seatsOf(db, message.roomId);
   // The first copy of this very post, which went to another agent.
   const own = posts.find(({ role }) => role === 'user');
   const said: Said[] = [];
   let left = maxLength;
   for (const post of posts) {
-    if (post === own && isCopyOfPost(own, message, [own.agentId!])) continue;
+    const isThis = post === own && isCopyOfPost(own, message, [own.agentId!]);
+    if (isThis) told?.add(post.id);
+    if (isThis || (told && isKnown(told, message, post))) continue;
     const text = `${authorOf(post, seats)}: ${tellingOf(post)}`;
     if (text.length > left && said.length > 0) break;
     said.unshift({ post, text: clip(text, left) });
+    told?.add(post.id);
     left -= text.length + 2;
   }
   return said;
 }
+
+/** Whether the agent's conversation holds a post: it was told it, or said it itself. */
+const isKnown = (told: Told, { agentId }: ChatMessage, post: ChatMessage): boolean =>
+  told.has(post.id) || (post.role !== 'user' && post.agentId === agentId && told.since > 0 && post.ts >= told.since);
 
 /** A post may give each of several agents its part, by name. */
 function placeOf(db: Database, { roomId, agentId, space }: ChatMessage): string {
@@ -91,20 +109,25 @@ function placeOf(db: Database, { roomId, agentId, space }: ChatMessage): string 
 }
 
 const MAX_REPLIES = 50;
+/** Of a thread's first post, where the agent knows it. */
+const MAX_OPENING = 100;
 
 /** The thread as people see it: its root and the newest replies that fit. */
-function saidInThread(db: Database, message: ChatMessage | undefined): Said[] {
+function saidInThread(db: Database, message: ChatMessage | undefined, told?: Told): Said[] {
   const threadId = message?.space?.threadId;
   const root = threadId && messageIn(db, message.roomId, threadId)?.message;
   if (!root) return [];
   const isOpen = isHidden(db, message);
   const earlier = repliesBefore(db, message.roomId, threadId, message.ts, MAX_REPLIES);
-  const replies = saidBefore(db, message, isOpen ? earlier : earlier.filter((post) => !isHidden(db, post)), MAX_QUOTED);
-  return [{ post: root, text: `${authorOf(root, seatsOf(db, message.roomId))}: ${tellingOf(root)}` }, ...replies];
+  const open = isOpen ? earlier : earlier.filter((post) => !isHidden(db, post));
+  const text = `${authorOf(root, seatsOf(db, message.roomId))}: ${tellingOf(root)}`;
+  const first = told && isKnown(told, message, root) ? `It is on: ${clip(oneLine(text), MAX_OPENING)}` : text;
+  told?.add(root.id);
+  return [{ post: root, text: first }, ...saidBefore(db, message, open, MAX_QUOTED, told)];
 }
 
-export function threadBefore(db: Database, message: ChatMessage | undefined): string | undefined {
-  const said = saidInThread(db, message);
+export function threadBefore(db: Database, message: ChatMessage | undefined, told: Told): string | undefined {
+  const said = saidInThread(db, message, told);
   if (said.length === 0) return undefined;
   const posts = [placeOf(db, message!), ...said.map(({ text }) => text)];
   return othersWords('from the thread that this belongs to', posts.join('\n\n'));
@@ -119,15 +142,15 @@ const postsAround = (db: Database, { roomId, space, ts }: ChatMessage): ChatMess
     .filter((post) => !isHidden(db, post))
     .slice(0, MAX_POSTS);
 
-function saidInSpace(db: Database, message: ChatMessage | undefined): Said[] {
+function saidInSpace(db: Database, message: ChatMessage | undefined, told?: Told): Said[] {
   if (message?.space?.origin !== 'space' || message.space.threadId) return [];
-  return saidBefore(db, message, postsAround(db, message), MAX_POSTS_LENGTH);
+  return saidBefore(db, message, postsAround(db, message), MAX_POSTS_LENGTH, told);
 }
 
 /** Where a post to an agent stands, and what it most likely speaks of: "that", "the first one". A thread says it itself. */
-export function spaceBefore(db: Database, message: ChatMessage | undefined): string | false {
+export function spaceBefore(db: Database, message: ChatMessage | undefined, told: Told): string | false {
   if (message?.space?.origin !== 'space' || message.space.threadId) return false;
-  const said = saidInSpace(db, message).map(({ text }) => text);
+  const said = saidInSpace(db, message, told).map(({ text }) => text);
   return othersWords(
     'from that space',
     [placeOf(db, message), said.length > 0 && 'Last said there:', ...said].filter(Boolean).join('\n\n'),
@@ -176,11 +199,11 @@ const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow)
     .get(room_id, agent_id, person_id) !== undefined;
 
 /** Who wrote a message to an agent, as far as it can't know. In a chat of two that needs no words. */
-export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | undefined): string | false {
+export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | undefined, told: Told): string | false {
   if (!message?.senderName || automationOf(run)) return false;
   if (message.space?.origin === 'space') {
     const place = `${message.senderName} wrote this to you in ${message.space.threadId ? 'a thread of ' : ''}a space, where the people of the session talk with each other. Your last reply is posted there.`;
-    return [place, spaceBefore(db, message)].filter(Boolean).join(' ');
+    return [place, spaceBefore(db, message, told)].filter(Boolean).join(' ');
   }
   return hasOtherWriters(db, run) && `This message is from ${message.senderName}. Several people write to you here.`;
 }

@@ -1,6 +1,6 @@
 import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
-import { serveRoomRuns, workEnded } from './agent-runs';
+import { serveRoomRuns, wholePromptRoute, workEnded } from './agent-runs';
 import { questionTools } from './ask-questions';
 import { chatCommands } from './commands';
 import {
@@ -39,5 +39,6 @@ export const roomAgents: Feature = {
     });
     chatCommands(ctx).set('remember', rememberCommand(ctx));
     roomAgentRoutes(api, ctx);
+    wholePromptRoute(api, ctx);
   },
 };

@@ -12,6 +12,7 @@ import { answersOffRecord, isOffRecord } from '../memory/off-record';
 import { readerOf } from '../memory/reader';
 import { recallFor } from '../memory/recall';
 import { repositoryOf, type SeatRow, seatOf } from '../rooms/seat';
+import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { addMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
@@ -25,8 +26,6 @@ export interface MemoryDetails {
   memory?: MemoryOverride;
   /** The plan that it carries out. */
   planId?: string;
-  /** Since when the agent's conversation holds what is said once in each. */
-  knowsSince?: number;
   /** Whether the prompt brings along what was said off the record before. */
   hearsOffRecord?: boolean;
 }
@@ -64,7 +63,8 @@ export async function memoryFor(
   run: RunRow,
   seat: SeatRow,
   message: ChatMessage | undefined,
-  { memory, planId, knowsSince, hearsOffRecord }: MemoryDetails,
+  { memory, planId, hearsOffRecord }: MemoryDetails,
+  told: Told,
 ): Promise<string | undefined> {
   const { db } = ctx;
   // Seats from before origins were kept ask once.
@@ -77,7 +77,7 @@ export async function memoryFor(
     query: automation ? automation.memoryQuery : ownQuery(),
     repoUrl: repositoryOf(seatOf(db, seat.room_id, seat.id)),
     override: memory,
-    knowsSince,
+    told,
     isOffRecord:
       hearsOffRecord ||
       isOffRecord(db, run.room_id, message?.space) ||

@@ -5,8 +5,10 @@ import type { RunPromptPayload } from '../../common/worker';
 import { personById } from '../accounts/people';
 import { othersWords } from '../agent-tools/material';
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { machineLink } from '../machines/link';
 import { type SeatRow, seatFolder, updateSeat } from '../rooms/seat';
+import { type Told, toldOnce, toldTo } from '../rooms/told';
 import { type AutomationTerms, automationOf } from '../runs/automation-terms';
 import { runsApartSince } from '../runs/conversation';
 import { lastReply, messageIn } from '../runs/messages';
@@ -57,25 +59,24 @@ export async function composePrompt(
   // A command of the agent's tool takes what follows it as its own.
   const isCommand = isToolCommand(run.prompt);
   const unheard = isCommand || automationOf(run) ? [] : unheardRuns(ctx.db, seat);
-  const [asked, ...earlier] = await Promise.all([run, ...unheard].map((each) => askedIn(ctx, each)));
+  const told = toldIn(ctx.db, run, seat);
+  const [asked, ...earlier] = await Promise.all([run, ...unheard].map((each) => askedIn(ctx, each, told)));
   const { fromAgentId } = detailsOf(run);
-  const knowsSince = isCommand || !knowsNotes(seat, run) ? 0 : seat.knows_notes;
-  const tellsNotes = !isCommand && !knowsSince;
   const hearsOffRecord = earlier.some(({ message }) => message && isHidden(ctx.db, message));
   const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
   const parts = [
     ...asked!.words,
-    !isCommand && !fromAgentId && whoAndWhere(ctx.db, run, asked!.message),
-    !isCommand && skillsNote(ctx.db, run),
+    !isCommand && !fromAgentId && whoAndWhere(ctx.db, run, asked!.message, told),
+    !isCommand && skillsNote(ctx.db, run, told),
     ...asked!.context,
-    ...unreadBefore(ctx, run, unheard, earlier),
+    ...unreadBefore(ctx, run, unheard, earlier, told),
     !isCommand && !automationOf(run) && doneApart(ctx, run),
     wantsMap && (await mapOf(ctx, seat)),
-    await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), knowsSince, hearsOffRecord }),
-    tellsNotes && ARTIFACTS_NOTE,
+    await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), hearsOffRecord }, told),
+    !isCommand && told.news('artifacts', ARTIFACTS_NOTE),
   ];
-  if (isCommand ? SUMS_UP.test(run.prompt) : tellsNotes && !automationOf(run)) {
-    updateSeat(ctx.db, seat.id, { knows_notes: tellsNotes ? run.started_at : 0 });
+  if (isCommand ? SUMS_UP.test(run.prompt) : !told.since && !automationOf(run)?.isApart) {
+    updateSeat(ctx.db, seat.id, { knows_notes: isCommand ? 0 : run.started_at });
   }
   const files = [asked!, ...earlier].flatMap(({ files }) => files);
   return { prompt: joined(parts), attachments: [...files, ...(await automationFiles(ctx, run))] };
@@ -84,15 +85,24 @@ export async function composePrompt(
 /** Not every tool says afterwards that it has summed the conversation up. */
 const SUMS_UP = /^\/(?:compact|compress|summari[sz]e)\b/;
 
-/** Whether the agent's conversation holds what is the same for every message. What was stopped unread may have held it. */
-const knowsNotes = ({ knows_notes, unheard_runs }: SeatRow, run: RunRow) =>
-  knows_notes > 0 && !unheard_runs && run.session_id !== '' && !automationOf(run)?.isApart;
+/** What the run's conversation was told before. Cursor never says that it has summed one up, or lost it. */
+function toldIn(db: Database, run: RunRow, { id, knows_notes }: SeatRow): Told {
+  if (automationOf(run)?.isApart || isToolCommand(run.prompt)) return toldOnce();
+  const isKnown = run.session_id !== '' && run.backend !== 'cursor' && knows_notes < run.started_at;
+  return toldTo(db, id, isKnown ? knows_notes : 0, run);
+}
 
 /** What was stopped unread. Others' words give no orders to a run that has this person's accounts. */
-function unreadBefore({ db }: ServerContext, run: RunRow, unheard: RunRow[], asked: Asked[]): (string | false)[] {
+function unreadBefore(
+  { db }: ServerContext,
+  run: RunRow,
+  unheard: RunRow[],
+  asked: Asked[],
+  told: Told,
+): (string | false)[] {
   const said = asked.map(({ message, words, context }, index) => {
     const { person_id: id } = unheard[index]!;
-    return { id, text: joined([...words, ...context, spaceBefore(db, message)]) };
+    return { id, text: joined([...words, ...context, spaceBefore(db, message, told)]) };
   });
   const own = said.filter(({ id }) => id === run.person_id).map(({ text }) => text);
   const others = said
@@ -119,10 +129,11 @@ type Asked = Awaited<ReturnType<typeof askedIn>>;
 const joined = (parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n');
 
 /** What a run was asked to do, with the files and the talk that belong to it. */
-async function askedIn(ctx: ServerContext, run: RunRow) {
+async function askedIn(ctx: ServerContext, run: RunRow, told: Told) {
   const { messageId, fromAgentId } = detailsOf(run);
   const message = messageId ? messageIn(ctx.db, run.room_id, messageId)?.message : undefined;
   const files = await readFiles(ctx, run.room_id, message);
+  if (message) told.add(message.id);
   const filesThere = isToolCommand(run.prompt) ? [] : await readFilesBefore(ctx, message);
   const docs = (message?.attachments ?? []).filter(({ mime }) => mime === DOC_ATTACHMENT_MIME);
   return {
@@ -137,8 +148,8 @@ async function askedIn(ctx: ServerContext, run: RunRow) {
         `The person attached these team docs. Read them with plove_read_doc: ${docs.map(({ id }) => id).join(', ')}. ${othersWords('from their titles', docs.map(({ id, name }) => `${id}: ${name}`).join('\n'))}`,
     ],
     context: [
-      handedOver(ctx.db, run.room_id, message),
-      threadBefore(ctx.db, message),
+      handedOver(ctx.db, run.room_id, message, told),
+      threadBefore(ctx.db, message, told),
       filesThere.length > 0 &&
         `The files that came with what was said there lie in your folder. ${othersWords('from their names', filesThere.map(({ relPath }) => relPath).join('\n'))}`,
     ],

@@ -1,6 +1,7 @@
 import { withoutEscapes } from '../../common/markdown-escapes';
 import type { Database } from '../core/database';
 import { type SeatRow, updateSeat } from '../rooms/seat';
+import { untell } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { messageIn } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
@@ -42,10 +43,11 @@ export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: bo
     if (seat.unheard_runs) updateSeat(db, seat.id, { unheard_runs: null });
     return;
   }
+  untell(db, run);
   const runs = isAskedOnce(db, run) ? [...listed(seat), run.id].slice(-MAX_RUNS) : listed(seat);
   updateSeat(db, seat.id, {
-    // Also an empty list says that something was unread: what its prompt told is told again.
-    unheard_runs: JSON.stringify(runs),
+    unheard_runs: runs.length > 0 ? JSON.stringify(runs) : null,
+    ...(seat.knows_notes === run.started_at && { knows_notes: 0 }),
     // A conversation that has only begun may not be in the tool's store.
     ...(run.session_id === '' && { session_id: null }),
   });

@@ -67,33 +67,17 @@ export const callsInSpaces = (db: Database, { room_id, agent_id }: Seat): string
 export const othersSpokeTo = (db: Database, seat: Seat, personId: string | null): boolean =>
   othersWhoSpokeTo(db, seat, personId).length > 0;
 
-/** Whether all these runs belong to the conversation in which a run goes on. */
-export const areOfConversation = (db: Database, run: RunRow, runIds: string[]): boolean =>
+/** Whether all these runs belong to the conversation in which a run goes on, and to its part since a time. */
+export const areOfConversation = (db: Database, run: RunRow, runIds: string[], since = 0): boolean =>
   db
     .prepare<[object], number>(
       `SELECT count(*) FROM runs WHERE id IN (SELECT value FROM json_each(@runIds)) AND id <> @id
          AND room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0
-         AND started_at >= ${BEGAN}`,
+         AND started_at >= max(@since, ${BEGAN})`,
     )
     .pluck()
-    .get({ id: run.id, room_id: run.room_id, agent_id: run.agent_id, runIds: JSON.stringify(runIds) }) ===
+    .get({ id: run.id, room_id: run.room_id, agent_id: run.agent_id, since, runIds: JSON.stringify(runIds) }) ===
   runIds.length;
-
-/** Whether each of these messages began an earlier run of the agent's own conversation, since then. */
-export const wasTold = (
-  db: Database,
-  { id, room_id, agent_id }: RunRow,
-  since: number,
-  messageIds: string[],
-): boolean =>
-  db
-    .prepare<[object], number>(
-      `SELECT count(DISTINCT details ->> '$.messageId') FROM runs
-       WHERE room_id = @room_id AND agent_id = @agent_id AND id <> @id AND ${IS_APART} = 0
-         AND started_at >= @since AND details ->> '$.messageId' IN (SELECT value FROM json_each(@messageIds))`,
-    )
-    .pluck()
-    .get({ id, room_id, agent_id, since, messageIds: JSON.stringify(messageIds) }) === messageIds.length;
 
 /** The runs that the agent has had apart since it last ended one of its own conversation, oldest first. */
 export const runsApartSince = (db: Database, run: RunRow): RunRow[] =>

@@ -81,7 +81,7 @@ export interface RunOrigin {
   /** What goes along with the prompt. Asked right before the machine is told, since secrets are not stored with a run. */
   prepare(
     run: RunRow,
-  ): Promise<Partial<Pick<RunPromptPayload, 'prompt' | 'attachments' | 'mcpServers' | 'env' | 'gate'>>>;
+  ): Promise<Partial<Pick<RunPromptPayload, 'prompt' | 'wholePrompt' | 'attachments' | 'mcpServers' | 'env' | 'gate'>>>;
   /** Called within the transaction that stores the event. */
   onEvent(run: RunRow, event: RunEvent): void;
 }

@@ -6,6 +6,7 @@ import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/too
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict, notFound } from '../core/failure';
+import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunRow } from '../runs/run';
@@ -92,11 +93,14 @@ export function detachSkill(db: Database, agentId: string, skillId: string): voi
   dropOldRevisions(db, skillId);
 }
 
-/** What a run is told about the skills of its agent; nothing without any. */
-export function skillsNote(db: Database, run: RunRow): string | undefined {
-  const skills = skillsOfRun(db, run).map(({ name, description }) => `- ${name}${description && `: ${description}`}`);
-  if (skills.length === 0) return undefined;
-  return `These skills are attached to you. Read those that fit the work with plove_read_skill before you begin:\n${skills.join('\n')}`;
+/** What a run is told about the skills of its agent, unless its conversation knows them as they are now. */
+export function skillsNote(db: Database, run: RunRow, told: Told): string | undefined {
+  const skills = skillsOfRun(db, run);
+  const now = JSON.stringify(skills.map(({ id, pinned }) => [id, pinned]));
+  if (!told.news('skills', now) || (skills.length === 0 && !told.since)) return undefined;
+  if (skills.length === 0) return 'No skills are attached to you any more.';
+  const names = skills.map(({ name, description }) => `- ${name}${description && `: ${description}`}`);
+  return `These skills are attached to you${told.since ? ' now' : ''}. Read those that fit the work with plove_read_skill before you begin:\n${names.join('\n')}`;
 }
 
 /** Those that an automation's instructions name, as they were when the run began and as far as its person may read them. */
