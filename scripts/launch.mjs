@@ -29,6 +29,9 @@ function markUsed(version) {
 
 /** How long a server that broke down has before the next one starts. */
 const PAUSE_MS = 1000;
+/** When so many starts in a row came to nothing, the app hears why, and the next ones have more time. */
+const TRIES = 3;
+const LONG_PAUSE_MS = 10_000;
 
 /**
  * In megabytes, each for new objects that may soon be garbage. Node takes twice as much, which only a server with a whole
@@ -50,19 +53,21 @@ function promised() {
 /**
  * Keeps a workspace server running and tells where it answers. One that runs already answers for the new one, which
  * then ends. It has a process group of its own, since Ctrl+C reaches a whole group at once and the server shall go last;
- * when this process is gone it hears that by its channel.
+ * when this process is gone it hears that by its channel. `onFailure` hears why it can't start again, and "" once it has.
  */
-function startServer(version) {
+function startServer(version, onFailure = () => {}) {
   const address = promised();
   const ready = promised();
-  let failure = 'The workspace server ended before it was ready.';
   let server;
   let ended;
   let wasReady = false;
+  let failures = 0;
   let stopping = false;
 
   function run() {
     if (stopping) return;
+    let failure = 'The workspace server ended before it was ready.';
+    failures++;
     server = spawn(process.execPath, [`--max-semi-space-size=${YOUNG_SPACE}`, join(version, 'node/server.js')], {
       env: { ...process.env, ...FEW_ARENAS },
       detached: true,
@@ -74,6 +79,8 @@ function startServer(version) {
       const url = line.match(/^Nuvra server listening on (\S+)/)?.[1];
       if (!url) return console.log(line);
       wasReady = true;
+      if (failures > TRIES) onFailure('');
+      failures = 0;
       address.resolve(url);
       ready.resolve();
     });
@@ -89,7 +96,8 @@ function startServer(version) {
         return;
       }
       console.error('The workspace server has ended and starts again.');
-      setTimeout(run, PAUSE_MS);
+      if (failures >= TRIES) onFailure(failure);
+      setTimeout(run, failures < TRIES ? PAUSE_MS : LONG_PAUSE_MS);
     });
   }
   run();
@@ -134,7 +142,7 @@ export async function launch(launcher, version = newestVersion()) {
   }
   process.chdir(root);
   const { runHost } = await load(version, 'host.js');
-  await runHost({ launcher, appFolder: root, startServer: () => startServer(version) });
+  await runHost({ launcher, appFolder: root, startServer: (onFailure) => startServer(version, onFailure) });
 }
 
 if (process.argv[1] === import.meta.filename) await launch(import.meta.filename);

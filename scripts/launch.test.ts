@@ -1,5 +1,5 @@
 import { execFileSync, type SpawnOptionsWithoutStdio, spawn } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -12,7 +12,9 @@ const log = (line) => appendFileSync('log', line + '\\n');
 `;
 const HOST = `${LOG}
 export async function runHost({ startServer }) {
-  const server = startServer();
+  const later = globalThis.setTimeout;
+  globalThis.setTimeout = (work, ms) => later(work, ms / 20);
+  const server = startServer((reason) => log('failure: ' + (reason || 'none')));
   process.on('SIGTERM', async () => {
     if (process.env.AS_ON_WINDOWS) Object.defineProperty(process, 'platform', { value: 'win32' });
     await server.stop();
@@ -42,6 +44,9 @@ afterEach(() => removeFolder(folder));
 
 const log = () => (existsSync(join(folder, 'log')) ? readFileSync(join(folder, 'log'), 'utf8').trim().split('\n') : []);
 
+const servers = () => log().filter((line) => /^server \d/.test(line));
+const killServer = () => process.kill(Number(servers().at(-1)!.slice(7)), 'SIGKILL');
+
 function launch(server: string, options: SpawnOptionsWithoutStdio = {}) {
   writeFileSync(join(folder, 'dist/node/host.js'), HOST);
   writeFileSync(join(folder, 'dist/node/server.js'), server);
@@ -52,14 +57,36 @@ function launch(server: string, options: SpawnOptionsWithoutStdio = {}) {
 
 test('the app hears where its server answers; one that breaks down is replaced, and the last ends when told', async () => {
   const { launcher, ended } = launch(SERVER);
-  const servers = () => log().filter((line) => /^server \d/.test(line));
   await vi.waitFor(() => expect(log()).toContain('told http://127.0.0.1:1'));
-  process.kill(Number(servers()[0]!.slice(7)), 'SIGKILL');
+  killServer();
   await vi.waitFor(() => expect(servers()).toHaveLength(2));
   launcher.kill('SIGTERM');
   // A server whose channel stays open would never end.
   expect(await ended).toBe(7);
   expect(log().slice(-2)).toEqual(['server ends', 'app ends']);
+});
+
+test('the app hears why a server can’t start again, until it can, and of a later trouble its own reason', async () => {
+  const server = `import { existsSync, readFileSync } from 'node:fs';
+    ${LOG} log('server ' + process.pid);
+    const trouble = existsSync('trouble') && readFileSync('trouble', 'utf8');
+    const stop = () => process.exit(1);
+    process.on('disconnect', stop);
+    if (!trouble) console.log('Nuvra server listening on http://127.0.0.1:1');
+    else if (trouble === 'unknown') stop();
+    else process.send({ failure: trouble }, stop);`;
+  const { launcher, ended } = launch(server);
+  await vi.waitFor(() => expect(log()).toContain('told http://127.0.0.1:1'));
+  writeFileSync(join(folder, 'trouble'), 'The disk is full.');
+  killServer();
+  await vi.waitFor(() => expect(log()).toContain('failure: The disk is full.'));
+  rmSync(join(folder, 'trouble'));
+  await vi.waitFor(() => expect(log()).toContain('failure: none'));
+  writeFileSync(join(folder, 'trouble'), 'unknown');
+  killServer();
+  await vi.waitFor(() => expect(log()).toContain('failure: The workspace server ended before it was ready.'));
+  launcher.kill('SIGTERM');
+  await ended;
 });
 
 test('on Windows, where a signal is force, the server is told by its channel', async () => {

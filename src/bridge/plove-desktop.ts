@@ -44,6 +44,7 @@ export function ploveDesktop(connection: Connection, platform: string, launch: L
     settings: { update: (patch) => request('settings:update', patch), onChange: on('settings:changed') },
     onSessions: on('sessions:summary'),
     onConnection: on('connection:state'),
+    onServerFailure: on('server:failure'),
     onNavigate: on('navigate'),
     reportActivePath: (path) => send('window:active-path', path),
     reportTabs: (tabs) => send('window:tabs', tabs),

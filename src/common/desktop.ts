@@ -106,6 +106,8 @@ export interface DesktopBootstrap {
   unsent: UnsentText[];
   /** The application's own server makes itself ready, and answers nobody yet. */
   isServerStarting: boolean;
+  /** Why that server can't start again after it broke down; "" while it runs or still tries. */
+  serverFailure: string;
 }
 
 /** A detected agent tool; the Cursor entry also says whether it is signed in. */
@@ -197,6 +199,7 @@ export interface HostPushes {
   'settings:changed': DesktopSettings;
   'sessions:summary': SessionSummary[];
   'connection:state': HubConnectionState;
+  'server:failure': string;
   'worker:status': WorkerStatus;
   'worker:log': WorkerLogLine;
   'update:ready': UpdateReadyState;
@@ -232,6 +235,7 @@ export interface PloveDesktop {
   };
   onSessions: Push<'sessions:summary'>;
   onConnection: Push<'connection:state'>;
+  onServerFailure: Push<'server:failure'>;
   onNavigate: Push<'navigate'>;
   reportActivePath(path: string | null): void;
   reportTabs(tabs: PersistedTabs): void;

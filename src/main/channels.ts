@@ -29,6 +29,7 @@ export interface Services {
   copyRoom: CopyRoom;
   unsent: UnsentTexts;
   isServerStarting(): boolean;
+  serverFailure(): string;
   selectMenu: SelectMenu;
   changeServer(serverUrl: string): void;
 }
@@ -54,6 +55,7 @@ export function registerIpc(services: Services): void {
           shell.windows().map(({ id }) => id),
         ),
         isServerStarting: services.isServerStarting(),
+        serverFailure: services.serverFailure(),
       };
     },
     'auth:sign-in': signIn.beginSignIn,

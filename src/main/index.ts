@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { APP_NAME } from '../common/app-name';
 import { hasDisplay } from '../platform/chromium/browser';
 import { createShell } from '../platform/chromium/shell';
+import { broadcastTo } from './broadcast';
 import { type Addresses, APP_ID, addresses, BUILD, readHostConfig, URL_SCHEME } from './host-config';
 import { rememberServer, resumeLastServer } from './last-server';
 import { settingsFromArguments } from './start-settings';
@@ -22,7 +23,8 @@ interface Launch {
   launcher: string;
   /** The folder with package.json and `resources`. */
   appFolder: string;
-  startServer(): LocalServer;
+  /** `onFailure` hears why the server can't start again after it broke down, and "" once it has. */
+  startServer(onFailure: (reason: string) => void): LocalServer;
 }
 
 /** Runs the application, and ends the process when it quits or can't start. */
@@ -43,6 +45,7 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
     const devServer = config.isDev ? env.NUVRA_DEV_SERVER : undefined;
     const named = env.PLOVE_SERVER_URL?.trim() || devServer ? addresses(env, devServer) : null;
     let localServer: LocalServer | undefined;
+    let serverFailure = '';
     let setAddresses = (_found: Addresses) => {};
     const server = new Promise<Addresses>((resolve) => {
       setAddresses = resolve;
@@ -72,7 +75,12 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
 
     // The browser takes longest, so it starts first; the server and the host's own code load beside it.
     await shell.launch();
-    if (!named) localServer = startServer();
+    if (!named) {
+      localServer = startServer((reason) => {
+        serverFailure = reason;
+        broadcastTo(shell)('server:failure', reason);
+      });
+    }
     reportFailure = async (reason) => {
       // The page needs an address, but gets no token to send there.
       setAddresses(addresses({}));
@@ -95,6 +103,7 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
       updateFacility: createUpdateFacility({ feedUrl: updateUrl, appFolder, relaunch }),
       argv: process.argv,
       serverReady: localServer?.ready,
+      serverFailure: () => serverFailure,
     });
     await shell.start();
     reportFailure = async (detail) => {

@@ -33,8 +33,10 @@ export function start(options: {
   argv: string[];
   /** Of the application's own server, which may have a lot to do before it answers. */
   serverReady?: Promise<void>;
+  /** Why that server can't start again, or "". */
+  serverFailure?: () => string;
 }): void {
-  const { config, shell, updateFacility, argv, serverReady } = options;
+  const { config, shell, updateFacility, argv, serverReady, serverFailure = () => '' } = options;
   const { serverUrl } = config;
   const broadcast = broadcastTo(shell);
   const files = userFiles(config.userData);
@@ -153,6 +155,7 @@ export function start(options: {
     ...{ shell, settings, auth, signIn, windows, localWorker, hub, updates },
     ...{ offline, copyRoom, unsent, selectMenu, changeServer },
     isServerStarting: () => isServerStarting,
+    serverFailure,
   });
   settings.onSettingsChange((changed) => {
     localWorker.syncLocalWorker();

@@ -7,6 +7,7 @@ import { ThemeProvider } from '../state/theme';
 import { Gate } from './gate';
 import { PlanLimitToast } from './plan-limit-toast';
 import { PushToTalkHost } from './push-to-talk/push-to-talk-host';
+import { ServerFailure } from './server-failure';
 
 const LinkedFileViewer = dynamic(async () => (await import('../content/files/linked-file-viewer')).LinkedFileViewer, {
   loading: () => null,
@@ -22,6 +23,7 @@ export function App({ boot }: { boot: DesktopBootstrap }) {
       </AuthProvider>
       <PlanLimitToast />
       <PushToTalkHost />
+      <ServerFailure initial={boot.serverFailure} />
       <Toasts />
     </ThemeProvider>
   );
