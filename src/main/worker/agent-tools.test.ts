@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -83,6 +83,17 @@ describe('detectAgentTools', () => {
     program('.profile', `PATH=$PATH:${home}/fresh`);
     expect(await toolForRun('codex', true)).toMatchObject({ path: join(home, 'fresh/codex') });
     expect((await detectAgentTools())[2]).toMatchObject({ installed: true, version: 'codex-cli 0.177.3' });
+  });
+
+  it('asks a tool for its version once, until it is updated', async () => {
+    const asked = join(home, 'asked');
+    program('bin/claude', `echo asked >> '${asked}'; echo 2.1.300`);
+    const versions = async () =>
+      (await Promise.all([detectAgentTools(), detectAgentTools()])).map(([, claude]) => claude?.version);
+    expect([await versions(), await versions()].flat()).toEqual(Array(4).fill('2.1.300'));
+    expect(readFileSync(asked, 'utf8')).toBe('asked\n');
+    program('bin/claude', 'echo 2.1.3001');
+    expect(await versions()).toEqual(['2.1.3001', '2.1.3001']);
   });
 
   it('refuses a version that can’t ask only where it must, until it is brought up to date', async () => {

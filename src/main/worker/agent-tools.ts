@@ -16,15 +16,21 @@ import { isNewer } from './self-update';
 import { execTool, findTool, type InstalledTool } from './tool-process';
 
 const PROBE_TIMEOUT_MS = 15_000;
+/** For a tool behind a wrapper, whose file stays the same when the tool is updated. */
+const ASK_AGAIN_MS = 3600_000;
 
-/** Which agent tools are installed here. Never fails. */
+/**
+ * Which agent tools are installed here. Never fails. This is called each minute, and some take two seconds of processor
+ * time to say their version.
+ */
 export function detectAgentTools(): Promise<AgentToolInfo[]> {
   return Promise.all(
     AGENT_BACKENDS.map(async (kind) => {
       const { id, name: label } = AGENT_TOOLS[kind];
       const tool = await findTool(kind);
       if (!tool) return { id, label, installed: false };
-      const age = await ageOf(tool, await askVersion(tool));
+      const known = await ageOf(tool, await versionOf(tool, ASK_AGAIN_MS));
+      const age = known.tooOld ? await ageOf(tool, await askVersion(tool)) : known;
       return { id, label, installed: true, ...age, path: displayPath(tool.path) };
     }),
   );
@@ -55,7 +61,7 @@ export async function toolForRun(kind: AgentBackendKind, mustAsk: boolean): Prom
 }
 
 /** What each copy has said, with the state of its file at that time. */
-const versions = new Map<string, { version: string; file: string }>();
+const versions = new Map<string, { version: Promise<string>; file: string; askedAt: number }>();
 
 const fileState = ({ path }: InstalledTool) =>
   stat(path).then(
@@ -64,24 +70,29 @@ const fileState = ({ path }: InstalledTool) =>
   );
 
 /** The line in which the tool says its version, as some print news before it; "installed" when it won't say. */
-async function askVersion(tool: InstalledTool): Promise<string> {
-  const file = await fileState(tool);
+async function askVersion(tool: InstalledTool, file?: string): Promise<string> {
+  const state = file ?? (await fileState(tool));
   const [, ...args] = AGENT_TOOLS[tool.kind].versionCommands.find(([command]) => command === tool.command)!;
-  const version = await execTool(tool, args, { timeout: PROBE_TIMEOUT_MS }).then(
+  const version = execTool(tool, args, { timeout: PROBE_TIMEOUT_MS }).then(
     ({ stdout }) => {
       const lines = stdout.trim().split(/\r?\n/);
       return lines.find((line) => versionNumber(line)) || lines[0] || 'installed';
     },
-    () => 'installed',
+    () => {
+      versions.delete(tool.path);
+      return 'installed';
+    },
   );
-  versions.set(tool.path, { version, file });
+  versions.set(tool.path, { version, file: state, askedAt: Date.now() });
   return version;
 }
 
 /** The same without asking again while its file is unchanged: no run should wait for it. */
-export async function versionOf(tool: InstalledTool): Promise<string> {
+export async function versionOf(tool: InstalledTool, maxAgeMs = Number.POSITIVE_INFINITY): Promise<string> {
+  const file = await fileState(tool);
   const known = versions.get(tool.path);
-  return known && known.file === (await fileState(tool)) ? known.version : askVersion(tool);
+  const isRight = known?.file === file && Date.now() - known.askedAt < maxAgeMs;
+  return isRight ? known.version : askVersion(tool, file);
 }
 
 async function ageOf({ kind, path }: InstalledTool, version: string): Promise<ToolAge> {
