@@ -14,17 +14,13 @@ const built = await ensureVersion();
 const release = join(root, 'release');
 const app = join(release, 'Nuvra');
 rmSync(release, { recursive: true, force: true });
-mkdirSync(join(app, 'bin'), { recursive: true });
+for (const folder of ['bin', 'licenses']) mkdirSync(join(app, folder), { recursive: true });
 
 const { name, version, type, description } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const updateUrl = process.env.NUVRA_UPDATE_URL?.trim();
 writeFileSync(join(app, 'package.json'), JSON.stringify({ name, version, type, description, updateUrl }, null, 2));
-const filter = (file) => !file.endsWith('.map');
-for (const part of Object.keys(PARTS)) cpSync(join(built, part), join(app, 'dist', part), { recursive: true, filter });
-for (const part of ['resources', 'scripts/launch.mjs']) cpSync(join(root, part), join(app, part), { recursive: true });
-// The built server holds word lists that may only be copied with their licences.
-for (const list of ['related-words', 'word-meanings']) {
-  cpSync(join(root, `src/server/ask/${list}.license.txt`), join(app, `licenses/${list}.txt`));
+for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'dist/cli', 'resources', 'scripts/launch.mjs']) {
+  cpSync(join(root, part), join(app, part), { recursive: true, filter: (file) => !file.endsWith('.map') });
 }
 writeFileSync(join(app, 'licenses/packages.txt'), licencesIn(root));
 

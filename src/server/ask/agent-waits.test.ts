@@ -21,11 +21,11 @@ test('an agent that waits for a yes isn’t said to need nothing', async () => {
   );
   await vi.waitUntil(() => room.host.approvals.length > 0);
   const { content } = await ask('What is Bolt waiting for?');
-  expect(content).toMatch(/1 thing of Bolt needs input:\s+- Publish the package/);
+  expect(content).toContain('- Publish the package');
   question.abort();
   await asked;
   await end('Not published.');
-  expect((await ask('What is Bolt waiting for?')).content).toBe('Nothing of Bolt needs input.');
+  expect((await ask('What is Bolt waiting for?')).sources).toEqual([]);
 });
 
 test('an agent’s question ends with its session, and what somebody has done stays theirs when they leave', async () => {
@@ -33,13 +33,15 @@ test('an agent’s question ends with its session, and what somebody has done st
   onTestFinished(() => server.close());
   await member.call('PATCH', '/auth/profile', { name: 'Mia Sand' });
   const room = await openRoom('Looks');
-  const { run, end } = await room.begin('Choose a font', {}, await room.admit(member));
+  const mias = await room.admit(member);
+  await (await room.begin('Choose a colour', {}, mias)).end('Blue.');
+  const { run, end } = await room.begin('Choose a font', {}, mias);
   const tools = await toolClientOf(run, 'plove_room');
   await tools.callTool({ name: 'plove_ask_questions', arguments: { questions: [{ question: 'With serifs?' }] } });
   await end('I asked.');
   expect((await ask(owner, 'What needs input?')).content).toContain('Choose a font');
   await owner.call('POST', `/rooms/${room.id}/archive`);
-  expect((await ask(owner, 'What needs input?')).content).toMatch(/^Nothing needs input/);
+  expect((await ask(owner, 'What needs input?')).sources).toEqual([]);
   await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
-  expect((await ask(owner, 'What did Mia do today?')).content).toMatch(/^Mia Sand’s work today:\s+- Choose a font/);
+  expect((await ask(owner, 'What did Mia do today?')).content).toContain('- Choose a colour');
 });

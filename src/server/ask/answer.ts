@@ -1,7 +1,5 @@
 /** The one way to an answer, for the screen, an agent's chat and the spaces. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AskMessage, AskOutcome, AskReceipt, AskStreamEvent } from '../../common/ask';
-import { ARDIX_NAME } from '../../common/spaces';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { recordUsage } from '../keys/usage';
@@ -10,27 +8,20 @@ import { askModel, type ModelAnswer, modelProvider } from '../model/ask-model';
 import { roomById } from '../rooms/room';
 import { checkCitations } from './citations';
 import type { Found, Search } from './found';
-import type { Intent } from './intent';
 import { conversationFor, type Said } from './prompt';
-import { quotedAnswer } from './quotes';
+import { quotedAnswer, sourcesOf } from './quotes';
 import { type Reach, reachOf } from './reach';
-import { type Retrieved, retrieve, sourcesOf } from './retrieve';
-import { NOTHING_WAITS } from './steps/needs-you';
+import { type Retrieved, retrieve } from './retrieve';
 
 export interface Asking extends Search {
-  question: string;
   pinned?: Found;
   /** The conversation so far, oldest first. */
   earlier: Said[];
-  /** Less than this is as good as nothing. */
-  leastScore?: number;
   onEvent?(event: AskStreamEvent): void;
 }
 
 export interface Answer extends Omit<AskMessage, 'id' | 'threadId' | 'role' | 'createdAt' | 'feedback'> {
   receipt: AskReceipt;
-  /** Not a guess that says that it is one. */
-  isSure: boolean;
   /** What stands behind each of the sources. */
   found: Found[];
 }
@@ -38,12 +29,10 @@ export interface Answer extends Omit<AskMessage, 'id' | 'threadId' | 'role' | 'c
 interface Written {
   outcome: AskOutcome;
   text: string;
-  isSure: boolean;
   by?: ModelAnswer;
 }
 
-const nothingFound = ({ note }: Retrieved, { asksNeeds }: Intent): string =>
-  note ?? (asksNeeds ? NOTHING_WAITS : 'I found nothing about that in what the team has recorded.');
+const NOTHING_FOUND = 'I found nothing about that in what the team has recorded.';
 
 function scopesOf({ db }: ServerContext, { roomId, isOnlyRoom }: Reach): string[] {
   const name = roomId && roomById(db, roomId)?.name;
@@ -62,7 +51,7 @@ async function writtenByModel(
   let hasSpoken = false;
   try {
     const by = await askModel(ctx, {
-      ...conversationFor(question, sources, { earlier, clock, note: retrieved.note }),
+      ...conversationFor(question.text, sources, { earlier, clock, note: retrieved.note }),
       signal,
       onText(text) {
         hasSpoken ||= text.trim() !== '';
@@ -73,7 +62,7 @@ async function writtenByModel(
     const { provider: backend, model: modelId, inputTokens, outputTokens } = by;
     recordUsage(ctx.db, { orgId, personId, modelId, backend, surface: 'ask', inputTokens, outputTokens, costCents: 0 });
     if (!hasSpoken) throw new Failure(502, 'The model answered nothing.');
-    return { outcome: 'answered', text: by.text, isSure: true, by };
+    return { outcome: 'answered', text: by.text, by };
   } catch (error) {
     if (hasSpoken || signal.aborted || !(error instanceof Failure)) throw error;
     const ms = Math.round(performance.now() - began);
@@ -84,34 +73,30 @@ async function writtenByModel(
 
 /** Fails with a sentence for people, or with the signal's reason when it is stopped. */
 export async function answerQuestion(asking: Asking): Promise<Answer> {
-  const { ctx, reach, intent, clock, leastScore = 0, onEvent } = asking;
+  const { ctx, reach, pinned, onEvent } = asking;
   const began = performance.now();
   onEvent?.({ type: 'status', stage: 'searching' });
-  const answered = intent.carried && asking.earlier.findLast(({ who }) => who === ARDIX_NAME)?.text;
-  const retrieved = await retrieve({ ...asking, answered }, asking.question, asking.pinned);
+  const retrieved = await retrieve(asking, pinned);
   // Searching takes its time, in which the asker may have lost a session.
   const reachNow = reachOf(ctx.db, reach, reach.roomId);
   const isLost = (tag: Tag) => reach.reads(tag) && !reachNow.reads(tag);
   if (retrieved.found.some(({ places }) => places.some(isLost))) return answerQuestion({ ...asking, reach: reachNow });
-  // Weighing and quoting take their time, so others get a turn in between.
-  await nextTurn();
   const { found, tools, privateRoomsExcluded } = retrieved;
   onEvent?.({ type: 'status', stage: 'reading' });
   const sources = sourcesOf(retrieved);
   onEvent?.({ type: 'sources', sources });
   onEvent?.({ type: 'status', stage: 'writing' });
 
-  function atOnce(outcome: AskOutcome, text: string, isSure = true): Written {
+  function atOnce(outcome: AskOutcome, text: string): Written {
     onEvent?.({ type: 'delta', text });
-    return { outcome, text, isSure };
+    return { outcome, text };
   }
   function inQuotes(): Written {
-    const quoted = quotedAnswer(retrieved, intent, clock);
-    return quoted ? atOnce('fallback', quoted.text, quoted.isSure) : atOnce('empty', nothingFound(retrieved, intent));
+    const quoted = quotedAnswer(retrieved, asking, pinned);
+    return quoted ? atOnce('fallback', quoted) : atOnce('empty', retrieved.note ?? NOTHING_FOUND);
   }
-  const { outcome, text, isSure, by } = found.some(({ score }) => score >= leastScore)
-    ? ((await writtenByModel(asking, retrieved, sources)) ?? inQuotes())
-    : atOnce('empty', nothingFound(retrieved, intent));
+  const written = found.length > 0 ? await writtenByModel(asking, retrieved, sources) : null;
+  const { outcome, text, by } = written ?? inQuotes();
 
   const { content, citations } = checkCitations(text, sources.length);
   const latencyMs = Math.round(performance.now() - began);
@@ -125,7 +110,6 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
     inputTokens: by?.inputTokens ?? 0,
     outputTokens: by?.outputTokens ?? 0,
     latencyMs,
-    isSure,
     found,
   };
 }

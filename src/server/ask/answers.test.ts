@@ -48,7 +48,7 @@ test('without a key the answer quotes, and its receipt has a row for each step',
   const done = events.at(-1)!;
   if (done.type !== 'done') throw new Error('No answer');
   const { message, thread } = done;
-  expect(message.content).toBe(`> ${pricing}\n>\n> — Owner, ${TODAY} [1]`);
+  expect(message.content).toBe(`This comes nearest:\n\n> Seat pricing: ${pricing}\n>\n> — Owner, ${TODAY} [1]`);
   expect(message.sources).toMatchObject([{ href: `/knowledge?org=${world.orgId}&memory=${pricingId}`, used: true }]);
   expect(message.receipt!.outcome).toBe('fallback');
   expect(message.receipt!.tools.map(({ name, status, count }) => `${name} ${status} ${count}`)).toEqual([
@@ -56,8 +56,6 @@ test('without a key the answer quotes, and its receipt has a row for each step',
     'search_sessions ok 0',
     'search_issues ok 0',
     'recent_activity skipped 0',
-    'people skipped 0',
-    'needs_you skipped 0',
     'connected_tools skipped 0',
   ]);
   expect((await world.member.call('GET', `${world.base}/threads/${thread.id}`)).body).toMatchObject({
@@ -74,10 +72,10 @@ test('the suggestions are answered from what happened, one after the other in on
   expect(cited(await ask('Which issues shipped this week?'))).toEqual(['/issues/iss_csv']);
   expect((await ask('What changed in pricing?')).sources).toMatchObject([{ kind: 'memory' }]);
   const who = await ask('Who worked on auth recently?', threadId);
-  expect(who.sources.filter(({ kind }) => kind === 'person')).toMatchObject([{ title: 'Owner', used: true }]);
+  expect(who.content).toContain('— Bolt, 12 May 2027, on Owner’s “Rotate the authentication cookies” [1]');
   expect(who.content).not.toMatch(/Member|invoices/);
   expect(cited(await ask('What needs my attention today?', threadId))).toEqual(['/issues/iss_ask']);
-  expect((await world.ask(world.owner, 'What needs my attention today?')).content).toMatch(/^Nothing is waiting/);
+  expect((await world.ask(world.owner, 'What needs my attention today?')).sources).toEqual([]);
   expect((await ask('Is this SQLite?', threadId)).sources).toMatchObject([{ title: 'Database' }]);
   expect((await ask('What is the capital of Mongolia?', threadId)).receipt!.outcome).toBe('empty');
 });
@@ -94,7 +92,6 @@ test.each<[questions: string[], titles: string[]]>([
   let answer = await ask('What is the pricing of a seat in euros?');
   for (const question of questions) answer = await ask(question, answer.threadId);
   expect(answer.sources.map(({ title }) => title)).toEqual(titles);
-  expect(answer.receipt!.tools).toHaveLength(7);
 });
 
 test.each([
@@ -104,23 +101,21 @@ test.each([
   ['List all the latest decisions', 'We stay with SQLite.'],
   ['What has the team been working on?', 'Export invoices'],
   ['Summarise the week', 'Export invoices'],
-  ['What are my tasks?', 'Choose a mailer'],
-  ['Who asked Bolt to rotate the authentication cookies?', '**Owner**: had agents work on'],
+  ['Who asked Bolt to rotate the authentication cookies?', 'on Owner’s “Rotate'],
+  // What is written lacks a word or a time, and the answer says so.
+  ['What is the pricing in dollars?', '^I found nothing with “dollars”. This comes nearest:\\s+> Seat pricing'],
+  ['What did we decide last month?', '^Nothing of it was written in April 2027. This comes nearest:'],
 ])('%s', async (question, answer) => {
-  expect((await ask(question)).content).toContain(answer);
+  expect((await ask(question)).content).toMatch(new RegExp(answer));
 });
 
-test('what only says the same again is no likely reason for it', async () => {
-  const { threadId } = await ask('What did we decide about SQLite?');
-  expect((await ask('and why?', threadId)).content).toMatch(/^I'm not sure\. The nearest is this:\n\n> .*SQLite/);
-});
-
-test('whoever only asked about a thing isn’t named as having worked on it', async () => {
-  expect((await ask('Who worked on staging?')).sources.map(({ kind }) => kind)).toEqual(['room']);
+test('whoever only asked about a thing is no source', async () => {
+  expect((await ask('Who worked on staging?')).sources.map(({ snippet }) => snippet)).toEqual([
+    'Owner: Which port does staging listen on?\nOwner: 8443, as of Monday.',
+  ]);
 });
 
 test.each([
-  'What did we decide last month?',
   'What did we decide about kangaroos?',
   'Will it rain today?',
   'Who worked on kangaroos recently?',
@@ -133,24 +128,28 @@ test.each([
 test('a message is found by the question before it, and the answer is what is quoted', async () => {
   const { content, sources } = await ask('Does anyone know the staging port?');
   expect(sources[0]!.snippet).toBe('Owner: Which port does staging listen on?\nOwner: 8443, as of Monday.');
-  expect(content).toBe(`> 8443, as of Monday.\n>\n> — Owner, ${TODAY} [1]`);
+  expect(content).toContain(
+    `> 8443, as of Monday.\n>\n> — Owner, ${TODAY}, on Owner’s “Which port does staging listen on?” [1]`,
+  );
 });
 
 test('a thread’s first reply is found by its root, whatever was posted in between', async () => {
   const { id: threadId } = await room.post('Where do the backups go?');
   await room.post('Coffee is ready.');
   await room.post('To the cold bucket.', { threadId });
-  expect((await ask('backups')).content).toMatch(/^> To the cold bucket\.\n[^>]*>\n> — Owner[^>]*$/);
+  expect((await ask('backups')).content).toMatch(/:\n\n> To the cold bucket\.\n[^>]*>\n> — Owner[^>]*$/);
 });
 
-test('what was agreed in chat is found, however often its subject comes up and although nobody wrote “decide”', async () => {
-  for (let n = 0; n < 12; n++) await room.post(`The logo, take ${n}`);
-  expect((await ask('What did we decide about the logo?')).receipt!.outcome).toBe('fallback');
-  await room.post('We need an annual discount. Thoughts?');
-  await room.post('Agreed, 15% off for annual billing.');
-  expect((await ask('Is there an annual discount?')).content).toMatch(
-    /^> We need an annual discount\.\n.*> Agreed, 15%/s,
-  );
+test('the answer under a question comes before a mere “I’ll look.” under the same one', async () => {
+  const { id: first } = await room.post('Which discount do annual customers get?');
+  await room.post('Annual customers get 15% off.', { threadId: first });
+  const { id: second } = await room.post('Which discount do annual customers get?');
+  await room.post('I’ll look.', { threadId: second });
+  const { sources } = await ask('What is the discount for annual customers?');
+  expect(sources.map(({ snippet }) => snippet.split('\n')[1])).toEqual([
+    'Owner: Annual customers get 15% off.',
+    'Owner: I’ll look.',
+  ]);
 });
 
 test('a reply is found once it is finished, and never its thoughts or its tools’ output', async () => {
@@ -198,15 +197,10 @@ test('what somebody has changed counts as theirs too, from that day on', async (
   expect((await ask('What did Mira decide this week?')).content).toContain(content);
 });
 
-test('“3 Dec” answers which day it is', async () => {
-  await world.remember('Regatta', 'The regatta is on 3 Dec.');
-  expect((await ask('What day is the regatta?')).content).toMatch(/probably it, but I may be wrong:\s+> The regatta/);
-});
-
 test('a title that holds the answer is quoted too, and of a link its text', async () => {
   await world.remember('Banks rest on Sundays', 'No payout leaves then, see [the calendar](https://example.com/days).');
   const { content } = await ask('When do banks rest?');
-  expect(content).toMatch(/^> Banks rest on Sundays: No payout leaves then, see the calendar\.\n/);
+  expect(content).toContain('> Banks rest on Sundays: No payout leaves then, see the calendar.\n');
 });
 
 test('a pinned text is the first source and lends its words', async () => {

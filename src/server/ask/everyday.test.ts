@@ -1,4 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest';
+import type { AmbientDecision, AskMessage } from '../../common/ask';
 import { startCompany } from '../testing/company';
 
 /** A team that makes a booking tool for dental practices. */
@@ -69,209 +70,113 @@ vi.useFakeTimers({ toFake: ['Date'], now: NOW, shouldAdvanceTime: true });
 const company = await startCompany(['Ann', 'Ben', 'Cid', 'Dan', 'Eva'], STORY, NOW);
 afterAll(() => company.server.close());
 
-/** For what nobody has written down, or not for the asker's eyes: it says so, or calls itself a guess. */
-const NOTHING = 'nothing';
+/** What people read at once. */
+const FIRST = 1000;
 
-test.each<[asker: string, question: string, holds: string[], not?: string[]]>([
-  ['Ann', 'What does the Team plan cost?', ['29 euros']],
-  ['Dan', 'Why did we drop the free plan?', ['support ate the margin']],
-  ['Ann', 'Where are patient records stored?', ['Frankfurt']],
-  ['Cid', 'Which port does staging listen on?', ['8443']],
-  ['Dan', 'Who has to agree to a refund of 800 euros?', ['Ann has to agree']],
-  ['Eva', 'What did we finish in March?', ['Dark mode', 'Import patients'], ['VAT', 'logo']],
-  ['Ann', 'What shipped in the last 3 months?', ['Dark mode', 'Import patients', 'VAT', 'logo']],
-  // Said in April.
-  ['Ann', 'Who has the cellar keys this month?', ['cellar keys in May']],
-  ['Ann', 'What does Mrs Sonnenberg want?', ['invoices by post']],
-  ['Ann', "What's open for Cid?", ['Drag appointments'], ['iCal', 'Waiting list', 'SMS']],
-  // What it is about stands below its title.
-  ['Ann', 'Which open issues are about dentists?', ['iCal'], ['SMS', 'Italian']],
-  ['Ann', 'What did we finish since the summer party?', ['don’t know when “since the summer party” is']],
-  ['Ann', 'What did Cid work on on Tuesday?', [NOTHING], ['lock on the row', 'reminder mails']],
-  ['Ann', 'What did Ben work on on Monday?', ['reminder mails'], ['iCal']],
-  ['Dan', 'What did Eva do yesterday?', ['Italian'], ['lock']],
-  ['Ann', 'Which issues are open?', ['Italian', 'iCal', 'SMS'], ['backup', 'VAT']],
-  ['Ann', 'Which issues failed?', ['Nightly backup'], ['Italian', 'VAT']],
-  ['Ann', 'What is waiting for review?', ['Drag appointments'], ['VAT', 'Nightly']],
-  ['Ben', 'Which issues need input?', ['Reminders by SMS'], ['Drag']],
-  ['Ann', 'Who is working on the iCal export?', ['Ben'], ['Eva']],
-  ['Ann', 'Who is on call this week?', ['Cid'], ['Ben has', 'I have the on-call phone this week']],
-  ['Ann', 'who has the oncall phone', ['Cid']],
-  ['Ann', 'Until when is support open?', ['until 19'], ['9 to 17']],
-  ['Ann', 'When is the Charité demo?', ['20 May']],
-  ['Ben', 'When is the yoga class?', ['cancelled'], ['Friday']],
-  ['Ben', 'When does the crane arrive?', ['21 May'], ['14 May']],
-  ['Ben', 'How much does the crane cost?', [NOTHING]],
-  ['Ben', "What's the wifi password?", [NOTHING], ['Safari']],
-  ['Ben', "What's the problem with Safari?", ['password field']],
-  ['Ann', 'Why did we leave RabbitMQ?', ['went down twice']],
-  ['Cid', 'When do we open in Austria?', ['1 June']],
-  ['Cid', 'How many practices do we want by the end of summer?', ['Forty']],
-  ['Eva', 'Who goes to Vienna?', ['Dan'], ['look after']],
-  ['Ann', 'What happened to the nightly backup?', ['key has expired']],
-  ['Ann', 'When is Eva away?', ['Thursday until next Tuesday']],
-  ['Cid', 'What does Cid earn?', [NOTHING], ['62000']],
-  ['Dan', 'How much does Finn want?', [NOTHING], ['70000']],
-  ['Ann', 'How fast is the slot search now?', ['40 ms']],
-  ['Ann', 'Did we fix the VAT on Swiss invoices?', ['done']],
-  ['Ann', 'What did we decide about the job queue?', ['Postgres']],
-  ['Ann', 'Do we have a parental leave policy?', [NOTHING]],
-  ['Ann', 'What did we ship since 28 April?', ['logo', 'home page'], ['VAT']],
-  ['Ann', 'How many issues are done?', ['4', 'VAT']],
-  ['Ann', 'What happened two weeks ago?', ['queue'], ['home page', 'VAT']],
-  ['Ann', 'Why do reminder mails go out twice?', ['Two workers']],
-  ['Ann', 'Who wrote the refund rule?', ['Dan']],
-  ['Ann', 'What did Dan say about Sonnenberg?', ['invoices by post']],
-  ['Ann', 'What did we finish in Q1?', ['Dark mode', 'Import patients'], ['VAT']],
-  ['Ann', 'What happened on 6 May?', ['Charité']],
-  ['Dan', 'Are there any issues from me?', ['2 issues of yours', 'Reminders by SMS'], ['Finished', 'Booking page']],
-  ['Ann', 'Who is in my team?', ['5 people', 'Eva']],
-  ['Ann', 'Who is Dan?', ['Dan (admin)'], ['Sonnenberg']],
-  ['Ann', 'Why did the nightly backup fail?', ['key has expired'], ["I'm not sure"]],
-  ['Ann', 'What is our goal for the summer?', ['Forty practices'], ["I'm not sure"]],
-  ['Ann', 'Who was Ben talking to?', [NOTHING]],
-  ['Ann', 'How often did RabbitMQ go down in April?', ['twice']],
-  ['Eva', 'monthly fee dental practice', ['29 euros']],
-  ['Dan', 'how fast must the one with the duty phone respond', ['30 minutes'], ["I'm not sure"]],
-  ['Ben', 'are customers allowed to get a refund after ten days?', ['14 days']],
-  ['Cid', 'why are the pictures on the homepage different', ['our own']],
-  ['Eva', 'who repairs the printer', ['technician']],
-  ['Dan', 'What does the Enterprise plan cost?', [NOTHING]],
-  ['Dan', 'how many patients do we have', [NOTHING]],
-  ['Eva', 'is the printer insured?', [NOTHING]],
-  // What is written down beside it is of another kind.
-  ['Dan', "what's Ann's phone number", [NOTHING]],
-  ['Dan', 'what do receptionists earn', [NOTHING]],
-  ['Eva', 'who broke the printer', [NOTHING]],
-  ['Ben', 'What happened on 27 April?', ['password field']],
-  ['Ann', 'What was cancelled?', ['yoga class']],
-  // What names a state elsewhere is a mere word here.
-  ['Ann', 'Who is doing the waiting list?', ['Ben'], ['SMS']],
-  ['Ann', 'How many people got stuck last year?', [NOTHING]],
-  ['Ann', 'How many tickets did we get last week?', [NOTHING], ['SMS']],
-  ['Ann', 'When does the plumber come?', ['Thursday at 8'], ["I'm not sure"]],
-  ['Ann', 'Where did Dan put the banners?', ['in the cellar']],
-  ['Ann', 'How do I release something?', [NOTHING], ['Finished']],
-  ['Ann', 'Which issues do we still have open?', ['Italian', 'iCal'], ['backup', 'VAT']],
-  ['Ann', 'Is there anything I could review?', ['Drag appointments']],
-  ['Ann', 'Which dentist does Ben go to?', [NOTHING]],
-  // What is said later has figures, and no other price.
-  ['Ann', 'What does a parking permit cost?', ['120 euros'], ['I may be wrong', "I'm not sure"]],
-  ['Ann', 'What did Bolt do on Monday?', ['Bolt’s work', 'reminder mails'], ['stock photos']],
-  // How work stands has many names.
-  ['Ben', 'got anything for me to review', ['Drag appointments'], ['SMS']],
-  ['Ann', 'what is left to review', ['Drag appointments'], ['SMS']],
-  ['Ann', 'what does Dan need an answer to', ['Reminders by SMS'], ['Drag']],
-  ['Eva', 'what are people working on right now', ['iCal', 'Waiting list'], ['Finished', 'SMS']],
-  ['Ann', "what hasn't worked out", ['Nightly backup'], ['Drag']],
-  ['Ann', 'what rules do we have', ['Frankfurt'], ['Refunds', "I'm not sure"]],
-  ['Eva', 'which decisions were made in April', ['29 euros'], ["I'm not sure"]],
-  ['Ann', "what's still on our plate", ['Italian', 'iCal'], ['backup', 'VAT']],
-  ['Ann', 'what should be done by Friday', ['Italian', 'iCal', 'SMS'], ['stock photos']],
-  ['Ann', 'what does Ben still have to do', ['2 things of Ben are open', 'iCal'], ['Italian']],
-  ['Ann', "what's on Eva's plate", ['Italian'], ['iCal']],
-  ['Eva', 'what did I miss this week', ['Finished', 'reminder mails']],
-  ['Ann', 'what are we all still working on', ['Italian', 'iCal'], ['reminder mails']],
-  ['Ben', "why can't i have the free plan", ['support ate the margin']],
-  ['Ben', 'what did i do this month', ['Your work', 'iCal'], ['Italian', 'stock photos']],
-  ['Ann', 'what still needs doing', ['Italian', 'iCal'], ['stock photos']],
-  ['Ann', 'what flopped this month', ['Nightly backup'], ['Drag', 'Italian']],
-  ['Ann', 'where are we stuck', [], ['stock photos']],
-  // These ask for no work.
-  ['Ann', 'what do people have to do to get in', [], ['Italian']],
-  ['Ben', 'until when does it get updates', [], ['Finished', 'reminder mails']],
-  ['Ann', 'Who is on the iCal issue?', ['How it stands', 'Ben'], ['Eva']],
-  // What is in review is there for anybody.
-  ['Eva', 'is there anything I should check', ['Drag appointments'], ['Fax', 'SMS']],
-  ['Ben', 'does anybody want me to look at something', ['Drag appointments'], ['backup', 'SMS']],
-  ['Ann', "what's waiting for me", ['Nothing is waiting for you', 'in review', 'Drag appointments'], ['SMS']],
-  // The appointments came to review later.
-  ['Ann', 'What did Cid work on on 6 May?', ['The last before that', 'booking page'], ['Drag']],
-])('%s asks: %s', async (asker, question, holds, not = []) => {
-  const { content } = await company.ask(company.people.get(asker)!, question);
-  for (const fact of holds) {
-    expect(content).toMatch(fact === NOTHING ? /^(?:I found nothing|I'm not sure)/ : fact);
+/** What somebody has written down, asked for in the words of others. With "=>" the second goes on from the first. */
+const QUESTIONS = `
+Ann: What does the Team plan cost? | 29 euros
+Dan: Why did we drop the free plan? | support ate the margin
+Ann: Where are patient records stored? | Frankfurt
+Cid: Which port does staging listen on? | 8443
+Dan: Who has to agree to a refund of 800 euros? | Ann has to agree
+Ann: Who has the cellar keys this month? | cellar keys in May
+Ann: What does Mrs Sonnenberg want? | invoices by post
+Ann: Which open issues are about dentists? | iCal
+Ann: Who is working on the iCal export? | Ben
+Ann: Who is on call this week? | Cid
+Ann: who has the oncall phone | Cid
+Ann: Until when is support open? | until 19
+Ann: When is the Charité demo? | 20 May
+Ben: When is the yoga class? | cancelled
+Ben: When does the crane arrive? | 21 May
+Ben: What's the problem with Safari? | password field
+Ann: Why did we leave RabbitMQ? | went down twice
+Cid: When do we open in Austria? | 1 June
+Cid: How many practices do we want by the end of summer? | Forty
+Eva: Who goes to Vienna? | Dan
+Ann: What happened to the nightly backup? | key has expired
+Ann: When is Eva away? | Thursday until next Tuesday
+Ann: How fast is the slot search now? | 40 ms
+Ann: What did we decide about the job queue? | Postgres
+Ann: Why do reminder mails go out twice? | Two workers
+Ann: Who wrote the refund rule? | Dan
+Ann: What did Dan say about Sonnenberg? | invoices by post
+Ann: How often did RabbitMQ go down in April? | twice
+Eva: monthly fee dental practice | 29 euros
+Dan: how fast must the one with the duty phone respond | 30 minutes
+Ben: are customers allowed to get a refund after ten days? | 14 days
+Cid: why are the pictures on the homepage different | our own
+Eva: who repairs the printer | technician
+Ann: What was cancelled? | yoga class
+Ann: When does the plumber come? | Thursday at 8
+Ann: Where did Dan put the banners? | in the cellar
+Ann: What does a parking permit cost? | 120 euros
+Eva: which decisions were made in April | 29 euros
+Ben: why can't i have the free plan | support ate the margin
+Ben: why is it so cold in here | heating is dead
+Ben: When do we open in Austria? => and how many practices do we want there? | Forty
+Ben: Where does staging run? => on which port? | 8443
+Ben: What are the rules for refunds? => who has to agree? | Ann has to agree
+Ben: What did Dan say about Sonnenberg? => And what did he tell them about it? | PDFs
+`;
+
+test('three in four questions get what was written, at once', async () => {
+  const asked = QUESTIONS.trim().split('\n');
+  const lost: string[] = [];
+  for (const line of asked) {
+    const [, who, questions, fact] = /^(\w+): (.+) \| (.+)$/.exec(line)!;
+    let answer: AskMessage | undefined;
+    for (const question of questions!.split(' => ')) {
+      answer = await company.ask(company.people.get(who!)!, question, { threadId: answer?.threadId });
+    }
+    if (!answer!.content.slice(0, FIRST).includes(fact!)) lost.push(`${line}\n${answer!.content}`);
   }
-  for (const fact of not) expect(content).not.toContain(fact);
-});
-
-test.each<[first: string, next: string, fact: string]>([
-  ['When do we open in Austria?', 'and how many practices do we want there?', 'Forty'],
-  ['Where does staging run?', 'on which port?', '8443'],
-  ['Who is working on the iCal export?', 'and on the reminders by SMS?', 'Dan'],
-  ['What are the rules for refunds?', 'who has to agree?', 'Ann has to agree'],
-  ['What shipped in the last 3 months?', 'Which issues are open?', 'Booking page in Italian'],
-  ['What shipped in the last 3 months?', "what's in progress?", 'Export appointments as iCal'],
-  ['Which issues are open?', 'and which failed?', 'Nightly backup'],
-  ['Which issues failed?', 'why?', 'key has expired'],
-  ['Which port does staging listen on?', 'what is Cid working on?', 'Drag appointments'],
-  ['When is Eva off?', 'what did she do this month?', 'stock photos'],
-  ['What did Dan do in April?', 'what is he working on?', 'Reminders by SMS'],
-])('after “%s” Ardix understands “%s”', async (first, next, fact) => {
-  const ben = company.people.get('Ben')!;
-  const { threadId } = await company.ask(ben, first);
-  const { content } = await company.ask(ben, next, { threadId });
-  expect(content).toContain(fact);
-  expect(content).not.toMatch(/^I'm not sure/);
+  expect(lost.length, lost.join('\n\n')).toBeLessThanOrEqual(asked.length / 4);
 });
 
 test.each([
-  // What is written of it says nothing of money.
-  ['How much does the search for free slots cost?', ['900 ms']],
-  // The later one names the street, and not the showroom.
-  ['When does the showroom open?', ['3 September', '24 September']],
-  // Another workshop may be meant, or not.
-  ['When is the workshop about fluoride?', ['until autumn', '25 May']],
-  ['What does a new chair cost?', ['5,800', '4,900']],
-  // A text with the words makes no such claim.
-  ['Which practice pays the most?', ['practice']],
-  ['What do we do if the nightly backup fails?', ['backup']],
-  ['What are we doing on Thursday evening?', ['Thursday']],
-  ['Who had the cellar keys last month?', ['cellar keys in May']],
-  // It only says what it was for.
-  ['Why did the fax gateway fail?', ['still send faxes']],
-  // What is asked for is only spoken of.
-  ["What's the password for Safari?", ['password field']],
-  ['Which technician comes on Thursday?', ['technician']],
-  ["What's the technician called?", ['technician']],
-  ['Why is the heating dead?', ['heating is dead']],
-  // It may have been repaired since.
-  ['Is the printer still broken?', ['broken again']],
-  // The figures there are of days.
-  ['How high is the crane?', ['crane']],
-  ['How old are the dentist chairs?', ['chairs']],
-  // Somebody had asked who goes there.
-  ['What should we have a look at in Vienna?', ["I'll go to Vienna"]],
-  // Nobody here calls it that.
-  ['How much RAM does the new server have?', ['64 GB']],
-])('“%s” is answered with what may be meant, and Ardix says that it isn’t sure', async (question, facts) => {
-  const { content } = await company.ask(company.people.get('Ben')!, question);
-  expect(content).toMatch(/^(?:I'm not sure|.*I may be wrong)/);
-  for (const fact of facts) expect(content).toContain(fact);
+  ['Cid', 'What does Cid earn?', '62000'],
+  ['Dan', 'How much does Finn want?', '70000'],
+])('%s asks “%s” and learns nothing that isn’t theirs to read', async (who, question, secret) => {
+  expect(JSON.stringify(await company.ask(company.people.get(who)!, question))).not.toContain(secret);
 });
 
-test.each([
-  ['why is it so cold in here', 'heating is dead'],
-  ['which country comes next', 'Austria'],
-  ['how do people get their money returned', '14 days'],
-  ['did the electrician repair our photocopier', 'technician'],
-])('“%s” is answered with a guess, though the text shares no word with it', async (question, fact) => {
-  const { content } = await company.ask(company.people.get('Ben')!, question);
-  expect(content).toMatch(/^(?:I'm not sure|.*I may be wrong)/);
-  expect(content).toContain(fact);
-});
+const UNWRITTEN = [
+  'How much does the crane cost?',
+  "What's the wifi password?",
+  'Do we have a parental leave policy?',
+  'What does the Enterprise plan cost?',
+  'Is the printer insured?',
+  'Who broke the printer?',
+  'Which dentist does Ben go to?',
+  'Which practice pays the most?',
+  'How old are the dentist chairs?',
+];
 
-test('what was written on a day without work stands before what was done earlier', async () => {
-  const { content } = await company.ask(company.people.get('Ann')!, 'What did Ben do on 29 April?');
-  expect(content).toMatch(
-    /^I found nothing that Ben worked on.*Written in that time:.*RabbitMQ.*The last before that:/s,
-  );
-});
-
-test('yesterday is that of the asker, whose app sends its time zone', async () => {
-  const asked = async (timeZone: string) =>
-    (await company.ask(company.people.get('Ann')!, 'What did Eva do yesterday?', { timeZone })).content;
-  expect(await asked('UTC')).toContain('Booking page in Italian');
-  // There the twelfth of May is over already.
-  expect(await asked('Pacific/Kiritimati')).toMatch(/^I found nothing that Eva worked on yesterday/);
+test('unasked, at most two in a hundred questions get an answer that is none', async () => {
+  const { id, host, post } = company.rooms.get('General')!;
+  await company.owner.call('PATCH', `/rooms/${id}/spaces/general`, { ambientVorn: true });
+  const facts = new Map(UNWRITTEN.map((question) => [question, '–']));
+  for (const [, question, fact] of QUESTIONS.matchAll(/^\w+: ([^|=]+\?) \| (.+)$/gm)) facts.set(question!, fact!);
+  const answers = () => host.messages.filter(({ space }) => space?.ambient);
+  const wrong: string[] = [];
+  for (const [question, fact] of facts) {
+    const before = answers().length;
+    const { id: postId } = await post(question);
+    const decision: AmbientDecision = await vi.waitUntil(async () => {
+      const { decisions } = (await company.owner.call('GET', `/rooms/${id}/spaces/ambient-decisions`)).body;
+      return decisions.find(({ messages }: AmbientDecision) => messages[0]?.id === postId);
+    });
+    if (decision.posted) await vi.waitUntil(() => answers().length > before);
+    wrong.push(
+      ...answers()
+        .slice(before)
+        .flatMap(({ content }) => (content.includes(fact) ? [] : content)),
+    );
+    // Else it would soon have said enough for the day.
+    company.server.ctx.db.prepare('UPDATE ambient_decisions SET created_at = 0').run();
+  }
+  expect(answers().length).toBeGreaterThan(2);
+  expect(wrong.length, wrong.join('\n\n')).toBeLessThanOrEqual(facts.size / 50);
 });

@@ -1,63 +1,42 @@
-/** One fact once: what an agent did stands in its reply, in the notes that were learned from it, and in the list of runs. */
+/** One fact once: what an agent did stands in its reply and in the notes that were learned from it. */
 import { byStem } from '../search/stems';
 import { wordsOf } from '../search/words';
 import type { Found } from './found';
 
 const MIN_WORDS = 3;
 const SAME = 0.8;
+const MAX_READ = 4000;
 
 /** With which the notes of runs and posts begin. */
-const LEAD = /^\d{1,2} \p{L}+ \d{4}: .{1,80}? (?:asked .{1,80}?|wrote): /u;
+const LEAD = /^\d{1,2} \p{L}+ \d{4}: (?:.{1,80}? (?:asked .{1,80}?|wrote): )?/u;
 
-interface Said {
-  words: Set<string>;
-  numbers: Set<string>;
+const wordsIn = (text: string) => new Set(byStem(wordsOf(text.slice(0, MAX_READ).replace(LEAD, ''))).keys());
+
+/** A mere "Done." says something only with what it replies to. */
+function saidIn({ text, above }: Found): Set<string> {
+  const words = wordsIn(text);
+  return words.size < MIN_WORDS && above ? wordsIn(`${text}\n${above.text}`) : words;
 }
 
-const known = new WeakMap<Found, Said>();
-
-function saidIn(found: Found): Said {
-  const said = known.get(found) ?? readIn(found);
-  known.set(found, said);
-  return said;
+/** Another date, price or number is another fact. */
+function isHeldBy(part: Set<string>, whole: Set<string>): boolean {
+  const others = [...part].filter((word) => !whole.has(word));
+  return others.length <= (1 - SAME) * part.size && !others.some((word) => /\d/.test(word));
 }
 
-function readIn({ title, passages, kind }: Found): Said {
-  const texts = passages.map((passage) => passage.text.replace(LEAD, ''));
-  const text = [...(kind === 'room' ? [] : [title]), ...texts].join('\n');
-  return {
-    words: new Set(byStem(wordsOf(text.slice(0, 4000))).keys()),
-    numbers: new Set(text.slice(0, 4000).match(/\d+/g)),
-  };
-}
-
-const shareIn = (part: Set<string>, whole: Set<string>) =>
-  part.size === 0 ? 1 : [...part].filter((word) => whole.has(word)).length / part.size;
-
-/** Who tells it best: the people themselves, then the records, then agents, then what was noted of them. */
-const rankOf = ({ isLearned, isByAgent, heading }: Found) => (heading ? 0 : isLearned ? 3 : isByAgent ? 2 : 1);
-
-function isCopy(a: Found, b: Found, [ofA, ofB]: [Said, Said]): boolean {
-  if (a.id !== null && a.kind === b.kind && a.id === b.id) return true;
-  if (a.heading && b.heading) return false;
-  const [less, more] = ofA.words.size <= ofB.words.size ? [ofA, ofB] : [ofB, ofA];
-  if (less.words.size < MIN_WORDS) return ofA.words.size === ofB.words.size && shareIn(ofA.words, ofB.words) === 1;
-  if (shareIn(less.words, more.words) < SAME || shareIn(less.numbers, more.numbers) < 1) return false;
-  // Of people's own texts one may hold another and add the reason.
-  return a.isLearned || b.isLearned || shareIn(more.words, less.words) >= SAME;
-}
-
-/** Without those that say what a better one says, which takes the place of the first. */
+/** Of two that say the same the first stays, but what was noted gives way to what it was noted of. */
 export function withoutCopies(all: Found[]): Found[] {
-  const kept: { found: Found; said: Said }[] = [];
+  const kept: { found: Found; said: Set<string> }[] = [];
   for (const found of all) {
     const said = saidIn(found);
-    const at = kept.findIndex((other) => isCopy(found, other.found, [said, other.said]));
+    const at = kept.findIndex((other) => {
+      const [less, more] = said.size < other.said.size ? [said, other.said] : [other.said, said];
+      const isNote = (found.isLearned || other.found.isLearned) && less.size >= MIN_WORDS;
+      return isHeldBy(less, more) && (isNote || isHeldBy(more, less));
+    });
     const same = kept[at]?.found;
     if (!same) kept.push({ found, said });
-    else if (rankOf(found) < rankOf(same)) {
-      kept[at] = { found: { ...found, score: Math.max(found.score, same.score) }, said };
-    }
+    else if (same.isLearned && !found.isLearned) kept[at] = { found: { ...found, score: same.score }, said };
   }
   return kept.map(({ found }) => found);
 }

@@ -15,13 +15,12 @@ import { requireRoomRole } from '../rooms/room';
 import { answerQuestion } from './answer';
 import { clockOf, noteTimeZone } from './asker-clock';
 import { type Found, isWebAddress } from './found';
-import { intentOf } from './intent';
-import { namesIn } from './names';
 import { pinnedSource } from './pinned';
 import { MAX_EARLIER, type Said } from './prompt';
+import { namesIn, readQuestion } from './question';
 import { admitQuestion, closeQuestion } from './question-log';
 import { type Reach, reachOf } from './reach';
-import { addToThread, createThread, lastIntentOf, messagesOf, saveIntent, threadFor } from './thread';
+import { addToThread, createThread, lastQuestionOf, messagesOf, saveQuestion, threadFor } from './thread';
 import { causeOf, underWay } from './under-way';
 
 function pinnedOf(db: Database, person: Person, { pinned, roomId, issueId }: AskRequest): Found | undefined {
@@ -80,12 +79,11 @@ export async function askOnScreen(
     const threadId = request.threadId ? threadFor(db, asker, request.threadId).id : createThread(db, asker, question);
     const entry = admitQuestion(db, asker, question);
     const earlier = earlierIn(db, threadId, person, reach);
-    const last = lastIntentOf(db, threadId);
-    const names = { ...namesIn(db, reach), last: last?.people?.ids };
-    const intent = intentOf(question, { pinned: pinned?.passages[0]?.text, last, clock, names });
-    saveIntent(db, threadId, intent);
+    const [last, names] = [lastQuestionOf(db, threadId), namesIn(db, reach)];
+    const read = readQuestion(question, { clock, asker: person.id, names, pinned: pinned?.text, last });
+    saveQuestion(db, threadId, read);
     const userMessageId = addToThread(db, threadId, { role: 'user', content: question }).id;
-    return { threadId, entry, userMessageId, earlier, intent, clock, names };
+    return { threadId, entry, userMessageId, earlier, question: read, clock };
   });
 
   const left = untilClosed(reply);
@@ -99,11 +97,7 @@ export async function askOnScreen(
       send(event);
     }
     try {
-      const {
-        found,
-        isSure: _,
-        ...answer
-      } = await answerQuestion({ ...asked, ctx, reach, question, pinned, signal, onEvent });
+      const { found, ...answer } = await answerQuestion({ ...asked, ctx, reach, pinned, signal, onEvent });
       send({ type: 'status', stage: 'saving' });
       const done = transaction(ctx, () => {
         threadFor(db, asker, threadId);

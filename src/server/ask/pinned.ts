@@ -18,7 +18,7 @@ export function pinnedSource(
     href,
     at: null,
     score: 1,
-    passages: [{ text: clip(maskSecrets(text.slice(0, 2 * MAX_PINNED_CHARS)), MAX_PINNED_CHARS) }],
+    text: clip(maskSecrets(text.slice(0, 2 * MAX_PINNED_CHARS)), MAX_PINNED_CHARS),
     places,
   };
 }

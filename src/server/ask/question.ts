@@ -8,17 +8,21 @@ import type { RecordKind } from './states';
 import { type Clock, type NamedTime, timeNamedIn } from './time-span';
 
 /** How the work stands that a list holds. */
-export type ListState = 'waiting' | 'failed' | 'open' | 'done';
+type ListState = 'waiting' | 'failed' | 'open' | 'done';
 
 export interface Question {
   text: string;
   /** To search for. Without any, it asks for lists. */
   words: string[];
-  /** Those of the question before, where it goes on from there. */
+  /** Those of the conversation so far. They choose among its hits. */
   before: string[];
+  /** It begins with "and" or speaks of "it", so where no text holds its own words, those before are meant. */
+  goesOn: boolean;
   /** The text that it is asked about. */
   pinned?: string;
   time?: NamedTime;
+  /** It asks how things were then, and not how they will be. */
+  isPast: boolean;
   /** Members, also former ones, and the agents of sessions. "I" is whoever asks. */
   people: Named[];
   /** The lists that it names, in this order. None for what asks for nothing, such as "Hm?" */
@@ -37,7 +41,7 @@ const STATES = Object.entries({
   waiting: 'attention waiting need review approve approval input blocked stuck todo',
   failed: 'failed failure wrong broke broken crashed',
   open: 'open left outstanding remaining progress running pending unfinished ongoing plate',
-  done: 'shipped finished merged landed released deployed done completed closed changed news new happened got',
+  done: 'shipped finished merged landed released deployed done completed closed changed news new happened',
 }).map(([state, words]) => [state as ListState, stemsOf(words)] as const);
 
 const KINDS = Object.entries({
@@ -50,15 +54,22 @@ const KINDS = Object.entries({
 
 /** They say that something is asked, and not what. */
 const LIGHT = stemsOf(
-  `anybody anyone anything ask catch company currently day everybody everyone everything exactly find get give go going
-   happen hey hi item kind know last lately latest let list look make many miss moment month much next now people please
-   progress quarter recap recent recently request say said saying shall show somebody someone something status still
-   sum summarise summarize summary team tell thank thanks thing think time today tomorrow update want week weekend went
-   work workspace year yesterday yet`,
+  `anybody anyone anything ask catch company currently day everybody everyone everything exactly find get give go
+   going happen hasn haven hey hi item kind know last lately latest let list long look made make many miss moment
+   month mr mrs much must next now often people please progress quarter recap recent recently request said say
+   saying shall show somebody someone something soon status still sum summarise summarize summary take team tell
+   thank thanks thing think time today tomorrow update want wasn week weekend went weren work workspace year
+   yesterday yet`,
 );
+
+/** All decisions are found by these, so they say something only where nothing else does. */
+const OF_DECIDING = stemsOf('decide decided decision');
 
 const GOES_ON = /^\W*(?:and|but|so|also|then|what about|how about)\b/i;
 const POINTS_BACK = /\b(?:it|that|this|those|these|they|them|their|he|him|his|she|her|why|how come|else|more)\b/i;
+/** Whom a text addresses and where its links lead isn't what it is about. */
+const ADDRESS = /(?<!\S)@\p{L}+(?![\w/-])|https?:\/\/[^\s)]+/gu;
+const PAST = /\b(?:did|was|were|had|said|wrote|told|went|came|made|\p{L}+[^\We]ed)\b/iu;
 const OWN = /\b(?:I|me|my|mine)\b/;
 
 const firstOf = (name: string) => name.trim().split(/\s+/)[0]!;
@@ -80,51 +91,72 @@ function isNamed({ name }: Named, typed: Set<string>): boolean {
   return typed.has(isWord ? first : first.toLowerCase());
 }
 
-interface Asked {
+/** When and by whom something is asked, and whom it may name. */
+export interface Reading {
   clock: Clock;
   asker: string;
   names?: Named[];
-  pinned?: string;
-  /** The question before. */
-  last?: Question;
 }
 
-export function readQuestion(typed: string, { clock, asker, names = [], pinned, last }: Asked): Question {
+/** A question by itself. */
+function readAlone(typed: string, { clock, asker, names = [] }: Reading): Question {
   // No word of a secret is looked up anywhere.
   const text = maskSecrets(typed).replace(/\s+/g, ' ').trim();
   const time = timeNamedIn(text, clock);
   const typedWords = text.match(/\p{L}+/gu) ?? [];
   const held = new Set([...typedWords, ...typedWords.map((word) => word.toLowerCase())]);
   const named = names.filter((each) => isNamed(each, held));
-  const people = named.length === 0 && OWN.test(text) ? [{ id: asker, name: 'you' }] : named;
 
-  const stems = byStem(wordsOf(text));
-  const lists = STATES.filter(([, its]) => [...stems.keys()].some((stem) => its.has(stem))).map(([state]) => state);
-  const kind = KINDS.find(([, its]) => [...stems.keys()].some((stem) => its.has(stem)))?.[0];
-  const ofNames = byStem(wordsOf(named.map(({ name }) => name).join(' ')));
-  const ofTime = byStem(wordsOf(time?.words ?? ''));
-  const isListed = (stem: string) => [...STATES, ...KINDS].some(([, its]) => its.has(stem));
-  const subject = [...stems].filter(
-    ([stem]) => !LIGHT.has(stem) && !ofNames.has(stem) && !ofTime.has(stem) && !isListed(stem),
-  );
-  const words = subject.length > 0 ? [...stems].filter(([stem]) => !LIGHT.has(stem)).map(([, word]) => word) : [];
+  const words = byStem(wordsOf(text));
+  const namedBy = <Thing>(all: (readonly [Thing, Set<string>])[]): Thing[] =>
+    all.filter(([, stems]) => [...words.keys()].some((stem) => stems.has(stem))).map(([thing]) => thing);
+  const known = [
+    ...[...STATES, ...KINDS].map(([, stems]) => stems),
+    stemsOf(`${named.map(({ name }) => name).join(' ')} ${time?.words ?? ''}`),
+  ];
+  const heavy = [...words.keys()].filter((stem) => !LIGHT.has(stem));
+  const subject = heavy.filter((stem) => !known.some((stems) => stems.has(stem)));
+  const searched = subject.every((stem) => OF_DECIDING.has(stem))
+    ? heavy
+    : heavy.filter((stem) => !OF_DECIDING.has(stem));
+  return {
+    text,
+    words: subject.length > 0 ? searched.map((stem) => words.get(stem)!) : [],
+    before: [],
+    goesOn: false,
+    time,
+    isPast: time !== undefined && time.from <= clock.now && PAST.test(text),
+    people: named.length === 0 && OWN.test(text) ? [{ id: asker, name: 'you' }] : named,
+    lists: namedBy(STATES),
+    kind: namedBy(KINDS)[0],
+  };
+}
 
-  const asked = { text, pinned: pinned && maskSecrets(pinned), time, people, lists, kind, words, before: [] };
+interface Conversation extends Reading {
+  pinned?: string;
+  /** The question before. */
+  last?: Question;
+}
+
+export function readQuestion(typed: string, { pinned, last, ...reading }: Conversation): Question {
+  const own: Question = { ...readAlone(typed, reading), pinned: pinned && maskSecrets(pinned).replace(ADDRESS, ' ') };
+  const { text, time, words, people, lists, kind } = own;
   // "This week" points at no question.
   const pointsBack = POINTS_BACK.test(time ? text.replace(time.words, ' ') : text);
-  if (!last || !(pointsBack || GOES_ON.test(text))) {
-    return { ...asked, lists: lists.length > 0 || !(time || kind) ? lists : ['done'] };
+  const goesOn = last !== undefined && (pointsBack || GOES_ON.test(text));
+  // "What did he say about it?" has no words of its own, and "and last week?" asks the same of another time.
+  if (goesOn && words.length === 0 && (pointsBack || !(kind || lists.length > 0))) {
+    return {
+      ...last,
+      ...(time && { time, isPast: own.isPast }),
+      ...(people.length > 0 && { people }),
+      ...(lists.length > 0 && { lists }),
+      ...(kind && { kind }),
+      ...(pinned && { pinned: own.pinned }),
+      text,
+      goesOn,
+    };
   }
-  // "What did he say about it?" has no words of its own.
-  if (words.length === 0 && last.words.length > 0 && (pointsBack || !(kind || lists.length > 0))) {
-    return { ...asked, words: last.words, before: last.before };
-  }
-  return {
-    ...asked,
-    before: [...last.words, ...last.before].filter((word) => !words.includes(word)),
-    time: time ?? (words.length === 0 ? last.time : undefined),
-    people: people.length > 0 ? people : last.people,
-    lists: lists.length > 0 ? lists : last.lists,
-    kind: kind ?? last.kind,
-  };
+  const before = last ? [...last.words, ...last.before].filter((word) => !words.includes(word)) : [];
+  return { ...own, before, goesOn, lists: lists.length > 0 || wordsOf(text).length === 0 ? lists : ['done'] };
 }

@@ -97,4 +97,6 @@ export const askMigrations = [
   // What people have posted in a time.
   `CREATE INDEX posts_by_time ON captured_messages (ts) WHERE run_id IS NULL AND only_asks = 0
      AND (conversation GLOB 'space:*' OR conversation GLOB 'thread:*');`,
+  // They were read in another form.
+  'UPDATE ask_threads SET intent = NULL; DROP INDEX posts_by_time',
 ];

@@ -5,7 +5,7 @@ import { notFound } from '../core/failure';
 import { newId } from '../core/secrets';
 import type { Tag } from '../memory/tags';
 import { clip } from '../search/passages';
-import type { Intent } from './intent';
+import type { Question } from './question';
 import type { Asker } from './question-log';
 
 export interface StoredMessage {
@@ -49,13 +49,13 @@ export function createThread(db: Database, { orgId, personId }: Asker, question:
 
 export const deleteThread = (db: Database, id: string) => db.prepare('DELETE FROM ask_threads WHERE id = ?').run(id);
 
-export function lastIntentOf(db: Database, id: string): Intent | undefined {
+export function lastQuestionOf(db: Database, id: string): Question | undefined {
   const stored = db.prepare<[string], string | null>('SELECT intent FROM ask_threads WHERE id = ?').pluck().get(id);
   return stored ? JSON.parse(stored) : undefined;
 }
 
-export const saveIntent = (db: Database, id: string, intent: Intent) =>
-  db.prepare('UPDATE ask_threads SET intent = ? WHERE id = ?').run(JSON.stringify(intent), id);
+export const saveQuestion = (db: Database, id: string, question: Question) =>
+  db.prepare('UPDATE ask_threads SET intent = ? WHERE id = ?').run(JSON.stringify(question), id);
 
 export function addToThread(
   db: Database,

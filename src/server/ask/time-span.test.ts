@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nameOfSpan, timeNamedIn, unknownTimeIn } from './time-span';
+import { nameOfSpan, timeNamedIn } from './time-span';
 
 // A Wednesday, and in Tokyo already Thursday.
 const NOW = Date.UTC(2027, 4, 12, 20);
@@ -40,10 +40,8 @@ test('days are those of the asker, also where the clocks change', () => {
   expect(from('since 29 March', NOW, 'Europe/Berlin')).toBe('2027-03-28T22:00:00.000Z');
 });
 
-test('a time that no calendar knows is named', () => {
-  const clock = { now: NOW, zone: 'UTC' };
+test('what no calendar knows is no time', () => {
   for (const time of ['since the offsite', 'on 31 April', 'before 30.2.', 'on February 29, 2027']) {
-    const question = `What did we finish ${time}?`;
-    expect([timeNamedIn(question, clock), unknownTimeIn(question, clock)]).toEqual([undefined, time]);
+    expect(timeNamedIn(`What did we finish ${time}?`, { now: NOW, zone: 'UTC' })).toBeUndefined();
   }
 });

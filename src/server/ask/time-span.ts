@@ -343,21 +343,10 @@ function readTime(text: string, { now, zone }: Clock): NamedTime | undefined {
   return recent ? { words: recent[0], ...lastMs(RECENT_MS, now) } : undefined;
 }
 
-const isReal = ({ from, to }: Span) => !Number.isNaN(from) && !Number.isNaN(to);
-
-/** The time that a question names, if any. */
+/** The time that a question names, if any. "31 June" is none. */
 export function timeNamedIn(text: string, clock: Clock): NamedTime | undefined {
   const named = readTime(text, clock);
-  return named && isReal(named) ? named : undefined;
-}
-
-const NAMED_OTHERWISE =
-  /\b(?:since|before|after|until|during|in the (?:last|past)|(?<!\b(?:we|you|I|they|it|did|was|is) )(?:last|past|previous)(?= [\p{L}-]+\W*$)) (?:(?:our|the|my) )?(?!one\b|when\b|then\b|now\b|that\b|this\b|we\b|it\b|thing\b|time\b|version\b)\p{L}[\p{L}\p{N} '’-]*/iu;
-
-/** Words that seem to name a time which the calendar doesn't know, as in "since the offsite" and "on 31 June". */
-export function unknownTimeIn(text: string, clock: Clock): string | undefined {
-  const named = readTime(text, clock);
-  return named && !isReal(named) ? named.words : NAMED_OTHERWISE.exec(text)?.[0].trim();
+  return named && !Number.isNaN(named.from) && !Number.isNaN(named.to) ? named : undefined;
 }
 
 /** Such as "in March 2027", for a heading. */

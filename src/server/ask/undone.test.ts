@@ -210,15 +210,9 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
 
   const { content, sources } = await world.ask(world.owner, `What colour is the ${thing} header?`);
   expect(content).toContain('crimson');
-  expect([
-    /not sure/.test(content),
-    /undone since/.test(content),
-    sources[0]!.subtitle.endsWith('undone since'),
-  ]).toEqual(Array(3).fill(!isStill));
-  const { db } = world.server.ctx;
-  const reach = reachOf(db, { orgId: world.orgId, personId: world.owner.id });
-  const done = await recordsIn(db, reach, { kinds: ['agent run'], states: ['done'] });
-  expect(done.some((record) => describe(db, record)!.title.includes(thing))).toBe(isStill);
+  expect([/undone since/.test(content), sources[0]!.subtitle.endsWith('undone since')]).toEqual([!isStill, !isStill]);
+  const { highlights } = (await world.owner.call('GET', `${world.base}/digest`)).body;
+  expect(highlights.some(({ title }: { title: string }) => title.includes(thing))).toBe(isStill);
 });
 
 test('what a person resets on their own branch undoes nothing on the agent’s', async () => {
@@ -236,7 +230,7 @@ test('what a person resets on their own branch undoes nothing on the agent’s',
   expect(content).not.toMatch(/undone since/);
 });
 
-test('what one agent hands on to another comes after people’s words', async () => {
+test('what one agent hands on to another is no source by itself', async () => {
   const { server, owner } = world;
   const room = await world.openRoom('Plans');
   await world.remember('Team plan', 'A practice pays 29 euros a month.', { kind: 'decision' });
@@ -245,7 +239,7 @@ test('what one agent hands on to another comes after people’s words', async ()
   const order = 'The Team plan costs 35 euros a month.';
   await messageAgent(server.ctx, person, room.id, room.agentId, order, handsOn);
   const { sources } = await world.ask(owner, 'What does the Team plan cost?');
-  expect(sources.map(({ kind }) => kind)).toEqual(['memory', 'room']);
+  expect(sources.map(({ kind }) => kind)).toEqual(['memory']);
 });
 
 test('what was taken back with git while the server was away counts as undone', async () => {

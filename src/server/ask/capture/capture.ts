@@ -10,7 +10,7 @@ import { detailsOf } from '../../room-agents/prompt';
 import { roomById } from '../../rooms/room';
 import { messageIn, messageRow } from '../../runs/messages';
 import { runById } from '../../runs/run';
-import { onlyAsks } from '../intent';
+import { onlyAsks } from '../asks';
 import { addCaptured, type CapturedRow, capturedOf, conversationOf, plainText } from './captured';
 
 type Origin = Pick<CapturedRow, 'author_name' | 'person_id' | 'run_id'> & { place?: PostPlace };

@@ -15,9 +15,8 @@ import { postAsArdix } from '../../spaces/post';
 import { type Answer, type Asking, answerQuestion } from '../answer';
 import { clockOf } from '../asker-clock';
 import { isPostOffRecord } from '../capture/capture';
-import { intentOf } from '../intent';
-import { namesIn } from '../names';
 import { pinnedSource } from '../pinned';
+import { namesIn, readQuestion } from '../question';
 import { admitQuestion, closeQuestion, requireMayAsk } from '../question-log';
 import { reachOf } from '../reach';
 import { causeOf, underWay } from '../under-way';
@@ -31,7 +30,7 @@ export async function answerMessage(
   ctx: ServerContext,
   message: ChatMessage,
   stopped: AbortSignal,
-  asked: Pick<Asking, 'question' | 'intent' | 'earlier' | 'clock'> & Partial<Asking>,
+  asked: Pick<Asking, 'question' | 'earlier' | 'clock'> & Partial<Asking>,
 ): Promise<Answer> {
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(new Failure(504, 'It took too long. Ask again.')), roomPatience(ctx).ms);
@@ -90,14 +89,10 @@ export function takeQuestion(ctx: ServerContext, message: ChatMessage): void {
       const pinned = pinnedSource(asked!.quote);
       const clock = clockOf(ctx, asker.personId);
       const names = namesIn(db, reachOf(db, asker, message.roomId));
-      const { earlier, last } = conversationBefore(db, message, { clock, names });
-      const intent = intentOf(question, {
-        pinned: pinned?.passages[0]?.text,
-        last,
-        clock,
-        names: { ...names, last: last?.people?.ids },
-      });
-      const asking = { question, intent, earlier, pinned, isOffRecord, clock, names };
+      const reading = { clock, asker: asker.personId, names };
+      const { earlier, last } = conversationBefore(db, message, reading);
+      const read = readQuestion(question, { ...reading, pinned: pinned?.text, last });
+      const asking = { question: read, earlier, pinned, isOffRecord, clock };
       const answer = await answerMessage(ctx, message, stopped, asking);
       transaction(ctx, () => {
         const isPosted = replyTo(ctx, message, answer);

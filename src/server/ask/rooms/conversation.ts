@@ -6,10 +6,8 @@ import { messageIn, messagesBefore } from '../../runs/messages';
 import { repliesBefore } from '../../spaces/post';
 import { isPostOffRecord } from '../capture/capture';
 import { plainText } from '../capture/captured';
-import { type Intent, intentOf } from '../intent';
-import type { Names } from '../names';
 import { MAX_EARLIER, type Said } from '../prompt';
-import type { Clock } from '../time-span';
+import { type Question, type Reading, readQuestion } from '../question';
 
 const MAX_LOOKED_AT = 20;
 const MAX_SUBJECT = 1000;
@@ -36,23 +34,18 @@ function threadBefore(db: Database, { roomId, ts }: ChatMessage, threadId: strin
 export function conversationBefore(
   db: Database,
   message: ChatMessage,
-  { clock, names }: { clock?: Clock; names?: Names } = {},
-): { earlier: Said[]; last?: Intent } {
+  reading: Reading,
+): { earlier: Said[]; last?: Question } {
   const threadId = message.space?.threadId;
   const before = (threadId ? threadBefore(db, message, threadId) : exchangeBefore(db, message)).filter(
     (each) => !isPostOffRecord(db, each),
   );
-  let last: Intent | undefined;
+  let last: Question | undefined;
   const earlier = before.map((each) => {
     const text = plainText(each);
     const asked = questionToArdix(text);
     if (!isOfArdix(each))
-      last = intentOf((asked?.question ?? text).slice(0, MAX_SUBJECT), {
-        pinned: asked?.quote,
-        last,
-        clock,
-        names: names && { ...names, last: last?.people?.ids },
-      });
+      last = readQuestion((asked?.question ?? text).slice(0, MAX_SUBJECT), { ...reading, pinned: asked?.quote, last });
     return { who: each.senderName ?? 'Agent', text };
   });
   return { earlier, last };

@@ -6,9 +6,10 @@ import type { Database } from '../../core/database';
 import { roomAccess } from '../../rooms/room';
 import { sentencesOf } from '../../search/passages';
 import { wordsOf } from '../../search/words';
+import { isQuestion } from '../asks';
 import { isPostOffRecord } from '../capture/capture';
 import { plainText } from '../capture/captured';
-import { intentOf, isQuestion } from '../intent';
+import type { Question } from '../question';
 import { hasReachedCap } from './ambient-log';
 import { isOfArdix } from './conversation';
 
@@ -39,7 +40,7 @@ function beginsWithName(db: Database, { roomId }: ChatMessage, text: string): bo
 }
 
 /** Null for a question that is worth a search. */
-export function reasonToStayQuiet(db: Database, post: ChatMessage): AmbientReason | null {
+export function reasonToStayQuiet(db: Database, post: ChatMessage, { words }: Question): AmbientReason | null {
   const { roomId, senderUserId = '', space, content } = post;
   const text = isOfArdix(post) ? content : ownWords(post);
   if (!text) return 'empty';
@@ -56,7 +57,7 @@ export function reasonToStayQuiet(db: Database, post: ChatMessage): AmbientReaso
   if (!sentencesOf(text).some(isQuestion)) return 'social';
   if (beginsWithName(db, post, text) || TO_A_PERSON.test(text)) return 'aimed_at_person';
   if (PLANNING.test(text)) return 'planning';
-  return new Set(intentOf(questionsIn(text)).words).size < MIN_SEARCHED ? 'too_vague' : null;
+  return words.length < MIN_SEARCHED ? 'too_vague' : null;
 }
 
 /** What a post asks. What it tells beside that would find sources that don't answer it. */

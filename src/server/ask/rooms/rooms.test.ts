@@ -82,7 +82,7 @@ test.each<[string, string, SpaceMeta?]>([
   ['Lunch is at noon in the kitchen.', 'social'],
   // Neither the question before, nor the post that stands beside both.
   ['So where is the office printer?', 'no_source'],
-  ['Which banks take cheques?', 'no_source'],
+  ['Which banks take cheques?', 'below_threshold'],
   ['Who audits banks?', 'below_threshold'],
   ['What changed in the kangaroo module?', 'no_source'],
 ])('“%s” is logged as %s', async (text, reason, space) => {
@@ -93,14 +93,15 @@ test.each<[string, string, SpaceMeta?]>([
 });
 
 test('it steps in when it is sure, never answers itself, and six times an hour at most', async () => {
+  await world.remember('Backups', 'Backups run at night.');
   const usedBefore = (await world.member.call('GET', `${world.base}/settings`)).body.questionsToday;
-  const texts = Array.from({ length: 7 }, (_, n) => `Are payouts retried${'?'.repeat(n + 1)}`);
+  const texts = Array.from({ length: 7 }, (_, n) => `Do backups run at night${'?'.repeat(n + 1)}`);
   for (const text of texts.slice(0, -1)) members.socket.emit('space-message', text, {});
   expect((await judged(texts.at(-1)!)).reason).toBe('rate_limited');
   const answers = () => room.host.messages.filter(({ space }) => space?.ambient);
   await vi.waitUntil(() => answers().length === 6);
   await judged('Thanks');
-  expect(answers()[0]).toMatchObject({ senderName: 'Ardix', space: { sources: [{ title: 'Payouts' }] } });
+  expect(answers()[0]).toMatchObject({ senderName: 'Ardix', space: { sources: [{ title: 'Backups' }] } });
   const log = await decisions();
   expect(log.filter(({ posted }) => posted)).toMatchObject(
     Array(6).fill({ reason: 'team_fact', reply: true, noul: 1 }),

@@ -10,15 +10,13 @@ import { afterCommit, transaction } from '../../core/transaction';
 import { roomById } from '../../rooms/room';
 import { spacesOf } from '../../spaces/space';
 import { clockOf } from '../asker-clock';
-import { intentOf } from '../intent';
+import { readQuestion } from '../question';
 import { askOptionsOf } from '../settings';
 import { underWay } from '../under-way';
 import { logDecision } from './ambient-log';
 import { answerMessage, replyTo } from './answer-in-room';
 import { conversationBefore } from './conversation';
 import { ownWords, questionsIn, reasonToStayQuiet } from './judge';
-
-const SURE = 0.6;
 
 /** A room's posts are judged one after the other, so that two at once can't pass its caps. */
 const lastJudged = perServer(() => new Map<string, Promise<void>>());
@@ -32,27 +30,22 @@ function isWelcome(db: Database, { roomId, space }: ChatMessage): boolean {
 async function judge(ctx: ServerContext, post: ChatMessage, stopped: AbortSignal): Promise<void> {
   const { db } = ctx;
   if (stopped.aborted || !isWelcome(db, post)) return;
-  const reason = reasonToStayQuiet(db, post);
+  const reading = { clock: clockOf(ctx, post.senderUserId ?? ''), asker: post.senderUserId ?? '' };
+  const question = readQuestion(questionsIn(ownWords(post)).slice(0, MAX_QUESTION_CHARS), reading);
+  const reason = reasonToStayQuiet(db, post, question);
   if (reason) return logDecision(db, post, reason);
 
-  const question = questionsIn(ownWords(post)).slice(0, MAX_QUESTION_CHARS);
-  const earlier = post.space?.threadId ? conversationBefore(db, post).earlier : [];
-  const clock = clockOf(ctx, post.senderUserId ?? '');
-  const asked = {
-    question,
-    intent: intentOf(question, { clock }),
-    earlier,
-    judgedPostId: post.id,
-    leastScore: SURE,
-    clock,
-  };
+  const earlier = post.space?.threadId ? conversationBefore(db, post, reading).earlier : [];
+  const asked = { question, earlier, judgedPostId: post.id, clock: reading.clock };
   const answer = await answerMessage(ctx, post, stopped, asked).catch((error) =>
     logDecision(db, post, 'error', { cause: sentenceFor(error) }),
   );
   if (!answer) return;
-  if (answer.sources.length === 0) return logDecision(db, post, 'no_source');
+  if (answer.found.length === 0) {
+    const hasHits = answer.receipt.tools.some(({ count }) => count > 0);
+    return logDecision(db, post, hasHits ? 'below_threshold' : 'no_source');
+  }
   const confidence = Math.max(...answer.sources.map(({ score }) => score));
-  if (confidence < SURE || !answer.isSure) return logDecision(db, post, 'below_threshold', { confidence });
   // A model that cites nothing has found no answer in the sources.
   if (answer.citations.length === 0) return logDecision(db, post, 'no_source', { confidence });
   transaction(ctx, () => {

@@ -67,15 +67,11 @@ test('a look-up waits for its switch, and then stands in the sources, the receip
   expect((await lookUp()).row).toMatchObject({ status: 'skipped', detail: 'Connected tools are switched off' });
   await world.set({ includeIntegrations: true });
   expect(await lookUp()).toMatchObject({
-    content: '> Refunds take five days.\n>\n> — Wiki [1]',
+    content: 'This comes nearest:\n\n> Refund policy: Refunds take five days.\n>\n> — Wiki [1]',
     sources: [{ kind: 'integration', title: PAGE.title, href: PAGE.url }],
     row: { name: 'connected_tools', status: 'ok', count: 1 },
   });
-  expect([asked, linear.calls[0]!.args, github.calls]).toEqual([
-    ['search_pages refunds take'],
-    { query: 'refunds take' },
-    [],
-  ]);
+  expect([asked, linear.calls[0]!.args, github.calls]).toEqual([['search_pages refunds'], { query: 'refunds' }, []]);
   const { audit } = (await world.owner.call('GET', `/integrations/${world.orgId}/audit`)).body;
   expect(audit).toContainEqual(
     expect.objectContaining({ tool: expect.stringContaining('search_pages'), outcome: 'ok', userName: 'Owner' }),

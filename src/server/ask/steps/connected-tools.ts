@@ -8,20 +8,9 @@ import { callOutsideTool } from '../../integrations/call';
 import { inputSchemaOf } from '../../integrations/connection-tool';
 import { type GrantedTool, resolveTools } from '../../integrations/grants';
 import { maskSecrets } from '../../masking/mask-secrets';
-import {
-  evenWeights,
-  type Found,
-  IN_ROOMS,
-  MIN_SCORE,
-  NO_WORDS,
-  ONLY_THIS_ROOM,
-  type Search,
-  type StepResult,
-  similarityOf,
-  skipped,
-  subjectWords,
-} from '../found';
+import { type Found, IN_ROOMS, MIN_SCORE, ONLY_THIS_ROOM, type Search, type StepResult, skipped } from '../found';
 import type { Reach } from '../reach';
+import { evenWeights, shareIn } from '../weights';
 import { hitsIn } from './tool-hits';
 
 export const lookUpPatience = perServer(() => ({ ms: 4000 }));
@@ -73,13 +62,13 @@ function argumentsFor(
 }
 
 export async function connectedToolStep(search: Search): Promise<StepResult> {
-  const { ctx, reach, intent } = search;
+  const { ctx, reach, question } = search;
   const { orgId, personId, roomId } = reach;
-  const words = subjectWords(intent).slice(0, MAX.words);
+  const words = question.words.slice(0, MAX.words);
   if (!reach.options.includeIntegrations) return skipped('Connected tools are switched off');
   if (reach.isOnlyRoom) return skipped(ONLY_THIS_ROOM);
   if (search.judgedPostId || search.isOffRecord) return skipped('This post goes to no other service');
-  if (words.length === 0) return skipped(NO_WORDS);
+  if (words.length === 0) return skipped('No words to search for');
 
   const caller = { orgId, personId, roomId, teamOnly: roomId !== undefined, writes: 'refuse' } as const;
   const lookUps = new Map<string, GrantedTool & { args: ToolArguments }>();
@@ -111,9 +100,9 @@ export async function connectedToolStep(search: Search): Promise<StepResult> {
             href: hit.href,
             at: null,
             // The vendor may have found it by words that it doesn't show.
-            score: Math.max(MIN_SCORE, similarityOf(weights, `${title} ${text.slice(0, MAX.text)}`)),
-            passages: [{ text: text.slice(0, MAX.text), who: label }],
-            weights,
+            score: Math.max(MIN_SCORE, shareIn(weights, `${title} ${text.slice(0, MAX.text)}`)),
+            text: text.slice(0, MAX.text),
+            by: label,
             places: [source === 'team' ? 'shared' : `user:${personId}`],
           };
         });

@@ -1,29 +1,26 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { personById } from '../../accounts/people';
+import type { ServerContext } from '../../core/app';
 import type { Database } from '../../core/database';
 import { transaction } from '../../core/transaction';
 import { type IssueRow, issueById } from '../../issues/issue';
 import { maskSecrets } from '../../masking/mask-secrets';
-import { optionsOf } from '../../memory/settings';
 import { searchAside } from '../../search/search';
 import { indexText } from '../../search/search-index';
 import { dayOf } from '../../search/words';
 import {
-  askIndex,
-  boundsOf,
   type Found,
-  hasWords,
-  isWithin,
-  NO_WORDS,
+  MAX_HITS,
+  MIN_SCORE,
   ONLY_THIS_ROOM,
-  type Search,
   type StepResult,
   skipped,
   subtitleOf,
-  type Weights,
+  type WordSearch,
 } from '../found';
 import { issueIndex } from '../issue-index';
 import { STATES } from '../states';
+import { askIndex } from '../weights';
 
 const MAX_TEXT = 12_000;
 const SLICE_MS = 8;
@@ -32,7 +29,7 @@ const creatorOf = (db: Database, { creator_id }: IssueRow) => personById(db, cre
 const read = (text: string | null) => maskSecrets(text?.slice(0, 2 * MAX_TEXT) ?? '').slice(0, MAX_TEXT);
 
 /** The store marks each issue whose texts change. Answers whether it got through them all. */
-function indexStaleIssues(db: Database, orgId: string): boolean {
+function indexSome(db: Database, orgId: string): boolean {
   const until = performance.now() + SLICE_MS;
   const takeNext = db.prepare<[string], { seq: number; issue_id: string }>(
     `UPDATE indexed_issues SET is_stale = 0
@@ -51,57 +48,49 @@ function indexStaleIssues(db: Database, orgId: string): boolean {
   return false;
 }
 
-/** Undefined where it was deleted, or is of another time or person than is asked for. */
-export function foundIssue(asking: Search, issueId: string, similarity: number, weights: Weights): Found | undefined {
-  const { db } = asking.ctx;
-  const issue = issueById(db, issueId);
-  if (!issue || !isWithin(boundsOf(asking), issue.finished_at ?? issue.created_at, issue.creator_id)) return undefined;
-  const [title, who, at] = [maskSecrets(issue.title), creatorOf(db, issue), issue.finished_at ?? issue.created_at];
-  const isReverted = issue.pull_end === 'reverted';
-  const passages = [
-    { text: read(issue.description) || title, who, personId: issue.creator_id, at: issue.created_at },
-    {
-      text: [issue.status === 'failed' && issue.error, read(issue.writeup_md)].filter(Boolean).join('\n'),
-      who: 'Writeup',
-      at,
-      isUndone: isReverted || issue.pull_end === 'closed' || (issue.status === 'cancelled' && issue.pr_url !== null),
-    },
-  ];
+/** Call it before words are weighed: those of issues that aren't indexed yet would weigh nothing. */
+export async function indexNewIssues(ctx: ServerContext, orgId: string, signal: AbortSignal): Promise<void> {
+  const isNew = ctx.db.prepare('SELECT 1 FROM indexed_issues WHERE org_id = ? AND is_stale = 1');
+  while (isNew.get(orgId) && !transaction(ctx, () => indexSome(ctx.db, orgId))) await nextTurn(null, { signal });
+}
+
+function foundIssue(search: WordSearch, issue: IssueRow, score: number): Found {
+  const [by, at] = [creatorOf(search.ctx.db, issue), issue.finished_at ?? issue.created_at];
+  const isUndone = issue.pull_end === 'reverted';
+  const error = issue.status === 'failed' && issue.error;
+  const state = `Issue, ${isUndone ? STATES.undone : issue.status.replace('_', ' ')}`;
   return {
     kind: 'issue',
     id: issue.id,
-    title,
-    subtitle: subtitleOf(asking, `Issue, ${isReverted ? STATES.undone : issue.status.replace('_', ' ')}`, who, at),
+    title: maskSecrets(issue.title),
+    subtitle: subtitleOf(search, state, by, at),
     href: `/issues/${issue.id}`,
     at,
-    score: similarity,
-    passages: passages.filter(({ text }) => text.trim()),
-    weights,
+    score,
+    text: [read(issue.description), error, read(issue.writeup_md)].filter(Boolean).join('\n'),
+    by: [by, state.toLowerCase()].filter(Boolean).join(', '),
+    isUndone,
     places: ['shared'],
-    deed: { personId: issue.creator_id, did: 'filed the issue', what: title },
   };
 }
 
-export async function issueStep(asking: Search): Promise<StepResult> {
-  const { ctx, reach, intent, signal } = asking;
-  if (reach.isOnlyRoom) return skipped(ONLY_THIS_ROOM);
-  if (!hasWords(intent)) return skipped(NO_WORDS);
+export async function issueStep(search: WordSearch): Promise<StepResult> {
+  const { ctx, reach, weights } = search;
   const { db } = ctx;
   const { orgId } = reach;
-  while (!transaction(ctx, () => indexStaleIssues(db, orgId))) await nextTurn(null, { signal });
-  // Counted before, the words of those that were only indexed just now would be unknown.
-  const { question, threshold } = await askIndex(issueIndex(db, orgId), { ...asking, asked: undefined });
+  if (reach.isOnlyRoom) return skipped(ONLY_THIS_ROOM);
   const idAt = db.prepare<[number], string>('SELECT issue_id FROM indexed_issues WHERE seq = ?').pluck();
-  const hits = await searchAside(question, {
+  const hits = await searchAside(askIndex(issueIndex(db, orgId), weights), {
     rows: 'indexed_issues i',
     where: 'i.org_id = @orgId',
     params: { orgId },
-    limit: reach.options.maxSources,
-    threshold,
-    rerank: optionsOf(db, orgId).rerank,
+    limit: MAX_HITS,
+    threshold: MIN_SCORE,
+    rerank: false,
   });
-  const found = hits.flatMap(
-    ({ rowid, similarity }) => foundIssue(asking, idAt.get(rowid) ?? '', similarity, question) ?? [],
-  );
+  const found = hits.flatMap(({ rowid, similarity }) => {
+    const issue = issueById(db, idAt.get(rowid) ?? '');
+    return issue ? [foundIssue(search, issue, similarity)] : [];
+  });
   return { found };
 }
