@@ -6,10 +6,10 @@ import { personBehind } from '../rooms/person-behind';
 import { requireActive } from '../rooms/room';
 import { seatMachine } from '../rooms/seat-machine';
 import { automationOf } from '../runs/automation-terms';
-import { othersSpokeTo } from '../runs/conversation';
 import { runEngine } from '../runs/engine';
 import { addMessage, lastReply } from '../runs/messages';
 import { liveRunOf, type RunRow, runById } from '../runs/run';
+import { voicesIn } from '../runs/voices';
 import type { Settings } from './automation';
 import { asMarkdownText } from './event-record';
 import { promptFor, termsFor } from './prompt';
@@ -53,7 +53,7 @@ export function startRoomAgent(
   const terms = termsFor(db, run);
   // After an approval it goes on where it stopped.
   const before = run.answer === null || !run.turn_id ? undefined : runById(db, run.turn_id);
-  const isMixed = othersSpokeTo(db, { room_id: seat.room_id, agent_id: seat.id }, actor_id);
+  const isMixed = voicesIn(db, seat).some(({ personId, isOrder }) => isOrder && personId !== actor_id);
   const isApart = before ? automationOf(before)?.isApart === true : terms.hasOwnOrders && isMixed;
   // While it waited for the approval, others could speak to the agent in the conversation in which it goes on.
   const hasOwnOrders = terms.hasOwnOrders && (isApart || !isMixed);
@@ -64,6 +64,10 @@ export function startRoomAgent(
     details: { messageId: message.id, automation: { ...terms, hasOwnOrders, isApart } },
     sessionId: isApart ? (before?.session_id ?? '') : undefined,
     focus: name,
+    voices: [
+      { personId: hasOwnOrders ? actor_id : '', isOrder: 1 },
+      ...(terms.hasEvent ? [{ personId: '', isOrder: 0 } as const] : []),
+    ],
   });
   updateRun(db, run.id, { step: 'agent', backend: seat.backend });
   markStarted(ctx, run);

@@ -4,8 +4,8 @@ import { conflict, forbidden } from '../core/failure';
 import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
 import { automationOf, isRestricted } from '../runs/automation-terms';
-import { othersSpokeTo } from '../runs/conversation';
 import { hasOwnOrders } from '../runs/orders';
+import { voicesOf } from '../runs/voices';
 import { roleIn } from '../workspaces/workspace-of';
 import type { Batch } from './batch';
 
@@ -33,6 +33,8 @@ export function spawnerOf(ctx: ServerContext, { run, personId, orgId, roomId, ag
     teamOnly,
     // The agent writes an issue from its conversation, or from the event that started it.
     isByOthers:
-      teamOnly || automationOf(run)?.hasEvent === true || (seat !== undefined && othersSpokeTo(ctx.db, run, personId)),
+      teamOnly ||
+      automationOf(run)?.hasEvent === true ||
+      voicesOf(ctx.db, run.id).some((voice) => voice.personId !== personId),
   };
 }

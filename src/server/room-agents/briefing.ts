@@ -157,15 +157,21 @@ export function spaceBefore(db: Database, message: ChatMessage | undefined, told
   );
 }
 
+/** What is told beside a message, oldest first. */
+export const postsBeside = (db: Database, message: ChatMessage | undefined): ChatMessage[] => [
+  ...[...saidInThread(db, message), ...saidInSpace(db, message)].map(({ post }) => post),
+  ...[resultBefore(db, message) ?? []].flat(),
+];
+
 /**
- * What is told beside a message whose files the agent lacks, the newest first. Those from before an earlier message to it
+ * That of it whose files the agent lacks, the newest first. Those from before an earlier message to it
  * came with that one, and its own it has.
  */
 export function newsBefore(db: Database, message: ChatMessage): ChatMessage[] {
   const isTo = ({ role, agentId }: ChatMessage) => role === 'user' && agentId === message.agentId;
-  const said = [...saidInThread(db, message), ...saidInSpace(db, message)].map(({ post }) => post);
-  return [...said.slice(said.findLastIndex(isTo) + 1), resultBefore(db, message) ?? []]
-    .flat()
+  const said = postsBeside(db, message);
+  return said
+    .slice(said.findLastIndex(isTo) + 1)
     .toReversed()
     .filter(({ role, agentId }) => role === 'user' || agentId !== message.agentId);
 }

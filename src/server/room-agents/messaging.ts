@@ -20,6 +20,7 @@ import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
 import { addMessage, messagesBefore, type NewMessage, roomChannel, toChannel } from '../runs/messages';
 import { isExpected } from '../runs/start-run';
+import { noteVoices, type Voice, voicesIn } from '../runs/voices';
 import { recordPost, requirePlace } from '../spaces/post';
 import { uploadIn, uploadRecord } from '../uploads/uploads';
 import { setStatus, statusDetail } from './agent-runs';
@@ -54,7 +55,7 @@ export const ploveExtras = z
   .nullish()
   .transform((extras) => extras ?? { attachmentIds: [], docIds: [] });
 export type Extras = z.output<typeof ploveExtras> &
-  Pick<RoomRunDetails, 'fromAgentId' | 'fromPeople' | 'timesHandedOn'>;
+  Pick<RoomRunDetails, 'fromAgentId' | 'timesHandedOn'> & { voices?: Voice[] };
 
 const DOC_GONE = 'An attached doc was deleted, or it isn’t shared with you any more. Remove it and send again.';
 
@@ -113,12 +114,21 @@ export function startAgent(
   person: Person,
   { room }: RoomAccess,
   seat: SeatRow,
-  work: { prompt: string; mode: RunMode; details: RoomRunDetails; focus: string; sessionId?: string },
+  work: {
+    prompt: string;
+    mode: RunMode;
+    details: RoomRunDetails;
+    focus: string;
+    sessionId?: string;
+    /** Whose words the prompt is made of, where they aren't just the person's. */
+    voices?: Voice[];
+  },
 ): void {
   const folder = seatFolder(seat);
   const machine = seatMachine(ctx.db, seat, room);
   if (!folder) throw conflict(`${seat.label} has no folder to work in. Add it again with one.`);
   const wantsMap = seat.seed_context === 1 && !isToolCommand(work.prompt);
+  const heard = work.details.automation?.isApart ? [] : voicesIn(ctx.db, seat);
   const run = runEngine(ctx).start({
     origin: 'room',
     roomId: room.id,
@@ -134,6 +144,10 @@ export function startAgent(
     prompt: work.prompt,
     details: { ...work.details, ...(wantsMap && { wantsMap }) } satisfies RoomRunDetails,
   });
+  noteVoices(ctx.db, run, [
+    ...(run.session_id ? heard : []),
+    ...(work.voices ?? [{ personId: person.id, isOrder: 1 }]),
+  ]);
   recordRunDriver(ctx.db, run);
   updateSeat(ctx.db, seat.id, {
     instructed_by: person.id,
@@ -249,7 +263,7 @@ async function carryOut(
     });
     return;
   }
-  const { fromAgentId, fromPeople, timesHandedOn } = extras;
+  const { fromAgentId, timesHandedOn, voices } = extras;
   if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
   const messageId = transaction(ctx, () => {
     wakeRoom(ctx, access.room);
@@ -260,8 +274,9 @@ async function carryOut(
       startAgent(ctx, person, access, seat, {
         prompt,
         mode: seat.plan_mode ? 'plan' : 'agent',
-        details: { messageId: added.id, place, memory: extras.memory, fromAgentId, fromPeople, timesHandedOn },
+        details: { messageId: added.id, place, memory: extras.memory, fromAgentId, timesHandedOn },
         focus: prompt,
+        voices,
       });
     }
     return added.id;

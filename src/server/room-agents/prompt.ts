@@ -13,6 +13,7 @@ import { type AutomationTerms, automationOf } from '../runs/automation-terms';
 import { runsApartSince } from '../runs/conversation';
 import { lastReply, messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
+import { asRead, noteVoices, type Voice, voicesBehind, voicesOf } from '../runs/voices';
 import { skillsNote } from '../skills/agent-skills';
 import { ARTIFACTS_NOTE, artifactsPublished } from '../uploads/artifacts';
 import { attachmentFor, automationFiles } from '../uploads/run-attachment';
@@ -23,6 +24,7 @@ import {
   isHidden,
   newsBefore,
   orderedBy,
+  postsBeside,
   quote,
   spaceBefore,
   threadBefore,
@@ -41,8 +43,6 @@ export interface RoomRunDetails extends MemoryDetails {
   fromAgentId?: string;
   /** How often the work has gone from agent to agent since a person gave it. */
   timesHandedOn?: number;
-  /** Who else had told that agent something, which it may pass on. */
-  fromPeople?: (string | null)[];
   /** Where its result is posted, when it began in a space. */
   place?: PostPlace;
   automation?: AutomationTerms;
@@ -64,6 +64,7 @@ export async function composePrompt(
   const { fromAgentId } = detailsOf(run);
   const hearsOffRecord = earlier.some(({ message }) => message && isHidden(ctx.db, message));
   const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
+  noteVoices(ctx.db, run, voicesBeside(ctx.db, run, unheard, [asked!, ...earlier]));
   const parts = [
     ...asked!.words,
     !isCommand && !fromAgentId && whoAndWhere(ctx.db, run, asked!.message, told),
@@ -80,6 +81,16 @@ export async function composePrompt(
   }
   const files = [asked!, ...earlier].flatMap(({ files }) => files);
   return { prompt: joined(parts), attachments: [...files, ...(await automationFiles(ctx, run))] };
+}
+
+/** Whose words come along with those for which the run began. */
+function voicesBeside(db: Database, run: RunRow, unheard: RunRow[], asked: Asked[]): Voice[] {
+  const told = asked.flatMap(({ message }) => postsBeside(db, message)).flatMap((post) => voicesBehind(db, post));
+  const doneApart = runsApartSince(db, run).flatMap(({ id }) => voicesOf(db, id));
+  const unread = unheard.flatMap(({ id, person_id }) =>
+    person_id === run.person_id ? voicesOf(db, id) : asRead(voicesOf(db, id)),
+  );
+  return [...unread, ...asRead([...told, ...doneApart])];
 }
 
 /** Not every tool says afterwards that it has summed the conversation up. */

@@ -14,9 +14,9 @@ import { personBehind } from '../rooms/person-behind';
 import { requireRoomRole } from '../rooms/room';
 import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
-import { othersWhoSpokeTo } from '../runs/conversation';
 import { messageRow, messagesBefore } from '../runs/messages';
 import { speaksOfUndone } from '../runs/undone';
+import { voicesOf } from '../runs/voices';
 import { attachedTo, isHidden } from './briefing';
 import { openFocusOf } from './focus';
 import { type Extras, messageAgent } from './messaging';
@@ -38,7 +38,7 @@ function waitsFor(db: Database, { id, room_id, status, asks }: SeatRow): string 
  * How the words of one agent go to another. They count as its person's own message, and bring along what holds for the
  * run that they come from.
  */
-export function handedOnBy({ db }: ServerContext, { run, roomId, agentId, personId }: ToolCaller): Extras {
+export function handedOnBy({ db }: ServerContext, { run, agentId }: ToolCaller): Extras {
   const timesHandedOn = ((run && detailsOf(run).timesHandedOn) ?? 0) + 1;
   if (timesHandedOn > MAX_TIMES_HANDED_ON) throw conflict(HANDED_ON_TOO_OFTEN);
   return {
@@ -46,7 +46,7 @@ export function handedOnBy({ db }: ServerContext, { run, roomId, agentId, person
     docIds: [],
     fromAgentId: agentId,
     timesHandedOn,
-    fromPeople: othersWhoSpokeTo(db, { room_id: roomId, agent_id: agentId }, personId),
+    voices: run && voicesOf(db, run.id),
     // What it passes on stays off the record too.
     ...(isRunOffRecord(db, run) && { space: { origin: 'agent', offRecord: true } }),
   };

@@ -5,7 +5,7 @@ import type { RunRow } from './run';
 type Seat = Pick<RunRow, 'room_id' | 'agent_id'>;
 
 /** A run of an automation with a conversation of its own, which is no part of the agent's. */
-const IS_APART = "ifnull(details ->> '$.automation.isApart', 0)";
+export const IS_APART = "ifnull(details ->> '$.automation.isApart', 0)";
 
 /** When the agent's present conversation began. */
 const BEGAN = `ifnull((SELECT max(started_at) FROM runs
@@ -29,46 +29,8 @@ export function conversationIdOf(db: Database, run: RunRow): string {
   return first ?? `${room_id}/${agent_id}`;
 }
 
-/**
- * Who else has told the agent something in its present conversation, also through another agent that gave it work. Null
- * stands for whoever isn't known, as behind an automation that followed others' orders. What an unattended run makes of
- * it is then not the person's word alone.
- */
-export const othersWhoSpokeTo = (
-  db: Database,
-  { room_id, agent_id }: Seat,
-  personId: string | null,
-): (string | null)[] =>
-  db
-    .prepare<[object], string | null>(
-      `WITH told AS (SELECT person_id, details FROM runs
-         WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0 AND started_at >= ${BEGAN})
-       SELECT session_by FROM seats WHERE id = @agent_id AND session_by <> @personId
-       UNION SELECT iif(details ->> '$.automation.hasOwnOrders' = 0, NULL, person_id) FROM told
-         WHERE person_id IS NOT @personId OR details ->> '$.automation.hasOwnOrders' = 0
-       UNION SELECT value FROM told, json_each(details, '$.fromPeople') WHERE value IS NOT @personId`,
-    )
-    .pluck()
-    .all({ room_id, agent_id, personId });
-
-const MAX_CALLS = 10;
-
-/** The newest posts with which the agent was called in a space during its present conversation. */
-export const callsInSpaces = (db: Database, { room_id, agent_id }: Seat): string[] =>
-  db
-    .prepare<[object], string>(
-      `SELECT details ->> '$.messageId' FROM runs WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 0
-         AND started_at >= ${BEGAN} AND details -> '$.place' IS NOT NULL AND details -> '$.messageId' IS NOT NULL
-       ORDER BY started_at DESC LIMIT ${MAX_CALLS}`,
-    )
-    .pluck()
-    .all({ room_id, agent_id });
-
-export const othersSpokeTo = (db: Database, seat: Seat, personId: string | null): boolean =>
-  othersWhoSpokeTo(db, seat, personId).length > 0;
-
-/** Whether all these runs belong to the conversation in which a run goes on, and to its part since a time. */
-export const areOfConversation = (db: Database, run: RunRow, runIds: string[], since = 0): boolean =>
+/** Whether all these runs belong to the conversation in which a run goes on. */
+export const areOfConversation = (db: Database, run: RunRow, runIds: string[]): boolean =>
   db
     .prepare<[object], number>(
       `SELECT count(*) FROM runs WHERE id IN (SELECT value FROM json_each(@runIds)) AND id <> @id
