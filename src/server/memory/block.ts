@@ -14,14 +14,11 @@ const MIN_PASSAGE = 80;
 /** The start of an id, by which agents name a memory. */
 export const ID_LENGTH = 'mem_'.length + 8;
 
-function originOf({ id, tag, row, isUndone, onlyWith }: Found): string {
+function originOf({ id, tag, row, isUndone, onlyIn }: Found): string {
   const scope = SCOPE_WORDS[scopeOf(tag)] ?? scopeOf(tag);
   const day = row && dayOf(wordedAt(row)).replace(/(?<= \p{L}{3})\p{L}+/u, '');
   const about = row ? [row.kind, scope, writersOf(row), day, id.slice(0, ID_LENGTH)] : ['document', scope];
-  const state = [
-    isUndone && 'its changes were undone since',
-    onlyWith && `its changes are only in ${onlyWith}’s folder`,
-  ];
+  const state = [isUndone && 'its changes were undone since', onlyIn];
   return `[${[...about, ...state].filter(Boolean).join(', ')}] `;
 }
 

@@ -24,8 +24,8 @@ export interface Found {
   row?: MemoryRow;
   /** It tells of changes that were taken back since. */
   isUndone?: boolean;
-  /** The agent in whose folder alone its changes are. */
-  onlyWith?: string;
+  /** Whose folder alone has its changes, in words. */
+  onlyIn?: string;
 }
 
 /** Whether a note still tells, in its own words, of work that was undone. Those that people pinned stay in force. */

@@ -138,7 +138,9 @@ test('agents search without the personal scope, and save within the rules', asyn
   const save = (content: string, scope?: string) =>
     run.call('plove_save_memory', { title: content, content, kind: 'discovery', scope });
 
-  expect(blockOf(await run.call('plove_search_memory', { query: 'invoice' }))).toMatch(/^\[.*\] Invoices are numbered by year$/);
+  expect(blockOf(await run.call('plove_search_memory', { query: 'invoice' }))).toMatch(
+    /^\[.*\] Invoices are numbered by year$/,
+  );
   expect(Buffer.byteLength(await run.call('plove_search_memory', { query: '台帳' }))).toBeLessThanOrEqual(8000);
   expect(await save('The fence is green')).toMatch(/^Saved/);
   expect(await save('The fence is green.')).toMatch(/has that already/);

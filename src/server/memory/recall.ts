@@ -23,7 +23,7 @@ import { repoKeyFor } from './repos';
 import { optionsOf, remembersByItself } from './settings';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
 import { countOperation } from './usage';
-import { isElsewhere, lookForPushes, toldIn } from './work-place';
+import { isElsewhere, lookForPushes, toldAt } from './work-place';
 import { worthTelling } from './worth-telling';
 
 /** What a run is about, as the feature that starts it knows. */
@@ -89,7 +89,7 @@ export async function findForRun(
   await lookForPushes(ctx, own);
   const run = runById(db, receipt.run_id)!;
   const had = own.filter((row) => !isElsewhere(db, row, run));
-  return { question, hits: toldIn(db, run, inTurns(db, orgId, pick(had), outside)) };
+  return { question, hits: toldAt(db, run, inTurns(db, orgId, pick(had), outside)) };
 }
 
 /** More than the largest budget takes. */
@@ -216,7 +216,7 @@ async function chooseMemory(
     const options = optionsOf(db, orgId);
     const { gone, instead } = changedSince(db, run);
     const wanted = (all: Found[]) =>
-      toldIn(db, run, all).filter(({ id, row }) => !excludeIds.includes(id) && !isSaidHere(db, run, row, told));
+      toldAt(db, run, all).filter(({ id, row }) => !excludeIds.includes(id) && !isSaidHere(db, run, row, told));
     const successors = wanted(instead.filter(({ tag }) => tags.includes(tag)).map((row) => foundOf(db, row)));
     const { entries, ...spent } = withinBudget(
       Math.min(options.budgetChars, maxChars),

@@ -24,7 +24,7 @@ test('of work that nobody pushed only agents in that very folder are told', asyn
   expect(await run.call('plove_search_memory', { query: 'failed payouts' })).toMatch(/holds nothing on that/);
   await run.finish('Fine.', []);
   await pin(true);
-  expect(await told(elsewhere)).toContain('its changes are only in Bolt’s folder');
+  expect(await told(elsewhere)).toContain('only in Bolt’s folder');
   await pin(false);
 
   // Committed, and then pushed from somebody's own terminal.

@@ -58,24 +58,25 @@ export async function lookForPushes(ctx: ServerContext, notes: MemoryRow[]): Pro
   if (looks.length > 0) await Promise.race([Promise.all(looks), sleep(LOOK_MS, null, { ref: false })]);
 }
 
-/** The agent in whose folder alone the work of a note is, seen from another one. */
-export const onlyWith = (db: Database, { run_ids }: MemoryRow, from?: Place): string | undefined =>
-  run_ids === null
-    ? undefined
-    : db
-        .prepare<[object], string>(
-          `SELECT ifnull((SELECT label FROM seats WHERE id = agent_id), 'another agent') FROM runs
-           WHERE ${ONLY_THERE} AND (machine_id, folder) IS NOT (@machine_id, @folder)`,
-        )
-        .pluck()
-        .get({ runIds: run_ids, machine_id: from?.machine_id ?? null, folder: from?.folder ?? null });
+/** Whose folder alone has the work that a note tells of, in words. Nothing in that very folder, and once others have it. */
+export function onlyIn(db: Database, { run_ids }: MemoryRow, from?: Place): string | undefined {
+  if (run_ids === null) return undefined;
+  const agent = db
+    .prepare<[object], string>(
+      `SELECT ifnull((SELECT label FROM seats WHERE id = agent_id), 'another agent') FROM runs
+       WHERE ${ONLY_THERE} AND (machine_id, folder) IS NOT (@machine_id, @folder)`,
+    )
+    .pluck()
+    .get({ runIds: run_ids, machine_id: from?.machine_id ?? null, folder: from?.folder ?? null });
+  return agent && `only in ${agent}’s folder`;
+}
 
-/** Whether a note tells of work that an agent here can't have. What people pinned, or an agent chose to save, is told all the same. */
+/** Whether a note tells of work that an agent can't have there. What people pinned, or an agent chose to save, is told all the same. */
 export const isElsewhere = (db: Database, row: MemoryRow, place: Place): boolean =>
-  row.gists !== null && row.pinned === 0 && onlyWith(db, row, place) !== undefined;
+  row.gists !== null && row.pinned === 0 && onlyIn(db, row, place) !== undefined;
 
 /** What an agent may be told where it works. */
-export const toldIn = (db: Database, place: Place, all: Found[]): Found[] =>
+export const toldAt = (db: Database, place: Place, all: Found[]): Found[] =>
   all
     .filter(({ row }) => !row || !isElsewhere(db, row, place))
-    .map((found) => (found.row ? { ...found, onlyWith: onlyWith(db, found.row, place) } : found));
+    .map((found) => (found.row ? { ...found, onlyIn: onlyIn(db, found.row, place) } : found));
