@@ -69,7 +69,9 @@ test('the suggestions are answered from what happened, one after the other in on
   expect((await ask('and why?', threadId)).content).toContain('because trials convert best there.');
   expect(cited(await ask('What shipped this week?', threadId))).toEqual(['/issues/iss_csv', `/room/${room.id}`]);
   expect(cited(await ask('and last week?', threadId))).toEqual(['/issues/iss_old']);
-  expect(cited(await ask('Which issues shipped this week?'))).toEqual(['/issues/iss_csv']);
+  const sinceThen = await ask('Which issues shipped since 4 May?');
+  expect(cited(sinceThen)).toEqual(['/issues/iss_csv', '/issues/iss_old']);
+  expect(cited(await ask('and from Member?', sinceThen.threadId))).toEqual(cited(sinceThen));
   expect((await ask('What changed in pricing?')).sources).toMatchObject([{ kind: 'memory' }]);
   const who = await ask('Who worked on auth recently?', threadId);
   expect(who.content).toContain('— Bolt, 12 May 2027, on Owner’s “Rotate the authentication cookies” [1]');
