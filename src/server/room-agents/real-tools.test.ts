@@ -1,0 +1,63 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { agentToolsBin, type StubModel, startStubModel } from '../../../test/agent-tools';
+import { writeToolWrappers } from '../../../test/tool-wrappers';
+import type { PloveExtras } from '../../common/room-events';
+import { type IssueWorld, startIssueWorld } from '../testing/issues';
+import { startTestMachine, type TestMachine } from '../testing/machine';
+import { enter, NEW_AGENT } from '../testing/room';
+
+const bin = await agentToolsBin();
+const SLOW = { timeout: 170_000, interval: 50 };
+
+/** What people type, and what the agent reads of it where the composer of a space has written Markdown. */
+const MESSAGES: [sent: string, extras?: PloveExtras, typed?: string][] = [
+  ['say "no tax"'],
+  ['2'],
+  ['-- "Total: $5" \\ `ls $HOME` 100%\n\n  indented,\tÄpfel und 表 👍\n'],
+  ['"quoted as a whole"'],
+  ['Mend src/**init**\\_\\_.py', { space: { origin: 'space' } }, 'Mend src/**init**__.py'],
+];
+
+describe.skipIf(!bin)('with the real tools', () => {
+  let world: IssueWorld;
+  let model: StubModel;
+  let machine: TestMachine;
+  beforeAll(async () => {
+    vi.stubEnv('IS_SANDBOX', '1');
+    model = await startStubModel();
+    world = await startIssueWorld();
+    const tools = { bin: bin!, modelUrl: model.url };
+    writeToolWrappers(join(world.home.path, 'bin'), { github: world.github, tools });
+    machine = await startTestMachine(world.server, world.owner);
+  });
+  afterAll(async () => {
+    await machine.stop();
+    await world.close();
+    model.stop();
+  });
+
+  test.each(['claude-code', 'codex', 'opencode'])('%s reads each message as it was typed', async (backend) => {
+    const { owner, orgId, home } = world;
+    const repoPath = join(home.path, backend);
+    execFileSync('git', ['init', '-q', repoPath]);
+    const roomId = (await owner.call('POST', '/rooms', { name: 'Letters', orgId, approvalMode: 'off' })).body.id;
+    const seat = { ...NEW_AGENT, backend, machineId: machine.id, repoPath };
+    const { id } = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body;
+    const window = await enter(owner, roomId);
+    async function read(text: string, extras?: PloveExtras) {
+      const answer = `Answer ${Math.random()}`;
+      model.play(answer);
+      await window.begin(id, text, extras);
+      await vi.waitFor(() => expect([window.chat().at(-1), window.agents[0]!.status]).toEqual([answer, 'idle']), SLOW);
+      return model.requests.at(-1)!.prompt;
+    }
+    await read('Hello');
+    for (const [sent, extras, typed = sent] of MESSAGES) {
+      const prompt = await read(sent, extras);
+      // Beside it stands only who writes from where.
+      expect(extras ? prompt.split(`\n\n${owner.name} wrote this`)[0] : prompt).toBe(typed);
+    }
+  });
+});
