@@ -39,6 +39,8 @@ test('a reply is handed to the agents that the text mentions', () => {
     { agentId: 'Patch', text: 'go on', extras },
     { agentId: 'Scout', text: 'go on', extras },
   ]);
+  const parts = '@Scout go on, @Patch: look it over';
+  expect(handOff({}, parts)).toMatchObject([{ text: parts }, { text: parts }]);
   expect(handOff({}, '@Scout', ['f'])).toMatchObject([{ agentId: 'Scout', text: '(attached files)' }]);
 });
 

@@ -3,7 +3,7 @@ import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import type { RoomAgent } from '../../../common/rooms';
 import { resolveAgentRunStatus } from '../live/agent-status';
-import { type Meant, parseAgentMentions } from './mentions';
+import { type Addressed, type Meant, parseAgentMentions } from './mentions';
 import { canPloveWithRole } from './room-roles';
 import type { RoomView } from './room-view';
 
@@ -66,13 +66,14 @@ export function messagesFrom(
   const attached = { attachmentIds, docIds };
   const others = mentionableAgents(agents, currentId);
   const isForOthers = currentId !== null && !questionToArdix(text);
-  const mentioned = isForOthers ? parseAgentMentions(text, others, [], meant) : { agentIds: [], text };
+  const mentioned: Addressed = isForOthers ? parseAgentMentions(text, others, [], meant) : { agentIds: [], text };
   const unclear = isForOthers && whyUnclear(agents, meant, mentioned.unclear);
   if (unclear) return unclear;
   const targets = others.filter(({ id }) => mentioned.agentIds.includes(id));
   if (currentId === null || targets.length === 0) return [{ agentId: currentId ?? undefined, text, extras: attached }];
 
-  const body = mentioned.text || attachedOnlyText(written);
+  const said = targets.length > 1 && mentioned.hasParts ? text : mentioned.text;
+  const body = said || attachedOnlyText(written);
   if (!body) return `Add a message for ${listed(targets, '@')}`;
   const refusal = whyNotTo(room, targets, 'wait for the reply before handing off');
   if (refusal) return refusal;

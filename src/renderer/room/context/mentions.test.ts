@@ -26,12 +26,12 @@ test.each([
 
 test.each([
   ['@Sage, @Bolt: fix the build', ['sage', 'bolt'], 'fix the build'],
-  ['Ask @bolt why', ['bolt'], 'Ask Bolt why'],
+  ['Ask @bolt why', ['bolt'], 'Ask Bolt why', true],
   ['  @Bolt  ', ['bolt'], ''],
   ['Nobody here', [], 'Nobody here'],
   ['@Bolt:\n\n    if a:\n        b()', ['bolt'], '    if a:\n        b()'],
-])('"%s" is for %j and reads "%s"', (text, agentIds, read) => {
-  expect(parseAgentMentions(text, AGENTS)).toEqual({ agentIds, text: read });
+])('"%s" is for %j and reads "%s"', (text, agentIds, read, hasParts?: boolean) => {
+  expect(parseAgentMentions(text, AGENTS)).toEqual({ agentIds, text: read, hasParts });
 });
 
 test('a mention means whoever was picked for it, whatever is written around it and whatever names change to', () => {
@@ -59,10 +59,7 @@ test('a mention means whoever was picked for it, whatever is written around it a
       { id: 'first', label: 'Max' },
       { id: 'second', label: 'Bolt' },
     ]),
-  ).toEqual({
-    agentIds: ['first'],
-    text: 'Ask 2 tests fail, Max',
-  });
+  ).toMatchObject({ agentIds: ['first'], text: 'Ask 2 tests fail, Max' });
 
   // Typed by hand, a name that several have means nobody yet, and one of their own stays theirs.
   write('@bolt look');

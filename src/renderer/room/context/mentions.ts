@@ -159,9 +159,11 @@ export const findMentions = <T extends MentionTarget>(
   ),
 ];
 
-interface Addressed {
+export interface Addressed {
   agentIds: string[];
   text: string;
+  /** Agents are named beyond the beginning too, so each of several may have a part of its own there. */
+  hasParts?: true;
   /** Several agents have this name, and nobody has said which one is meant. */
   unclear?: string;
 }
@@ -181,11 +183,14 @@ export function parseAgentMentions(
   );
   let said = '';
   let from = 0;
+  let hasParts = false;
   for (const { start, end, who } of hits) {
     said += text.slice(from, start);
     from = end;
-    if (said.trim()) said += who[0]!.label.trim();
-    else {
+    if (said.trim()) {
+      said += who[0]!.label.trim();
+      hasParts = true;
+    } else {
       said = '';
       // The blanks before a line of code belong to it.
       from += /^(?:[\s,:;]*\n|[\s,:;]*)/.exec(text.slice(end))![0].length;
@@ -195,6 +200,7 @@ export function parseAgentMentions(
   return {
     agentIds: [...new Set(hits.flatMap(({ who }) => who.map(({ id }) => id)))],
     text: trimPrompt(said + text.slice(from)),
+    ...(hasParts && { hasParts }),
     ...(unclear !== undefined && { unclear }),
   };
 }

@@ -67,7 +67,8 @@ export function messagesForPost(
     return handoff ? 'Mention an agent with @ to hand this reply to' : [{ agentId: SPACE_CHANNEL_ID, text, extras }];
   }
 
-  const body = mentioned.text || (handoff ? 'Continue from this result.' : attachedOnlyText(input));
+  const said = targets.length > 1 && mentioned.hasParts ? text : mentioned.text;
+  const body = said || (handoff ? 'Continue from this result.' : attachedOnlyText(input));
   if (!body) return `Add a message for @${targets[0].label}`;
   return (
     whyNotTo(room, targets, 'wait for the reply or open the agent to stop it') ??
