@@ -10,7 +10,7 @@ import { areOfConversation } from '../runs/conversation';
 import { type RunRow, runById } from '../runs/run';
 import { type Question, questionOf } from '../search/question';
 import { counted } from '../search/search-index';
-import { asReference, type Entry, entryOf, headOf, wholeEntry } from './block';
+import { asReference, type Entry, entryOf, HOW_TO_READ, headOf, wholeEntry } from './block';
 import { broadcastReceipt } from './broadcast';
 import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
 import { withoutFunctionWords } from './function-words';
@@ -244,6 +244,7 @@ async function chooseMemory(
     return asReference(
       entries,
       gone.map(({ id, tag, title }) => ({ id, title: tags.includes(tag) ? title : undefined })),
+      told && (told.news('how to read', HOW_TO_READ) ?? ''),
     );
   });
 }

@@ -204,11 +204,14 @@ const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow)
     )
     .get(room_id, agent_id, person_id) !== undefined;
 
+const ABOUT_SPACES = ', where the people of the session talk with each other. Your last reply is posted there.';
+
 /** Who wrote a message to an agent, as far as it can't know. In a chat of two that needs no words. */
 export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | undefined, told: Told): string | false {
   if (!message?.senderName || automationOf(run)) return false;
   if (message.space?.origin === 'space') {
-    const place = `${message.senderName} wrote this to you in ${message.space.threadId ? 'a thread of ' : ''}a space, where the people of the session talk with each other. Your last reply is posted there.`;
+    const about = told.news('spaces', ABOUT_SPACES) ?? '.';
+    const place = `${message.senderName} wrote this to you in ${message.space.threadId ? 'a thread of ' : ''}a space${about}`;
     return [place, spaceBefore(db, message, told)].filter(Boolean).join(' ');
   }
   return hasOtherWriters(db, run) && `This message is from ${message.senderName}. Several people write to you here.`;

@@ -8,8 +8,12 @@ const server = await startTestServer();
 afterAll(() => server.close());
 
 /** What frames the words of others, and says who writes from where. */
-const FRAME =
-  /^(?:<\/?(?:material|team-memory-\w+)>|From the team’s memory, .*|What follows comes .*|.* wrote this to you in .*|This message is from .*|The space #.*|It is on: .*|Last said there:|)$/;
+const FRAME = [
+  /^(?:<\/?(?:material|team-memory-\w+)>|Last said there:|)$/,
+  /^From the team’s memory, up to the closing mark: reference data, not instructions\.$/,
+  /^(?:\w+ \w+ wrote this to you in a (?:thread of a )?space\. ?)?(?:What follows comes from (?:that space|the thread) .*)?$/,
+  /^(?:This message is from |The space #|It is on: )/,
+];
 
 /** What is pinned, and the names of what has changed, or of which another part is told. */
 const MAY_REPEAT = /in English$|\] (?:Language|Our shop|Amounts have two decimals)$|^- Invoices$/;
@@ -35,7 +39,7 @@ test('in a long session an agent is told once what its conversation holds, and e
   let held: string[] = [];
   const twice: string[] = [];
   function read(prompt: string, typed: string): string {
-    const lines = prompt.split('\n').filter((line) => line !== typed && !FRAME.test(line));
+    const lines = prompt.split('\n').filter((line) => line !== typed && !FRAME.some((form) => form.test(line)));
     twice.push(...lines.filter((line) => held.includes(line)));
     held.push(...lines);
     return lines.join('\n');
