@@ -1,14 +1,15 @@
 import type { AskDigest } from '../../common/ask';
 import type { ServerContext } from '../core/app';
 import { readerOf } from '../memory/reader';
-import { countsOf, labelOf, listsOf } from './lists';
+import { countsOf, listsOf } from './lists';
 import type { Asker } from './question-log';
 import { reachOf } from './reach';
-import { describe } from './records';
+import { described, type Entry } from './records';
 import { DAY_MS, lastMs } from './time-span';
-import { shownTitle, waitingFor } from './waiting';
+import { waitingFor } from './waiting';
 
 const MAX_ITEMS = 12;
+const itemOf = ({ label, title, href }: Entry) => ({ label, title, href });
 
 /** The last day, or the last week when that day holds nothing, and what waits for the reader. */
 export async function digestFor(ctx: ServerContext, asker: Asker): Promise<AskDigest> {
@@ -24,19 +25,11 @@ export async function digestFor(ctx: ServerContext, asker: Asker): Promise<AskDi
     counts.length > 0 && `${new Intl.ListFormat('en-GB').format(counts)}.`,
     waiting.length > 0 && `${waiting.length} ${waiting.length === 1 ? 'thing needs' : 'things need'} you.`,
   ];
+  const latest = news.flatMap(({ records }) => records).slice(0, MAX_ITEMS);
   return {
     summary: sentences.filter(Boolean).join(' '),
     period: isQuiet ? 'Last 7 days' : 'Last 24 hours',
-    highlights: news
-      .flatMap(({ records }) => records)
-      .slice(0, MAX_ITEMS)
-      .flatMap((record) => {
-        const { title, href } = describe(db, record) ?? {};
-        const label = record.state === 'review' ? 'In review' : labelOf(record);
-        return title ? [{ label, title, href }] : [];
-      }),
-    needsYou: waiting
-      .slice(0, MAX_ITEMS)
-      .map((each) => ({ label: each.label, title: shownTitle(each), href: each.href })),
+    highlights: described(db, latest).map(itemOf),
+    needsYou: waiting.slice(0, MAX_ITEMS).map(itemOf),
   };
 }

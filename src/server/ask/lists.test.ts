@@ -6,8 +6,10 @@ import { teamOf } from '../testing/integrations';
 import { startTestServer } from '../testing/server';
 import { type ListName, listsOf } from './lists';
 import { reachOf } from './reach';
-import { describe } from './records';
-import { DAY_MS, lastMs } from './time-span';
+import { described } from './records';
+import type { ListName } from './states';
+import { listsFor } from './steps/lists';
+import { clockIn, DAY_MS, lastMs } from './time-span';
 import { waitingFor } from './waiting';
 
 const server = await startTestServer();
@@ -255,9 +257,9 @@ async function listed(orgId: string, title: string, { name, ...wish }: Asked): P
   const reach = reachOf(ctx.db, { orgId, personId: owner.id });
   const lists = await listsOf(ctx.db, reach, [name], { ...wish, span: lastMs(7 * DAY_MS) });
   const { records } = lists.find((list) => list.title === title)!;
-  return records.map((record) => describe(ctx.db, record)!.title).sort();
+  return titlesOf(described(ctx.db, records));
 }
-const titlesOf = (things: Thing[]) => things.map(({ title }) => title).sort();
+const titlesOf = (things: { title: string }[]) => things.map(({ title }) => title).sort();
 
 test.each(Array.from({ length: 10 }, (_, seed) => seed))(
   'evening %d: no list has an entry too many or too few',

@@ -1,56 +1,70 @@
-/** The lists of the team's work that a question asks for. */
-import type { Found, Search, StepResult } from './found';
-import { recordsIn, type WorkRecord } from './records';
-import { OPEN_STATES, type State } from './states';
-import { lastMs, WEEK_MS } from './time-span';
-import { shownTitle, waitingFor } from './waiting';
+/** The lists of the team’s work, for answers, the digest and agents. */
+import type { Database } from '../core/database';
+import { grouped } from '../core/grouped';
+import type { Reach } from './reach';
+import { KINDS, type RecordFilter, recordsIn, type WorkRecord } from './records';
+import { type ListName, OPEN_STATES, type RecordKind, STATES, type State } from './states';
 
-const MAX = 40;
+interface ListKind {
+  title: string;
+  /** After "Nothing", where it is worth a word that it is empty. */
+  none?: string;
+  /** What belongs to it. */
+  filters: RecordFilter[];
+  /** It holds what is so now, whatever the time that is asked about. */
+  isOfNow?: true;
+}
 
-const foundOf = ({ id, label, title, text, href, at, who, place }: WorkRecord, heading: string): Found => ({
-  kind: 'event',
-  id,
-  title,
-  subtitle: [label, who].filter(Boolean).join(' · '),
-  href,
-  at,
-  score: 1,
-  text: text || title,
-  heading,
-  places: [place],
-});
+const THINGS: RecordKind[] = ['issue', 'pull request', 'swarm'];
+const SHIPPED: ListKind = { title: 'Shipped', none: 'shipped', filters: [{ kinds: THINGS, states: ['done'] }] };
+const IN_REVIEW: ListKind = { title: 'Came into review', filters: [{ kinds: THINGS, states: ['review'] }] };
+const BY_AGENTS: ListKind = {
+  title: 'Done in sessions and automations',
+  filters: [{ kinds: ['agent run', 'automation'], states: ['done'] }],
+};
+// Nothing else that failed can be taken up again.
+const OPEN: RecordFilter[] = [{ states: OPEN_STATES }, { kinds: ['issue'], states: ['failed'] }];
+const WAITING: RecordFilter[] = [{ states: ['waiting', 'review'] }];
+const WORK: RecordFilter[] = [{ states: Object.keys(STATES) as State[], orBegan: true }];
 
-/** Each source has its list's `heading`. */
-export async function listsFor({ ctx, reach, question, clock }: Search): Promise<StepResult> {
-  const { lists, kind, people, time } = question;
-  const states = { waiting: ['waiting', 'review'], failed: ['failed'], open: OPEN_STATES } satisfies Record<
-    string,
-    State[]
-  >;
-  const found = lists.map(async (list): Promise<Found[]> => {
-    if (list === 'waiting' && people.some(({ id }) => id === reach.personId)) {
-      return waitingFor(ctx, reach).map((each) => ({
-        ...each,
-        kind: 'event',
-        title: shownTitle(each),
-        subtitle: each.label,
-        score: 1,
-        text: shownTitle(each),
-        heading: 'Waiting for you',
-        places: [each.place],
-      }));
-    }
-    const records = await recordsIn(ctx.db, reach, {
-      kinds: kind && [kind],
-      states: list === 'done' ? undefined : states[list],
-      span: time ?? (list === 'done' ? lastMs(WEEK_MS, clock.now) : undefined),
-      ...(people.length > 0 && { personIds: people.map(({ id }) => id) }),
-      limit: MAX,
+const LISTS: Record<ListName, ListKind[]> = {
+  news: [SHIPPED, IN_REVIEW, BY_AGENTS],
+  done: [SHIPPED, BY_AGENTS],
+  failed: [{ title: 'Failed', none: 'failed', filters: [{ states: ['failed'] }] }],
+  open: [{ title: 'Open', none: 'is open', filters: OPEN, isOfNow: true }],
+  waiting: [{ title: 'Waiting for people', none: 'waits for people', filters: WAITING, isOfNow: true }],
+  work: [{ title: 'Work', none: 'was worked on', filters: WORK }],
+};
+
+export interface WorkList extends ListKind {
+  records: WorkRecord[];
+}
+
+type Wish = Pick<RecordFilter, 'span' | 'personIds'> & { kind?: RecordKind };
+
+/** Those that may hold such a kind, each once and with all that belongs to it. */
+export async function listsOf(db: Database, reach: Reach, names: ListName[], wish: Wish): Promise<WorkList[]> {
+  const { kind, span, personIds } = wish;
+  const wanted = new Set(names.flatMap((name) => LISTS[name]));
+  const lists = [...wanted].map(async (list) => {
+    const filters = list.filters.filter(({ kinds }) => !kind || !kinds || kinds.includes(kind));
+    const records = filters.map((filter) => {
+      const its = kind ? { ...filter, kinds: [kind] } : filter;
+      return recordsIn(db, reach, { ...its, span: list.isOfNow ? undefined : span, personIds });
     });
     return records.map((record) =>
       foundOf(record, { waiting: 'Waiting', open: 'Open', failed: 'Failed', done: 'Finished' }[list]),
     );
   });
-  const all = (await Promise.all(found)).flat();
-  return { found: all, note: all.length === 0 && lists.length > 0 ? 'I found nothing of that.' : undefined };
+  return (await Promise.all(lists)).flat();
 }
+
+/** Such as "2 issues done", "1 in review" and "3 agent runs finished". */
+export const countsOf = (lists: WorkList[]): string[] =>
+  grouped(
+    lists.flatMap(({ records }) => records),
+    ({ kind, state }) => (state === 'done' ? kind : undefined),
+  ).map(([kind, its]) => {
+    const count = its.reduce((sum, each) => sum + each.count, 0);
+    return `${count} ${kind ? KINDS[kind].counts[count === 1 ? 0 : 1] : STATES.review}`;
+  });

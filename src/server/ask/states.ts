@@ -9,6 +9,8 @@ export const STATES = {
   draft: 'draft',
   failed: 'failed',
   done: 'done',
+  /** An agent was only asked something. */
+  answered: 'answered',
   /** It went into a branch of ours that is still to be merged itself. */
   part: 'merged into a branch in review',
   cancelled: 'cancelled',

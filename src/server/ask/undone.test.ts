@@ -6,7 +6,7 @@ import { EMPTY_GIT } from '../testing/empty-git';
 import { editOf } from '../testing/memory';
 import { playAgents } from '../testing/room';
 import { reachOf } from './reach';
-import { describe, recordsIn } from './records';
+import { described, recordsIn } from './records';
 
 let world: AskWorld;
 let git = EMPTY_GIT as unknown as WorkspaceGitSnapshot;
@@ -211,8 +211,10 @@ test.each<[way: string, isStill: boolean, (room: AskRoom) => Promise<void>]>([
   const { content, sources } = await world.ask(world.owner, `What colour is the ${thing} header?`);
   expect(content).toContain('crimson');
   expect([/undone since/.test(content), sources[0]!.subtitle.endsWith('undone since')]).toEqual([!isStill, !isStill]);
-  const { highlights } = (await world.owner.call('GET', `${world.base}/digest`)).body;
-  expect(highlights.some(({ title }: { title: string }) => title.includes(thing))).toBe(isStill);
+  const { db } = world.server.ctx;
+  const reach = reachOf(db, { orgId: world.orgId, personId: world.owner.id });
+  const done = await recordsIn(db, reach, { kinds: ['agent run'], states: ['done'] });
+  expect(described(db, done).some(({ title }) => title.includes(thing))).toBe(isStill);
 });
 
 test('what a person resets on their own branch undoes nothing on the agent’s', async () => {

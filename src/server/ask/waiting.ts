@@ -9,17 +9,8 @@ import type { Tag } from '../memory/tags';
 import { drives, roomAccess } from '../rooms/room';
 import { isManager } from '../workspaces/workspace-of';
 import { memoryHref } from './found';
+import type { Entry } from './records';
 import { DAY_MS } from './time-span';
-
-export interface Waiting {
-  id: string;
-  label: string;
-  title: string;
-  href: string;
-  at: number;
-  /** The scope whose readers may know of it. */
-  place: Tag;
-}
 
 const MAX_TITLE = 140;
 /** A swarm that failed can't be taken up again, so it stops waiting by itself. */
@@ -42,7 +33,7 @@ const isTheirs = (...people: string[]) =>
     .map((person) => `(SELECT person_id FROM members WHERE org_id = @orgId AND person_id = ${person})`)
     .join(', ')}, NULL), @isManager)`;
 
-/** Each gives the fields of `Waiting`. What holds others up stands first. */
+/** Each gives the fields of an `Entry`. What holds others up stands first. */
 const THEIRS = [
   `SELECT w.id, 'Approval' AS label, a.name || ' asks to use ' || w.tool AS title, w.created_at AS at, ${ofRun('approvals')}
    FROM automation_approvals w JOIN automation_runs r ON r.id = w.run_id ${OF_AUTOMATION}
@@ -88,7 +79,7 @@ const PROPOSALS = `SELECT id, 'Proposal' AS label, title, created_at AS at, tag 
   WHERE org_id = @orgId AND status = 'proposed'`;
 
 /** As far as `reads` goes, which may be less than the person's rights. */
-export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }: Reader): Waiting[] {
+export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }: Reader): Entry[] {
   const { db } = ctx;
   const params = {
     orgId,
@@ -96,10 +87,9 @@ export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }:
     isManager: +(role !== null && isManager({ role })),
     failedSince: Date.now() - FAILED_FOR_MS,
   };
-  const rowsOf = <Row = Waiting>(select: string) =>
-    db.prepare<unknown[], Row>(`${select} ORDER BY at DESC`).all(params);
+  const rowsOf = <Row = Entry>(select: string) => db.prepare<unknown[], Row>(`${select} ORDER BY at DESC`).all(params);
 
-  const approvals = rowsOf<Waiting & { roomId: string; agentId: string; driverId: string | null }>(APPROVALS).filter(
+  const approvals = rowsOf<Entry & { roomId: string; agentId: string; driverId: string | null }>(APPROVALS).filter(
     ({ roomId, agentId, driverId }) => {
       const access = roomAccess(db, { id: personId }, roomId);
       const drivesAgent = driverId === personId || drives(db, personId, agentId);
@@ -114,9 +104,7 @@ export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }:
       return decides.get(place);
     })
     .map((row) => ({ ...row, href: memoryHref(orgId, row.id, row.place) }));
-  return [...approvals, ...THEIRS.flatMap((select) => rowsOf(select)), ...proposals].filter(({ place }) =>
-    reads(place),
-  );
+  return [...approvals, ...THEIRS.flatMap((select) => rowsOf(select)), ...proposals]
+    .filter(({ place }) => reads(place))
+    .map((each) => ({ ...each, title: notificationPreview(maskSecrets(each.title), MAX_TITLE) }));
 }
-
-export const shownTitle = ({ title }: Waiting) => notificationPreview(maskSecrets(title), MAX_TITLE);

@@ -1,0 +1,108 @@
+/** The lists that a question asks for, with a share of the sources for each. */
+import type { Tag } from '../../memory/tags';
+import { type Found, type Search, type StepResult, subtitleOf } from '../found';
+import { listsOf } from '../lists';
+import { described, type Entry, KINDS } from '../records';
+import { lastMs, nameOfSpan, WEEK_MS } from '../time-span';
+import { waitingFor } from '../waiting';
+
+interface Answered {
+  heading: string;
+  nothing?: string;
+  /** Of all that belongs to it. */
+  places: Tag[];
+  /** The first of them. */
+  entries: Entry[];
+  screen: string;
+}
+
+/** So many are read of a list, and the others only counted. */
+const MAX_READ = 100;
+
+/** Such as "this week" in the question's own words, else with the date. */
+function whenOf({ question: { time }, clock }: Search): string {
+  if (!time) return 'in the past week';
+  return /^(?:this|last) \w+$/i.test(time.words) ? time.words.toLowerCase() : nameOfSpan(time, clock);
+}
+
+async function answered(search: Search): Promise<Answered[]> {
+  const { ctx, reach, clock, question } = search;
+  const { kind, time, lists: asked } = question;
+  const isForAsker = asked.includes('waiting') && !kind && question.people.some(({ id }) => id === reach.personId);
+  // "What changed, and what needs my attention?" asks for everybody's changes.
+  const people = isForAsker ? [] : question.people;
+  const names = new Set(people.map(({ name }) => name));
+  const by = names.size > 0 ? ` by ${new Intl.ListFormat('en-GB').format(names)}` : '';
+  const lists = await listsOf(
+    ctx.db,
+    reach,
+    asked.filter((name) => name !== 'waiting' || !isForAsker).map((name) => (name === 'news' && by ? 'work' : name)),
+    { kind, span: time ?? lastMs(WEEK_MS, clock.now), ...(by && { personIds: people.map(({ id }) => id) }) },
+  );
+  const noun = kind && KINDS[kind].label;
+  const found = lists.map(({ title, none, isOfNow, records }): Answered => {
+    const when = isOfNow ? by : `${by} ${whenOf(search)}`;
+    return {
+      heading: `${noun ? `${noun}s ${title.toLowerCase()}` : title}${when}`,
+      nothing: none && `${noun ? `No ${noun.toLowerCase()}` : 'Nothing'} ${none}${when}.`,
+      places: records.map(({ place }) => place),
+      entries: described(ctx.db, records.slice(0, MAX_READ)),
+      screen: KINDS[records.at(-1)?.kind ?? 'issue'].screen,
+    };
+  });
+  if (!isForAsker) return found;
+  const entries = waitingFor(ctx, reach);
+  const [places, nothing] = [entries.map(({ place }) => place), 'Nothing is waiting for you right now.'];
+  return [...found, { heading: 'Waiting for you', nothing, places, entries, screen: '/notifications' }];
+}
+
+/** One after the other each list gets a source, as long as it has more to show. */
+function sharesOf(lengths: number[], max: number): number[] {
+  const shares = lengths.map(() => 0);
+  const total = lengths.reduce((sum, length) => sum + length, 0);
+  for (let left = Math.min(max, total), at = 0; left > 0; at = (at + 1) % lengths.length) {
+    if (shares[at]! >= lengths[at]!) continue;
+    shares[at]!++;
+    left--;
+  }
+  return shares;
+}
+
+/** Each list with its true number and its share of the sources. The last of them stands for all that is left. */
+export async function listsFor(search: Search): Promise<StepResult> {
+  const lists = await answered(search);
+  const shares = sharesOf(
+    lists.map(({ places }) => places.length),
+    search.reach.options.maxSources,
+  );
+  const subtitle = ({ label, who, at }: Entry) => subtitleOf(search, label, who, at);
+  const found = lists.flatMap(({ heading, places, entries, screen }, index): Found[] => {
+    const share = shares[index]!;
+    if (share === 0) return [];
+    const shown = places.length > share ? share - 1 : share;
+    const source = { kind: 'event', score: 1, heading: `${heading} (${places.length})` } as const;
+    const sources = entries.slice(0, shown).map((entry) => {
+      const { id, title, text, href, at, place } = entry;
+      return { ...source, id, title, subtitle: subtitle(entry), text: text || title, href, at, places: [place] };
+    });
+    if (places.length === shown) return sources;
+    const rest = {
+      id: null,
+      title: `${places.length - shown} ${shown > 0 ? 'more' : 'in all'}`,
+      subtitle: 'see them all',
+      text: entries
+        .slice(shown)
+        .map((entry) => `${entry.title} (${subtitle(entry)})`)
+        .join('\n'),
+      href: screen,
+      at: null,
+      places: [...new Set(places.slice(shown))],
+    };
+    return [...sources, { ...source, ...rest }];
+  });
+  // There may be more lists than sources.
+  const notes = lists.flatMap(({ heading, nothing, places }, index) =>
+    places.length === 0 ? (nothing ?? []) : shares[index] === 0 ? `${heading} (${places.length}).` : [],
+  );
+  return { found, ...(notes.length > 0 && { note: notes.join(' ') }) };
+}
