@@ -22,18 +22,11 @@ import { deleteMemoriesOf } from '../memory/changes';
 import { settleNotices } from '../notices/notify';
 import { isManager, workspaceOf } from '../workspaces/workspace-of';
 import { branchOf } from './branch-name';
-import {
-  addIssueEvent,
-  deleteIssueRow,
-  type IssueRow,
-  isCancelledByClosing,
-  issueById,
-  updateIssue,
-  wasReviewedSinceStart,
-} from './issue';
+import { addIssueEvent, deleteIssueRow, type IssueRow, issueById, updateIssue, wasReviewedSinceStart } from './issue';
 import { removeFilesOf } from './issue-file';
 import { followPullEnd, forgetAttempts, learnFromFinish, markAttempts } from './issue-lessons';
 import { pickupSettings } from './settings';
+import { writeupOfMerged } from './writeup';
 
 /** Whether people have asked for more than the last attempt was told. */
 export const wantsMore = ({ db }: ServerContext, { id, people_wrote }: IssueRow): boolean =>
@@ -82,6 +75,7 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
     run_after: runAfter,
     job_id,
     returns_to,
+    pull_end: null,
     ...(resumed && { error: null, finished_at: null }),
     ...(isMixed && { mixed_job_id: job_id }),
   });
@@ -134,7 +128,9 @@ function close(
       returns_to: null,
       job_id: null,
       finished_at,
-      ...(status === 'done' && { error: null, pull_end }),
+      pull_end,
+      ...(status === 'done' && { error: null }),
+      ...(pull_end === 'merged' && { writeup_md: writeupOfMerged(issue), saved_md: null }),
     });
     addIssueEvent(ctx.db, issue.id, status, message);
     if (status === 'done') {
@@ -173,15 +169,16 @@ export function finishIssue(ctx: ServerContext, id: string, message: string, mer
 /** Nobody reviews a pull request that was closed. One that an agent works on is opened anew. */
 export function dropIssue(ctx: ServerContext, id: string, message: string): void {
   const issue = issueById(ctx.db, id);
-  if (issue?.status === 'in_review') close(ctx, issue, 'cancelled', message);
+  if (issue?.status === 'in_review') close(ctx, issue, 'cancelled', message, { pull_end: 'closed' });
   else if (issue?.status === 'done') followPullEnd(ctx, issue, 'closed', message);
 }
 
 /** Its pull request is open again, whose closing had cancelled it. */
 export function reopenIssue(ctx: ServerContext, id: string, message: string): void {
-  if (!isCancelledByClosing(ctx.db, id)) return;
+  const issue = issueById(ctx.db, id);
+  if (issue?.status !== 'cancelled' || issue.pull_end !== 'closed') return;
   transaction(ctx, () => {
-    updateIssue(ctx.db, id, { status: 'in_review' });
+    updateIssue(ctx.db, id, { status: 'in_review', pull_end: null });
     addIssueEvent(ctx.db, id, 'in_review', message);
     markAttempts(ctx, id, false);
   });

@@ -55,7 +55,7 @@ function ordersBehind({ linear_id, creator_id, text_by, writeup_by, mixed_job_id
  * Whether the writeup tells of what the pull request holds. An attempt that is under way, has failed, or was cancelled after
  * it had written anew, may have written of work that never got there.
  */
-function hasWriteupOfPull({ db }: ServerContext, { id, pr_url, status, error, has_saved }: IssueRow): boolean {
+function hasWriteupOfPull({ db }: ServerContext, { id, pr_url, status, error, saved_md }: IssueRow): boolean {
   if (!pr_url) return true;
   if ((status !== 'in_review' && status !== 'done') || error) return false;
   const last = db
@@ -65,7 +65,7 @@ function hasWriteupOfPull({ db }: ServerContext, { id, pr_url, status, error, ha
     )
     .pluck()
     .get(id);
-  return last === 'cancelled' ? has_saved === 0 : last !== 'failed';
+  return last === 'cancelled' ? saved_md === null : last !== 'failed';
 }
 
 /** Its pull request was merged, or a person marked it done that has none. */

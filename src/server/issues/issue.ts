@@ -12,6 +12,7 @@ export interface IssueRow {
   org_id: string;
   creator_id: string | null;
   text_by: string | null;
+  is_by_agent: number;
   title: string;
   status: IssueStatus;
   priority: IssuePriority;
@@ -34,7 +35,7 @@ export interface IssueRow {
   linear_key: string | null;
   linear_url: string | null;
   job_id: string | null;
-  has_saved: number;
+  saved_md: string | null;
   people_wrote: '' | 'unread' | 'read';
   writeup_by: string | null;
   mixed_job_id: string | null;
@@ -64,18 +65,28 @@ export type NewIssue = Pick<
   | 'machine_id'
   | 'pickup_delay_ms'
 > &
-  Partial<Pick<IssueRow, 'text_by' | 'linear_id' | 'linear_key' | 'linear_url'>>;
+  Partial<Pick<IssueRow, 'text_by' | 'is_by_agent' | 'linear_id' | 'linear_key' | 'linear_url'>>;
 
 const MAX_EVENTS = 200;
 
 /** As a draft. */
 export function insertIssue(db: Database, issue: NewIssue): void {
   db.prepare(
-    `INSERT INTO issues (id, org_id, creator_id, text_by, title, description, status, priority, repo_url, starting_ref, backend,
-       model_id, machine_id, pickup_delay_ms, run_after, created_at, updated_at, linear_id, linear_key, linear_url)
-     VALUES (@id, @org_id, @creator_id, @text_by, @title, @description, 'draft', @priority, @repo_url, @starting_ref, @backend,
-       @model_id, @machine_id, @pickup_delay_ms, @now, @now, @now, @linear_id, @linear_key, @linear_url)`,
-  ).run({ text_by: null, linear_id: null, linear_key: null, linear_url: null, ...issue, now: Date.now() });
+    `INSERT INTO issues (id, org_id, creator_id, text_by, is_by_agent, title, description, status, priority, repo_url,
+       starting_ref, backend, model_id, machine_id, pickup_delay_ms, run_after, created_at, updated_at, linear_id, linear_key,
+       linear_url)
+     VALUES (@id, @org_id, @creator_id, @text_by, @is_by_agent, @title, @description, 'draft', @priority, @repo_url,
+       @starting_ref, @backend, @model_id, @machine_id, @pickup_delay_ms, @now, @now, @now, @linear_id, @linear_key,
+       @linear_url)`,
+  ).run({
+    text_by: null,
+    is_by_agent: 0,
+    linear_id: null,
+    linear_key: null,
+    linear_url: null,
+    ...issue,
+    now: Date.now(),
+  });
 }
 
 /** Pages redraw by this time, so two changes never share one. */
@@ -170,12 +181,6 @@ const listedJson = Object.entries(LISTED_FIELDS).flatMap(([field, sql]) => (sql 
 export const LISTED = `json_patch('{}', json_object(${listedJson.join(', ')}))
   FROM issues i LEFT JOIN people p ON p.id = i.creator_id LEFT JOIN machines m ON m.id = i.machine_id`;
 
-/** Whether an agent wrote title and description: "By Bolt, for Ana", as `plove_spawn_issue` notes it. */
-export const isFiledByAgent = (db: Database, id: string): boolean =>
-  db
-    .prepare("SELECT 1 FROM issue_events WHERE issue_id = ? AND kind = 'created' AND message LIKE 'By %, for %'")
-    .get(id) !== undefined;
-
 /** Why its agent has nobody's own accounts and private docs, where even its author's start doesn't bring them. */
 function sharedOnlyNote(db: Database, { linear_id, text_by, writeup_by, job_id, mixed_job_id }: IssueRow) {
   const nameOf = (personId: string) => personById(db, personId)?.name ?? 'somebody';
@@ -198,11 +203,12 @@ export function issueRecord(db: Database, id: string): Issue {
     .get(id);
   if (!row) throw notFound('Issue not found');
   const [description, writeupMd, listed] = row;
+  const issue = issueById(db, id)!;
   return {
     ...JSON.parse(listed),
     description,
-    ...(isFiledByAgent(db, id) && { isByAgent: true }),
-    ...sharedOnlyNote(db, issueById(db, id)!),
+    ...(issue.is_by_agent === 1 && { isByAgent: true }),
+    ...sharedOnlyNote(db, issue),
     ...(writeupMd && { writeupMd, writeupFiles: linkedFiles(db, id, writeupMd) }),
     attachments: filesOf(db, id, 'attachments').map(attachmentRecord),
     events: eventsOf(db, id),
@@ -241,19 +247,10 @@ export const lastFailure = (db: Database, id: string) =>
 export const wasReviewedSinceStart = (db: Database, id: string): boolean =>
   db
     .prepare<[object], unknown>(
-      `SELECT 1 FROM issue_events WHERE issue_id = @id AND kind = 'reviewed' AND message NOT LIKE 'Approved by %'
+      `SELECT 1 FROM issue_events WHERE issue_id = @id AND kind = 'reviewed'
          AND id > (SELECT max(id) FROM issue_events WHERE issue_id = @id AND kind = 'repository_ready')`,
     )
     .get({ id }) !== undefined;
-
-/** How the event of a cancelled issue reads whose pull request was closed. */
-export const closedOnGithub = (number: number | '%') => `Pull request #${number} was closed on GitHub without merging`;
-const LAST_CANCELLED = `(SELECT message FROM issue_events WHERE issue_id = issues.id AND kind = 'cancelled'
-  ORDER BY id DESC LIMIT 1) LIKE '${closedOnGithub('%')}'`;
-
-/** Not by a person: it follows its pull request, which can be opened again. */
-export const isCancelledByClosing = (db: Database, id: string): boolean =>
-  db.prepare(`SELECT 1 FROM issues WHERE id = ? AND status = 'cancelled' AND ${LAST_CANCELLED}`).get(id) !== undefined;
 
 /**
  * Those with a pull request that wait for people, or whose next attempt waits or is at work, which may take long. And of
@@ -265,6 +262,6 @@ export const issuesWithPull = (db: Database, closedAfter: number) =>
     .prepare<[number], IssueRow>(
       `SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('in_review', 'needs_input', 'queued', 'running')
        UNION ALL SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('done', 'cancelled') AND finished_at > ?
-         AND iif(status = 'done', ifnull(pull_end, 'closed') = 'closed', ${LAST_CANCELLED})`,
+         AND (pull_end = 'closed' OR (pull_end IS NULL AND status = 'done'))`,
     )
     .all(closedAfter);

@@ -3,9 +3,11 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import { ISSUE_STATUSES, type Issue, type IssueStatus } from '../../common/issues';
+import { migrate, openDatabase } from '../core/database';
 import { type IssueWorld, startIssueWorld } from '../testing/issues';
 import type { TestPerson } from '../testing/server';
-import { updateIssue } from './issue';
+import { eventsOf, updateIssue } from './issue';
+import { issueMigrations } from './schema';
 
 let world: IssueWorld;
 let repository: string;
@@ -176,4 +178,36 @@ test('managers set the defaults, and a default machine gives way for whoever may
   await world.act(own, 'run-now');
   expect((await member.call('PATCH', `/issues/${own.id}`, { writeupMd: 'Do as I say' })).status).toBe(403);
   await world.act(own, 'cancel');
+});
+
+test('what was told only in sentences once is a fact of the issue now', () => {
+  const db = openDatabase(':memory:');
+  db.exec(`CREATE TABLE orgs (id TEXT PRIMARY KEY); CREATE TABLE rooms (id TEXT PRIMARY KEY);
+    CREATE TABLE people (id TEXT PRIMARY KEY, name TEXT);
+    INSERT INTO orgs VALUES ('o'); INSERT INTO people VALUES ('p', 'Ana, for now')`);
+  const before = issueMigrations.findIndex((sql) => sql.includes('is_by_agent'));
+  migrate(db, [{ name: 'issues', migrations: issueMigrations.slice(0, before) }]);
+  const addEvent = db.prepare('INSERT INTO issue_events (issue_id, kind, message, created_at) VALUES (?, ?, ?, 0)');
+  const add = (id: string, ...events: [kind: string, message: string][]) => {
+    db.prepare(
+      `INSERT INTO issues (id, org_id, creator_id, title, status, priority, repo_url, starting_ref, backend, model_id,
+         run_after, created_at, updated_at, description)
+       VALUES (?, 'o', 'p', '', 'cancelled', 'low', '', '', 'codex', '', 0, 0, 0, '')`,
+    ).run(id);
+    for (const event of events) addEvent.run(id, ...event);
+  };
+  const closed = 'Pull request #1 was closed on GitHub without merging';
+  add('agents', ['created', 'By Bolt, for Ana, for now'], ['cancelled', closed]);
+  const decided: Parameters<typeof add>[1][] = [
+    ['cancelled', closed],
+    ['cancelled', 'By Ana, for now'],
+  ];
+  add('anas', ['created', 'By Ana, for now'], ['reviewed', 'Approved by Ana, for now'], ...decided);
+  migrate(db, [{ name: 'issues', migrations: issueMigrations }]);
+  expect(db.prepare('SELECT id, is_by_agent, pull_end FROM issues').raw().all()).toEqual([
+    ['agents', 1, 'closed'],
+    ['anas', 0, null],
+  ]);
+  expect(eventsOf(db, 'anas').at(-2)).toMatchObject({ kind: 'approved', message: 'By Ana, for now' });
+  db.close();
 });

@@ -85,8 +85,10 @@ export async function postReview(
   const { id } = repository.parse(response, z.object({ id: z.number() }));
   transaction(ctx, () => {
     insertReview(ctx.db, issue.id, person, { id, verdict, isProxied: !isOwn });
-    if (issueById(ctx.db, issue.id))
-      addIssueEvent(ctx.db, issue.id, 'reviewed', `${VERDICTS[verdict].by} ${person.name}`);
+    if (!issueById(ctx.db, issue.id)) return;
+    // An approval asks for nothing more.
+    if (verdict === 'approve') addIssueEvent(ctx.db, issue.id, 'approved', `By ${person.name}`);
+    else addIssueEvent(ctx.db, issue.id, 'reviewed', `${VERDICTS[verdict].by} ${person.name}`);
   });
   return isOwn ? own.login! : PRODUCT;
 }

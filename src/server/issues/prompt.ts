@@ -6,7 +6,7 @@ import { readDiscussion } from '../github/read-pull-request';
 import { forgetDeliveries } from '../jobs/job';
 import type { Brief } from '../jobs/owner';
 import { attachmentFor } from '../uploads/run-attachment';
-import { type IssueRow, isFiledByAgent, issueById, lastFailure, unfinishedBranches, updateIssue } from './issue';
+import { type IssueRow, issueById, lastFailure, unfinishedBranches, updateIssue } from './issue';
 import { filesOf } from './issue-file';
 import { loadPullRequest } from './pull-request';
 import { saidByTeam } from './review';
@@ -78,7 +78,7 @@ export async function composeIssuePrompt(ctx: ServerContext, id: string): Promis
   const { title, description, writeup_md: writeup, pr_url: prUrl, attempt } = issue;
   const source = issue.linear_id
     ? `the Linear ticket ${issue.linear_key}`
-    : isFiledByAgent(ctx.db, id) && 'an agent, which wrote it for a person of the team';
+    : issue.is_by_agent === 1 && 'an agent, which wrote it for a person of the team';
   const attachments = await Promise.all(filesOf(ctx.db, id, 'attachments').map((file) => attachmentFor(ctx, id, file)));
   const { news: feedback, conflict } = prUrl ? await readFeedback(ctx, issue) : { news: [] };
   if (feedback.length > 0) forgetDeliveries(ctx.db, id);

@@ -10,7 +10,7 @@ import { type GithubRepository, githubRepository, workspaceRepository } from '..
 import { githubLogin, githubToken } from '../keys/github';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { dropIssue, finishIssue, reopenIssue } from './actions';
-import { closedOnGithub, type IssueRow, issueFor } from './issue';
+import { type IssueRow, issueFor } from './issue';
 import { reviewDecision, withOwnReviews } from './review';
 
 /** What `postedAs` and `reviewsAs` say of a review under the product's name. */
@@ -30,7 +30,8 @@ export async function loadPullRequest(ctx: ServerContext, issue: IssueRow, optio
   const pull = await readPullRequest(repository, number, options);
   if (pull.state === 'merged')
     finishIssue(ctx, issue.id, `Pull request #${number} was merged on GitHub`, pull.mergedAt);
-  else if (pull.state === 'closed') dropIssue(ctx, issue.id, closedOnGithub(number));
+  else if (pull.state === 'closed')
+    dropIssue(ctx, issue.id, `Pull request #${number} was closed on GitHub without merging`);
   else reopenIssue(ctx, issue.id, `Pull request #${number} was opened again on GitHub`);
   return { repository, pull };
 }

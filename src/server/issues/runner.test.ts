@@ -117,7 +117,7 @@ test('a later attempt gets what the team said since, once, and works on the same
   expect(await world.until(issue, 'in_review')).toMatchObject({
     attempt: 3,
     prUrl: issue.prUrl,
-    writeupMd: 'Spelled it out.',
+    writeupMd: 'Changed the second line.\n\nSpelled it out.',
   });
   expect(github.git(repository, 'ls-tree', '--name-only', issue.branch!)).toBe('a.txt\ntheirs.txt\n');
   expect(pull.body).toBe('Changed the second line.\n\nSpelled it out.');
@@ -127,7 +127,7 @@ test('a later attempt gets what the team said since, once, and works on the same
   const idle = await world.agentOf(issue);
   expect(idle.run.prompt).not.toMatch(/Not yet|Out of memory/);
   idle.end('Nothing to do.');
-  expect((await world.until(issue, 'in_review')).writeupMd).toBe('Spelled it out.');
+  expect((await world.until(issue, 'in_review')).writeupMd).toMatch(/Spelled it out\.$/);
   expect(pullsOf(repository)).toHaveLength(1);
 
   for (const [theirs, expected] of [
@@ -182,6 +182,23 @@ test('what people write while the agent works is never replaced by a text that d
   second.write('a.txt', 'second\n');
   second.end('Spelled it out.');
   expect((await world.until(filed, 'in_review')).writeupMd).toBe('Careful with refunds.\n\nSpelled it out.');
+});
+
+test('a writeup outlasts a failed attempt and another’s “Done.”, and what people add to it stays here', async () => {
+  const repository = world.repository();
+  const filed = await world.file(repository);
+  const first = await world.agentOf(filed);
+  await first.call('plove_save_writeup', { markdown: 'Retries three times at most.' });
+  first.fail('A hook refused the commit.');
+  await world.until(filed, 'failed');
+  const writeupMd = 'Retries three times at most. Our bank allows four.';
+  await world.owner.call('PATCH', `/issues/${filed.id}`, { writeupMd });
+  await world.act(filed, 'retry', { pickupDelayMs: 0 });
+  const second = await world.agentOf(filed);
+  second.write('a.txt', 'mended\n');
+  second.end('Done.');
+  expect((await world.until(filed, 'in_review')).writeupMd).toBe(writeupMd);
+  expect(pullsOf(repository)).toMatchObject([{ body: 'Retries three times at most.' }]);
 });
 
 test('a question pushes nothing, and its answer in the writeup reaches the next prompt', async () => {
@@ -243,12 +260,17 @@ test('an issue in review whose machine was removed stays there, and can be moved
   expect((await world.until(filed, 'in_review')).prUrl).toBe(prUrl);
 });
 
-test('merging stops an agent that still works on the issue', async () => {
+test('merging stops an agent that still works on the issue, and names its folder; the writeup doesn’t claim that work', async () => {
   const { issue } = await world.inReview();
   await world.act(issue, 'run-now');
-  await world.agentOf(issue);
+  const agent = await world.agentOf(issue);
+  await agent.call('plove_save_writeup', { markdown: 'Refunds wait in a queue now.' });
   expect((await world.act(issue, 'pull/merge', { method: 'squash' })).body.merged).toBe(true);
-  expect((await world.read(issue)).status).toBe('done');
+  const { status, writeupMd, events } = await world.read(issue);
+  expect(status).toBe('done');
+  expect(writeupMd).toMatch(/^Changed the second line\.\n\n## Not merged\n\n.*\n\nRefunds wait in a queue now\.$/);
+  const stays = events!.filter(({ kind }) => kind === 'unfinished_work_stays');
+  expect(stays.map(({ message }) => message)).toEqual([expect.stringContaining(agent.run.repoPath)]);
   await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === issue.id));
 });
 

@@ -32,7 +32,7 @@ export const issueRunner = (ctx: ServerContext): JobOwner => ({
     // If it was merged meanwhile, this ends the issue and the job.
     if (issue.pr_url) await loadPullRequest(ctx, issue, { fresh: true });
     const { title, linear_key: key } = issue;
-    const text = { body: pullRequestText(issue), replaces: issue.pr_text ?? '', isRevised: issue.has_saved === 1 };
+    const text = { body: pullRequestText(issue), replaces: issue.pr_text ?? '', isRevised: issue.saved_md !== null };
     return { commitMessage: key ? `${title} (${key})` : title, pullRequest: { title, ...text } };
   },
 
@@ -60,7 +60,7 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       break;
     case 'started': {
       const attempt = issue.attempt + +event.isFirst;
-      const fresh = { started_at: Date.now(), finished_at: null, error: null, has_saved: 0, reply_md: null };
+      const fresh = { started_at: Date.now(), finished_at: null, error: null, reply_md: null };
       updateIssue(db, id, {
         status: 'running',
         attempt,
@@ -107,11 +107,10 @@ function endAttempt(
   const { db } = ctx;
   const { id, title, question } = issue;
   const words = issue.reply_md ?? reply;
-  // The agent's words replace an earlier attempt's writeup only when they describe new work.
-  const isNews = prUrl && hasChanges && !issue.has_saved && words;
-  // Never those of people, below which they stand then.
-  const kept = isNews && !issue.people_wrote ? '' : issue.writeup_md;
-  const writeup = (isNews && kept ? `${kept}\n\n${words}` : kept) || words;
+  // Of an agent without a writeup they are only about this attempt, so they stand below the one before.
+  const isNews = prUrl && hasChanges && issue.saved_md === null && words;
+  const written = issue.writeup_md;
+  const writeup = (isNews && written ? `${written}\n\n${words}` : written) || words;
   const end = (
     changes: Partial<IssueRow> & Pick<IssueRow, 'status'>,
     message?: string,
@@ -128,14 +127,18 @@ function endAttempt(
   if (outcome === 'cancelled') {
     end({ status: issue.returns_to ?? 'cancelled' }, undefined, 'cancelled');
   } else if (outcome === 'done' && question) {
-    end({ status: 'needs_input', writeup_md: withQuestion(writeup, question) }, question);
+    end({ status: 'needs_input', writeup_md: withQuestion(writeup, question), saved_md: null }, question);
     notifyPeople(ctx, issue, job, { kind: 'review', title: `Needs input: ${title}`, body: question });
   } else if (prUrl) {
     // Its address changes with the repository's name.
     const isNew = numberOf({ pr_url: prUrl }) !== numberOf(issue);
     if (isNew || hasChanges) addIssueEvent(db, id, isNew ? 'pull_request_opened' : 'pull_request_updated', prUrl);
-    const changes = { pr_url: prUrl, pr_text: prText ?? issue.pr_text, feedback_handled: issue.feedback_in_prompt };
-    end({ status: 'in_review', ...changes }, hasChanges ? undefined : 'The agent changed nothing this time.');
+    const delivered = { pr_url: prUrl, pr_text: prText ?? issue.pr_text, saved_md: null };
+    const feedback_handled = issue.feedback_in_prompt;
+    end(
+      { status: 'in_review', ...delivered, feedback_handled },
+      hasChanges ? undefined : 'The agent changed nothing this time.',
+    );
     if (hasChanges) learnFromAttempt(ctx, issue, job, writeup, prUrl);
     notifyPeople(ctx, issue, job, { kind: 'review', title: `In review: ${title}`, body: writeup });
   } else {

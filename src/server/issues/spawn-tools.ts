@@ -76,14 +76,15 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
         const agent = await usualAgent(ctx, person, caller.orgId);
         requireRoomInBatch(ctx.db, batch);
         return transaction(ctx, () => {
-          const content = { org_id: caller.orgId, title, description, priority, ...base };
-          const filed = fileIssue(ctx, person, content, {
-            ...agent,
-            autoStart,
-            isByOthers,
-            how: `By ${name}, for ${person.name}`,
-          });
-          const { id, ...issue } = filedIssue(filed);
+          const content = { org_id: caller.orgId, title, description, priority, is_by_agent: 1, ...base };
+          const { id, ...issue } = filedIssue(
+            fileIssue(ctx, person, content, {
+              ...agent,
+              autoStart,
+              isByOthers,
+              how: `By ${name}, for ${person.name}`,
+            }),
+          );
           addBatchItem(ctx.db, batch, { issueId: id, title, outcome: 'created' });
           return { issueId: id, ...issue, workBegins: beginOf(filed) };
         });

@@ -29,16 +29,13 @@ function pathOf(address: string): string | null {
   }
 }
 
-/** The text of the attempt: what it saved, else its last reply. */
-const attemptWriteup = (issue: IssueRow) => (issue.has_saved ? issue.writeup_md : issue.reply_md) ?? '';
-
 /** Stores the attempt's text with copies of the files that it links, which else would go with the agent's folder. */
 export async function collectWriteup(
   ctx: ServerContext,
   issue: IssueRow,
   { reply, readFile }: FinishedRun,
 ): Promise<void> {
-  const text = issue.has_saved ? attemptWriteup(issue) : (issue.reply_md ?? reply);
+  const text = issue.saved_md ?? issue.reply_md ?? reply;
   const paths = new Set(
     [...text.matchAll(LINK)].flatMap(([, , , bracketed, bare]) => pathOf((bracketed ?? bare)!) ?? []),
   );
@@ -53,11 +50,12 @@ export async function collectWriteup(
     const now = issueById(ctx.db, issue.id);
     if (now?.job_id !== issue.job_id) return false;
     for (const file of copies.values()) insertFile(ctx.db, file);
-    updateIssue(
-      ctx.db,
-      issue.id,
-      now.has_saved ? { writeup_md: relink(attemptWriteup(now)) } : { reply_md: relink(text) },
-    );
+    const { saved_md, writeup_md } = now;
+    const isSaved = saved_md !== null;
+    const linked = isSaved
+      ? { saved_md: relink(saved_md), writeup_md: relink(writeup_md ?? '') }
+      : { reply_md: relink(text) };
+    updateIssue(ctx.db, issue.id, linked);
     return true;
   };
   let isSaved = false;
@@ -75,7 +73,7 @@ export async function collectWriteup(
 
 /** GitHub can't show what only this server has. */
 export function pullRequestText(issue: IssueRow): string {
-  const text = replaceLinks(attemptWriteup(issue), ({ whole, mark, words, address }) =>
+  const text = replaceLinks(issue.saved_md ?? issue.reply_md ?? '', ({ whole, mark, words, address }) =>
     address.startsWith('/api/issues/') ? (mark ? '' : words) : whole,
   );
   const ticket =
@@ -83,10 +81,18 @@ export function pullRequestText(issue: IssueRow): string {
   const whole = (text: string) => [text.trim(), ticket].filter(Boolean).join('\n\n');
   const before = issue.pr_text ?? '';
   // The last words of an agent without a writeup are only about this attempt.
-  if (issue.has_saved || !before) return whole(text);
+  if (issue.saved_md !== null || !before) return whole(text);
   const said = ticket && before.endsWith(ticket) ? before.slice(0, -ticket.length) : before;
   return whole(`${said.trim()}\n\n${text.trim()}`);
 }
+
+/** Once its pull request is merged, a writeup doesn't speak of what its agent hadn't delivered as if that were in it. */
+export const writeupOfMerged = ({ saved_md, pr_text, writeup_md }: IssueRow) =>
+  saved_md === null
+    ? writeup_md
+    : [pr_text, '## Not merged', 'The pull request was merged before this was in it:', writeup_md]
+        .filter(Boolean)
+        .join('\n\n');
 
 export const withQuestion = (writeup: string, question: string) =>
   `${writeup}\n\n## Question\n\n${question}\n\nWrite your answer here with Edit, then press Retry.\n\n`.trimStart();

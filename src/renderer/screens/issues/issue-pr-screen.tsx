@@ -35,7 +35,12 @@ export function IssuePrScreen() {
               Back to issue
             </ButtonLink>
           </IssueHeader>
-          <PullRequestPanel issueId={id} prUrl={issue.prUrl || null} onMerged={reload} />
+          <PullRequestPanel
+            issueId={id}
+            prUrl={issue.prUrl || null}
+            isAtWork={issue.status === 'running'}
+            onMerged={reload}
+          />
         </>
       ) : (
         <>

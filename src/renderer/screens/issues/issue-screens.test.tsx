@@ -514,6 +514,18 @@ describe('the pull request', () => {
     expect(document.querySelectorAll('br')).toHaveLength(1);
   });
 
+  test('a merge says before that it stops an agent which is still at work', async () => {
+    serveBundle({});
+    for (const status of ['in_review', 'running'] as const) {
+      serve('GET /issues/i1', issue({ status, prUrl: `${REPO}/pull/4` }));
+      await open(IssuePrScreen, '/issues/i1/pr');
+      await press('Merge');
+      const isTold = screen.getByRole('dialog').textContent!.includes('still at work');
+      expect(isTold).toBe(status === 'running');
+      cleanup();
+    }
+  });
+
   test('a merge that GitHub refuses shows its reason, and one that works ends the polling', async () => {
     serveBundle({});
     await open(IssuePrScreen, '/issues/i1/pr');

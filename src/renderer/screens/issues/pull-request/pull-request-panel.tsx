@@ -20,10 +20,11 @@ const POLL_MS = 30_000;
 interface Props {
   issueId: string;
   prUrl: string | null;
+  isAtWork: boolean;
   onMerged: () => void;
 }
 
-export function PullRequestPanel({ issueId, prUrl, onMerged }: Props) {
+export function PullRequestPanel({ issueId, prUrl, isAtWork, onMerged }: Props) {
   const isRefresh = useRef(false);
   const pull = useResource(prUrl, () => {
     const fresh = isRefresh.current;
@@ -36,7 +37,7 @@ export function PullRequestPanel({ issueId, prUrl, onMerged }: Props) {
   };
   const state = pull.data?.detail.state;
   usePoll(pull.reload, state === 'merged' || state === 'closed' ? 0 : POLL_MS, prUrl, { later: true });
-  const review = useReview(issueId, pull.reload, onMerged);
+  const review = { ...useReview(issueId, pull.reload, onMerged), isAtWork };
 
   if (!prUrl) {
     return <p className="text-muted">This issue has no pull request yet. The agent opens one when the run finishes.</p>;

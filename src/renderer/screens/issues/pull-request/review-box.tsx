@@ -120,13 +120,16 @@ export function ReviewBox({ bundle, review, hasNewCommits, className }: BoxProps
   );
 }
 
-function MergeControls({ bundle: { detail, reviewer }, review: { merge, isMerging } }: Props) {
+function MergeControls({ bundle: { detail, reviewer }, review: { merge, isMerging, isAtWork } }: Props) {
   const [method, setMethod] = useState<MergeMethod>('squash');
   const confirm = useConfirm();
   const isRefused = detail.mergeable === false;
   const confirmMerge = async () => {
     const title = `Merge pull request #${detail.number} with ${method}?`;
-    if (await confirm.ask({ title, text: 'This also marks the issue done.', action: 'Merge' }))
+    const stopped = isAtWork
+      ? ' Its agent is still at work: it is stopped, and what it hasn’t pushed isn’t merged.'
+      : '';
+    if (await confirm.ask({ title, text: `This also marks the issue done.${stopped}`, action: 'Merge' }))
       merge(method, detail.headSha);
   };
   return (

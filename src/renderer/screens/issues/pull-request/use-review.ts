@@ -8,7 +8,10 @@ import { EMPTY_REVIEW, hasText, lineNow, withoutSent } from './review-draft';
 
 export const useReviewDraft = (issueId: string) => useDraft(`issue:${issueId}:review`, EMPTY_REVIEW);
 
-export type Review = ReturnType<typeof useReview>;
+export type Review = ReturnType<typeof useReview> & {
+  /** The issue’s agent, which a merge stops. */
+  isAtWork: boolean;
+};
 
 /** The review that is being written, and the two requests that end it. Each lasts until `reload` has shown its effect. */
 export function useReview(issueId: string, reload: () => Promise<void>, onMerged: () => void) {
