@@ -6,7 +6,7 @@ import type { Person, ServerContext } from '../core/app';
 import { machineFor } from '../machines/machine';
 import { addAgent } from '../room-agents/add-agent';
 import { messageAgent } from '../room-agents/messaging';
-import { handedOnBy } from '../room-agents/tools';
+import { handedOnBy, hasBegun } from '../room-agents/tools';
 import { requireRoomRole, roomAccess } from '../rooms/room';
 import { type SeatRow, seatOf } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
@@ -64,7 +64,7 @@ export function workerTool(ctx: ServerContext): RoomToolSet {
         // One that begins with a slash would be a command of the helper's tool.
         await messageAgent(ctx, person, caller.roomId, helper.id, `Your task:\n\n${task}`, extras);
         // Another agent may have the wanted name.
-        return `${helper.label} has begun. Read how far it is with plove_read_chat.`;
+        return `${hasBegun(ctx, caller, helper.id)} Read how far it is with plove_read_chat.`;
       } catch (error) {
         failItem(db, itemId);
         throw error;

@@ -8,7 +8,7 @@ import { othersWords } from '../agent-tools/material';
 import type { Database } from '../core/database';
 import { answersOffRecord, isOffRecord } from '../memory/off-record';
 import { roomById } from '../rooms/room';
-import { type SeatRow, seatsOf } from '../rooms/seat';
+import { type SeatRow, seatsOf, shareFolder } from '../rooms/seat';
 import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { messageIn } from '../runs/messages';
@@ -62,7 +62,14 @@ export function handedOver(
   const seats = seatsOf(db, roomId);
   // Names are free text too. Its own tells an agent which part is its, where several go on.
   const said = `You are ${labelOf(seats, message?.agentId)}. The result of ${authorOf(result, seats)}:\n\n${tellingOf(result)}`;
-  return `You are to go on from what another agent did. ${othersWords('from it', said)}`;
+  return `You are to go on from what another agent did.${folderApart(seats, message?.agentId, result.agentId)} ${othersWords('from it', said)}`;
+}
+
+/** What another agent has changed and speaks of may not be where this one works. */
+function folderApart(seats: SeatRow[], agentId: string | undefined, otherId: string | undefined): string {
+  const [own, other] = [agentId, otherId].map((id) => seats.find((seat) => seat.id === id));
+  if (!own || !other || shareFolder(own, other)) return '';
+  return ' That agent works in another folder: what it hasn’t committed isn’t in yours.';
 }
 
 /** Posts off the record, and the answers to them, are told only to whoever is asked off the record itself. */
@@ -101,7 +108,6 @@ function saidBefore(db: Database, message: ChatMessage, posts: ChatMessage[], ma
 const isKnown = (told: Told, { agentId }: ChatMessage, post: ChatMessage): boolean =>
   told.has(post.id) || (post.role !== 'user' && post.agentId === agentId && told.since > 0 && post.ts >= told.since);
 
-/** A post may give each of several agents its part, by name. */
 function placeOf(db: Database, { roomId, agentId, space }: ChatMessage): string {
   const name = spacesOf(db, roomId).find(({ id }) => id === spaceIdOf(space))?.name;
   const you = labelOf(seatsOf(db, roomId), agentId);
@@ -197,12 +203,15 @@ export function spokenOf(db: Database, message: ChatMessage): string | undefined
   return post && wordsOf(post);
 }
 
+/** Whoever added the agent counts, though they may not have written to it yet. */
 const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow): boolean =>
   db
-    .prepare<unknown[], unknown>(
-      `SELECT 1 FROM messages WHERE room_id = ? AND agent_id = ? AND sender_id IS NOT NULL AND sender_id <> ? LIMIT 1`,
+    .prepare<object, unknown>(
+      `SELECT 1 FROM seats WHERE id = @agent_id AND created_by <> @person_id UNION ALL
+       SELECT 1 FROM messages WHERE room_id = @room_id AND agent_id = @agent_id AND sender_id IS NOT NULL
+         AND sender_id <> @person_id LIMIT 1`,
     )
-    .get(room_id, agent_id, person_id) !== undefined;
+    .get({ room_id, agent_id, person_id }) !== undefined;
 
 const ABOUT_SPACES = ', where the people of the session talk with each other. Your last reply is posted there.';
 
@@ -221,8 +230,19 @@ export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | un
 const PLAIN_NAME = /^\p{L}[\p{L}\p{N}_-]{0,30}(?: \d{1,3})?$/u;
 
 /** The first line of what one agent has another do. */
-export function orderedBy(db: Database, roomId: string, agentId: string): string {
-  const label = seatsOf(db, roomId).find(({ id }) => id === agentId)?.label ?? '';
+export function orderedBy(db: Database, { room_id, agent_id }: RunRow, otherId: string): string {
+  const seats = seatsOf(db, room_id);
+  const label = labelOf(seats, otherId) ?? '';
   const name = PLAIN_NAME.test(label) ? `${label}, another agent of this session,` : 'Another agent of this session';
-  return `${name} gives you this work. It doesn’t get your reply by itself; people see it here.`;
+  return `${name} gives you this work.${folderApart(seats, agent_id, otherId)} It doesn’t get your reply by itself; people see it here.`;
+}
+
+/** A message that names several agents reaches each of them whole. */
+export function partIn(db: Database, { room_id, agent_id, prompt }: RunRow): string | false {
+  const seats = seatsOf(db, room_id);
+  const text = prompt.toLowerCase();
+  if (!seats.some(({ id, label }) => id !== agent_id && text.includes(`@${label.toLowerCase()}`))) return false;
+  const label = labelOf(seats, agent_id) ?? '';
+  const you = `You are ${label}.`;
+  return `That names other agents too: do only your part. ${PLAIN_NAME.test(label) ? you : othersWords('from your name', you)}`;
 }

@@ -24,6 +24,7 @@ import {
   isHidden,
   newsBefore,
   orderedBy,
+  partIn,
   postsBeside,
   quote,
   spaceBefore,
@@ -151,8 +152,9 @@ async function askedIn(ctx: ServerContext, run: RunRow, told: Told) {
     message,
     files: [...files, ...filesThere],
     words: [
-      fromAgentId && !isToolCommand(run.prompt) && orderedBy(ctx.db, run.room_id, fromAgentId),
+      fromAgentId && !isToolCommand(run.prompt) && orderedBy(ctx.db, run, fromAgentId),
       run.prompt,
+      !isToolCommand(run.prompt) && partIn(ctx.db, run),
       files.length > 0 &&
         `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
       docs.length > 0 &&

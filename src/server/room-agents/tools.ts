@@ -12,7 +12,7 @@ import { machineName } from '../machines/machine';
 import { isRunOffRecord } from '../memory/off-record';
 import { personBehind } from '../rooms/person-behind';
 import { requireRoomRole } from '../rooms/room';
-import { type SeatRow, seatFolder, seatsOf } from '../rooms/seat';
+import { type SeatRow, seatFolder, seatOf, seatsOf, shareFolder } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
 import { messageRow, messagesBefore } from '../runs/messages';
 import { speaksOfUndone } from '../runs/undone';
@@ -50,6 +50,13 @@ export function handedOnBy({ db }: ServerContext, { run, agentId }: ToolCaller):
     // What it passes on stays off the record too.
     ...(isRunOffRecord(db, run) && { space: { origin: 'agent', offRecord: true } }),
   };
+}
+
+/** What an agent is told of another one that takes over its work. */
+export function hasBegun({ db }: ServerContext, { roomId, agentId }: ToolCaller, otherId: string): string {
+  const other = seatOf(db, roomId, otherId);
+  const isApart = !shareFolder(other, seatOf(db, roomId, agentId));
+  return `${other.label} has begun${isApart ? ', in another folder, which lacks what you haven’t committed' : ''}.`;
 }
 
 /** What agents of a room can do with each other. */
@@ -141,7 +148,7 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         const extras = handedOnBy(ctx, caller);
         const seat = teammate(caller, agent);
         await messageAgent(ctx, personBehind(db, caller.personId), caller.roomId, seat.id, message, extras);
-        return `${seat.label} has begun. Its result doesn’t come back to you: people see it in that agent’s chat. Don’t wait for it. When you are asked again, you can read it with plove_read_chat.`;
+        return `${hasBegun(ctx, caller, seat.id)} Its result doesn’t come back to you: people see it in that agent’s chat. Don’t wait for it. When you are asked again, you can read it with plove_read_chat.`;
       },
     }),
   ];

@@ -173,6 +173,10 @@ export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {
   return repo_path.replace(/[/\\]+$/, '') + separator + scope_path;
 }
 
+/** Whether what one agent changes is there for the other at once. */
+export const shareFolder = (one: SeatRow, other: SeatRow): boolean =>
+  one.machine_id === other.machine_id && one.repo_path === other.repo_path;
+
 export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
   // Where this server keeps the agents that it runs itself is nobody's business.
   const isLocal = seat.runtime === 'local';
