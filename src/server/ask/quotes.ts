@@ -17,15 +17,14 @@ function snippetOf({ text, by, above, heading }: Found, { weights }: Retrieved):
   return above ? `${above.by}: ${cut(above.text)}\n${by}: ${cut(text)}` : cut(text);
 }
 
+const oneLine = (text: string) => text.replace(/\s+/g, ' ');
 const quoted = ({ text }: Found, { weights }: Retrieved) => bestPassage(weights, text, MAX.quote);
 
 /** A session opens where it was said, and the page lights up the words. */
 function hrefOf(found: Found, retrieved: Retrieved): string | null {
   if (found.kind !== 'room' || !found.href?.includes('?message=')) return found.href;
-  const words = quoted(found, retrieved)
-    .replace(/^… | …$/g, '')
-    .replace(/\s+/g, ' ');
-  return `${found.href}&${new URLSearchParams({ words: clip(words, MAX.words) })}`;
+  const words = clip(oneLine(quoted(found, retrieved).replace(/^… | …$/g, '')), MAX.words);
+  return `${found.href}&${new URLSearchParams({ words })}`;
 }
 
 export const sourcesOf = (retrieved: Retrieved): AskSource[] =>
@@ -42,59 +41,69 @@ const asWords = (text: string): string =>
     return found.length > 1 ? found : `\\${found}`;
   });
 
-/** Undefined when nothing was found. */
-export function quotedAnswer(retrieved: Retrieved, { question, clock }: Search, pinned?: Found): string | undefined {
-  const { found, note } = retrieved;
-  const numbered = found.map((each, index) => ({ each, n: index + 1 }));
-  const lists = grouped(
-    numbered.filter(({ each }) => each.heading),
-    ({ each }) => each.heading,
-  ).map(([heading, items]) => {
-    const lines = items.map(({ each: { title, subtitle }, n }) => `- ${asWords(title)} (${asWords(subtitle)}) [${n}]`);
-    return `${heading}:\n\n${lines.join('\n')}`;
-  });
+interface Numbered {
+  found: Found;
+  n: number;
+}
 
-  const texts = numbered.filter(({ each }) => !each.heading && each !== pinned);
-  const best = texts[0]?.each;
-  const chosen = texts
-    .filter(({ each: { at, score } }) => {
-      const isNewer = (at ?? 0) > (best!.at ?? 0);
-      return score >= BESIDE[isNewer ? 'newer' : 'older'] * best!.score;
-    })
-    .slice(0, MAX.quotes);
-  const quotes = chosen.map(({ each, n }) => {
-    const words = quoted(each, retrieved).replace(/\s*\n\s*/g, ' ');
-    const title = each.kind !== 'room' && !words.toLowerCase().includes(each.title.toLowerCase()) && `${each.title}: `;
-    const by = [
-      each.by,
-      each.at && dayOf(each.at, clock.zone),
-      each.above && `on ${each.above.by}’s “${clip(each.above.text.replace(/\s+/g, ' '), MAX.above)}”`,
-      each.isUndone && STATES.undone,
-    ];
-    return `> ${asWords(`${title || ''}${words}`)}\n>\n> — ${asWords(by.filter(Boolean).join(', '))} [${n}]`;
-  });
-  if (quotes.length === 0) {
-    const itself =
-      pinned &&
-      `I found nothing else about this.\n\n> ${asWords(clip(pinned.text.replace(/\s+/g, ' '), MAX.quote))}\n>\n> — ${asWords(pinned.title)} [1]`;
-    const told = [note, ...lists, itself].filter(Boolean);
-    return told.length > 0 && found.length > 0 ? told.join('\n\n') : undefined;
-  }
+function listOf(heading: string, items: Numbered[]): string {
+  const lines = items.map(({ found: { title, subtitle }, n }) => `- ${asWords(title)} (${asWords(subtitle)}) [${n}]`);
+  return `${heading}:\n\n${lines.join('\n')}`;
+}
 
-  const quotedTexts = chosen.map(({ each }) => each);
-  const ofTime = new Set(wordsOf(question.time?.words ?? ''));
-  const missing = missingIn(
-    quotedTexts,
-    question.words.filter((word) => !ofTime.has(word)),
-  );
-  const names = new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(
-    missing.slice(0, MAX.missing).map((word) => `“${word}”`),
-  );
-  const isOfOtherTime = !quotedTexts.some((each) => isFrom(question, each));
-  const lead = [
-    missing.length > 0 && `I found nothing with ${names}.`,
-    isOfOtherTime && `Nothing of it was written ${nameOfSpan(question.time!, clock)}.`,
-    'This comes nearest:',
+function quoteOf({ found, n }: Numbered, retrieved: Retrieved, { clock }: Search): string {
+  const { kind, title, by, at, above, isUndone } = found;
+  const words = oneLine(quoted(found, retrieved));
+  const isTitled = by && kind !== 'room' && !words.toLowerCase().includes(title.toLowerCase());
+  const who = [
+    by ?? title,
+    at && dayOf(at, clock.zone),
+    above && `on ${above.by}’s “${clip(oneLine(above.text), MAX.above)}”`,
+    isUndone && STATES.undone,
   ];
-  return [lead.filter(Boolean).join(' '), ...quotes].join('\n\n');
+  return `> ${asWords(isTitled ? `${title}: ${words}` : words)}\n>\n> — ${asWords(who.filter(Boolean).join(', '))} [${n}]`;
+}
+
+/** Says what none of the quotes has, and claims nothing else. */
+function leadOf(quotes: Found[], { weights }: Retrieved, { question, clock }: Search): string {
+  const { words, time } = question;
+  const ofTime = new Set(wordsOf(time?.words ?? ''));
+  const missing = missingIn(quotes, words, weights).filter((word) => !ofTime.has(word));
+  const names = missing.slice(0, MAX.missing).map((word) => `“${word}”`);
+  return [
+    ...(names.length > 0
+      ? [`I found nothing with ${new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(names)}.`]
+      : []),
+    ...(quotes.some((each) => isFrom(question, each))
+      ? []
+      : [`Nothing of it was written ${nameOfSpan(time!, clock)}.`]),
+    'This comes nearest:',
+  ].join(' ');
+}
+
+/** Undefined when nothing was found. */
+export function quotedAnswer(retrieved: Retrieved, search: Search, pinned?: Found): string | undefined {
+  const { found: all, note } = retrieved;
+  if (all.length === 0) return undefined;
+  const numbered = all.map((found, index): Numbered => ({ found, n: index + 1 }));
+  const lists = grouped(
+    numbered.filter(({ found }) => found.heading),
+    ({ found }) => found.heading!,
+  );
+  if (lists.length > 0) return [...(note ? [note] : []), ...lists.map((list) => listOf(...list))].join('\n\n');
+
+  const texts = numbered.filter(({ found }) => found !== pinned);
+  const best = texts[0]?.found;
+  if (!best) return `I found nothing else about this.\n\n${quoteOf(numbered[0]!, retrieved, search)}`;
+  const isBeside = ({ found: { at, score } }: Numbered) =>
+    score >= BESIDE[(at ?? 0) > (best.at ?? 0) ? 'newer' : 'older'] * best.score;
+  const quotes = texts.filter(isBeside).slice(0, MAX.quotes);
+  return [
+    leadOf(
+      quotes.map(({ found }) => found),
+      retrieved,
+      search,
+    ),
+    ...quotes.map((each) => quoteOf(each, retrieved, search)),
+  ].join('\n\n');
 }

@@ -1,7 +1,7 @@
 import type { AskToolStep } from '../../common/ask';
 import { byStem } from '../search/stems';
 import { wordsOf } from '../search/words';
-import { type Found, MIN_SCORE, type Search, type StepResult, skipped, type WordSearch } from './found';
+import { type Found, type Search, type StepResult, skipped, type WordSearch } from './found';
 import { listsFor } from './lists';
 import { withoutCopies } from './near-copies';
 import type { Question } from './question';
@@ -25,13 +25,16 @@ export interface Retrieved {
 const LESS = 0.75;
 
 /** All by which a text is found. */
-const wordsIn = ({ title, subtitle, sort = '', text, above }: Found) =>
-  new Set(byStem(wordsOf([title, subtitle, sort, text, above?.text].join('\n'))).keys());
+const wordsIn = ({ title, subtitle, sort, text, above }: Found) => [
+  ...byStem(wordsOf([title, subtitle, sort, text, above?.text].join('\n'))).keys(),
+];
 
 /** Of the question's words, those that none of the texts holds. */
-export function missingIn(found: Found[], words: string[]): string[] {
-  const held = found.map(wordsIn);
-  return [...byStem(words)].flatMap(([stem, word]) => (held.some((its) => its.has(stem)) ? [] : [word]));
+export function missingIn(found: Found[], words: string[], { terms }: Weights): string[] {
+  const held = [...new Set(found.flatMap(wordsIn))];
+  const beginnings = new Set(terms.flatMap(({ stem, phrase }) => (phrase.endsWith('*') ? [stem] : [])));
+  const isHeld = (stem: string) => held.some((its) => (beginnings.has(stem) ? its.startsWith(stem) : its === stem));
+  return [...byStem(words)].flatMap(([stem, word]) => (isHeld(stem) ? [] : [word]));
 }
 
 /** Whether it was written in the past time that the question names. */
@@ -49,8 +52,8 @@ function ranked(question: Question, all: Found[]): Found[] {
 }
 
 /** Whether a text by itself holds all that was asked, and nothing newer speaks of it. */
-const answersAlone = (found: Found, all: Found[], { words }: Question): boolean =>
-  missingIn([{ ...found, above: undefined }], words).length === 0 &&
+const answersAlone = (found: Found, all: Found[], { words }: Question, weights: Weights): boolean =>
+  missingIn([{ ...found, above: undefined }], words, weights).length === 0 &&
   all.every(({ at, isLearned }) => isLearned || (at ?? 0) <= (found.at ?? 0));
 
 /** Goes through the steps, and keeps a row for each. */
@@ -66,8 +69,7 @@ export async function retrieve(search: Search, pinned?: Found): Promise<Retrieve
     // Those that run at once stand in the order in which they began.
     const row: AskToolStep = { name, status: 'ok', detail: '', count: 0, ms: 0 };
     tools.push(row);
-    const { found: hits, status = 'ok', detail = '', withheld = 0, note: said } = await look();
-    const found = hits.filter(({ score }) => score >= MIN_SCORE);
+    const { found, status = 'ok', detail = '', withheld = 0, note: said } = await look();
     note ??= said;
     signal.throwIfAborted();
     Object.assign(row, { status, detail, count: found.length, ms: Math.round(performance.now() - began) });
@@ -89,11 +91,11 @@ export async function retrieve(search: Search, pinned?: Found): Promise<Retrieve
     step('connected_tools', ofText(connectedToolStep)),
   ]);
   const all = asksText ? ranked(question, texts.flat()) : texts.flat();
-  const counting = judgedPostId ? all.filter((found) => answersAlone(found, all, question)) : all;
+  const counting = judgedPostId ? all.filter((found) => answersAlone(found, all, question, weights)) : all;
   const others = asksText ? withoutCopies(counting.slice(0, 2 * maxSources)) : counting;
-  const found = [...(pinned ? [pinned] : []), ...others.filter(({ text }) => text !== pinned?.text)].slice(
-    0,
-    maxSources,
-  );
+  // The message that the text was taken from tells nothing new.
+  const isEcho = ({ kind, text }: Found) =>
+    pinned && (kind === 'room' ? text.includes(pinned.text) : text === pinned.text);
+  const found = [...(pinned ? [pinned] : []), ...others.filter((each) => !isEcho(each))].slice(0, maxSources);
   return { found, weights, note, tools, privateRoomsExcluded };
 }

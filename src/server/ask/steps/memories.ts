@@ -55,8 +55,10 @@ export async function memoryStep(search: WordSearch): Promise<StepResult> {
       limit: MAX_HITS,
       threshold: MIN_SCORE,
       rerank: false,
-      limitBy: '+m.tag IN (SELECT value FROM json_each(@withheld))',
-      params: { withheld: JSON.stringify([...withheld]) },
+      ...(withheld.size > 0 && {
+        limitBy: '+m.tag IN (SELECT value FROM json_each(@withheld))',
+        params: { withheld: JSON.stringify([...withheld]) },
+      }),
     },
   );
   const open = hits.filter(({ tag }) => !withheld.has(tag));
