@@ -86,8 +86,8 @@ export async function findForRun(
   const asked = withoutFunctionWords(text);
   const question = questionOf(await counted(memoryIndex(db, orgId), [asked]), asked);
   const own = await searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
-  await lookForPushes(ctx, own);
   const run = runById(db, receipt.run_id)!;
+  await lookForPushes(ctx, own, run);
   const had = own.filter((row) => !isElsewhere(db, row, run));
   return { question, hits: toldAt(db, run, inTurns(db, orgId, pick(had), outside)) };
 }

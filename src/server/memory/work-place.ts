@@ -37,16 +37,23 @@ export function followPushes(
   }
 }
 
-/** Of these runs, those whose changes nobody else can have. */
-const ONLY_THERE = `id IN (SELECT value FROM json_each(@runIds)) AND is_only_here = 1 AND is_undone = 0
-  AND ifnull(pull_url, '') = ''`;
+/** Of these runs, those whose changes are in one folder only, and not in this one. */
+const ELSEWHERE = `FROM runs WHERE id IN (SELECT value FROM json_each(@runIds)) AND is_only_here = 1 AND is_undone = 0
+  AND ifnull(pull_url, '') = '' AND (machine_id, folder) IS NOT (@machine_id, @folder)`;
 
-/** Asks the folders that alone had the work of these notes: it may have been pushed from a terminal since. */
-export async function lookForPushes(ctx: ServerContext, notes: MemoryRow[]): Promise<void> {
-  const runIds = JSON.stringify(notes.flatMap(({ run_ids }): string[] => JSON.parse(run_ids ?? '[]')));
+const paramsOf = (runIds: string[], place?: Place) => ({
+  runIds: JSON.stringify(runIds),
+  machine_id: place?.machine_id ?? null,
+  folder: place?.folder ?? null,
+});
+
+const runsOf = ({ run_ids }: MemoryRow): string[] => JSON.parse(run_ids ?? '[]');
+
+/** Asks the other folders that alone had the work of these notes: it may have been pushed from a terminal since. */
+export async function lookForPushes(ctx: ServerContext, notes: MemoryRow[], from?: Place): Promise<void> {
   const places = ctx.db
-    .prepare<[object], Place>(`SELECT DISTINCT machine_id, folder FROM runs WHERE ${ONLY_THERE}`)
-    .all({ runIds });
+    .prepare<[object], Place>(`SELECT DISTINCT machine_id, folder ${ELSEWHERE}`)
+    .all(paramsOf(notes.flatMap(runsOf), from));
   const askedAt = Date.now();
   const looks = places.map(({ machine_id, folder }) =>
     machineLink(ctx)
@@ -59,15 +66,13 @@ export async function lookForPushes(ctx: ServerContext, notes: MemoryRow[]): Pro
 }
 
 /** Whose folder alone has the work that a note tells of, in words. Nothing in that very folder, and once others have it. */
-export function onlyIn(db: Database, { run_ids }: MemoryRow, from?: Place): string | undefined {
-  if (run_ids === null) return undefined;
+export function onlyIn(db: Database, row: MemoryRow, from?: Place): string | undefined {
   const agent = db
     .prepare<[object], string>(
-      `SELECT ifnull((SELECT label FROM seats WHERE id = agent_id), 'another agent') FROM runs
-       WHERE ${ONLY_THERE} AND (machine_id, folder) IS NOT (@machine_id, @folder)`,
+      `SELECT ifnull((SELECT label FROM seats WHERE id = agent_id), 'another agent') ${ELSEWHERE}`,
     )
     .pluck()
-    .get({ runIds: run_ids, machine_id: from?.machine_id ?? null, folder: from?.folder ?? null });
+    .get(paramsOf(runsOf(row), from));
   return agent && `only in ${agent}’s folder`;
 }
 

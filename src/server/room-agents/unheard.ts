@@ -37,17 +37,20 @@ const isAskedOnce = (db: Database, run: RunRow): boolean =>
 
 /** A message that was stopped before its agent knew of it goes along with the next one. */
 export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: boolean): void {
+  const isHeard = isDone || hasAnswered(db, run.id);
+  if (!isHeard) {
+    untell(db, run);
+    if (seat.knows_notes === run.started_at) updateSeat(db, seat.id, { knows_notes: 0 });
+  }
   // An automation's instructions are no part of what people say to the agent, and a command takes no other words along.
   if (automationOf(run) || isToolCommand(run.prompt)) return;
-  if (isDone || hasAnswered(db, run.id)) {
+  if (isHeard) {
     if (seat.unheard_runs) updateSeat(db, seat.id, { unheard_runs: null });
     return;
   }
-  untell(db, run);
   const runs = isAskedOnce(db, run) ? [...listed(seat), run.id].slice(-MAX_RUNS) : listed(seat);
   updateSeat(db, seat.id, {
     unheard_runs: runs.length > 0 ? JSON.stringify(runs) : null,
-    ...(seat.knows_notes === run.started_at && { knows_notes: 0 }),
     // A conversation that has only begun may not be in the tool's store.
     ...(run.session_id === '' && { session_id: null }),
   });

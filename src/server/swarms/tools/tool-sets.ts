@@ -20,7 +20,7 @@ import type { Caller, SwarmTool } from './tool';
 
 const ALL_TOOLS = [...boardTools, ...taskTools, ...hypothesisTools, ...recordTools, ...teamTools, ...finishTools];
 
-export const toolsOf = (role: SwarmRole) => ALL_TOOLS.filter(({ roles }) => roles.includes(role));
+const toolsOf = (role: SwarmRole) => ALL_TOOLS.filter(({ roles }) => roles.includes(role));
 
 function callerOf(ctx: ServerContext, { run }: ToolCaller): Caller {
   const { db } = ctx;
