@@ -40,6 +40,23 @@ const firstPaint: Plugin = {
   },
 };
 
+/**
+ * The browser keeps compiled only what ran while a script was loading. With this first line that is all of it, so that no
+ * start compiles the first render anew.
+ */
+const compiledWhole: Plugin = {
+  name: 'compiled-whole',
+  apply: 'build',
+  generateBundle: {
+    order: 'post',
+    handler(_, bundle) {
+      for (const file of Object.values(bundle)) {
+        if (file.type === 'chunk' && file.isEntry) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`;
+      }
+    },
+  },
+};
+
 const RENDERER = 'assets/mermaid';
 
 /**
@@ -88,7 +105,7 @@ export default defineConfig({
   resolve: { preserveSymlinks: true },
   root: 'src/renderer',
   publicDir: 'public',
-  plugins: [react(), tailwindcss(), drawingFonts, firstPaint, diagramFrame, asciiOnly],
+  plugins: [react(), tailwindcss(), drawingFonts, firstPaint, diagramFrame, asciiOnly, compiledWhole],
   build: {
     target: 'chrome120',
     modulePreload: { polyfill: false },

@@ -13,7 +13,7 @@ import { issueToken } from '../src/server/accounts/tokens';
 import { openDatabase } from '../src/server/core/database';
 import { memoryOfTree } from './load/memory';
 
-const ROUNDS = 7;
+const ROUNDS = 21;
 const MAX_TIMES_EMPTY = 1.5;
 const MESSAGES = 4000;
 /** Memory is read when what the start left behind has been collected. */
