@@ -30,7 +30,7 @@ const NEWEST = join(DIST, 'newest');
 /** Names it as well, with the second in which somebody last looked at the sources. */
 const LOOKED = join(DIST, 'looked');
 /** What this process makes until it is complete, and what it clears away. */
-const ASIDE = join(DIST, `.aside-${process.pid}`);
+const ASIDE = join(DIST, `.aside-${process.pid}-${Date.now()}`);
 const HOUR_MS = 3_600_000;
 const isWindows = process.platform === 'win32';
 
@@ -69,11 +69,14 @@ export function partNames(folder = root) {
 
 const folderOf = (names) => join(VERSIONS, `${digest(Object.values(names).join()).slice(0, 16)}-${BUILT_FOR}`);
 
+/** Another process may be clearing it away. */
+const dateOf = (folder) => statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+
 /** The one that was started last comes first. */
 const versions = () =>
   (existsSync(VERSIONS) ? readdirSync(VERSIONS) : [])
     .map((name) => join(VERSIONS, name))
-    .sort((a, b) => statSync(b).mtimeMs - statSync(a).mtimeMs);
+    .sort((a, b) => dateOf(b) - dateOf(a));
 const fits = (version) => version.endsWith(`-${BUILT_FOR}`);
 
 /**
@@ -101,13 +104,14 @@ async function make(...options) {
 
 /**
  * The folder of the version that the sources stand for. With `orFormer` it is an earlier one where that can't be made, as
- * without a network.
+ * without a network, and with `isUrgent` wherever that isn't made yet.
  */
-export async function ensureVersion({ orFormer = false } = {}) {
+export async function ensureVersion({ orFormer = false, isUrgent = false } = {}) {
   const unchanged = await unchangedVersion();
   if (unchanged) return unchanged;
-  if (await make()) return realpathSync(NEWEST);
   const former = versions().find(fits) ?? (existsSync(join(DIST, '.node')) && existsSync(STAMP) && DIST);
+  if (isUrgent && former) return former;
+  if (await make()) return realpathSync(NEWEST);
   if (!orFormer || !former) process.exit(1);
   say('Nuvra starts in its former version.');
   return former;
@@ -177,9 +181,11 @@ async function build(packages) {
   mkdirSync(join(version, 'used'), { recursive: true });
   writeFileSync(join(version, 'parts.json'), JSON.stringify(names));
   const partsOf = (folder) => JSON.parse(readFileSync(join(folder, 'parts.json'), 'utf8'));
+  // Nobody clears these away meanwhile.
+  const others = versions().slice(0, 2).filter(fits);
 
   async function buildPart([part, [config]]) {
-    const same = versions().find((other) => fits(other) && partsOf(other)[part] === names[part]);
+    const same = others.find((other) => partsOf(other)[part] === names[part]);
     if (same) return cpSync(join(same, part), join(version, part), { recursive: true });
     const outDir = join(copy, 'dist', relative(DIST, version), part);
     const args = ['build', '--config', config, '--outDir', outDir, '--logLevel', 'warn'];
@@ -228,9 +234,9 @@ function clearOldVersions() {
   const old = versions().filter((version, index) => index >= 3 && !isUsed(version));
   // What was ended in the middle.
   const left = readdirSync(DIST)
-    .filter((name) => name.startsWith('.aside-') && !isRunning(name.slice('.aside-'.length)))
+    .filter((name) => name.startsWith('.aside-') && !isRunning(name.split('-')[1]))
     .map((name) => join(DIST, name))
-    .filter((folder) => Date.now() - statSync(folder).mtimeMs > HOUR_MS);
+    .filter((folder) => Date.now() - dateOf(folder) > HOUR_MS);
   for (const folder of [...old, ...left]) renameSync(folder, join(ASIDE, basename(folder)));
 }
 

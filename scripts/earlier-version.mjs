@@ -1,5 +1,5 @@
 // Until the end of 2026 Nuvra ran from plain folders in `dist`, and from `node_modules`. One that was started then keeps
-// them until it has ended. Imports nothing but Node itself, since there may be no packages yet.
+// them until it has ended.
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
@@ -63,9 +63,9 @@ export const isAppRunning = () => answers(socketAddress(userDataFolder()));
 export const mayRun = async () =>
   existsSync(join(DIST, '.node')) && ((await isAppRunning()) || (await isServerRunning()));
 
-/** Removes the plain folders once nobody needs them. */
+/** Removes the plain folders once there is a newer version, and nobody needs them. */
 export async function clearAway() {
-  if (!existsSync(join(DIST, '.node')) || (await mayRun())) return;
+  if (!existsSync(join(DIST, '.node')) || !existsSync(join(DIST, 'newest')) || (await mayRun())) return;
   for (const name of readdirSync(DIST)) {
     const isOfThen = /^(\.(pages|node|cli|bridge|checked|busy|former-packages)|pages|cli|bridge)$/.test(name);
     if (isOfThen) rmSync(join(DIST, name), { recursive: true, force: true });

@@ -8,7 +8,9 @@ endWithNpm();
 readNamedServer();
 // Named before the minutes that the packages take.
 await ensureBrowser();
-const [version] = await Promise.all([ensureVersion({ orFormer: true }), preload()]);
+// Somebody waits for what a link leads to.
+const isUrgent = process.argv.some((argument) => argument.startsWith('nuvra:'));
+const [version] = await Promise.all([ensureVersion({ orFormer: true, isUrgent }), preload()]);
 await clearAway();
 await launch(import.meta.filename, version);
 if (!process.exitCode) say('Nuvra is running.');

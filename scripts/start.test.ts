@@ -171,6 +171,13 @@ test('a change is built whatever its date, in a copied clone too, and what was b
   expect(installs()).toHaveLength(1);
 });
 
+test('nobody waits for a new version before a link is opened', () => {
+  start();
+  change('2');
+  expect(start({}, 'start.mjs', ['nuvra://room/r1']).stdout).toContain('app 1');
+  expect(start().stdout).toContain('app 2');
+});
+
 test('whatever runs keeps its files, and what nobody uses goes', async () => {
   start({}, 'build.mjs');
   const env = { ...environment(), STAYS: '1' };
@@ -230,10 +237,10 @@ test('two first starts at once both get there, and one that was killed holds nob
 /** What ran from plain folders before versions had folders of their own, with something that it hasn't read yet. */
 function makePlainBuild(): () => boolean {
   const stamp = `.nuvra-installed-${process.versions.modules}`;
-  const files = ['dist/.node', 'dist/node/server.js', 'dist/node/later.js', `node_modules/${stamp}`];
+  const files = ['dist/.node', 'dist/node/server.js', 'dist/node/host.js', `node_modules/${stamp}`];
   for (const file of files) {
     mkdirSync(join(clone, file, '..'), { recursive: true });
-    writeFileSync(join(clone, file), "console.log('former server');");
+    writeFileSync(join(clone, file), "export const runHost = () => {}; console.log('former version');");
   }
   return () => files.every((file) => existsSync(join(clone, file)));
 }
@@ -241,7 +248,7 @@ function makePlainBuild(): () => boolean {
 test('what still runs from plain folders keeps them, while the app that starts beside it is the new one', async () => {
   const isWhole = makePlainBuild();
   program('npm', FAIL);
-  expect(start({}, 'server.mjs').stdout).toContain('former server');
+  for (const script of ['start.mjs', 'server.mjs']) expect(start({}, script).stdout).toContain('former version');
   program('npm', INSTALL);
   const lines = new Set<Socket>();
   const server = createServer((socket) => lines.add(socket)).listen(0, '127.0.0.1');
