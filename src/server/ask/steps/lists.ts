@@ -22,7 +22,7 @@ const MAX_READ = 100;
 /** Such as "this week" in the question's own words, else with the date. */
 function whenOf({ question: { time }, clock }: Search): string {
   if (!time) return 'in the past week';
-  return /^(?:this|last) \w+$/i.test(time.words) ? time.words.toLowerCase() : nameOfSpan(time, clock);
+  return /^(?:in the )?(?:this|last|past) /i.test(time.words) ? time.words.toLowerCase() : nameOfSpan(time, clock);
 }
 
 async function answered(search: Search): Promise<Answered[]> {
@@ -71,38 +71,29 @@ function sharesOf(lengths: number[], max: number): number[] {
 /** Each list with its true number and its share of the sources. The last of them stands for all that is left. */
 export async function listsFor(search: Search): Promise<StepResult> {
   const lists = await answered(search);
-  const shares = sharesOf(
-    lists.map(({ places }) => places.length),
-    search.reach.options.maxSources,
-  );
-  const subtitle = ({ label, who, at }: Entry) => subtitleOf(search, label, who, at);
-  const found = lists.flatMap(({ heading, places, entries, screen }, index): Found[] => {
-    const share = shares[index]!;
-    if (share === 0) return [];
-    const shown = places.length > share ? share - 1 : share;
-    const source = { kind: 'event', score: 1, heading: `${heading} (${places.length})` } as const;
+  const lengths = lists.map(({ places }) => places.length);
+  const shares = sharesOf(lengths, search.reach.options.maxSources);
+  const subtitleFor = ({ label, who, at }: Entry) => subtitleOf(search, label, who, at);
+  const found = lists.flatMap(({ heading, places, entries, screen }, index) => {
+    const [share, length] = [shares[index]!, lengths[index]!];
+    const shown = length > share ? Math.max(0, share - 1) : share;
+    const source = (href: string, rest: Omit<Found, 'kind' | 'score' | 'heading' | 'href'>): Found => {
+      const kind = href.startsWith('/issues') ? 'issue' : 'event';
+      return { kind, score: 1, heading: `${heading} (${length})`, href, ...rest };
+    };
     const sources = entries.slice(0, shown).map((entry) => {
       const { id, title, text, href, at, place } = entry;
-      return { ...source, id, title, subtitle: subtitle(entry), text: text || title, href, at, places: [place] };
+      return source(href, { id, title, subtitle: subtitleFor(entry), text: text || title, at, places: [place] });
     });
-    if (places.length === shown) return sources;
-    const rest = {
-      id: null,
-      title: `${places.length - shown} ${shown > 0 ? 'more' : 'in all'}`,
-      subtitle: 'see them all',
-      text: entries
-        .slice(shown)
-        .map((entry) => `${entry.title} (${subtitle(entry)})`)
-        .join('\n'),
-      href: screen,
-      at: null,
-      places: [...new Set(places.slice(shown))],
-    };
-    return [...sources, { ...source, ...rest }];
+    if (share === 0 || length === shown) return sources;
+    const title = `${length - shown} ${shown > 0 ? 'more' : 'in all'}`;
+    const text = entries.slice(shown).map((entry) => `${entry.title} (${subtitleFor(entry)})`);
+    const others = { id: null, title, subtitle: 'see them all', text: text.join('\n'), at: null };
+    return [...sources, source(screen, { ...others, places: [...new Set(places.slice(shown))] })];
   });
   // There may be more lists than sources.
-  const notes = lists.flatMap(({ heading, nothing, places }, index) =>
-    places.length === 0 ? (nothing ?? []) : shares[index] === 0 ? `${heading} (${places.length}).` : [],
+  const notes = lists.flatMap(({ heading, nothing }, index) =>
+    lengths[index] === 0 ? (nothing ?? []) : shares[index] === 0 ? `${heading} (${lengths[index]}).` : [],
   );
   return { found, ...(notes.length > 0 && { note: notes.join(' ') }) };
 }
