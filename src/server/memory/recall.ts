@@ -23,7 +23,7 @@ import { repoKeyFor } from './repos';
 import { optionsOf, remembersByItself } from './settings';
 import { IN_TAGS, scopeOf, type Tag } from './tags';
 import { countOperation } from './usage';
-import { isElsewhere, lookForPushes, toldAt } from './work-place';
+import { isElsewhere, lookForPushes, runsOf, toldAt } from './work-place';
 import { worthTelling } from './worth-telling';
 
 /** What a run is about, as the feature that starts it knows. */
@@ -87,7 +87,7 @@ export async function findForRun(
   const question = questionOf(await counted(memoryIndex(db, orgId), [asked]), asked);
   const own = await searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
   const run = runById(db, receipt.run_id)!;
-  await lookForPushes(ctx, own, run);
+  await lookForPushes(ctx, own.flatMap(runsOf), run);
   const had = own.filter((row) => !isElsewhere(db, row, run));
   return { question, hits: toldAt(db, run, inTurns(db, orgId, pick(had), outside)) };
 }

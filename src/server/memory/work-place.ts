@@ -47,13 +47,14 @@ const paramsOf = (runIds: string[], place?: Place) => ({
   folder: place?.folder ?? null,
 });
 
-const runsOf = ({ run_ids }: MemoryRow): string[] => JSON.parse(run_ids ?? '[]');
+/** The runs that a note tells of. */
+export const runsOf = ({ run_ids }: MemoryRow): string[] => JSON.parse(run_ids ?? '[]');
 
-/** Asks the other folders that alone had the work of these notes: it may have been pushed from a terminal since. */
-export async function lookForPushes(ctx: ServerContext, notes: MemoryRow[], from?: Place): Promise<void> {
+/** Asks the other folders that alone had the work of these runs: it may have been pushed from a terminal since. */
+export async function lookForPushes(ctx: ServerContext, runIds: string[], from?: Place): Promise<void> {
   const places = ctx.db
     .prepare<[object], Place>(`SELECT DISTINCT machine_id, folder ${ELSEWHERE}`)
-    .all(paramsOf(notes.flatMap(runsOf), from));
+    .all(paramsOf(runIds, from));
   const askedAt = Date.now();
   const looks = places.map(({ machine_id, folder }) =>
     machineLink(ctx)
@@ -65,23 +66,23 @@ export async function lookForPushes(ctx: ServerContext, notes: MemoryRow[], from
   if (looks.length > 0) await Promise.race([Promise.all(looks), sleep(LOOK_MS, null, { ref: false })]);
 }
 
-/** Whose folder alone has the work that a note tells of, in words. Nothing in that very folder, and once others have it. */
-export function onlyIn(db: Database, row: MemoryRow, from?: Place): string | undefined {
+/** Whose folder alone has the work of these runs, in words. Nothing in that very folder, and once others have it. */
+export function onlyIn(db: Database, runIds: string[], from?: Place): string | undefined {
   const agent = db
     .prepare<[object], string>(
       `SELECT ifnull((SELECT label FROM seats WHERE id = agent_id), 'another agent') ${ELSEWHERE}`,
     )
     .pluck()
-    .get(paramsOf(runsOf(row), from));
+    .get(paramsOf(runIds, from));
   return agent && `only in ${agent}’s folder`;
 }
 
 /** Whether a note tells of work that an agent can't have there. What people pinned, or an agent chose to save, is told all the same. */
 export const isElsewhere = (db: Database, row: MemoryRow, place: Place): boolean =>
-  row.gists !== null && row.pinned === 0 && onlyIn(db, row, place) !== undefined;
+  row.gists !== null && row.pinned === 0 && onlyIn(db, runsOf(row), place) !== undefined;
 
 /** What an agent may be told where it works. */
 export const toldAt = (db: Database, place: Place, all: Found[]): Found[] =>
   all
     .filter(({ row }) => !row || !isElsewhere(db, row, place))
-    .map((found) => (found.row ? { ...found, onlyIn: onlyIn(db, found.row, place) } : found));
+    .map((found) => (found.row ? { ...found, onlyIn: onlyIn(db, runsOf(found.row), place) } : found));

@@ -1,5 +1,8 @@
 import { messageHref } from '../../../common/room-link';
 import type { Database } from '../../core/database';
+import { readAside } from '../../core/read-aside';
+import { optionsOf } from '../../memory/settings';
+import { lookForPushes, onlyIn } from '../../memory/work-place';
 import { roomById } from '../../rooms/room';
 import { speaksOfUndone } from '../../runs/undone';
 import { searchAside } from '../../search/search';
@@ -42,14 +45,28 @@ function foundMessage(search: WordSearch, row: CapturedRow): Found | undefined {
     kind: 'room',
     id: row.message_id,
     title: room.name,
-    subtitle: subtitleOf(search, row.author_name, row.ts, undone && STATES.undone),
-    href: messageHref(room.id, row.message_id),
-    at: row.ts,
-    score: isOrder(row) ? shareIn(search.weights, '', said) : shareIn(search.weights, said, ofAbove),
-    text,
-    by: row.author_name,
-    above,
-    isUndone: undone,
+    subtitle: subtitleOf(
+      asking,
+      [...new Set(inOrder.map((hit) => hit.author_name))].join(', '),
+      main.ts,
+      undone.has(main) && STATES.undone,
+    ),
+    href: messageHref(room.id, main.message_id),
+    at: main.ts,
+    score: Math.max(...group.map((hit) => hit.similarity)),
+    passages: inOrder.map((hit) => ({
+      text: hit.text,
+      who: [hit.author_name, hit.run_id && onlyIn(db, [hit.run_id])].filter(Boolean).join(', '),
+      messageId: hit.message_id,
+      personId: hit.run_id ? null : hit.person_id,
+      at: hit.ts,
+      onlyAsks: hit.only_asks === 1,
+      isRequest: !hit.run_id && !/^(?:space|thread):/.test(hit.conversation),
+      isUndone: undone.has(hit),
+    })),
+    weights,
+    isAsked: subjectWords(asking.intent).length === 0 && !asking.intent.pinned,
+    isByAgent: isByAgent(main),
     places: [`room:${room.id}`],
   };
 }
@@ -77,6 +94,10 @@ export async function sessionStep(search: WordSearch): Promise<StepResult> {
     const found = row && foundMessage(search, row);
     return found && found.score >= MIN_SCORE ? [{ found, isOpen: !withheldRooms.includes(row.room_id) }] : [];
   });
-  const found = all.flatMap((each) => (each.isOpen ? [each.found] : []));
-  return { found, withheld: all.length - found.length };
+  await lookForPushes(
+    asking.ctx,
+    hits.flatMap(({ run_id }) => run_id ?? []),
+  );
+  const found = inGroups(db, hits, options.maxSources).map((group) => foundOf(asking, group, question));
+  return { found, withheld: Math.min(options.maxSources, withheld) };
 }
