@@ -2,8 +2,8 @@
 import type { Database } from '../core/database';
 import { grouped } from '../core/grouped';
 import type { Reach } from './reach';
-import { KINDS, type RecordFilter, recordsIn, type WorkRecord } from './records';
-import { type ListName, OPEN_STATES, type RecordKind, STATES, type State } from './states';
+import { type RecordFilter, recordsIn, type WorkRecord } from './records';
+import { type ListName, OPEN_STATES, type RecordKind, STATES, type State, WORDS } from './states';
 
 interface ListKind {
   title: string;
@@ -66,5 +66,6 @@ export const countsOf = (lists: WorkList[]): string[] =>
     ({ kind, state }) => (state === 'done' ? kind : undefined),
   ).map(([kind, its]) => {
     const count = its.reduce((sum, each) => sum + each.count, 0);
-    return `${count} ${kind ? KINDS[kind].counts[count === 1 ? 0 : 1] : STATES.review}`;
+    if (!kind) return `${count} ${STATES.review}`;
+    return `${count} ${WORDS[kind].label.toLowerCase()}${count === 1 ? '' : 's'} ${WORDS[kind].ended}`;
   });

@@ -9,7 +9,7 @@ import { requestOf } from '../room-agents/request';
 import { runById } from '../runs/run';
 import { IN_ROOMS } from './found';
 import { type Reach, reachOf } from './reach';
-import { type RecordKind, STATES, type State } from './states';
+import { type RecordKind, STATES, type State, WORDS } from './states';
 import type { Span } from './time-span';
 
 export interface WorkRecord {
@@ -27,13 +27,6 @@ export interface WorkRecord {
 }
 
 interface Kind {
-  label: string;
-  /** What a finished one is called. */
-  done: string;
-  /** What a summary counts. */
-  counts: [one: string, many: string];
-  /** Where people see all of them. */
-  screen: string;
   /** Gives id, state, at, began and place, `thing`, which people open for it, and who may be meant as its doer. */
   select: string;
   /** The same for whatever has failed, also where that was made up for since. */
@@ -42,14 +35,22 @@ interface Kind {
   details: string;
 }
 
-const stateBy = (column: string, states: Record<string, State>) =>
-  `CASE ${column} ${Object.entries(states)
-    .map(([theirs, state]) => `WHEN '${theirs}' THEN '${state}'`)
+/** What the tables of issues, pull requests, swarms, runs and automations call these states. */
+const CALLED: Partial<Record<State, string>> = {
+  waiting: "'needs_input', 'awaiting_approval', 'paused'",
+  review: "'in_review', 'open'",
+  running: "'starting', 'planning', 'researching', 'building'",
+  done: "'completed', 'merged'",
+  cancelled: "'aborted', 'stopped', 'closed'",
+  undone: "'reverted'",
+};
+const stateOf = (column: string) =>
+  `CASE ${Object.entries(CALLED)
+    .map(([state, theirs]) => `WHEN ${column} IN (${theirs}) THEN '${state}'`)
     .join(' ')} ELSE ${column} END`;
 
 /** Those that Nuvra has opened. One that was merged into the branch of another is in once that is merged. */
-const PULLS = `SELECT p.*, CASE p.state WHEN 'merged' THEN iif(whole.is_in = 0, 'part', 'done')
-      ELSE ${stateBy('p.state', { open: 'review', closed: 'cancelled', reverted: 'undone' })} END AS stands,
+const PULLS = `SELECT p.*, iif(p.state = 'merged' AND whole.is_in = 0, 'part', ${stateOf('p.state')}) AS stands,
     iif(p.state = 'open', opened_at, max(ended_at, ifnull(whole.at, 0))) AS at
   FROM pull_requests p LEFT JOIN (SELECT repo_url, head, max(state = 'merged') AS is_in,
       max(iif(state = 'merged', ended_at, 0)) AS at
@@ -58,8 +59,7 @@ const PULLS = `SELECT p.*, CASE p.state WHEN 'merged' THEN iif(whole.is_in = 0, 
   WHERE p.org_id = @orgId`;
 
 /** Where an issue or a swarm has ended, its pull request says how that stands. */
-const withPull = (states: Record<string, State>) =>
-  `ifnull(iif(w.status IN ('done', 'cancelled', 'stopped'), p.stands, NULL), ${stateBy('w.status', states)}) AS state`;
+const STATE = `ifnull(iif(w.status IN ('done', 'cancelled', 'stopped'), p.stands, NULL), ${stateOf('w.status')}) AS state`;
 
 /** A run `r` whose call waits for a yes, or that has ended with a question or a plan and is its agent's last. */
 const WAITS_FOR_PEOPLE = `(state = 'running' AND EXISTS (SELECT 1 FROM approvals WHERE room_id = r.room_id AND run_id = r.id
@@ -72,13 +72,9 @@ const ONLY_ANSWERS = `(state = 'done' AND NOT EXISTS (SELECT 1 FROM edits WHERE 
 
 const ISSUE = `w.id AS thing, w.created_at AS began, w.creator_id AS personId, NULL AS otherId, 'shared' AS place`;
 
-export const KINDS: Record<RecordKind, Kind> = {
+const KINDS: Record<RecordKind, Kind> = {
   issue: {
-    label: 'Issue',
-    done: 'Issue done',
-    counts: ['issue done', 'issues done'],
-    screen: '/issues',
-    select: `SELECT w.id, ${withPull({ needs_input: 'waiting', in_review: 'review' })},
+    select: `SELECT w.id, ${STATE},
         max(ifnull(w.finished_at, w.updated_at), ifnull(p.at, 0)) AS at, ${ISSUE}
       FROM issues w LEFT JOIN pulls p ON p.url = w.pr_url WHERE w.org_id = @orgId`,
     failures: `SELECT w.id, 'failed' AS state, e.created_at AS at, ${ISSUE}
@@ -87,10 +83,6 @@ export const KINDS: Record<RecordKind, Kind> = {
         '/issues/' || id AS href FROM issues WHERE id = ?`,
   },
   'pull request': {
-    label: 'Pull request',
-    done: 'Merged',
-    counts: ['pull request merged', 'pull requests merged'],
-    screen: '/issues',
     // Beside issues and swarms, that of one stands for itself only where another has followed it.
     select: `SELECT url AS id, url AS thing, stands AS state, at, opened_at AS began, person_id AS personId, NULL AS otherId,
         iif(origin = 'room', 'room:' || owner_id, 'shared') AS place
@@ -100,28 +92,17 @@ export const KINDS: Record<RecordKind, Kind> = {
       FROM pull_requests WHERE url = ?`,
   },
   swarm: {
-    label: 'Swarm',
-    done: 'Swarm done',
-    counts: ['swarm finished', 'swarms finished'],
-    screen: '/swarms',
-    select: `SELECT w.id, w.id AS thing, ${withPull({
-      ...{ planning: 'running', researching: 'running', building: 'running' },
-      ...{ awaiting_approval: 'waiting', paused: 'waiting', stopped: 'cancelled' },
-    })}, max(ifnull(w.ended_at, w.updated_at), ifnull(p.at, 0)) AS at, w.created_at AS began,
-        w.creator_id AS personId, w.runner_id AS otherId, 'shared' AS place
+    select: `SELECT w.id, w.id AS thing, ${STATE}, max(ifnull(w.ended_at, w.updated_at), ifnull(p.at, 0)) AS at,
+        w.created_at AS began, w.creator_id AS personId, w.runner_id AS otherId, 'shared' AS place
       FROM swarms w LEFT JOIN pulls p ON p.url = w.pr_url WHERE w.org_id = @orgId`,
     details: `SELECT title, ifnull(conclusion, goal) AS text, '/swarms/' || id AS href FROM swarms WHERE id = ?`,
   },
   'agent run': {
-    label: 'Agent run',
-    done: 'Agent run',
-    counts: ['agent run finished', 'agent runs finished'],
-    screen: '/dashboard',
     // In an archived session nobody answers any more. A run of which nothing was captured was off the record, or in a
     // room that remembers nothing.
     select: `SELECT id, room_id AS thing, CASE WHEN is_undone THEN 'undone' WHEN ${WAITS_FOR_PEOPLE}
           THEN iif((SELECT status FROM rooms WHERE id = r.room_id) = 'archived', 'cancelled', 'waiting')
-          WHEN ${ONLY_ANSWERS} THEN 'answered' ELSE ${stateBy('state', { starting: 'running', aborted: 'cancelled' })}
+          WHEN ${ONLY_ANSWERS} THEN 'answered' ELSE ${stateOf('state')}
         END AS state, ifnull(ended_at, started_at) AS at, started_at AS began, person_id AS personId,
         agent_id AS otherId, 'room:' || room_id AS place
       FROM runs r WHERE org_id = @orgId AND +room_id ${IN_ROOMS}
@@ -133,11 +114,7 @@ export const KINDS: Record<RecordKind, Kind> = {
         ORDER BY ts DESC LIMIT 1) WHERE r.id = ?`,
   },
   automation: {
-    label: 'Automation',
-    done: 'Automation',
-    counts: ['automation run completed', 'automation runs completed'],
-    screen: '/automations',
-    select: `SELECT r.id, a.id AS thing, ${stateBy('r.status', { completed: 'done', awaiting_approval: 'waiting' })} AS state,
+    select: `SELECT r.id, a.id AS thing, ${stateOf('r.status')} AS state,
         ifnull(r.finished_at, r.created_at) AS at, r.created_at AS began, a.owner_id AS personId, NULL AS otherId,
         ifnull('room:' || r.room_id, 'shared') AS place
       FROM automation_runs r JOIN automations a ON a.id = r.automation_id
@@ -165,7 +142,7 @@ export interface RecordFilter {
 export async function recordsIn(
   db: Database,
   reach: Reach,
-  { kinds = Object.keys(KINDS) as RecordKind[], states, span, orBegan, personIds }: RecordFilter,
+  { kinds = Object.keys(WORDS) as RecordKind[], states, span, orBegan, personIds }: RecordFilter,
 ): Promise<WorkRecord[]> {
   const params = {
     orgId: reach.orgId,
@@ -217,7 +194,7 @@ export interface Entry {
 const MAX = { read: 2000, title: 120, text: 500 };
 
 function labelOf({ kind, state, now, count }: WorkRecord): string {
-  const label = count > 1 ? `${count} runs` : KINDS[kind][state === 'done' ? 'done' : 'label'];
+  const label = count > 1 ? `${count} runs` : WORDS[kind][state === 'done' ? 'done' : 'label'];
   if (state === 'done') return label;
   if (state === 'review') return 'In review';
   if (now !== state) return `${label} ${STATES[state]}, ${STATES[now]} now`;
@@ -235,7 +212,7 @@ export const described = (db: Database, records: WorkRecord[]): Entry[] =>
     const shown = (text: string, max: number) => notificationPreview(maskSecrets(text.slice(0, MAX.read)), max);
     // Its prompt may be a mere "Go on".
     const request = kind === 'agent run' && requestOf(db, runById(db, id)!);
-    const title = shown(request || found.title, MAX.title) || KINDS[kind].label;
+    const title = shown(request || found.title, MAX.title) || WORDS[kind].label;
     const text = shown(found.text ?? '', MAX.text);
     return [
       {

@@ -20,4 +20,15 @@ export type State = keyof typeof STATES;
 
 export const OPEN_STATES: State[] = ['waiting', 'review', 'running', 'queued', 'draft'];
 
-export type RecordKind = 'issue' | 'pull request' | 'swarm' | 'agent run' | 'automation';
+/** How people read of each kind, of a finished one and of how it ended, and where all of them are. */
+export const WORDS = {
+  issue: { label: 'Issue', done: 'Issue done', ended: 'done', screen: '/issues' },
+  'pull request': { label: 'Pull request', done: 'Merged', ended: 'merged', screen: '/issues' },
+  swarm: { label: 'Swarm', done: 'Swarm done', ended: 'finished', screen: '/swarms' },
+  'agent run': { label: 'Agent run', done: 'Agent run', ended: 'finished', screen: '/dashboard' },
+  automation: { label: 'Automation', done: 'Automation', ended: 'completed', screen: '/automations' },
+};
+export type RecordKind = keyof typeof WORDS;
+
+/** What somebody may ask for. "work" is what people have filed or started. */
+export type ListName = 'news' | 'done' | 'failed' | 'open' | 'waiting' | 'work';

@@ -2,7 +2,8 @@
 import type { Tag } from '../../memory/tags';
 import { type Found, type Search, type StepResult, subtitleOf } from '../found';
 import { listsOf } from '../lists';
-import { described, type Entry, KINDS } from '../records';
+import { described, type Entry } from '../records';
+import { WORDS } from '../states';
 import { lastMs, nameOfSpan, WEEK_MS } from '../time-span';
 import { waitingFor } from '../waiting';
 
@@ -39,7 +40,7 @@ async function answered(search: Search): Promise<Answered[]> {
     asked.filter((name) => name !== 'waiting' || !isForAsker).map((name) => (name === 'news' && by ? 'work' : name)),
     { kind, span: time ?? lastMs(WEEK_MS, clock.now), ...(by && { personIds: people.map(({ id }) => id) }) },
   );
-  const noun = kind && KINDS[kind].label;
+  const noun = kind && WORDS[kind].label;
   const found = lists.map(({ title, none, isOfNow, records }): Answered => {
     const when = isOfNow ? by : `${by} ${whenOf(search)}`;
     return {
@@ -47,7 +48,7 @@ async function answered(search: Search): Promise<Answered[]> {
       nothing: none && `${noun ? `No ${noun.toLowerCase()}` : 'Nothing'} ${none}${when}.`,
       places: records.map(({ place }) => place),
       entries: described(ctx.db, records.slice(0, MAX_READ)),
-      screen: KINDS[records.at(-1)?.kind ?? 'issue'].screen,
+      screen: WORDS[records.at(-1)?.kind ?? 'issue'].screen,
     };
   });
   if (!isForAsker) return found;
