@@ -115,7 +115,7 @@ test('each of several agents gets the whole message, and is told to do its part'
   for (const { id } of agents) socket.emit('plove-message', id, text, { space: { origin: 'space' } });
   await vi.waitUntil(() => machine.prompts[1]);
   const promptOf = (id: string) => machine.prompts.find(({ agentId }) => agentId === id)!.prompt;
-  const part = 'That names other agents too: do only your part.';
+  const part = 'This message names other agents too: do only your part.';
   expect(promptOf(agents[0]!.id)).toContain(`${text}\n\n${part} You are Bolt.\n\n`);
   expect(promptOf(agents[1]!.id)).toContain(`${text}\n\n${part} `);
   expect(frameOf(promptOf(agents[1]!.id))).toBe(`You are ${name}.`);

@@ -244,5 +244,5 @@ export function partIn(db: Database, { room_id, agent_id, prompt }: RunRow): str
   if (!seats.some(({ id, label }) => id !== agent_id && text.includes(`@${label.toLowerCase()}`))) return false;
   const label = labelOf(seats, agent_id) ?? '';
   const you = `You are ${label}.`;
-  return `That names other agents too: do only your part. ${PLAIN_NAME.test(label) ? you : othersWords('from your name', you)}`;
+  return `This message names other agents too: do only your part. ${PLAIN_NAME.test(label) ? you : othersWords('from your name', you)}`;
 }
