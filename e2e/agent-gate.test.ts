@@ -124,7 +124,8 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s with a
       );
     }
     expect([...signIns]).toEqual(['Bearer room-secret']);
-    expect(commandLines).toContain('Write a greeting file');
+    // OpenCode reads its prompt from its input.
+    expect(commandLines).toContain(backendKind === 'opencode' ? '--thinking' : 'Write a greeting file');
     expect(commandLines).not.toMatch(/gate-secret|room-secret/);
   });
 });
