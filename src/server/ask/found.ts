@@ -24,8 +24,10 @@ export interface Found extends Pick<AskSource, 'id' | 'title' | 'subtitle' | 'at
   heading?: string;
   /** What it speaks of was taken back since. */
   isUndone?: boolean;
-  /** It was noted of something that may be found itself. */
-  isLearned?: boolean;
+  /** The message, run or issue that it is. */
+  origins?: string[];
+  /** Of a note those that it was made of, which may be found themselves. */
+  notedOf?: string[];
   /** The scopes that it comes from, which say who may read it. */
   places: Tag[];
 }

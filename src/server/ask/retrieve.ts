@@ -2,8 +2,6 @@ import type { AskToolStep } from '../../common/ask';
 import { byStem } from '../search/stems';
 import { wordsOf } from '../search/words';
 import { type Found, type Search, type StepResult, skipped, type WordSearch } from './found';
-import { listsFor } from './lists';
-import { withoutCopies } from './near-copies';
 import type { Question } from './question';
 import { connectedToolStep } from './steps/connected-tools';
 import { indexNewIssues, issueStep } from './steps/issues';
@@ -41,6 +39,17 @@ export function missingIn(found: Found[], words: string[], { terms }: Weights): 
 export const isFrom = ({ time, isPast }: Question, { at }: Found): boolean =>
   !time || !isPast || (at !== null && at >= time.from && at < time.to);
 
+/** What was noted of something that is found itself says nothing new, but may say it in more of the question's words. */
+function withoutNotes(all: Found[]): Found[] {
+  const isNoteOf = ({ notedOf }: Found, { origins }: Found) => origins?.some((id) => notedOf?.includes(id)) === true;
+  return all
+    .filter((note) => !all.some((found) => isNoteOf(note, found)))
+    .map((found) => {
+      const notes = all.filter((note) => isNoteOf(note, found));
+      return { ...found, score: Math.max(found.score, ...notes.map(({ score }) => score)) };
+    });
+}
+
 /** Those that hold most of the question come first, of equals the newer. */
 function ranked(question: Question, all: Found[]): Found[] {
   return all
@@ -54,7 +63,7 @@ function ranked(question: Question, all: Found[]): Found[] {
 /** Whether a text by itself holds all that was asked, and nothing newer speaks of it. */
 const answersAlone = (found: Found, all: Found[], { words }: Question, weights: Weights): boolean =>
   missingIn([{ ...found, above: undefined }], words, weights).length === 0 &&
-  all.every(({ at, isLearned }) => isLearned || (at ?? 0) <= (found.at ?? 0));
+  all.every(({ at }) => (at ?? 0) <= (found.at ?? 0));
 
 /** Goes through the steps, and keeps a row for each. */
 export async function retrieve(search: Search, pinned?: Found): Promise<Retrieved> {
@@ -90,9 +99,8 @@ export async function retrieve(search: Search, pinned?: Found): Promise<Retrieve
     step('recent_activity', () => (asksText ? skipped('The question asks for a text') : listsFor(search))),
     step('connected_tools', ofText(connectedToolStep)),
   ]);
-  const all = asksText ? ranked(question, texts.flat()) : texts.flat();
-  const counting = judgedPostId ? all.filter((found) => answersAlone(found, all, question, weights)) : all;
-  const others = asksText ? withoutCopies(counting.slice(0, 2 * maxSources)) : counting;
+  const all = asksText ? ranked(question, withoutNotes(texts.flat())) : texts.flat();
+  const others = judgedPostId ? all.filter((found) => answersAlone(found, all, question, weights)) : all;
   // The message that the text was taken from tells nothing new.
   const isEcho = ({ kind, text }: Found) =>
     pinned && (kind === 'room' ? text.includes(pinned.text) : text === pinned.text);

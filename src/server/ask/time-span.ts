@@ -104,18 +104,6 @@ function dayOfMonth({ year, today }: Calendar, day: string, month: number, named
   );
 }
 
-function partOf({ from, to }: Days, part: string): Days {
-  const third = Math.round((to - from) / DAY_MS / 3) * DAY_MS;
-  const half = Math.round((to - from) / DAY_MS / 2) * DAY_MS;
-  const week = ['first', 'second', 'third'].findIndex((name) => part.toLowerCase().startsWith(`${name} week`));
-  if (week >= 0) return { from: from + 7 * week * DAY_MS, to: from + 7 * (week + 1) * DAY_MS };
-  if (/last week/i.test(part)) return { from: to - 7 * DAY_MS, to };
-  if (/first half/i.test(part)) return { from, to: from + half };
-  if (/second half/i.test(part)) return { from: from + half, to };
-  if (/early|begin|start/i.test(part)) return { from, to: from + third };
-  return /mid/i.test(part) ? { from: from + third, to: to - third } : { from: to - third, to };
-}
-
 function dayOfWeek({ today }: Calendar, which: string | undefined, name: string): Days {
   const ago = (new Date(today).getUTCDay() - indexIn(WEEKDAYS, name) + 7) % 7;
   if (which === 'next') return oneDay(today + (7 - ago) * DAY_MS);
@@ -171,23 +159,6 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
     },
   ],
   [
-    `(?:the )?(first|second) half of (?:the year|(${YEAR}))`,
-    ({ latest, unit }, half, year) =>
-      partOf(
-        year ? latest((inYear) => ({ from: date(inYear, 0), to: date(inYear, 12) }), year) : unit('year', 0),
-        `${half} half`,
-      ),
-  ],
-  [
-    `(?:calendar week|week|CW|KW) (\\d{1,2})(?: (${YEAR}))?`,
-    ({ latest }, week, year) =>
-      latest((inYear) => {
-        // The fourth of January is always in the first week.
-        const { from, to } = calendarAt(date(inYear, 0, 4)).unit('week', Number(week) - 1);
-        return { from, to };
-      }, year),
-  ],
-  [
     `(?:the )?${ORDINAL}(?: and | to | until | till | ?[–-] ?)(?:the )?${ORDINAL}(?: of)? ${MONTH_AND_YEAR}`,
     daysOfMonth,
   ],
@@ -221,11 +192,6 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
       );
     },
     'x',
-  ],
-  [
-    `(?:the )?(early|mid(?:dle of)?|late|end of|beginning of|start of|(?:first|second|third|last) (?:half|week) of)[ -](?:(${MONTH})(?: (${YEAR}))?|(?:the |(this|last) )?(week|month|year))`,
-    (calendar, part, month, year, which, name) =>
-      partOf(month ? ofMonth(calendar, month, year) : calendar.unit(name!, /last/i.test(which ?? '') ? -1 : 0), part!),
   ],
   [
     `(?:the )?first(?: day)? of ${MONTH_AND_YEAR}`,

@@ -70,6 +70,7 @@ function foundIssue(search: WordSearch, issue: IssueRow, score: number): Found {
     text: [read(issue.description), error, read(issue.writeup_md)].filter(Boolean).join('\n'),
     by: [by, state.toLowerCase()].filter(Boolean).join(', '),
     isUndone,
+    origins: [`issue:${issue.id}`],
     places: ['shared'],
   };
 }
