@@ -21,7 +21,7 @@ import { tmpdir } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { clearAway, mayRun } from './earlier-version.mjs';
-import { major, root, run, say, stop } from './setup.mjs';
+import { root, run, say, stop } from './setup.mjs';
 
 const DIST = join(root, 'dist');
 const VERSIONS = join(DIST, 'versions');
@@ -142,6 +142,7 @@ async function installPackages() {
   const env = isWindows ? {} : { PATH: [process.env.PATH, dirname(process.execPath)].join(delimiter) };
   const args = ['ci', '--no-audit', '--no-fund', ...WHOLE];
   const { code } = await run(isWindows ? 'npm.cmd' : 'npm', args, { show: true, cwd: ASIDE, env });
+  const [major] = process.versions.node.split('.');
   const advice = major < 22 ? ` Node ${major} needs a C++ compiler for them; Node 22 or newer needs none.` : '';
   if (code !== 0) stop(`The packages could not be installed. The lines above say why.${advice}`);
   const installed = join(ASIDE, 'node_modules');

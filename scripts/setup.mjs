@@ -62,7 +62,7 @@ export function readNamedServer(args = process.argv, env = process.env) {
   args.splice(at, 2, `${SERVER}=${args[at + 1] ?? ''}`);
 }
 
-export const [major, minor] = process.versions.node.split('.').map(Number);
+const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) stop(`Nuvra needs Node.js 20.19 or newer; this is ${process.version}.`);
 
 /**
