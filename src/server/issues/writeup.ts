@@ -51,10 +51,10 @@ export async function collectWriteup(
     if (now?.job_id !== issue.job_id) return false;
     for (const file of copies.values()) insertFile(ctx.db, file);
     const { saved_md, writeup_md } = now;
-    const isSaved = saved_md !== null;
-    const linked = isSaved
-      ? { saved_md: relink(saved_md), writeup_md: relink(writeup_md ?? '') }
-      : { reply_md: relink(text) };
+    const linked =
+      saved_md === null
+        ? { reply_md: relink(text) }
+        : { saved_md: relink(saved_md), writeup_md: relink(writeup_md ?? '') };
     updateIssue(ctx.db, issue.id, linked);
     return true;
   };
