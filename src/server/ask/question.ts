@@ -98,72 +98,61 @@ export interface Reading {
   names?: Named[];
 }
 
-/** A question by itself. */
-function readAlone(typed: string, { clock, asker, names = [] }: Reading): Question {
-  // No word of a secret is looked up anywhere.
-  const text = maskSecrets(typed).trim();
-  const time = timeNamedIn(text.replace(/\s+/g, ' '), clock);
-  const typedWords = text.match(/[\p{L}\p{N}]+/gu) ?? [];
-  const written = new Set([...typedWords, ...typedWords.map((word) => word.toLowerCase())]);
-  const named = names.filter((each) => isNamed(each, written));
-
-  const words = byStem(wordsOf(text));
-  const namedBy = <Thing>(all: (readonly [Thing, Set<string>])[]): Thing[] =>
-    all.filter(([, stems]) => [...words.keys()].some((stem) => stems.has(stem))).map(([thing]) => thing);
-  const known = [
-    ...[...STATES, ...KINDS].map(([, stems]) => stems),
-    stemsOf(`${named.map(({ name }) => name).join(' ')} ${time?.words ?? ''}`),
-  ];
-  const heavy = [...words.keys()].filter((stem) => !LIGHT.has(stem));
-  const subject = heavy.filter((stem) => !known.some((stems) => stems.has(stem)));
-  const searched = subject.every((stem) => OF_DECIDING.has(stem))
-    ? heavy
-    : heavy.filter((stem) => !OF_DECIDING.has(stem));
-  return {
-    text,
-    words: subject.length > 0 ? searched.map((stem) => words.get(stem)!) : [],
-    before: [],
-    goesOn: false,
-    time,
-    isPast: time !== undefined && time.from <= clock.now && PAST.test(text),
-    people: named.length === 0 && OWN.test(text) ? [{ id: asker, name: 'you' }] : named,
-    lists: namedBy(STATES),
-    kind: namedBy(KINDS)[0],
-  };
-}
-
 interface Conversation extends Reading {
   pinned?: string;
   /** The question before. */
   last?: Question;
 }
 
-export function readQuestion(typed: string, { pinned, last, ...reading }: Conversation): Question {
-  const own: Question = { ...readAlone(typed, reading), pinned: pinned && maskSecrets(pinned).replace(ADDRESS, ' ') };
-  const { text, time, words, people, lists, kind } = own;
+export function readQuestion(typed: string, { clock, asker, names = [], pinned = '', last }: Conversation): Question {
+  // No word of a secret is looked up anywhere.
+  const text = maskSecrets(typed).trim();
+  const time = timeNamedIn(text.replace(/\s+/g, ' '), clock);
+  const isPast = time !== undefined && time.from <= clock.now && PAST.test(text);
+  const typedWords = text.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const written = new Set([...typedWords, ...typedWords.map((word) => word.toLowerCase())]);
+  const named = names.filter((each) => isNamed(each, written));
+  const people = named.length === 0 && OWN.test(text) ? [{ id: asker, name: 'you' }] : named;
+
+  const all = byStem(wordsOf(text));
+  const namedBy = <Thing>(things: (readonly [Thing, Set<string>])[]): Thing[] =>
+    things.filter(([, stems]) => [...all.keys()].some((stem) => stems.has(stem))).map(([thing]) => thing);
+  const [lists, [kind]] = [namedBy(LISTS), namedBy(KINDS)];
+  const ofPeopleAndTime = stemsOf(`${named.map(({ name }) => name).join(' ')} ${time?.words ?? ''}`);
+  const known = [ofPeopleAndTime, ...[...LISTS, ...KINDS].map(([, stems]) => stems)];
+  const heavy = [...all.keys()].filter((stem) => !LIGHT.has(stem));
+  const subject = heavy.filter((stem) => !known.some((stems) => stems.has(stem)));
+  const isOfDeciding = subject.every((stem) => OF_DECIDING.has(stem));
+  const searched = heavy.filter((stem) => subject.length > 0 && (isOfDeciding || !OF_DECIDING.has(stem)));
+  const words = searched.map((stem) => all.get(stem)!);
+
   // "This week" points at no question.
   const pointsBack = POINTS_BACK.test(time ? text.replace(time.words, ' ') : text);
   const goesOn = last !== undefined && (pointsBack || GOES_ON.test(text));
+  const asked = { text, goesOn, pinned: maskSecrets(pinned).replace(ADDRESS, ' ') || undefined };
   // "What did he say about it?" has no words of its own, and "and last week?" asks the same of another time.
   if (goesOn && words.length === 0 && (pointsBack || !(kind || lists.length > 0))) {
     return {
       ...last,
+      ...asked,
+      pinned: asked.pinned ?? last.pinned,
       // It was stored, which keeps no endless span.
-      time: time ?? (last.time && timeNamedIn(last.time.words, reading.clock)),
-      isPast: time ? own.isPast : last.isPast,
-      ...(people.length > 0 && { people }),
-      ...(lists.length > 0 && { lists }),
-      ...(kind && { kind }),
-      ...(pinned && { pinned: own.pinned }),
-      text,
-      goesOn,
+      time: time ?? (last.time && timeNamedIn(last.time.words, clock)),
+      isPast: time ? isPast : last.isPast,
+      people: people.length > 0 ? people : last.people,
+      lists: lists.length > 0 ? lists : last.lists,
+      kind: kind ?? last.kind,
     };
   }
-  const before = last ? [...last.words, ...last.before].filter((word) => !words.includes(word)) : [];
+  const before = [...(last?.words ?? []), ...(last?.before ?? [])].filter((word) => !words.includes(word));
   return {
-    ...own,
+    ...asked,
+    words,
     before: before.slice(0, MAX_BEFORE),
-    goesOn,
-    lists: lists.length > 0 || wordsOf(text).length === 0 ? lists : ['done'],
+    time,
+    isPast,
+    people,
+    lists: lists.length > 0 || all.size === 0 ? lists : ['news'],
+    kind,
   };
 }

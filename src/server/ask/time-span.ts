@@ -114,11 +114,6 @@ const SEASONS = ['winter', 'spring', 'summer', 'autumn'];
 
 type Reading = (calendar: Calendar, ...parts: string[]) => Days | null;
 
-const daysOfMonth = (calendar: Calendar, first: string, last: string, month: string, year?: string): Days | null => {
-  const [begin, end] = [first, last].map((day) => dayOfMonth(calendar, day, indexIn(MONTHS, month), year));
-  return begin && end && begin.from < end.to ? { from: begin.from, to: end.to } : null;
-};
-
 /** The first that fits says what is meant. "x" marks those that are words of another kind without a "since" or "in" before. */
 const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
   ['today|tonight|this (?:morning|afternoon|evening)', ({ unit }) => unit('day', 0)],
@@ -151,20 +146,19 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
     },
   ],
   [
-    `(?:Q([1-4])|(first|second|third|fourth|last) quarter)(?:(?: of)? (${YEAR}))?`,
-    ({ latest, unit }, digit, word, year) => {
-      if (word === 'last' && !year) return unit('quarter', -1);
-      const at = digit ? Number(digit) - 1 : Math.min(3, ['first', 'second', 'third', 'fourth', 'last'].indexOf(word!));
-      return latest((inYear) => ({ from: date(inYear, 3 * at), to: date(inYear, 3 * at + 3) }), year);
-    },
+    `Q([1-4])(?:(?: of)? (${YEAR}))?`,
+    ({ latest }, quarter, year) =>
+      latest(
+        (inYear) => ({ from: date(inYear, 3 * Number(quarter) - 3), to: date(inYear, 3 * Number(quarter)) }),
+        year,
+      ),
   ],
   [
     `(?:the )?${ORDINAL}(?: and | to | until | till | ?[–-] ?)(?:the )?${ORDINAL}(?: of)? ${MONTH_AND_YEAR}`,
-    daysOfMonth,
-  ],
-  [
-    `${MONTH_AND_YEAR} ${ORDINAL}(?: and | to | until | till | ?[–-] ?)${ORDINAL}`,
-    (calendar, month, year, first, last) => daysOfMonth(calendar, first!, last!, month!, year),
+    (calendar, first, last, month, year) => {
+      const [begin, end] = [first, last].map((day) => dayOfMonth(calendar, day!, indexIn(MONTHS, month!), year));
+      return begin && end && begin.from < end.to ? { from: begin.from, to: end.to } : null;
+    },
   ],
   [`(${YEAR})-(\\d\\d)-(\\d\\d)`, (calendar, year, month, day) => dayOfMonth(calendar, day!, Number(month) - 1, year)],
   [
@@ -192,10 +186,6 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
       );
     },
     'x',
-  ],
-  [
-    `(?:the )?first(?: day)? of ${MONTH_AND_YEAR}`,
-    (calendar, month, year) => dayOfMonth(calendar, '1', indexIn(MONTHS, month!), year),
   ],
   [`(?:(?:this|last) )?(May|March)(?: (${YEAR}))?`, ofMonth, 'x'],
   [`(?:(?:this|last|the month of) )?(?!ma[ry])(${MONTH})(?: (${YEAR}))?`, ofMonth],
