@@ -140,8 +140,11 @@ test('a row says what agents may do with it; a wrong address is corrected there,
   expect(api.updateConnection).toHaveBeenCalledWith('o', 'c1', { mcpUrl: 'https://files.example/mcp', token: 'own' });
 });
 
-test('a refused key is replaced beside the address, which isn’t sent along', async () => {
-  const personal = [{ ...CONNECTION, health: 'error', mcpUrl: 'https://files.example/mcp' } as never];
+test.each([
+  ['beside the address, which isn’t sent along', 'https://files.example/mcp'],
+  ['of an app at its usual address, which isn’t shown', undefined],
+])('a refused key is replaced without opening the tools: %s', async (_where, mcpUrl) => {
+  const personal = [{ ...CONNECTION, health: 'error', mcpUrl } as never];
   api.fetchConnections.mockResolvedValue({ org: [], personal, teammates: [] });
   await show({ tab: 'connected' });
   expect(button('Save').disabled).toBe(true);

@@ -49,7 +49,7 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
   const { id, provider, label, securityReviewed, teamAccess, tokenHint, mcpUrl, refusal } = connection;
   const hasFailed = connection.health === 'error';
   /** A sign-in holds for its own address only. */
-  const wrongUrl = hasFailed && tokenHint !== 'OAuth' ? mcpUrl : undefined;
+  const canCorrect = hasFailed && tokenHint !== 'OAuth';
   const [showsTools, setShowsTools] = useState(false);
   // Several at once: a test that hangs must not keep anybody from disconnecting.
   const [running, setRunning] = useState<RowAction[]>([]);
@@ -137,9 +137,9 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
           </div>
         </div>
         {showsTools && <ConnectionToolChips {...connection} />}
-        {canEdit && (wrongUrl || showsTools) && (
+        {canEdit && (canCorrect || showsTools) && (
           <CredentialsForm
-            mcpUrl={wrongUrl}
+            mcpUrl={canCorrect ? mcpUrl : undefined}
             isKeyOfOther={!isOwnKey && tokenHint !== 'No key'}
             busy={running.includes('credentials')}
             onSave={(patch, onSaved) => run('credentials', () => updateConnection(orgId, id, patch).then(onSaved))}
