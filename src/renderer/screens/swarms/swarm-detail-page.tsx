@@ -74,7 +74,7 @@ export function SwarmDetailPage() {
         <div className={PAGE_COLUMN_CLASS}>
           <Breadcrumb crumbs={snapshot ? [LIST, { label: snapshot.swarm.title }] : [LIST]} />
           {snapshot && counts ? (
-            <div className="flex flex-col gap-4 pt-1">
+            <div className="flex flex-col gap-3 pt-1 @3xl:gap-4">
               <SwarmHeader
                 snapshot={snapshot}
                 controls={controls}

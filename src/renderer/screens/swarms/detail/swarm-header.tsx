@@ -40,19 +40,11 @@ export function SwarmHeader({ snapshot, controls, onLayoutChange, isSettingsOpen
   const { swarm, canEdit } = snapshot;
   const isExporting = controls.busy.includes('export');
   return (
-    <header className="flex flex-col gap-x-8 gap-y-4 @3xl:flex-row @3xl:items-end">
-      <div className="flex min-w-0 flex-1 flex-col gap-2">
-        <div className="flex items-center gap-3">
-          <StatusPill status={swarm.status} />
-          <SwarmViewToggle value="cards" onChange={onLayoutChange} />
-        </div>
-        <h1 className="text-xl font-semibold break-words text-ink">{swarm.title}</h1>
-        <Facts swarm={swarm} />
-        <PhaseStepper swarm={swarm} />
-      </div>
-      <div className="flex shrink-0 items-center gap-x-6 gap-y-3 @3xl:min-w-64 @3xl:flex-col @3xl:items-end">
-        <BudgetMeter spent={swarm.spentUsd} budget={swarm.budgetUsd} />
-        <div className="flex gap-2">
+    <header className="flex flex-col gap-2">
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+        <StatusPill status={swarm.status} />
+        <SwarmViewToggle value="cards" onChange={onLayoutChange} />
+        <div className="ml-auto flex gap-2">
           <Button
             icon={Download}
             busy={isExporting}
@@ -70,6 +62,14 @@ export function SwarmHeader({ snapshot, controls, onLayoutChange, isSettingsOpen
               onClick={onToggleSettings}
             />
           )}
+        </div>
+      </div>
+      <h1 className="text-xl font-semibold break-words text-ink">{swarm.title}</h1>
+      <Facts swarm={swarm} />
+      <div className="flex flex-wrap items-end gap-x-8 gap-y-2">
+        <PhaseStepper swarm={swarm} />
+        <div className="ml-auto max-w-64 flex-1 basis-40">
+          <BudgetMeter spent={swarm.spentUsd} budget={swarm.budgetUsd} />
         </div>
       </div>
     </header>
