@@ -1,4 +1,3 @@
-import { WAITS_FOR_APPROVAL } from '../../../../common/approval-modes';
 import type { AutomationEvent, AutomationRun } from '../../../../common/automations';
 import { withoutEscapes } from '../../../../common/markdown-escapes';
 
@@ -11,9 +10,9 @@ export const runPreview = ({ error, summary }: Pick<AutomationRun, 'error' | 'su
     .replace(/\s+/g, ' ')
     .trim();
 
-/** What a run waits for: a person, or, if it hasn't begun, what its newest event says. */
+/** What a run waits for: if it hasn't begun, what its newest event says. That it is a person stands beside it as its status. */
 export const waitOf = ({ id, status }: Pick<AutomationRun, 'id' | 'status'>, events: readonly AutomationEvent[]) => {
-  if (status === 'awaiting_approval') return WAITS_FOR_APPROVAL;
+  if (status === 'awaiting_approval') return 'Waiting…';
   const newest = status === 'queued' ? events.find(({ runId }) => runId === id) : undefined;
   return newest?.kind === 'run_waiting' ? newest.message : undefined;
 };
