@@ -12,7 +12,7 @@ import { replaceAsTyped } from '../../lib/replace-as-typed';
 import { failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { useDraft } from '../../state/drafts';
-import { DraftNote } from '../drafts/draft-note';
+import { ChooseFirst, DraftNote } from '../drafts/draft-note';
 import { DocToolbar, type MarkdownForm } from './doc-toolbar';
 import { type UploadedImage, withImagesIn } from './uploaded-images';
 
@@ -50,7 +50,9 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
   const { title, summary, content } = draft.value;
   const [isPreview, setPreview] = useState(false);
   const [uploads, setUploads] = useState(0);
-  const { run, pending: isSaving, error, setError } = useAction(null, 'Failed to save doc');
+  // The note that asks whose text to keep says what a refused save did, and the choice answers it.
+  const step = draft.isOutdated ? 'choose' : 'write';
+  const { run, pending: isSaving, error, setError } = useAction(step, 'Failed to save doc');
   const field = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
   const images = useRef<UploadedImage[]>([]);
@@ -101,14 +103,6 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
     }, onSaved);
   };
 
-  /** The choice whose text to keep answers what a refused save said. */
-  const answering =
-    <T,>(choose: () => T) =>
-    () => {
-      setError('');
-      return choose();
-    };
-
   return (
     <div className="flex h-full flex-col">
       <header className="flex min-h-16 shrink-0 items-center gap-2 border-b border-line px-5 py-2">
@@ -128,10 +122,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex min-h-full max-w-205 flex-col gap-4 p-5">
-          <DraftNote
-            draft={{ ...draft, overrule: answering(draft.overrule), discard: answering(draft.discard) }}
-            saved={doc?.content}
-          />
+          <DraftNote draft={draft} saved={doc?.content} />
           <Field label="Title">
             {(control) => (
               <Input
@@ -189,11 +180,14 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
         </div>
       </div>
       {/* Outside what scrolls, so that it is seen from the save button. */}
-      {error && (
-        <p role="alert" className="mx-auto w-full max-w-205 px-5 py-3 text-ui text-danger-text">
-          {error}
-        </p>
-      )}
+      <div className="mx-auto flex w-full max-w-205 flex-col gap-1 px-5 py-3 empty:hidden">
+        {error && (
+          <p role="alert" className="text-ui text-danger-text">
+            {error}
+          </p>
+        )}
+        <ChooseFirst draft={draft} />
+      </div>
       <input
         ref={picker}
         type="file"

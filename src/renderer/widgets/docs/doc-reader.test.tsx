@@ -60,14 +60,15 @@ test('HTML in a doc stays text, and a link that would run something leads nowher
   expect(container.querySelector('article :is(img, a)')).toBeNull();
 });
 
-test('the toolbar wraps the selection, and a refused save keeps what was typed until it is cancelled', async () => {
+test('the toolbar wraps the selection, and of a refused save only the choice is left, with what was typed', async () => {
   open({}, 'Someone else saved this doc.', { doc: { ...DOC, version: 4, content: 'Their words' } });
   await press('Edit doc');
   field().setSelectionRange(4, 7);
   await press('Bold');
   await press('Italic');
   await press('Save changes');
-  expect((await screen.findByRole('alert')).textContent).toBe('Someone else saved this doc.');
+  await screen.findByRole('button', { name: 'Keep mine' });
+  expect(screen.queryByText('Someone else saved this doc.')).toBeNull();
   const content = 'one **two**_italic text_';
   expect(bodies).toEqual([{ title: DOC.title, summary: '', content, expectedVersion: 3 }]);
   expect(field().value).toBe(content);
