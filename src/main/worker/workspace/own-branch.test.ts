@@ -85,7 +85,7 @@ it.each<[string, (scene: Scene) => Delivery | Promise<Delivery>]>([
       runGit(folder, 'checkout', '-q', '--detach');
       runGit(folder, 'fetch', '-q', 'origin', 'main');
       runGit(folder, 'merge', '-q', '--no-commit', 'FETCH_HEAD');
-      await finalizeGit(roots, { repoPath: folder, branch });
+      await finalizeGit(roots, { repoPath: folder, branch, base: 'main' });
       expect(onGithub('log', '-1', '--format=%P', branch).split(' ')).toEqual([
         onGithub('rev-parse', `${branch}^1`),
         onGithub('rev-parse', 'main'),
@@ -134,6 +134,30 @@ it.each<[string, (scene: Scene) => Delivery | Promise<Delivery>]>([
     },
   ],
   [
+    'an agent that goes back behind a merge of main undoes nothing there',
+    ({ folder, branch, push, colleague }) => {
+      push('Begin', { begin: '' });
+      colleague((clone) => commitFiles(clone, 'Mended', { 'mended-later': '' }), 'main');
+      runGit(folder, 'fetch', '-q', 'origin', 'main');
+      runGit(folder, 'merge', '-q', '--no-edit', 'FETCH_HEAD');
+      runGit(folder, 'push', '-q', 'origin', branch);
+      runGit(folder, 'reset', '-q', '--hard', 'HEAD~1');
+      commitFiles(folder, 'Next', { next: '' });
+      return { files: { begin: '', next: '' } };
+    },
+  ],
+  [
+    'a commit that main has already is made anew',
+    ({ folder, branch, push, colleague }) => {
+      push('Begin', { begin: 'one\n' });
+      colleague((clone) => runGit(clone, 'merge', '-q', '--no-edit', `origin/${branch}`), 'main');
+      runGit(folder, 'fetch', '-q', 'origin', 'main');
+      writeFiles(folder, { begin: 'two\n' });
+      runGit(folder, 'commit', '-q', '-a', '--amend', '--no-edit');
+      return { files: { begin: 'two\n' } };
+    },
+  ],
+  [
     'a worktree on a disk that is away works again afterwards',
     async ({ folder, branch, push }) => {
       push('Begin', { begin: '' });
@@ -143,7 +167,7 @@ it.each<[string, (scene: Scene) => Delivery | Promise<Delivery>]>([
       runGit(folder, 'checkout', '-q', '-b', `${branch}-other`, 'origin/main');
       commitFiles(folder, 'Other', { other: '' });
       renameSync(beside, away);
-      await finalizeGit(roots, { repoPath: folder, branch });
+      await finalizeGit(roots, { repoPath: folder, branch, base: 'main' });
       renameSync(away, beside);
       expect(runGit(beside, 'status', '--short', '--branch')).toMatch(/-beside\.\.\..*\n\?\? edit$/);
       return { files: { begin: '', other: '' } };
@@ -166,9 +190,9 @@ it.each<[string, (scene: Scene) => Delivery | Promise<Delivery>]>([
       runGit(elsewhere, 'push', '-q', '--force', 'origin', on);
     },
   });
-  await finalizeGit(roots, { repoPath: folder, branch });
+  await finalizeGit(roots, { repoPath: folder, branch, base: 'main' });
   expect(onGithub('rev-parse', branch)).toBe(runGit(folder, 'rev-parse', 'HEAD'));
   if (log) expect(onGithub('log', '--topo-order', '--format=%s', `main..${branch}`).split('\n')).toEqual(log);
-  const changed = onGithub('diff', '--name-only', `main...${branch}`).split('\n').filter(Boolean);
+  const changed = onGithub('diff', '--name-only', '--no-renames', `main...${branch}`).split('\n').filter(Boolean);
   expect(Object.fromEntries(changed.map((path) => [path, read(folder, path)]))).toEqual(files);
 });

@@ -224,12 +224,30 @@ async function leaveOut(checkout: Checkout, branch: string, takenOut: string): P
   }
 }
 
+/** Merges what was pushed of the base again: an agent that has gone back behind that would else undo it there. */
+async function keepBase(checkout: Checkout, branch: string, pushed: string, base: string): Promise<void> {
+  const { folder } = checkout;
+  if (base === branch || !(await commitAt(folder, onGithub(base)))) return;
+  const start = (await gitIfAny(folder, ['merge-base', pushed, onGithub(base)])).trim();
+  // The agent's own commits may be in the base by now, and are what it has made anew.
+  if (!start || (await contains(folder, 'HEAD', start)) || isMadeHere(await readMoves(folder), start)) return;
+  await merge(checkout, start, `what ${branch} had of ${base}`).catch((error: Error) => {
+    const sentence = `Nothing was pushed: ${base} has to be merged into ${branch} again.`;
+    throw codedError(`${sentence} ${error.message}`, 'needs_run');
+  });
+}
+
 /**
  * Takes over what became of the branch on GitHub. What somebody has taken out there with a forced push stays out: only
  * what was never pushed is made anew on top. Others' commits are merged where `merges` says so and that goes without
  * conflicts. Answers the branch's commit on GitHub; empty where there is none.
  */
-export async function followGithub(checkout: Checkout, branch: string, merges: boolean): Promise<string> {
+export async function followGithub(
+  checkout: Checkout,
+  branch: string,
+  merges: boolean,
+  base?: string,
+): Promise<string> {
   const { folder } = checkout;
   const head = await fetchBranch(checkout, branch);
   if (!head) return '';
@@ -241,6 +259,7 @@ export async function followGithub(checkout: Checkout, branch: string, merges: b
   const { takenOut } = findTakenOut(moves, onGithub(branch), new Set(beyond));
   if (isThere && !takenOut) return head;
   if (!takenOut && (isMadeHere(moves, head) || hasStartedAt(moves, branch, head))) {
+    if (base) await keepBase(checkout, branch, head, base);
     // The agent has amended, rebased or dropped what it had pushed. Without force that takes a merge that changes nothing.
     const message = `Replace what was pushed of ${branch} before`;
     const command = ['merge', '-q', '-s', 'ours', '-m', message, head];

@@ -234,7 +234,7 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
 
   await forgetRemoteToken(folder);
   if (next && (await startAgain(checkout, next))) branch = next.branch;
-  const before = await followGithub(checkout, branch, true);
+  const before = await followGithub(checkout, branch, true, base);
   if (before && !(await contains(folder, 'HEAD', before))) {
     throw codedError(
       `Nothing was pushed: ${branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,
