@@ -1,12 +1,13 @@
 import { mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { oldAnswers, writeOldData } from '../../test/old-data';
 import { removeFolder } from '../../test/remove-folder';
 import type { ChatMessage } from '../common/chat';
-import type { DesktopBootstrap } from '../common/desktop';
+import type { DesktopBootstrap, WorkerStatus } from '../common/desktop';
 import type { HostConfig } from './host-config';
+import { createRestarts } from './restarts';
 import { start } from './start';
 import { FakeShell } from './testing/fake-shell';
 
@@ -28,20 +29,18 @@ afterEach(() => {
 const write = (name: string, value: unknown) =>
   writeFileSync(join(folder, name), typeof value === 'string' ? value : JSON.stringify(value));
 
+const CONFIG = {
+  serverUrl: SERVER,
+  webUrl: SERVER,
+  version: '1.0.0',
+  isDev: false,
+  isClone: true,
+  updateUrl: '',
+  relaunch: [process.execPath, '--version'],
+};
+
 async function startApp(shell = new FakeShell(), argv: string[] = [], userData = folder): Promise<FakeShell> {
-  const config: HostConfig = {
-    ...{
-      serverUrl: SERVER,
-      webUrl: SERVER,
-      version: '1.0.0',
-      isDev: false,
-      isClone: true,
-      updateUrl: '',
-      relaunch: [process.execPath, '--version'],
-    },
-    appFolder: folder,
-    userData,
-  };
+  const config: HostConfig = { ...CONFIG, appFolder: folder, userData };
   const updateFacility = { check: vi.fn(), download: vi.fn(), installOnExit: vi.fn() };
   await start({ config, shell, updateFacility, argv });
   return shell;
@@ -136,6 +135,37 @@ test('a second start that has made a newer version is offered, and one with a li
   shell.answerToBox = 0;
   await shell.emit('second-instance', ['node', 'start.mjs']);
   await expect.poll(() => shell.ended).toBe(true);
+});
+
+test('a new version can wait until agents are done, and another answer takes the place of that', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  mkdirSync(join(folder, 'dist/newest'), { recursive: true });
+  const shell = new FakeShell();
+  const atWork = { state: 'connected' as const, activeRuns: [{ roomId: 'r1', agentId: 'a1' }] };
+  let status: WorkerStatus = atWork;
+  const { secondStart } = createRestarts({
+    config: { ...CONFIG, appFolder: folder, userData: folder },
+    shell,
+    windows: { focusPrimary() {}, lostByEnding: () => '', afterAsking: async (_action, _ending, act) => void act() },
+    localWorker: { getWorkerStatus: () => status },
+    hub: { getSessionSummaries: () => [] },
+  });
+  await secondStart([]);
+  expect(shell.boxes.at(-1)!.buttons).toEqual(['When agents are done', 'Restart now', 'Later']);
+  await vi.advanceTimersByTimeAsync(3600_000);
+  shell.answerToBox = 2;
+  await secondStart([]);
+  status = { ...atWork, activeRuns: [] };
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shell.ended).toBe(false);
+
+  status = atWork;
+  shell.answerToBox = 0;
+  await secondStart([]);
+  status = { ...atWork, activeRuns: [] };
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shell.ended).toBe(true);
 });
 
 test('a start that names another server is asked about, one that names this one is not', async () => {

@@ -73,7 +73,7 @@ export function start(options: {
   const resources = join(config.appFolder, 'resources');
   const tray = createTray({ resources, shell: { ...shell, quit }, auth, settings, localWorker, hub, windows });
   const updates = createUpdates({ config, shell, broadcast, facility: updateFacility });
-  const restarts = createRestarts({ config, shell, windows });
+  const restarts = createRestarts({ config, shell, windows, localWorker, hub });
   const selectMenu = hostMenu({
     shell: { ...shell, quit },
     windows,
