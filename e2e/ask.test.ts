@@ -229,7 +229,7 @@ it('without a key the answers are quotations whose sources open', SCENE, async (
 
 it('an issue is asked about, and a correction becomes a proposal', SCENE, async () => {
   await askScreen();
-  await page.getByRole('link', { name: WAITING }).filter({ hasText: 'In review' }).click();
+  await page.getByRole('link', { name: WAITING }).filter({ hasText: 'In review' }).first().click();
   await button('Ask Ardix').click();
   await button('Remove tagged context').waitFor();
   await box().fill('What is this about?');

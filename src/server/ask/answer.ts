@@ -1,6 +1,5 @@
 /** The one way to an answer, for the screen, an agent's chat and the spaces. */
 import type { AskMessage, AskOutcome, AskReceipt, AskStreamEvent } from '../../common/ask';
-import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { recordUsage } from '../keys/usage';
 import type { Tag } from '../memory/tags';
@@ -10,7 +9,7 @@ import { checkCitations } from './citations';
 import type { Found, Search } from './found';
 import { conversationFor, type Said } from './prompt';
 import { quotedAnswer, sourcesOf } from './quotes';
-import { type Reach, reachOf } from './reach';
+import { reachOf } from './reach';
 import { type Retrieved, retrieve } from './retrieve';
 
 export interface Asking extends Search {
@@ -30,13 +29,6 @@ interface Written {
   outcome: AskOutcome;
   text: string;
   by?: ModelAnswer;
-}
-
-const NOTHING_FOUND = 'I found nothing about that in what the team has recorded.';
-
-function scopesOf({ db }: ServerContext, { roomId, isOnlyRoom }: Reach): string[] {
-  const name = roomId && roomById(db, roomId)?.name;
-  return isOnlyRoom && name ? [name] : [];
 }
 
 /** Null without a key, and when the model fails before its first word, which the receipt then tells. */
@@ -87,24 +79,22 @@ export async function answerQuestion(asking: Asking): Promise<Answer> {
   onEvent?.({ type: 'sources', sources });
   onEvent?.({ type: 'status', stage: 'writing' });
 
-  function atOnce(outcome: AskOutcome, text: string): Written {
-    onEvent?.({ type: 'delta', text });
-    return { outcome, text };
+  const isEmpty = found.length === 0;
+  let written = isEmpty ? null : await writtenByModel(asking, retrieved, sources);
+  if (!written) {
+    written = { outcome: isEmpty ? 'empty' : 'fallback', text: quotedAnswer(retrieved, asking, pinned) };
+    onEvent?.({ type: 'delta', text: written.text });
   }
-  function inQuotes(): Written {
-    const quoted = quotedAnswer(retrieved, asking, pinned);
-    return quoted ? atOnce('fallback', quoted) : atOnce('empty', retrieved.note ?? NOTHING_FOUND);
-  }
-  const written = found.length > 0 ? await writtenByModel(asking, retrieved, sources) : null;
-  const { outcome, text, by } = written ?? inQuotes();
+  const { outcome, text, by } = written;
 
   const { content, citations } = checkCitations(text, sources.length);
   const latencyMs = Math.round(performance.now() - began);
+  const onlyRoom = reach.isOnlyRoom && roomById(ctx.db, reach.roomId!);
   return {
     content,
     citations,
     sources: sources.map((source) => ({ ...source, used: citations.includes(source.n) })),
-    receipt: { outcome, latencyMs, scopes: scopesOf(ctx, reach), privateRoomsExcluded, tools },
+    receipt: { outcome, latencyMs, scopes: onlyRoom ? [onlyRoom.name] : [], privateRoomsExcluded, tools },
     provider: by?.provider ?? null,
     model: by?.model ?? null,
     inputTokens: by?.inputTokens ?? 0,

@@ -80,7 +80,7 @@ export async function askOnScreen(
     const entry = admitQuestion(db, asker, question);
     const earlier = earlierIn(db, threadId, person, reach);
     const [last, names] = [lastQuestionOf(db, threadId), namesIn(db, reach)];
-    const read = readQuestion(question, { clock, asker: person.id, names, pinned: pinned?.text, last });
+    const read = readQuestion(question, { clock, asker: person.id, names }, { pinned: pinned?.text, last });
     saveQuestion(db, threadId, read);
     const userMessageId = addToThread(db, threadId, { role: 'user', content: question }).id;
     return { threadId, entry, userMessageId, earlier, question: read, clock };

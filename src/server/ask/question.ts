@@ -55,12 +55,12 @@ const KINDS = Object.entries({
 
 /** They say that something is asked, and not what. */
 const LIGHT = stemsOf(
-  `anybody anyone anything ask catch company currently day everybody everyone everything exactly find get give go
-   going happen hasn haven hey hi item kind know last lately latest let list long look made make many miss moment
-   month mr mrs much must next now often people please progress quarter recap recent recently request said say
-   saying shall show somebody someone something soon status still sum summarise summarize summary take team tell
-   thank thanks thing think time today tomorrow update want wasn week weekend went weren work workspace year
-   yesterday yet`,
+  `agent anybody anyone anything ask bot catch company currently daily day everybody everyone everything exactly
+   find get give go going got happen hasn haven hey hi item kind know last lately latest let list long look made
+   make many miss moment month mr mrs much must next now often people please progress quarter recap recent recently
+   request right said say saying shall show since somebody someone something soon status still sum summarise
+   summarize summary take team tell thank thanks thing think time today tomorrow update want wasn week weekend
+   weekly went weren work workspace year yesterday yet`,
 );
 
 /** All decisions are found by these, so they say something only where nothing else does. */
@@ -98,13 +98,12 @@ export interface Reading {
   names?: Named[];
 }
 
-interface Conversation extends Reading {
-  pinned?: string;
-  /** The question before. */
-  last?: Question;
-}
-
-export function readQuestion(typed: string, { clock, asker, names = [], pinned = '', last }: Conversation): Question {
+/** `last` is the question before. */
+export function readQuestion(
+  typed: string,
+  { clock, asker, names = [] }: Reading,
+  { pinned = '', last }: { pinned?: string; last?: Question } = {},
+): Question {
   // No word of a secret is looked up anywhere.
   const text = maskSecrets(typed).trim();
   const time = timeNamedIn(text.replace(/\s+/g, ' '), clock);

@@ -17,6 +17,7 @@ function snippetOf({ text, by, above, heading }: Found, { weights }: Retrieved):
   return above ? `${above.by}: ${cut(above.text)}\n${by}: ${cut(text)}` : cut(text);
 }
 
+const OR = new Intl.ListFormat('en-GB', { type: 'disjunction' });
 const oneLine = (text: string) => text.replace(/\s+/g, ' ');
 const quoted = ({ text }: Found, { weights }: Retrieved) => bestPassage(weights, text, MAX.quote);
 
@@ -70,21 +71,17 @@ function leadOf(quotes: Found[], { weights }: Retrieved, { question, clock }: Se
   const ofTime = new Set(wordsOf(time?.words ?? ''));
   const missing = missingIn(quotes, words, weights).filter((word) => !ofTime.has(word));
   const names = missing.slice(0, MAX.missing).map((word) => `“${word}”`);
-  return [
-    ...(names.length > 0
-      ? [`I found nothing with ${new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(names)}.`]
-      : []),
-    ...(quotes.some((each) => isFrom(question, each))
-      ? []
-      : [`Nothing of it was written ${nameOfSpan(time!, clock)}.`]),
-    'This comes nearest:',
-  ].join(' ');
+  const said = ['This comes nearest:'];
+  if (!quotes.some((each) => isFrom(question, each))) {
+    said.unshift(`Nothing of it was written ${nameOfSpan(time!, clock)}.`);
+  }
+  if (names.length > 0) said.unshift(`I found nothing with ${OR.format(names)}.`);
+  return said.join(' ');
 }
 
-/** Undefined when nothing was found. */
-export function quotedAnswer(retrieved: Retrieved, search: Search, pinned?: Found): string | undefined {
+export function quotedAnswer(retrieved: Retrieved, search: Search, pinned?: Found): string {
   const { found: all, note } = retrieved;
-  if (all.length === 0) return undefined;
+  if (all.length === 0) return note ?? 'I found nothing about that in what the team has recorded.';
   const numbered = all.map((found, index): Numbered => ({ found, n: index + 1 }));
   const lists = grouped(
     numbered.filter(({ found }) => found.heading),
@@ -98,12 +95,10 @@ export function quotedAnswer(retrieved: Retrieved, search: Search, pinned?: Foun
   const isBeside = ({ found: { at, score } }: Numbered) =>
     score >= BESIDE[(at ?? 0) > (best.at ?? 0) ? 'newer' : 'older'] * best.score;
   const quotes = texts.filter(isBeside).slice(0, MAX.quotes);
-  return [
-    leadOf(
-      quotes.map(({ found }) => found),
-      retrieved,
-      search,
-    ),
-    ...quotes.map((each) => quoteOf(each, retrieved, search)),
-  ].join('\n\n');
+  const lead = leadOf(
+    quotes.map(({ found }) => found),
+    retrieved,
+    search,
+  );
+  return [lead, ...quotes.map((each) => quoteOf(each, retrieved, search))].join('\n\n');
 }

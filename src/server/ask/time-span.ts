@@ -97,9 +97,9 @@ function dayOfMonth({ year, today }: Calendar, day: string, month: number, named
   const asked = Number(day);
   if (month < 0 || month > 11 || asked < 1 || asked > 31) return null;
   if (named) return firstReal([date(Number(named.length === 2 ? `20${named}` : named), month, asked)], asked);
-  const years = Array.from({ length: LEAP_YEARS + 2 }, (_, ago) => date(year - ago, month, asked));
+  const days = Array.from({ length: LEAP_YEARS + 2 }, (_, ago) => date(year - ago, month, asked));
   return firstReal(
-    years.filter((each) => each <= today),
+    days.filter((each) => each <= today),
     asked,
   );
 }
@@ -126,10 +126,6 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
     `(?:the )?(?:last|past|previous|recent) ${COUNT} ${UNIT}`,
     ({ back, today }, count, name) =>
       name === 'hour' ? null : { from: back(name!, countOf(count!)), to: today + DAY_MS },
-  ],
-  [
-    '(?:the )?past (week|month|quarter|year)',
-    ({ back, today }, name) => ({ from: back(name!, 1), to: today + DAY_MS }),
   ],
   [
     '(?:the )?(this|current|last|previous|next) (week(?:end)?|month|quarter|year)',
@@ -177,13 +173,10 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
   [
     '(?:the )?(\\d{1,2})(?:st|nd|rd|th)\\b',
     ({ year, month, today }, asked) => {
+      const day = Number(asked);
+      const days = [0, 1, 2].map((ago) => date(year, month - ago, day)).filter((each) => each <= today);
       // "On the 99th percentile"
-      if (Number(asked) > 31) return null;
-      const months = [0, 1, 2].map((ago) => date(year, month - ago, Number(asked)));
-      return firstReal(
-        months.filter((each) => each <= today),
-        Number(asked),
-      );
+      return day > 31 ? null : firstReal(days, day);
     },
     'x',
   ],
@@ -240,8 +233,8 @@ const AND = /\s*(?:and|to|until|till|through|up to|–|—|-)\s*(?:the )?/iuy;
 const WORD_START = /(?<![\p{L}\p{N}.,/-])[\p{L}\p{N}]/gu;
 const RECENT = /\b(?:recent(?:ly)?|lately)\b/i;
 const RECENT_MS = 14 * DAY_MS;
-/** "Last month" is one of the calendar, and "in the last month" ends now. */
-const ROLLING = /\b(?:in|over|within|during|for) the (?:last|past) (week|fortnight|month|quarter|year)\b/i;
+/** "Last month" is one of the calendar. "In the last month" and "the past month" end now. */
+const ROLLING = /\b(?:(?:in|over|within|during|for) the last|(?:the )?past) (week|fortnight|month|quarter|year)\b/i;
 const HOURS = /\b(?:in )?(?:the )?(?:last|past) (?:(\d{1,3}) )?hours?\b/i;
 
 /** "Since the summer party" begins with a season, and names what no calendar knows. */
@@ -264,11 +257,8 @@ function readTime(text: string, { now, zone }: Clock): NamedTime | undefined {
     to: Number.isFinite(to) ? instantOf(to, zone) : to,
   });
 
-  const rolling = ROLLING.exec(text);
-  if (rolling) {
-    const from = calendar.back(rolling[1]!.toLowerCase(), 1);
-    return { words: rolling[0], ...spanOf({ from, to: calendar.today + DAY_MS }) };
-  }
+  const [words, unit] = ROLLING.exec(text) ?? [];
+  if (words) return { words, ...spanOf({ from: calendar.back(unit!.toLowerCase(), 1), to: calendar.today + DAY_MS }) };
   for (const { index } of text.matchAll(WORD_START)) {
     LEAD.lastIndex = index;
     const lead = LEAD.exec(text);

@@ -59,12 +59,7 @@ export const askIndex = (index: SearchIndex, weights: Weights): IndexQuestion =>
 
 /** For texts that stand in no index: every word weighs the same. */
 export function evenWeights(words: string[]): Weights {
-  const terms = [...byStem(words)].map(([stem, word]) => ({
-    word,
-    stem,
-    phrase: prefixOf(word) ?? phraseOf(word),
-    weight: 1,
-  }));
+  const terms = [...byStem(words)].map(([stem, word]) => ({ word, stem, phrase: phraseOf(word), weight: 1 }));
   return { terms, fullWeight: Math.min(FULL, terms.length) };
 }
 

@@ -91,7 +91,7 @@ export function takeQuestion(ctx: ServerContext, message: ChatMessage): void {
       const names = namesIn(db, reachOf(db, asker, message.roomId));
       const reading = { clock, asker: asker.personId, names };
       const { earlier, last } = conversationBefore(db, message, reading);
-      const read = readQuestion(question, { ...reading, pinned: pinned?.text, last });
+      const read = readQuestion(question, reading, { pinned: pinned?.text, last });
       const asking = { question: read, earlier, pinned, isOffRecord, clock };
       const answer = await answerMessage(ctx, message, stopped, asking);
       transaction(ctx, () => {

@@ -45,7 +45,7 @@ export function conversationBefore(
     const text = plainText(each);
     const asked = questionToArdix(text);
     if (!isOfArdix(each))
-      last = readQuestion((asked?.question ?? text).slice(0, MAX_SUBJECT), { ...reading, pinned: asked?.quote, last });
+      last = readQuestion((asked?.question ?? text).slice(0, MAX_SUBJECT), reading, { pinned: asked?.quote, last });
     return { who: each.senderName ?? 'Agent', text };
   });
   return { earlier, last };
