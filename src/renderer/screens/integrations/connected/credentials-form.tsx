@@ -38,7 +38,7 @@ export function CredentialsForm({ mcpUrl, isKeyOfOther, busy, onSave }: Props) {
           aria-label="MCP URL"
           spellCheck={false}
           autoComplete="off"
-          className="max-w-96 min-w-60 flex-1"
+          className="max-w-96 min-w-52 flex-1"
           value={url ?? mcpUrl}
           onChange={(event) => setUrl(event.target.value)}
         />
