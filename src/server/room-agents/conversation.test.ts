@@ -54,7 +54,9 @@ test('two people watch one agent work, and a third finds it all', async () => {
   expect(run).toMatchObject({
     roomId,
     agentId,
-    prompt: expect.stringMatching(/^Say hello\n\n.*plove_search_memory.*\n\n.* into artifacts\/ .*$/),
+    prompt: expect.stringMatching(
+      /^Say hello\n\nThis message is from Editor\. .*\n\n.*plove_search_memory.*\n\n.* into artifacts\/ .*$/,
+    ),
     mode: 'agent',
     repoPath: NEW_AGENT.repoPath,
   });
