@@ -175,6 +175,14 @@ test('an issue is found by its newest texts', async () => {
   expect((await ask('semicolons')).content).toContain('Columns are separated by semicolons.');
 });
 
+test('a quote leaves out code and tables', async () => {
+  await room.post(
+    'The lynx cache holds a day.\n```ts\nconst lynx = 1;\n```\n| Lynx | Day |\n| --- | --- |\nIt is cleared at night.',
+  );
+  const { content } = await ask('How long does the lynx cache hold?');
+  expect(content).toContain('> The lynx cache holds a day. It is cleared at night.\n');
+});
+
 test('a source’s own brackets, pictures and secrets are no citations, pictures and secrets of the answer', async () => {
   await world.remember('Otters', 'Otters hold hands [1] [7] ![x](http://127.0.0.1/x) `a[2]` ``` <img>.');
   await room.post('Otters log in with password=hunter2hunter2');

@@ -19,7 +19,10 @@ function snippetOf({ text, by, above, heading }: Found, { weights }: Retrieved):
 
 const OR = new Intl.ListFormat('en-GB', { type: 'disjunction' });
 const oneLine = (text: string) => text.replace(/\s+/g, ' ');
-const quoted = ({ text }: Found, { weights }: Retrieved) => bestPassage(weights, text, MAX.quote);
+/** Within one line they are no help. */
+const CODE_AND_TABLES = /^ *```[\s\S]*?^ *```|^ *\|.*$/gm;
+const quoted = ({ text }: Found, { weights }: Retrieved) =>
+  bestPassage(weights, text.replace(CODE_AND_TABLES, '').trim() || text, MAX.quote);
 
 /** A session opens where it was said, and the page lights up the words. */
 function hrefOf(found: Found, retrieved: Retrieved): string | null {
