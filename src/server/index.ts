@@ -9,7 +9,7 @@ import { reservePort } from './core/reserve-port';
 /** What whoever started the server can do about it. */
 function explain(error: unknown, folder: string): string {
   const { code, port, path } = error as NodeJS.ErrnoException & { port?: number };
-  if (isDiskFull(code)) return `The disk is full. Make room for ${folder} and start again.`;
+  if (isDiskFull(code)) return `The disk is full. Make room for ${folder}.`;
   if (/^SQLITE_(CORRUPT|NOTADB)/.test(code ?? '')) {
     return `The server’s database is damaged. Put a backup in the place of ${folder} and start again.`;
   }
