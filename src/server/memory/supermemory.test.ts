@@ -133,5 +133,6 @@ test('its hits join ours as far as they count, and a search that hangs stops no 
 
   patience.searchMs = 50;
   stub.troubles['POST /search'] = ['hang', 'hang', 'hang'];
-  expect(await ask()).toContain('Payouts are retried');
+  // The first session's agent knows it by now.
+  expect(await (await team.room()).promptFor('Fix payout retries')).toContain('Payouts are retried');
 });
