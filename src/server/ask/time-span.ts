@@ -80,11 +80,10 @@ function calendarAt(today: number) {
 
 type Calendar = ReturnType<typeof calendarAt>;
 
+const monthsFrom = ({ latest }: Calendar, first: number, count: number, year?: string): Days =>
+  latest((inYear) => ({ from: date(inYear, first), to: date(inYear, first + count) }), year);
 const ofMonth = (calendar: Calendar, name: string, year?: string): Days =>
-  calendar.latest(
-    (inYear) => ({ from: date(inYear, indexIn(MONTHS, name)), to: date(inYear, indexIn(MONTHS, name) + 1) }),
-    year,
-  );
+  monthsFrom(calendar, indexIn(MONTHS, name), 1, year);
 
 /** The latest of these days that the calendar has. "31 June" is no time at all. */
 const firstReal = (days: number[], dayOfMonth: number): Days =>
@@ -143,11 +142,7 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
   ],
   [
     `Q([1-4])(?:(?: of)? (${YEAR}))?`,
-    ({ latest }, quarter, year) =>
-      latest(
-        (inYear) => ({ from: date(inYear, 3 * Number(quarter) - 3), to: date(inYear, 3 * Number(quarter)) }),
-        year,
-      ),
+    (calendar, quarter, year) => monthsFrom(calendar, 3 * Number(quarter) - 3, 3, year),
   ],
   [
     `(?:the )?${ORDINAL}(?: and | to | until | till | ?[–-] ?)(?:the )?${ORDINAL}(?: of)? ${MONTH_AND_YEAR}`,
@@ -193,16 +188,13 @@ const POINTS: [pattern: string, read: Reading, needsLead?: 'x'][] = [
   [`(?:(this|last|next|past) )?(${shortened(WEEKDAYS).join('|')})${PART_OF_DAY}`, dayOfWeek, 'x'],
   [
     `(?:(?:this|last|the) )?(spring|summer|autumn|fall|winter)(?: (${YEAR}))?`,
-    ({ latest }, name, year) =>
-      latest((inYear) => {
-        const first = 3 * Math.max(0, SEASONS.indexOf(name === 'fall' ? 'autumn' : name!.toLowerCase())) - 1;
-        return { from: date(inYear, first), to: date(inYear, first + 3) };
-      }, year),
+    (calendar, name, year) =>
+      monthsFrom(calendar, 3 * SEASONS.indexOf(name!.toLowerCase().replace('fall', 'autumn')) - 1, 3, year),
     'x',
   ],
   ['christmas', ({ latest }) => latest((inYear) => ({ from: date(inYear, 11, 24), to: date(inYear, 11, 27) }))],
   ["new year(?:[’']s(?: (?:day|eve))?)?", ({ latest }) => latest((inYear) => oneDay(date(inYear, 0)))],
-  [`(${YEAR})`, ({ latest }, year) => latest((inYear) => ({ from: date(inYear, 0), to: date(inYear, 12) }), year), 'x'],
+  [`(${YEAR})`, (calendar, year) => monthsFrom(calendar, 0, 12, year), 'x'],
 ];
 
 const RULES = POINTS.map(([pattern, read, needsLead]) => ({

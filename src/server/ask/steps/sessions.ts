@@ -1,7 +1,4 @@
 import { messageHref } from '../../../common/room-link';
-import type { Database } from '../../core/database';
-import { readAside } from '../../core/read-aside';
-import { optionsOf } from '../../memory/settings';
 import { lookForPushes, onlyIn } from '../../memory/work-place';
 import { roomById } from '../../rooms/room';
 import { speaksOfUndone } from '../../runs/undone';
@@ -24,9 +21,6 @@ import { askIndex, shareIn } from '../weights';
 /** What a person or an agent tells an agent to do. */
 const isOrder = ({ run_id, conversation }: CapturedRow) => !run_id && !/^(?:space|thread):/.test(conversation);
 
-const isUndone = (db: Database, { message_id, room_id, run_id }: CapturedRow) =>
-  speaksOfUndone(db, { id: message_id, roomId: room_id, runId: run_id });
-
 /** Undefined for what only asks, for what agents tell each other, and for an order with its reply, which stands for both. */
 function foundMessage(search: WordSearch, row: CapturedRow): Found | undefined {
   const { db } = search.ctx;
@@ -40,7 +34,8 @@ function foundMessage(search: WordSearch, row: CapturedRow): Found | undefined {
   // Unasked, only its own words count.
   const ofAbove = search.judgedPostId ? '' : above?.text;
   const room = roomById(db, row.room_id)!;
-  const undone = isUndone(db, row);
+  const undone = speaksOfUndone(db, { id: row.message_id, roomId: room.id, runId: row.run_id });
+  const by = [row.author_name, row.run_id && onlyIn(db, [row.run_id])].filter(Boolean).join(', ');
   return {
     kind: 'room',
     id: row.message_id,
