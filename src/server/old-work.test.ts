@@ -89,10 +89,12 @@ test('people find all that they had, and nothing that was somebody else’s', as
   expect(linear).toMatchObject({ health: 'healthy', tools: [{}, {}, {}] });
   expect(linear).not.toHaveProperty('refusal');
 
-  const answer: object[] = [];
-  const question = 'What did we decide about pricing?';
-  for await (const event of askEvents(server.url, owner, orgId, { question })) answer.push(event);
-  expect(JSON.stringify(answer)).toContain('12 euros');
+  const [{ id: threadId }] = written.ask_threads as [{ id: string }];
+  for (const asked of [{ question: 'What did we decide about pricing?' }, { question: 'and why?', threadId }]) {
+    const answer: object[] = [];
+    for await (const event of askEvents(server.url, owner, orgId, asked)) answer.push(event);
+    expect(JSON.stringify(answer)).toContain('12 euros');
+  }
 
   expect((await enter(owner, roomNamed('Salaries'))).kicked).toBeTruthy();
   const designer = signIn('designer');

@@ -79,8 +79,11 @@ export async function askOnScreen(
     const threadId = request.threadId ? threadFor(db, asker, request.threadId).id : createThread(db, asker, question);
     const entry = admitQuestion(db, asker, question);
     const earlier = earlierIn(db, threadId, person, reach);
-    const [last, names] = [lastQuestionOf(db, threadId), namesIn(db, reach)];
-    const read = readQuestion(question, { clock, asker: person.id, names }, { pinned: pinned?.text, last });
+    const reading = { clock, asker: person.id, names: namesIn(db, reach) };
+    // What was asked before an update isn't stored in today's form.
+    const before = earlier.findLast(({ who }) => who === person.name);
+    const last = lastQuestionOf(db, threadId) ?? (before && readQuestion(before.text, reading));
+    const read = readQuestion(question, reading, { pinned: pinned?.text, last });
     saveQuestion(db, threadId, read);
     const userMessageId = addToThread(db, threadId, { role: 'user', content: question }).id;
     return { threadId, entry, userMessageId, earlier, question: read, clock };
