@@ -43,5 +43,7 @@ test('an agent’s question ends with its session, and what somebody has done st
   await owner.call('POST', `/rooms/${room.id}/archive`);
   expect((await ask(owner, 'What needs input?')).sources).toEqual([]);
   await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
-  expect((await ask(owner, 'What did Mia do today?')).content).toContain('- Choose a colour');
+  expect((await ask(owner, 'What did Mia do today?')).content).toMatch(
+    /^Worked on by Mia Sand today \(1\):\s+- Choose a font/,
+  );
 });

@@ -227,6 +227,11 @@ const EXPECTED: [title: string, Asked, (things: Thing[], since: number) => Thing
       ),
   ],
   [
+    'Under way',
+    { name: 'running' },
+    (things) => things.filter(({ status }) => ['running', 'building'].includes(status)),
+  ],
+  [
     'Failed',
     { name: 'failed' },
     (things, since) => [
@@ -236,7 +241,7 @@ const EXPECTED: [title: string, Asked, (things: Thing[], since: number) => Thing
     ],
   ],
   [
-    'Work',
+    'Worked on',
     { name: 'work', personIds: [owner.id] },
     (things, since) => {
       const mine = things.filter(({ by, at }) => by === owner.id && at >= since);
@@ -274,6 +279,23 @@ test.each(Array.from({ length: 10 }, (_, seed) => seed))(
     expect(waiting.sort()).toEqual(titlesOf(things.filter((thing) => waitsForOwner(thing, since))));
   },
 );
+
+test.each<[question: string, lists: ListName[], kind?: string, people?: string]>([
+  ['Did anything break over the weekend?', ['failed']],
+  ['What is running right now?', ['running']],
+  ['What are the agents working on?', ['running']],
+  ['What have the agents been up to?', ['news']],
+  ['Which issues did Member file?', ['work'], 'issue', 'Member'],
+  ['What did I do last week?', ['news'], undefined, 'you'],
+  ['What did I miss?', ['news']],
+  ["What's waiting on me?", ['waiting'], undefined, 'you'],
+  ['what do i have to do today', ['waiting'], undefined, 'you'],
+])('“%s” asks for %j', (text, lists, kind, people = '') => {
+  const names = [{ id: member.id, name: 'Member' }];
+  const question = readQuestion(text, { clock: clockIn('UTC'), asker: owner.id, names });
+  expect(question).toMatchObject({ words: [], lists });
+  expect([question.kind, question.people.map(({ name }) => name).join()]).toEqual([kind, people]);
+});
 
 test('what was merged into the branch of another pull request has shipped once that is merged', async () => {
   const orgId = await teamOf(owner, member);

@@ -31,9 +31,10 @@ const LISTS: Record<ListName, ListKind[]> = {
   news: [SHIPPED, IN_REVIEW, BY_AGENTS],
   done: [SHIPPED, BY_AGENTS],
   failed: [{ title: 'Failed', none: 'failed', filters: [{ states: ['failed'] }] }],
+  running: [{ title: 'Under way', none: 'is under way', filters: [{ states: ['running'] }], isOfNow: true }],
   open: [{ title: 'Open', none: 'is open', filters: OPEN, isOfNow: true }],
   waiting: [{ title: 'Waiting for people', none: 'waits for people', filters: WAITING, isOfNow: true }],
-  work: [{ title: 'Work', none: 'was worked on', filters: WORK }],
+  work: [{ title: 'Worked on', none: 'was worked on', filters: WORK }],
 };
 
 export interface WorkList extends ListKind {

@@ -38,7 +38,14 @@ export interface Named {
 
 const stemsOf = (words: string) => new Set(byStem(words.split(/\s+/)).keys());
 
-const STATES = Object.entries({
+/** In the order in which an answer has them. */
+const LISTS = Object.entries({
+  news: 'changed news new happened',
+  work: 'filed created',
+  done: 'shipped finished merged landed released deployed done completed closed',
+  failed: 'failed failure error wrong break broke broken crashed',
+  running: 'progress ongoing',
+  open: 'open left outstanding remaining pending unfinished plate still next',
   waiting: 'attention waiting need review approve approval input blocked stuck todo',
   failed: 'failed failure wrong broke broken crashed',
   open: 'open left outstanding remaining progress running pending unfinished ongoing plate',
@@ -55,12 +62,12 @@ const KINDS = Object.entries({
 
 /** They say that something is asked, and not what. */
 const LIGHT = stemsOf(
-  `agent anybody anyone anything ask bot catch company currently daily day everybody everyone everything exactly
-   find get give go going got happen hasn haven hey hi item kind know last lately latest let list long look made
-   make many miss moment month mr mrs much must next now often people please progress quarter recap recent recently
-   request right said say saying shall show since somebody someone something soon status still sum summarise
-   summarize summary take team tell thank thanks thing think time today tomorrow update want wasn week weekend
-   weekly went weren work workspace year yesterday yet`,
+  `agent anybody anyone anything ask away bot came catch company currently daily day everybody everyone everything
+   exactly find get give go going got happen hasn haven hey hi item kind know last lately latest let list long
+   look made make many miss moment month mr mrs much must next now often people please progress quarter ran recap
+   recent recently request right said say saying shall show since somebody someone something soon status still sum
+   summarise summarize summary take team tell thank thanks thing think time today tomorrow up update want wasn
+   week weekend weekly went weren work workspace year yesterday yet`,
 );
 
 /** All decisions are found by these, so they say something only where nothing else does. */
@@ -72,7 +79,10 @@ const POINTS_BACK = /\b(?:it|that|this|those|these|they|them|their|he|him|his|sh
 const ADDRESS = /(?<!\S)@\p{L}+(?![\w/-])|https?:\/\/[^\s)]+/gu;
 const PAST = /\b(?:did|was|were|had|said|wrote|told|went|came|made|\p{L}+[^\We]ed)\b/iu;
 const MAX_BEFORE = 8;
-const OWN = /\b(?:I|me|my|mine)\b/;
+/** Not "What did I miss?" or "while I was away", which ask for what others did. */
+const OWN = /\b(?:I(?! (?:miss|was|should know))|my|mine|(?:by|for|from|of|on|to|with) me)\b/i;
+/** "What is running?" means all that is, and no runs. */
+const UNDER_WAY = /\b(?:running|working|doing)\b(?<!\b(?:been|was|were|not|isn|aren)\b.*)/i;
 
 /** Who has left did things too. */
 export const namesIn = (db: Database, { orgId, rooms }: Pick<Reach, 'orgId' | 'rooms'>): Named[] =>
@@ -114,8 +124,9 @@ export function readQuestion(
   const people = named.length === 0 && OWN.test(text) ? [{ id: asker, name: 'you' }] : named;
 
   const all = byStem(wordsOf(text));
+  const naming = byStem(wordsOf(text.replace(UNDER_WAY, 'ongoing').replace(/\bhave to\b/gi, 'need')));
   const namedBy = <Thing>(things: (readonly [Thing, Set<string>])[]): Thing[] =>
-    things.filter(([, stems]) => [...all.keys()].some((stem) => stems.has(stem))).map(([thing]) => thing);
+    things.filter(([, stems]) => [...naming.keys()].some((stem) => stems.has(stem))).map(([thing]) => thing);
   const [lists, [kind]] = [namedBy(LISTS), namedBy(KINDS)];
   const ofPeopleAndTime = stemsOf(`${named.map(({ name }) => name).join(' ')} ${time?.words ?? ''}`);
   const known = [ofPeopleAndTime, ...[...LISTS, ...KINDS].map(([, stems]) => stems)];
