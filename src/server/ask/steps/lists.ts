@@ -3,7 +3,7 @@ import type { Tag } from '../../memory/tags';
 import { type Found, type Search, type StepResult, subtitleOf } from '../found';
 import { listsOf } from '../lists';
 import { described, type Entry } from '../records';
-import { WORDS } from '../states';
+import { type RecordKind, WORDS } from '../states';
 import { lastMs, nameOfSpan, WEEK_MS } from '../time-span';
 import { waitingFor } from '../waiting';
 
@@ -26,10 +26,16 @@ function whenOf({ question: { time }, clock }: Search): string {
   return /^(?:in the )?(?:this|last|past) /i.test(time.words) ? time.words.toLowerCase() : nameOfSpan(time, clock);
 }
 
+/** Of what waits for somebody, what stands in review has a pull request. */
+const isOf = (kind: RecordKind, { label, href }: Entry): boolean =>
+  kind === 'pull request'
+    ? ['In review', 'Pull request'].includes(label)
+    : href.startsWith(kind === 'agent run' ? '/room/' : WORDS[kind].screen);
+
 async function answered(search: Search): Promise<Answered[]> {
   const { ctx, reach, clock, question } = search;
   const { kind, time, lists: asked } = question;
-  const isForAsker = asked.includes('waiting') && !kind && question.people.some(({ id }) => id === reach.personId);
+  const isForAsker = asked.includes('waiting') && question.people.some(({ id }) => id === reach.personId);
   // "What changed, and what needs my attention?" asks for everybody's changes.
   const people = isForAsker ? [] : question.people;
   const names = new Set(people.map(({ name }) => name));
@@ -52,9 +58,17 @@ async function answered(search: Search): Promise<Answered[]> {
     };
   });
   if (!isForAsker) return found;
-  const entries = waitingFor(ctx, reach);
-  const [places, nothing] = [entries.map(({ place }) => place), 'Nothing is waiting for you right now.'];
-  return [...found, { heading: 'Waiting for you', nothing, places, entries, screen: '/notifications' }];
+  const entries = waitingFor(ctx, reach).filter((entry) => !kind || isOf(kind, entry));
+  return [
+    ...found,
+    {
+      heading: 'Waiting for you',
+      nothing: `${noun ? `No ${noun.toLowerCase()}` : 'Nothing'} is waiting for you right now.`,
+      places: entries.map(({ place }) => place),
+      entries,
+      screen: '/notifications',
+    },
+  ];
 }
 
 /** One after the other each list gets a source, as long as it has more to show. */
