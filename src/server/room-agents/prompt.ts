@@ -65,14 +65,15 @@ export async function composePrompt(
   const { fromAgentId } = detailsOf(run);
   const hearsOffRecord = earlier.some(({ message }) => message && isHidden(ctx.db, message));
   const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
-  noteVoices(ctx.db, run, voicesBeside(ctx.db, run, unheard, [asked!, ...earlier]));
+  const apart = isCommand || automationOf(run) ? [] : runsApartSince(ctx.db, run, unheard);
+  noteVoices(ctx.db, run, voicesBeside(ctx.db, run, { unheard, apart }, [asked!, ...earlier]));
   const parts = [
     ...asked!.words,
     !isCommand && !fromAgentId && whoAndWhere(ctx.db, run, asked!.message, told),
     !isCommand && skillsNote(ctx.db, run, told),
     ...asked!.context,
     ...unreadBefore(ctx, run, unheard, earlier, told),
-    !isCommand && !automationOf(run) && doneApart(ctx, run),
+    doneApart(ctx, apart),
     wantsMap && (await mapOf(ctx, seat)),
     await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), hearsOffRecord }, told),
     !isCommand && told.news('artifacts', ARTIFACTS_NOTE),
@@ -85,9 +86,14 @@ export async function composePrompt(
 }
 
 /** Whose words come along with those for which the run began. */
-function voicesBeside(db: Database, run: RunRow, unheard: RunRow[], asked: Asked[]): Voice[] {
-  const told = asked.flatMap(({ message }) => postsBeside(db, message)).flatMap((post) => voicesBehind(db, post));
-  const doneApart = runsApartSince(db, run).flatMap(({ id }) => voicesOf(db, id));
+function voicesBeside(
+  db: Database,
+  run: RunRow,
+  { unheard, apart }: Record<'unheard' | 'apart', RunRow[]>,
+  asked: Asked[],
+): Voice[] {
+  const posts = asked.flatMap(({ message }) => (message ? postsBeside(db, message) : []));
+  const doneApart = apart.flatMap(({ id }) => voicesOf(db, id));
   const unread = unheard.flatMap(({ id, person_id }) =>
     person_id === run.person_id ? voicesOf(db, id) : asRead(voicesOf(db, id)),
   );
@@ -129,8 +135,8 @@ function unreadBefore(
 }
 
 /** People have read in the chat what an automation made the agent do, of which its own conversation knows nothing. */
-function doneApart({ db }: ServerContext, run: RunRow): string | false {
-  const results = runsApartSince(db, run).flatMap(({ id }) => lastReply(db, id)?.content ?? []);
+function doneApart({ db }: ServerContext, apart: RunRow[]): string | false {
+  const results = apart.flatMap(({ id }) => lastReply(db, id)?.content ?? []);
   if (results.length === 0) return false;
   const text = quote(results.join('\n\n'));
   return `Meanwhile an automation had you work in another conversation. ${othersWords('from your replies there', text)}`;

@@ -41,15 +41,23 @@ export const areOfConversation = (db: Database, run: RunRow, runIds: string[]): 
     .get({ id: run.id, room_id: run.room_id, agent_id: run.agent_id, since, runIds: JSON.stringify(runIds) }) ===
   runIds.length;
 
-/** The runs that the agent has had apart since it last ended one of its own conversation, oldest first. */
-export const runsApartSince = (db: Database, run: RunRow): RunRow[] =>
+/**
+ * The runs that the agent has had apart since it last read a message in its own conversation, oldest first. A command of
+ * its tool brings no news along.
+ */
+export const runsApartSince = (db: Database, run: RunRow, unheard: RunRow[]): RunRow[] =>
   db
     .prepare<[object], RunRow>(
       `SELECT * FROM runs WHERE room_id = @room_id AND agent_id = @agent_id AND ${IS_APART} = 1 AND ended_at IS NOT NULL
          AND started_at > ifnull((SELECT max(started_at) FROM runs WHERE room_id = @room_id AND agent_id = @agent_id
-           AND ${IS_APART} = 0 AND id <> @id), 0) ORDER BY started_at, rowid`,
+           AND ${IS_APART} = 0 AND id NOT IN (SELECT value FROM json_each(@others)) AND prompt NOT GLOB '/[a-z]*'), 0)
+       ORDER BY started_at, rowid`,
     )
-    .all({ room_id: run.room_id, agent_id: run.agent_id, id: run.id });
+    .all({
+      room_id: run.room_id,
+      agent_id: run.agent_id,
+      others: JSON.stringify([run, ...unheard].map(({ id }) => id)),
+    });
 
 /** Keeps the tool's conversation with a run that has one of its own. */
 export const saveConversation = (db: Database, runId: string, sessionId: string) =>
