@@ -139,6 +139,15 @@ async function installPackages() {
     if (existsSync(join(root, name))) cpSync(join(root, name), join(ASIDE, name));
   }
   // A start by the menu entry or at login may not know where npm is. It lies beside Node.
+/** Unless another start was quicker: then the folder has gone, or its place is filled. */
+function move(folder, place) {
+  try {
+    renameSync(folder, place);
+  } catch (error) {
+    if (existsSync(folder) && !existsSync(place)) throw error;
+  }
+}
+
   const env = isWindows ? {} : { PATH: [process.env.PATH, dirname(process.execPath)].join(delimiter) };
   const args = ['ci', '--no-audit', '--no-fund', ...WHOLE];
   const { code } = await run(isWindows ? 'npm.cmd' : 'npm', args, { show: true, cwd: ASIDE, env });
@@ -148,9 +157,9 @@ async function installPackages() {
   const installed = join(ASIDE, 'node_modules');
   writeFileSync(join(installed, basename(STAMP)), digest(readFileSync(join(ASIDE, 'package-lock.json'))));
   if (await mayRun()) return installed;
-  if (hasPackages()) return PACKAGES;
-  if (existsSync(PACKAGES)) renameSync(PACKAGES, join(ASIDE, 'former'));
-  renameSync(installed, PACKAGES);
+  // In this order, so that what another start puts there meanwhile doesn't count as outdated.
+  if (existsSync(PACKAGES) && !hasPackages()) move(PACKAGES, join(ASIDE, 'former'));
+  move(installed, PACKAGES);
   return PACKAGES;
 }
 
@@ -201,7 +210,7 @@ async function build(packages) {
 
   const place = folderOf(names);
   mkdirSync(VERSIONS, { recursive: true });
-  if (!existsSync(place)) renameSync(version, place);
+  move(version, place);
   return place;
 }
 
@@ -231,14 +240,14 @@ function isRunning(pid) {
 
 /** Processes of another container can't be seen from here, so the last three versions stay in any case. */
 function clearOldVersions() {
-  const isUsed = (version) => readdirSync(join(version, 'used')).some(isRunning);
+  const isUsed = (version) => existsSync(join(version, 'used')) && readdirSync(join(version, 'used')).some(isRunning);
   const old = versions().filter((version, index) => index >= 3 && !isUsed(version));
   // What was ended in the middle.
   const left = readdirSync(DIST)
     .filter((name) => name.startsWith('.aside-') && !isRunning(name.split('-')[1]))
     .map((name) => join(DIST, name))
     .filter((folder) => Date.now() - dateOf(folder) > HOUR_MS);
-  for (const folder of [...old, ...left]) renameSync(folder, join(ASIDE, basename(folder)));
+  for (const folder of [...old, ...left]) move(folder, join(ASIDE, basename(folder)));
 }
 
 if (process.argv[1] === import.meta.filename) {
