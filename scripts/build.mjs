@@ -20,7 +20,7 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { clearAway, mayRun } from './earlier-version.mjs';
+import { mayRun } from './earlier-version.mjs';
 import { root, run, say, stop } from './setup.mjs';
 
 const DIST = join(root, 'dist');
@@ -32,6 +32,14 @@ const LOOKED = join(DIST, 'looked');
 /** What this process makes until it is complete, and what it clears away. */
 const ASIDE = join(DIST, `.aside-${process.pid}-${Date.now()}`);
 const HOUR_MS = 3_600_000;
+
+/** For a service that starts the newest server itself. */
+const SERVICE = `import { clearAway } from '../../scripts/earlier-version.mjs';
+import { runServer } from '../../scripts/launch.mjs';
+
+await clearAway();
+await runServer();
+`;
 const isWindows = process.platform === 'win32';
 
 /** Compiled packages fit one binary interface of Node on one processor. */
@@ -131,14 +139,6 @@ export async function ensurePackages() {
  */
 const WHOLE = ['--include=dev', '--include=optional', '--ignore-scripts=false'];
 
-/** Answers where the packages lie. */
-async function installPackages() {
-  if (hasPackages()) return PACKAGES;
-  say('Installing packages (a few minutes the first time)…');
-  for (const name of ['package.json', 'package-lock.json', '.npmrc']) {
-    if (existsSync(join(root, name))) cpSync(join(root, name), join(ASIDE, name));
-  }
-  // A start by the menu entry or at login may not know where npm is. It lies beside Node.
 /** Unless another start was quicker: then the folder has gone, or its place is filled. */
 function move(folder, place) {
   try {
@@ -148,6 +148,14 @@ function move(folder, place) {
   }
 }
 
+/** Answers where the packages lie. */
+async function installPackages() {
+  if (hasPackages()) return PACKAGES;
+  say('Installing packages (a few minutes the first time)…');
+  for (const name of ['package.json', 'package-lock.json', '.npmrc']) {
+    if (existsSync(join(root, name))) cpSync(join(root, name), join(ASIDE, name));
+  }
+  // A start by the menu entry or at login may not know where npm is. It lies beside Node.
   const env = isWindows ? {} : { PATH: [process.env.PATH, dirname(process.execPath)].join(delimiter) };
   const args = ['ci', '--no-audit', '--no-fund', ...WHOLE];
   const { code } = await run(isWindows ? 'npm.cmd' : 'npm', args, { show: true, cwd: ASIDE, env });
@@ -223,10 +231,8 @@ function leadTo(version, second) {
   renameSync(link, NEWEST);
   writeFileSync(LOOKED, `${basename(version)} ${second}`);
   utimesSync(LOOKED, second, second);
-  // For a service that starts the newest server itself.
   mkdirSync(join(DIST, 'node'), { recursive: true });
-  const server = "import { runServer } from '../../scripts/launch.mjs';\n\nawait runServer();\n";
-  writeFileSync(join(DIST, 'node/server.js'), server);
+  writeFileSync(join(DIST, 'node/server.js'), SERVICE);
 }
 
 function isRunning(pid) {
@@ -266,7 +272,6 @@ if (process.argv[1] === import.meta.filename) {
   process.once('exit', () => rmSync(ASIDE, { recursive: true, force: true }));
   if (!isForPackages) {
     leadTo(isMade ? version : await build(await installPackages()), second);
-    await clearAway();
     clearOldVersions();
   } else if ((await installPackages()) !== PACKAGES) {
     stop('An earlier version of Nuvra runs from the packages here. Quit it, or stop its server, first.');

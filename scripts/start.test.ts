@@ -245,22 +245,31 @@ function makePlainBuild(): () => boolean {
   return () => files.every((file) => existsSync(join(clone, file)));
 }
 
-test('what still runs from plain folders keeps them, while the app that starts beside it is the new one', async () => {
-  const isWhole = makePlainBuild();
-  program('npm', FAIL);
-  for (const script of ['start.mjs', 'server.mjs']) expect(start({}, script).stdout).toContain('former version');
-  program('npm', INSTALL);
-  const lines = new Set<Socket>();
-  const server = createServer((socket) => lines.add(socket)).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const data = join(clone, 'home/.local/share/nuvra-server');
-  mkdirSync(data, { recursive: true });
-  writeFileSync(join(data, 'running'), `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
-  expect(await begin().ended).toContain('app 1');
-  expect(isWhole()).toBe(true);
-  for (const line of lines) line.destroy();
-  server.close();
-  expect(await begin().ended).toContain('app 1');
-  expect(isWhole()).toBe(false);
-  expect(readdirSync(join(clone, 'dist/node'))).toEqual(['server.js']);
-});
+test.each([
+  ['start.mjs', 'app 1'],
+  ['server.mjs', 'server 1'],
+  ['../dist/node/server.js', 'server 1'],
+])(
+  'what still runs from plain folders keeps them beside a new app, and %s clears them away later',
+  async (last, said) => {
+    const isWhole = makePlainBuild();
+    program('npm', FAIL);
+    for (const script of ['start.mjs', 'server.mjs']) expect(start({}, script).stdout).toContain('former version');
+    program('npm', INSTALL);
+    const lines = new Set<Socket>();
+    const server = createServer((socket) => lines.add(socket)).listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const data = join(clone, 'home/.local/share/nuvra-server');
+    mkdirSync(data, { recursive: true });
+    writeFileSync(join(data, 'running'), `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    expect(await begin().ended).toContain('app 1');
+    // By somebody who can't see it, as when it is a service with settings of its own.
+    start({}, 'build.mjs', [], { HOME: join(clone, 'home/other') });
+    expect(isWhole()).toBe(true);
+    for (const line of lines) line.destroy();
+    server.close();
+    expect(await begin(last).ended).toContain(said);
+    expect(isWhole()).toBe(false);
+    expect(readdirSync(join(clone, 'dist/node'))).toEqual(['server.js']);
+  },
+);
