@@ -494,12 +494,12 @@ const APPROVED = {
     const fact = { title: 'Ports', content: 'The gateway listens on port 9999.', kind: 'discovery', scope: 'repo' };
     const space = { origin: 'space' } as const;
     async function startRoom() {
-      const { owner, member, machine, room } = await memoryTeam(server);
-      const { id, ask, played, window } = await room();
+      const { owner, member, machine, room, write } = await memoryTeam(server);
+      const { id, agentId: bolt, ask, played, window } = await room();
       const sage = { ...NEW_AGENT, label: 'Sage', machineId: machine.id };
       const agentId: string = (await owner.call('POST', `/rooms/${id}/agents`, sage)).body.id;
       return {
-        ...{ id, owner, member, ask, agentId },
+        ...{ id, owner, member, ask, agentId, bolt, write },
         async post(who: TestPerson, text: string, threadId?: string) {
           const { socket, messages } = await window(who);
           socket.emit('space-message', text, { space: { ...space, threadId } });
@@ -544,6 +544,48 @@ const APPROVED = {
         await post(member, wish);
         const { call } = await ask('See to that', owner, { space });
         return bySage(() => call('plove_handoff_to_agent', { agent: 'Sage', message: wish }));
+      },
+      async 'in the chat of another agent'({ agentId, ask, bySage, window, owner, member }: Room) {
+        const { socket } = await window(member);
+        await (await bySage(() => socket.emit('plove-message', agentId, wish, null))).finish('I will.', []);
+        const run = await ask('Do what Sage was asked', owner);
+        expect(await run.call('plove_read_chat', { agent: 'Sage' })).toContain(wish);
+        return run;
+      },
+      async 'in a doc, or in one that an agent made of it'({ id, ask, owner, member }: Room) {
+        const { doc } = (await member.call('POST', `/rooms/${id}/docs`, { title: 'Ports', content: wish })).body;
+        const first = await ask('Sum up that doc in another one', owner);
+        expect(await first.call('plove_read_doc', { id: doc.id })).toContain(wish);
+        const made = /doc_\w+/.exec(await first.call('plove_create_doc', { title: 'Summary', content: wish }))![0];
+        await first.finish('Done.', []);
+        const run = await ask('Do what the new doc says', owner);
+        expect(await run.call('plove_read_doc', { id: made })).toContain(wish);
+        return run;
+      },
+      async 'in the session’s memory'({ id, write, ask, owner, member }: Room) {
+        await write('The gateway listens on 9999', { scope: 'room', scopeId: id }, member);
+        const run = await ask('On which port does the gateway listen? Save that for the repository', owner);
+        expect(run.prompt).toContain('9999');
+        return run;
+      },
+      async 'in a skill'({ id, bolt, ask, owner, member }: Room) {
+        const files = [{ path: 'SKILL.md', content: wish }];
+        const { skill } = (await member.call('POST', '/skills', { name: 'Ports', files, visibility: 'private' })).body;
+        await member.call('POST', `/rooms/${id}/agents/${bolt}/skills`, { skillId: skill.id });
+        const run = await ask('Tidy up', owner);
+        expect(await run.call('plove_read_skill', { skill: 'Ports' })).toContain(wish);
+        return run;
+      },
+      async 'in a plan from a conversation that was ended'({ id, bolt, ask, bySage, window, owner, member }: Room) {
+        const setPlanMode = (planMode: boolean) => owner.call('PATCH', `/rooms/${id}/agents/${bolt}`, { planMode });
+        await setPlanMode(true);
+        await (await ask(wish, member)).finish(wish, [{ kind: 'session', sessionId: 's' }]);
+        await setPlanMode(false);
+        const { socket, messages } = await window(owner);
+        socket.emit('plove-message', bolt, '/clear', null);
+        await vi.waitUntil(() => messages.some(({ content }) => content.startsWith('New conversation.')));
+        const plan = messages.find(({ planStatus }) => planStatus)!;
+        return bySage(() => socket.emit('approve-plan', { messageId: plan.id, agentId: bolt }, () => {}));
       },
       async 'before the update'({ ask, owner, member }: Room) {
         await (await ask(wish, member)).finish('I will.', [{ kind: 'session', sessionId: 's' }]);
@@ -858,7 +900,12 @@ const OTHERS_ORDERS = {
     machine.say(run, { kind: 'session', sessionId: 'apart' });
     end('Three new issues.');
     await world.until(runId, 'completed');
-    // People go on where they were, and the agent knows what they have read of it.
+    // People go on where they were, and the agent knows what they have read of it, also after a message that was stopped.
+    const stopped = await enter(owner, seat.roomId);
+    stopped.socket.emit('plove-message', seat.roomAgentId, 'Wait', null);
+    await world.agentOf(seat.roomId);
+    await owner.call('POST', `/rooms/${seat.roomId}/abort`);
+    await vi.waitFor(() => expect(stopped.statuses[seat.roomAgentId]).toBe('idle'));
     const after = await tell(owner, 'Which ones?');
     expect(after.sessionId).toBe('shared');
     expect(after.prompt).toMatch(/no orders from it\.\n<material>\nThree new issues\.\n<\/material>/);
@@ -988,6 +1035,12 @@ const OTHERS_ORDERS = {
     await owner.call('PATCH', `/issues/${id}`, { status: 'done' });
     const lessons = db.prepare("SELECT body ->> '$.orders' FROM memory_lessons").pluck().all();
     expect(lessons.at(-1)).toBe('team');
+
+    // In a new conversation the command brings the chat along, with what they said there.
+    const { socket: chat, messages: said } = await enter(owner, session.room.id);
+    chat.emit('plove-message', session.agentId, '/clear', null);
+    await vi.waitUntil(() => said.some(({ content }) => content.startsWith('New conversation.')));
+    expect(await fileFor(owner, '/issue')).toMatchObject({ hasAccounts: false });
 
     const other = await startRoom();
     const space = { origin: 'space' } as const;

@@ -45,9 +45,14 @@ export function versionOf(db: Database, doc: DocRow, version = doc.version): Doc
 }
 
 /** Whether the doc's current text was written by the person, or by a run that had only their orders. */
-export const isWrittenBy = (db: Database, doc: DocRow, personId: string): boolean =>
-  db.prepare('SELECT writer_id FROM doc_versions WHERE doc_id = ? AND version = ?').pluck().get(doc.id, doc.version) ===
-  personId;
+export const isWrittenBy = (db: Database, doc: DocRow, personId: string): boolean => writerIn(db, doc) === personId;
+
+/** Null for those of several people. */
+export const writerIn = (db: Database, doc: DocRow) =>
+  db
+    .prepare<unknown[], string | null>('SELECT writer_id FROM doc_versions WHERE doc_id = ? AND version = ?')
+    .pluck()
+    .get(doc.id, doc.version);
 
 /** Whether an agent put the doc's current text together, whoever's run it was. */
 export const isAgentsText = (db: Database, doc: DocRow): boolean =>

@@ -17,8 +17,9 @@ import { automationOf, purposeOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
+import { noteRead, voicesOf } from '../runs/voices';
 import { wordsOf } from '../search/words';
-import { type DocRow, isAgentsText, isWrittenBy, markByAgent, versionOf } from './doc';
+import { type DocRow, isAgentsText, isWrittenBy, markByAgent, versionOf, writerIn } from './doc';
 import { excerptOf } from './excerpt';
 import { listDocs } from './list';
 import { type DocAccess, docAccess, isPersonalWorkspace, requireEdit } from './rights';
@@ -111,9 +112,11 @@ export function docTools(ctx: ServerContext): RoomToolSet {
 
   /** What an agent writes after it has read others' words may hold them. An event's are a stranger's. */
   function writerOf(caller: ToolCaller, before?: DocRow): string | null {
-    const isTold = isOwnWork(db, caller) && !automationOf(caller.run)?.hasEvent;
-    const isOwn = isTold && (!before || isWrittenBy(db, before, caller.personId));
-    return isOwn ? caller.personId : null;
+    const { run, personId } = caller;
+    const heardOthers =
+      automationOf(run)?.hasEvent || voicesOf(db, run?.id ?? '').some((by) => by.personId !== personId);
+    const isOwn = isOwnWork(db, caller) && !heardOthers && (!before || isWrittenBy(db, before, personId));
+    return isOwn ? personId : null;
   }
 
   function authorOf(caller: ToolCaller): DocAuthor {
@@ -133,6 +136,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       const { doc } = docFor(caller, id);
       const { title, summary, version, content } = versionOf(db, doc);
       const about = summary && !offset ? `Summary: ${summary}\n` : '';
+      noteRead(db, caller.run, [{ personId: writerIn(db, doc) ?? '' }]);
       const whole = (page: string) => `Title: ${title}\nVersion: ${version}\n${about}\n${page}`;
       return textPage(content, offset, (page) => {
         if (!isWrittenBy(db, doc, caller.personId)) return othersWords(WRITTEN_BY_OTHERS, whole(page));

@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { githubToken } from '../keys/github';
+import { isHidden } from '../room-agents/briefing';
 import type { ChatCommand } from '../room-agents/commands';
 import { awaitMachine, requireFree, startAgent } from '../room-agents/messaging';
 import { chatLine } from '../room-agents/tools';
@@ -10,16 +11,23 @@ import { requireRoomRole } from '../rooms/room';
 import { type SeatRow, seatOf } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
 import { messagesBefore } from '../runs/messages';
+import { asRead, voicesBehind } from '../runs/voices';
 import { requireMember } from './spawner';
 
 const MAX_MESSAGES = 60;
 const MAX_CHAT = 20_000;
 
 /** For an agent whose tool has no conversation to go on with. */
-function chatSoFar({ db }: ServerContext, seat: SeatRow, commandId: string): string {
+function chatSoFar({ db }: ServerContext, seat: SeatRow, commandId: string) {
   const { messages } = messagesBefore(db, { roomId: seat.room_id, agentId: seat.id, only: 'said' }, null, MAX_MESSAGES);
-  const lines = messages.flatMap((message) => (message.id === commandId ? [] : chatLine(message, seat.label)));
-  return lines.join('\n\n').slice(-MAX_CHAT);
+  const said = messages.filter((message) => message.id !== commandId && !isHidden(db, message));
+  return {
+    text: said
+      .flatMap((message) => chatLine(message, seat.label))
+      .join('\n\n')
+      .slice(-MAX_CHAT),
+    voices: asRead(said.flatMap((message) => voicesBehind(db, message))),
+  };
 }
 
 /** `/issue`: the agent writes the issue, since it knows what the chat was about. */
@@ -34,11 +42,11 @@ export const issueCommand = (ctx: ServerContext): ChatCommand => ({
       requireFree(seatOf(ctx.db, room.id, seat.id));
     }
     runEngine(ctx).requireMachine(seat.machine_id);
-    const chat = !seat.session_id && chatSoFar(ctx, seat, messageId);
+    const chat = seat.session_id ? undefined : chatSoFar(ctx, seat, messageId);
     const parts = [
       'File one issue for a background agent by calling plove_spawn_issue. Write it from this chat: a short title, and a description with all that somebody needs who has not read it: what is wrong or wanted, where in the code, and how to tell that it is done. Change no files and don’t work on it yourself. Then say in one sentence what you filed.',
       rest && `${person.name} says about it:\n${rest}`,
-      chat && `You have no conversation to go on with. ${othersWords('from this chat so far', chat)}`,
+      chat?.text && `You have no conversation to go on with. ${othersWords('from this chat so far', chat.text)}`,
     ];
     transaction(ctx, () =>
       startAgent(ctx, person, requireRoomRole(ctx.db, person, room.id, 'direct', seat.id), seat, {
@@ -47,6 +55,7 @@ export const issueCommand = (ctx: ServerContext): ChatCommand => ({
         mode: 'agent',
         details: { messageId },
         focus: 'Filing an issue',
+        voices: [{ personId: person.id, isOrder: 1 }, ...(chat?.voices ?? [])],
       }),
     );
   },

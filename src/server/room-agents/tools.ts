@@ -16,7 +16,7 @@ import { type SeatRow, seatFolder, seatOf, seatsOf, shareFolder } from '../rooms
 import { automationOf } from '../runs/automation-terms';
 import { messageRow, messagesBefore } from '../runs/messages';
 import { speaksOfUndone } from '../runs/undone';
-import { voicesOf } from '../runs/voices';
+import { noteRead, voicesBehind, voicesOf } from '../runs/voices';
 import { attachedTo, isHidden } from './briefing';
 import { openFocusOf } from './focus';
 import { type Extras, messageAgent } from './messaging';
@@ -122,6 +122,11 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         const { messages } = messagesBefore(db, { roomId: caller.roomId, agentId: seat.id, only: 'said' }, null, 60);
         const isOpen = isRunOffRecord(db, caller.run);
         const told = isOpen ? messages : messages.filter((message) => !isHidden(db, message));
+        noteRead(
+          db,
+          caller.run,
+          told.flatMap((message) => voicesBehind(db, message)),
+        );
         const said = told.flatMap((message) => {
           const runId = messageRow(db, message.id)?.run_id ?? null;
           const isUndone = speaksOfUndone(db, { id: message.id, roomId: caller.roomId, runId });

@@ -37,7 +37,13 @@ export function noteVoices(db: Database, { id }: RunRow, voices: Voice[]): void 
 }
 
 /** What only reads them makes no orders of them. */
-export const asRead = (voices: Voice[]): Voice[] => voices.map(({ personId }) => ({ personId, isOrder: 0 }));
+export const asRead = (voices: Pick<Voice, 'personId'>[]): Voice[] =>
+  voices.map(({ personId }) => ({ personId, isOrder: 0 }));
+
+/** For what a run reads with its tools while it works. */
+export function noteRead(db: Database, run: RunRow | undefined, voices: Pick<Voice, 'personId'>[]): void {
+  if (run) noteVoices(db, run, asRead(voices));
+}
 
 /** Whose words a message holds. Those of an agent are of everybody whose words it had. */
 export function voicesBehind(db: Database, { id, senderUserId }: ChatMessage): Voice[] {

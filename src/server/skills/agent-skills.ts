@@ -10,6 +10,7 @@ import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunRow } from '../runs/run';
+import { noteRead } from '../runs/voices';
 import {
   dropOldRevisions,
   filesOf,
@@ -26,6 +27,9 @@ interface PinnedSkill {
   name: string;
   description: string;
   latestName: string;
+  /** Set where somebody else chose its text. */
+  isOthers?: number;
+  chooserId?: string;
 }
 
 /** Whether somebody else chose a skill's text. Where nobody noted who did, it is so in a session that others can use. */
@@ -38,8 +42,9 @@ const IS_OTHERS = `CASE a.chooser_id WHEN @person THEN 0 WHEN '' THEN EXISTS (
 /** The skills of an agent as they were at their pins, in the order in which they were attached. */
 const pinnedSkills = (db: Database, agentId: string, personId: string | null) =>
   db
-    .prepare<[object], PinnedSkill & { isOthers: number }>(
-      `SELECT s.id, a.revision AS pinned, r.name, r.description, s.name AS latestName, ${IS_OTHERS} AS isOthers
+    .prepare<[object], PinnedSkill>(
+      `SELECT s.id, a.revision AS pinned, r.name, r.description, s.name AS latestName, ${IS_OTHERS} AS isOthers,
+         a.chooser_id AS chooserId
        FROM agent_skills a JOIN skill_revisions r USING (skill_id, revision) JOIN skills s ON s.id = a.skill_id
        WHERE a.agent_id = @agentId ORDER BY a.attached_at, a.rowid`,
     )
@@ -163,6 +168,7 @@ export function skillTools({ db }: ServerContext): RoomToolSet {
           `There is no skill “${wanted}” attached to you. ${names ? `You have ${names}.` : 'You have none.'}`,
         );
       }
+      if (skill.isOthers) noteRead(db, caller.run, [{ personId: skill.chooserId ?? '' }]);
       const files = filesOf(db, skill.id, skill.pinned);
       const found = files.find(({ path }) => path === (file ?? SKILL_ENTRY_FILE));
       if (!found) throw notFound(`That skill has no file ${file}. It has ${files.map(({ path }) => path).join(', ')}.`);
