@@ -206,6 +206,18 @@ test('an edit takes in what others saved elsewhere, and tells where they saved t
   expect(result.current.isUnsent).toBe(false);
 });
 
+test('what was typed on during a save replaces nothing unseen that others save after it', async () => {
+  const { result, rerender } = write(await openWindow(), { title: 'Plan', text: 'One' });
+  act(() => result.current.change({ text: 'Two' }));
+  const saving = result.current;
+  act(() => result.current.change({ text: 'Two, and more' }));
+  act(() => void saving.saved({ text: 'Two' }));
+  rerender({ start: { title: 'Plan', text: 'Two' } });
+  expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two, and more', false]);
+  rerender({ start: { title: 'Plan', text: 'Two, and theirs' } });
+  expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two, and more', true]);
+});
+
 test('a full storage gives up texts of long ago first, and one that fits nowhere lasts as long as the page', async () => {
   const old = (days: number) => JSON.stringify({ fields: { text: 'x' }, from: {}, at: Date.now() - days * 86_400_000 });
   localStorage.setItem('nuvra:draft:mia:old', old(90));

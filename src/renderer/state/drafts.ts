@@ -433,7 +433,11 @@ function takeSent<T extends object>(key: string, start: T, sent: Partial<T>, res
   });
   const isDone = fields.length === 0;
   const { at = Date.now(), begun = ++turns, typedAt = at } = entry ?? {};
-  const left = { fields: Object.fromEntries(fields), from: {}, at, begun, typedAt };
+  // Nobody replaces a message. What was typed on while a text was saved goes on from that text.
+  const begunFrom: EditedFrom =
+    rest === changedOn ? { ...entry?.from, ...fingerprintsOf(sent as Written, Object.keys(sent)) } : {};
+  const from = Object.fromEntries(fields.map(([field]) => [field, begunFrom[field as string]!]));
+  const left = { fields: Object.fromEntries(fields), from, at, begun, typedAt };
   if (entry || !isDone) setEntry(key, isDone ? null : left);
   return isDone;
 }
