@@ -115,6 +115,7 @@ export function IssueDetailPage() {
               busy={action.pending}
               onOpenChange={openWriteup}
               onSave={() => action.run(saveWriteup)}
+              onChosen={() => action.setError('')}
             />
             {issue.orgId && <IssueMemory orgId={issue.orgId} issueId={issue.id} repoUrl={issue.repoUrl} />}
             {issue.events && issue.events.length > 0 && <IssueActivity events={issue.events} />}

@@ -349,6 +349,7 @@ describe('the page of an issue', () => {
     expect([stored.writeupMd, retry.mock.calls.length]).toEqual(['Only Germany.', 0]);
     screen.getByText('Somebody has saved this.');
     await press('Keep mine');
+    expect(screen.queryByText('Somebody has saved this.')).toBeNull();
     await press('Retry');
     expect([stored.writeupMd, retry.mock.calls.length]).toEqual(['All of the EU.', 1]);
   });

@@ -12,6 +12,8 @@ interface Props {
   what?: 'Unsaved text' | 'Unsaved changes' | 'Unsent text' | 'Your text';
   /** What has been saved meanwhile, to be read beside one's own. */
   saved?: string;
+  /** Their choice answers what a refused save said. */
+  onChosen?: () => void;
   className?: string;
 }
 
@@ -72,12 +74,17 @@ export const ChooseFirst = ({ draft }: { draft: Pick<Draft<object>, 'isOutdated'
   draft.isOutdated && <span className="text-sm text-warning-text">Choose above whose changes to keep.</span>;
 
 /** Stands beside a text that was written earlier and is back: where it comes from, and the way to be rid of it. */
-export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Props) {
+export function DraftNote({ draft, what = 'Unsaved text', saved, onChosen, className }: Props) {
   const [restore, setRestore] = useState<(() => void) | null>(null);
   if (restore && draft.isUnsent) setRestore(null);
   const discard = () => {
     const undo = draft.discard();
     setRestore(() => undo);
+    onChosen?.();
+  };
+  const overrule = () => {
+    draft.overrule();
+    onChosen?.();
   };
 
   if (draft.isOutdated) {
@@ -87,7 +94,7 @@ export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Pr
           tone="warning"
           action={
             <>
-              <Button size="sm" onClick={draft.overrule}>
+              <Button size="sm" onClick={overrule}>
                 Keep mine
               </Button>
               <Button size="sm" onClick={discard}>

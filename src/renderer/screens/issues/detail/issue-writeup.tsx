@@ -15,6 +15,7 @@ interface Props {
   busy: boolean;
   onOpenChange: (isOpen: boolean) => void;
   onSave: () => void;
+  onChosen: () => void;
 }
 
 /** That is where a question waits for its answer. */
@@ -30,6 +31,7 @@ export function IssueWriteup({
   busy,
   onOpenChange,
   onSave,
+  onChosen,
 }: Props) {
   const toggle = (isEditing || writeupMd) && (
     <Button size="sm" variant="ghost" className="-my-1" onClick={() => onOpenChange(!isEditing)}>
@@ -39,7 +41,7 @@ export function IssueWriteup({
   return (
     <section aria-label="Writeup">
       <SectionHeader title="Writeup" actions={toggle} />
-      <DraftNote draft={draft} saved={writeupMd} className="mb-2" />
+      <DraftNote draft={draft} saved={writeupMd} onChosen={onChosen} className="mb-2" />
       {isEditing ? (
         <>
           <Textarea
