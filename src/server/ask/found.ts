@@ -61,11 +61,8 @@ export const skipped = (detail: string): StepResult => ({ found: [], status: 'sk
 
 export const ONLY_THIS_ROOM = 'A guest is in this session';
 
-/** Hits count from this score. */
-export const MIN_SCORE = 0.25;
-
-/** How many of an index's hits are weighed anew. */
-export const MAX_HITS = 40;
+/** How many of an index's hits are weighed anew, and from which score they count. */
+export const HITS = { limit: 40, threshold: 0.25, rerank: false };
 
 /** Such as "Decision · Owner · 8 May 2027". */
 export const subtitleOf = (

@@ -8,7 +8,7 @@ import { callOutsideTool } from '../../integrations/call';
 import { inputSchemaOf } from '../../integrations/connection-tool';
 import { type GrantedTool, resolveTools } from '../../integrations/grants';
 import { maskSecrets } from '../../masking/mask-secrets';
-import { type Found, IN_ROOMS, MIN_SCORE, ONLY_THIS_ROOM, type Search, type StepResult, skipped } from '../found';
+import { type Found, HITS, IN_ROOMS, ONLY_THIS_ROOM, type Search, type StepResult, skipped } from '../found';
 import type { Reach } from '../reach';
 import { evenWeights, shareIn } from '../weights';
 import { hitsIn } from './tool-hits';
@@ -100,7 +100,7 @@ export async function connectedToolStep(search: Search): Promise<StepResult> {
             href: hit.href,
             at: null,
             // The vendor may have found it by words that it doesn't show.
-            score: Math.max(MIN_SCORE, shareIn(weights, `${title} ${text.slice(0, MAX.text)}`)),
+            score: Math.max(HITS.threshold, shareIn(weights, `${title} ${text.slice(0, MAX.text)}`)),
             text: text.slice(0, MAX.text),
             by: label,
             places: [source === 'team' ? 'shared' : `user:${personId}`],

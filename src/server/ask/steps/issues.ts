@@ -8,16 +8,7 @@ import { maskSecrets } from '../../masking/mask-secrets';
 import { searchAside } from '../../search/search';
 import { indexText } from '../../search/search-index';
 import { dayOf } from '../../search/words';
-import {
-  type Found,
-  MAX_HITS,
-  MIN_SCORE,
-  ONLY_THIS_ROOM,
-  type StepResult,
-  skipped,
-  subtitleOf,
-  type WordSearch,
-} from '../found';
+import { type Found, HITS, ONLY_THIS_ROOM, type StepResult, skipped, subtitleOf, type WordSearch } from '../found';
 import { issueIndex } from '../issue-index';
 import { STATES } from '../states';
 import { askIndex } from '../weights';
@@ -85,9 +76,7 @@ export async function issueStep(search: WordSearch): Promise<StepResult> {
     rows: 'indexed_issues i',
     where: 'i.org_id = @orgId',
     params: { orgId },
-    limit: MAX_HITS,
-    threshold: MIN_SCORE,
-    rerank: false,
+    ...HITS,
   });
   const found = hits.flatMap(({ rowid, similarity }) => {
     const issue = issueById(db, idAt.get(rowid) ?? '');

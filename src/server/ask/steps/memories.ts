@@ -6,20 +6,7 @@ import { readableTags } from '../../memory/reader';
 import { optionsOf } from '../../memory/settings';
 import { IN_TAGS, type Tag } from '../../memory/tags';
 import { lookForPushes, onlyIn, runsOf } from '../../memory/work-place';
-import {
-  askIndex,
-  boundsOf,
-  type Found,
-  hasWords,
-  isWithin,
-  memoryHref,
-  NO_WORDS,
-  type Search,
-  type StepResult,
-  skipped,
-  subjectWords,
-  subtitleOf,
-} from '../found';
+import { type Found, HITS, memoryHref, type StepResult, subtitleOf, type WordSearch } from '../found';
 import { STATES } from '../states';
 import { askIndex } from '../weights';
 
@@ -64,17 +51,18 @@ export async function memoryStep(search: WordSearch): Promise<StepResult> {
   const { orgId } = reach;
   // What is kept out is only counted, in the same pass.
   const withheld = new Set(reach.withheldRooms.map((id): Tag => `room:${id}`));
-  const matching = await searchMemories(db, orgId, [...readableTags(db, reach), ...withheld], question, {
-    ...options,
-    ...(isBounded && { limit: MAX_BOUNDED }),
-    ...(withheld.size > 0 && {
-      limitBy: '+m.tag IN (SELECT value FROM json_each(@withheld))',
-      params: { withheld: JSON.stringify([...withheld]) },
-    }),
-  });
-  await lookForPushes(asking.ctx, matching.flatMap(runsOf));
-  const hits = matching.filter(
-    (row) => !withheld.has(row.tag) && personsOf(row).some((id) => isWithin(bounds, wordedAt(row), id)),
+  const hits = await searchMemories(
+    db,
+    orgId,
+    [...readableTags(db, reach), ...withheld],
+    askIndex(memoryIndex(db, orgId), weights),
+    {
+      ...HITS,
+      ...(withheld.size > 0 && {
+        limitBy: '+m.tag IN (SELECT value FROM json_each(@withheld))',
+        params: { withheld: JSON.stringify([...withheld]) },
+      }),
+    },
   );
   const open = hits.filter(({ tag }) => !withheld.has(tag));
   return { found: open.map((hit) => foundMemory(search, hit)), withheld: hits.length - open.length };
