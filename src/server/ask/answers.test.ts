@@ -78,6 +78,8 @@ test('the suggestions are answered from what happened, one after the other in on
   expect(who.content).not.toMatch(/Member|invoices/);
   expect(cited(await ask('What needs my attention today?', threadId))).toEqual(['/issues/iss_ask']);
   expect((await world.ask(world.owner, 'What needs my attention today?')).sources).toEqual([]);
+  expect(cited(await ask('Which issues need my attention?'))).toEqual(['/issues/iss_ask']);
+  expect((await ask('Which pull requests wait for me?')).content).toBe('No pull request is waiting for you right now.');
   expect((await ask('Is this SQLite?', threadId)).sources).toMatchObject([{ title: 'Database' }]);
   expect((await ask('What is the capital of Mongolia?', threadId)).receipt!.outcome).toBe('empty');
 });

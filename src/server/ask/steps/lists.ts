@@ -47,11 +47,12 @@ async function answered(search: Search): Promise<Answered[]> {
     { kind, span: time ?? lastMs(WEEK_MS, clock.now), ...(by && { personIds: people.map(({ id }) => id) }) },
   );
   const noun = kind && WORDS[kind].label;
-  const found = lists.map(({ title, none, isOfNow, records }): Answered => {
+  const none = noun ? `No ${noun.toLowerCase()}` : 'Nothing';
+  const found = lists.map(({ title, none: state, isOfNow, records }): Answered => {
     const when = isOfNow ? by : `${by} ${whenOf(search)}`;
     return {
       heading: `${noun ? `${noun}s ${title.toLowerCase()}` : title}${when}`,
-      nothing: none && `${noun ? `No ${noun.toLowerCase()}` : 'Nothing'} ${none}${when}.`,
+      nothing: state && `${none} ${state}${when}.`,
       places: records.map(({ place }) => place),
       entries: described(ctx.db, records.slice(0, MAX_READ)),
       screen: WORDS[records.at(-1)?.kind ?? 'issue'].screen,
@@ -59,16 +60,8 @@ async function answered(search: Search): Promise<Answered[]> {
   });
   if (!isForAsker) return found;
   const entries = waitingFor(ctx, reach).filter((entry) => !kind || isOf(kind, entry));
-  return [
-    ...found,
-    {
-      heading: 'Waiting for you',
-      nothing: `${noun ? `No ${noun.toLowerCase()}` : 'Nothing'} is waiting for you right now.`,
-      places: entries.map(({ place }) => place),
-      entries,
-      screen: '/notifications',
-    },
-  ];
+  const [places, nothing] = [entries.map(({ place }) => place), `${none} is waiting for you right now.`];
+  return [...found, { heading: 'Waiting for you', nothing, places, entries, screen: '/notifications' }];
 }
 
 /** One after the other each list gets a source, as long as it has more to show. */
