@@ -297,6 +297,13 @@ test.each<[question: string, lists: ListName[], kind?: string, people?: string]>
   expect([question.kind, question.people.map(({ name }) => name).join()]).toEqual([kind, people]);
 });
 
+test('“What about swarms?” goes on with the list before', () => {
+  const reading = { clock: clockIn('UTC'), asker: owner.id };
+  const last = readQuestion('What went wrong yesterday?', reading);
+  const next = readQuestion('and what about swarms?', reading, { last });
+  expect(next).toMatchObject({ lists: ['failed'], kind: 'swarm', time: { words: 'yesterday' } });
+});
+
 test('what was merged into the branch of another pull request has shipped once that is merged', async () => {
   const orgId = await teamOf(owner, member);
   const add = (head: string, base: string, state: string) => {

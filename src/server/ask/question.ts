@@ -62,12 +62,12 @@ const KINDS = Object.entries({
 
 /** They say that something is asked, and not what. */
 const LIGHT = stemsOf(
-  `agent anybody anyone anything ask away bot came catch company currently daily day everybody everyone everything
-   exactly find get give go going got happen hasn haven hey hi item kind know last lately latest let list long
-   look made make many miss moment month mr mrs much must next now often people please progress quarter ran recap
-   recent recently request right said say saying shall show since somebody someone something soon status still sum
-   summarise summarize summary take team tell thank thanks thing think time today tomorrow up update want wasn
-   week weekend weekly went weren work workspace year yesterday yet`,
+  `agent anybody anyone anything ask away bot came catch company currently daily day else everybody everyone
+   everything exactly find get give go going got happen hasn haven hey hi item kind know last lately latest let
+   list long look made make many miss moment month mr mrs much must next now often people please progress quarter
+   ran recap recent recently request right said say saying shall show since somebody someone something soon status
+   still sum summarise summarize summary take team tell thank thanks thing think time today tomorrow up update
+   want wasn week weekend weekly went weren work workspace year yesterday yet`,
 );
 
 /** All decisions are found by these, so they say something only where nothing else does. */
@@ -141,7 +141,7 @@ export function readQuestion(
   const goesOn = last !== undefined && (pointsBack || GOES_ON.test(text));
   const asked = { text, goesOn, pinned: maskSecrets(pinned).replace(ADDRESS, ' ') || undefined };
   // "What did he say about it?" has no words of its own, and "and last week?" asks the same of another time.
-  if (goesOn && words.length === 0 && (pointsBack || !(kind || lists.length > 0))) {
+  if (goesOn && words.length === 0 && (pointsBack || !(lists.length > 0 || (kind && last.words.length > 0)))) {
     return {
       ...last,
       ...asked,
