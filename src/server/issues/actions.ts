@@ -76,7 +76,7 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
     job_id,
     returns_to,
     pull_end: null,
-    ...(resumed && { error: null, finished_at: null }),
+    ...(resumed && { error: null, finished_at: null, question: null }),
     ...(isMixed && { mixed_job_id: job_id }),
   });
   if (resumed) {
@@ -130,11 +130,11 @@ function close(
       finished_at,
       pull_end,
       ...(status === 'done' && { error: null }),
-      ...(pull_end === 'merged' && { writeup_md: writeupOfMerged(issue), saved_md: null }),
+      ...(pull_end === 'merged' && writeupOfMerged(issue)),
     });
     addIssueEvent(ctx.db, issue.id, status, message);
     if (status === 'done') {
-      releasePlaces(ctx, issue.id);
+      releasePlaces(ctx, issue.id, undefined, [issue.status, issue.returns_to].includes('needs_input'));
       // While its pull request is open, nobody else's code has the change.
       if (pull_end || !issue.pr_url) learnFromFinish(ctx, issue, message);
     }

@@ -8,6 +8,7 @@ import { type OrdersBy, ordersOf } from '../runs/orders';
 import { type RunRow, runById } from '../runs/run';
 import { markUndone } from '../runs/undone';
 import { addIssueEvent, type IssueRow, updateIssue } from './issue';
+import { writeupOfMerged } from './writeup';
 
 function lessonOf(
   ctx: ServerContext,
@@ -105,7 +106,7 @@ export function followPullEnd(
 ): void {
   if (issue.pull_end === pull_end) return;
   transaction(ctx, () => {
-    updateIssue(ctx.db, issue.id, { pull_end });
+    updateIssue(ctx.db, issue.id, { pull_end, ...(pull_end === 'merged' && writeupOfMerged(issue)) });
     addIssueEvent(ctx.db, issue.id, `pull_request_${pull_end}`, message);
     if (pull_end === 'merged') return learnFromFinish(ctx, issue, message);
     forgetAttempts(ctx, issue);

@@ -87,12 +87,11 @@ export function pullRequestText(issue: IssueRow): string {
 }
 
 /** Once its pull request is merged, a writeup doesn't speak of what its agent hadn't delivered as if that were in it. */
-export const writeupOfMerged = ({ saved_md, pr_text, writeup_md }: IssueRow) =>
-  saved_md === null
-    ? writeup_md
-    : [pr_text, '## Not merged', 'The pull request was merged before this was in it:', writeup_md]
-        .filter(Boolean)
-        .join('\n\n');
+export function writeupOfMerged({ saved_md, pr_text, writeup_md }: IssueRow): Partial<IssueRow> {
+  if (saved_md === null) return {};
+  const parts = [pr_text, '## Not merged', 'The pull request was merged before this was in it:', writeup_md];
+  return { writeup_md: parts.filter(Boolean).join('\n\n'), saved_md: null };
+}
 
 export const withQuestion = (writeup: string, question: string) =>
   `${writeup}\n\n## Question\n\n${question}\n\nWrite your answer here with Edit, then press Retry.\n\n`.trimStart();

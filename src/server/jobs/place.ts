@@ -219,8 +219,11 @@ export function settlePlace(ctx: ServerContext, name: PlaceName): void {
   } else if (place.is_hosted) afterCommit(ctx, () => restHosted(ctx, place.machine_id));
 }
 
-/** Gives up the place of one agent, or all of an owner. Each goes when its last job has ended. */
-export function releasePlaces(ctx: ServerContext, ownerId: string, agentId?: string): void {
+/**
+ * Gives up the place of one agent, or all of an owner. Each goes when its last job has ended. `hasAsked` is for an agent
+ * that has stopped in the middle of its work and waits for people.
+ */
+export function releasePlaces(ctx: ServerContext, ownerId: string, agentId?: string, hasAsked = false): void {
   transaction(ctx, () => {
     const places = ctx.db
       .prepare<unknown[], PlaceRow>(
@@ -228,7 +231,7 @@ export function releasePlaces(ctx: ServerContext, ownerId: string, agentId?: str
          RETURNING *`,
       )
       .all(ownerId, agentId ?? null);
-    for (const place of places) if (holdsWork(ctx.db, place)) nameFolder(ctx, place);
+    for (const place of places) if (hasAsked || holdsWork(ctx.db, place)) nameFolder(ctx, place);
     forgetDeliveries(ctx.db, ownerId, agentId);
     forgetEmptyFolders(ctx.db, ownerId);
     for (const place of places) settlePlace(ctx, place);
