@@ -274,6 +274,33 @@ test('merging stops an agent that still works on the issue, and names its folder
   await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === issue.id));
 });
 
+test('a merge while an agent waits for an answer names its folder, and the writeup doesn’t claim its work', async () => {
+  const { issue } = await world.inReview();
+  await world.act(issue, 'run-now');
+  const agent = await world.agentOf(issue);
+  agent.write('half.txt', 'begun\n');
+  await agent.call('plove_save_writeup', { markdown: 'Refunds wait in a queue now.' });
+  await agent.call('plove_ask_for_input', { question: 'How often?' });
+  agent.end('I began.');
+  await world.until(issue, 'needs_input');
+  expect((await world.act(issue, 'pull/merge', { method: 'squash' })).body.merged).toBe(true);
+  const { writeupMd, events } = await world.read(issue);
+  const stays = events!.filter(({ kind }) => kind === 'unfinished_work_stays');
+  expect(stays.map(({ message }) => message)).toEqual([expect.stringContaining(agent.run.repoPath)]);
+  expect(writeupMd).toMatch(/^Changed the second line\.\n\n## Not merged\n\n.*\n\nRefunds wait in a queue now\./);
+});
+
+test('a writeup of cancelled work doesn’t claim to be merged either where the issue was marked done before', async () => {
+  const { issue } = await world.inReview();
+  await world.act(issue, 'run-now');
+  const agent = await world.agentOf(issue);
+  await agent.call('plove_save_writeup', { markdown: 'Refunds wait in a queue now.' });
+  await world.act(issue, 'cancel');
+  await world.owner.call('PATCH', `/issues/${issue.id}`, { status: 'done' });
+  expect((await world.act(issue, 'pull/merge', { method: 'squash' })).body.merged).toBe(true);
+  expect((await world.read(issue)).writeupMd).toMatch(/^Changed the second line\.\n\n## Not merged\n/);
+});
+
 test('issues keep their delay and the workspace’s limit, and the most pressing starts first', async () => {
   const repository = world.repository();
   await world.setPickup({ maxConcurrent: 1 });

@@ -60,7 +60,9 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       break;
     case 'started': {
       const attempt = issue.attempt + +event.isFirst;
-      const fresh = { started_at: Date.now(), finished_at: null, error: null, reply_md: null };
+      // What the one before had saved when it asked is answered by now.
+      const saved_md = issue.question ? null : issue.saved_md;
+      const fresh = { started_at: Date.now(), finished_at: null, error: null, reply_md: null, saved_md };
       updateIssue(db, id, {
         status: 'running',
         attempt,
@@ -127,7 +129,7 @@ function endAttempt(
   if (outcome === 'cancelled') {
     end({ status: issue.returns_to ?? 'cancelled' }, undefined, 'cancelled');
   } else if (outcome === 'done' && question) {
-    end({ status: 'needs_input', writeup_md: withQuestion(writeup, question), saved_md: null }, question);
+    end({ status: 'needs_input', writeup_md: withQuestion(writeup, question), question }, question);
     notifyPeople(ctx, issue, job, { kind: 'review', title: `Needs input: ${title}`, body: question });
   } else if (prUrl) {
     // Its address changes with the repository's name.
