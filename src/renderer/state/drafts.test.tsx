@@ -211,7 +211,7 @@ test('what was typed on during a save replaces nothing unseen that others save a
   act(() => result.current.change({ text: 'Two' }));
   const saving = result.current;
   act(() => result.current.change({ text: 'Two, and more' }));
-  act(() => void saving.saved({ text: 'Two' }));
+  act(() => void saving.saved({ text: 'Two' }, { text: 'Two' }));
   rerender({ start: { title: 'Plan', text: 'Two' } });
   expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two, and more', false]);
   rerender({ start: { title: 'Plan', text: 'Two, and theirs' } });

@@ -423,20 +423,31 @@ const typedOn: Rest = (now, sent) => {
 };
 const changedOn: Rest = (now, saved) => (isSame(now, saved) ? undefined : now);
 
-/** `sent` has left `start` behind. What was written since stays, and `rest` says what that is. */
-function takeSent<T extends object>(key: string, start: T, sent: Partial<T>, rest: Rest): boolean {
+/**
+ * `sent` has left `start` behind. What was written since stays, and `rest` says what that is. It goes on from what the
+ * place holds now, where the caller knows that.
+ */
+function takeSent<T extends object>(
+  key: string,
+  start: T,
+  sent: Partial<T>,
+  rest: Rest,
+  held: Partial<T> = {},
+): boolean {
   const entry = entryOf(key);
   const now = { ...entry?.fields, ...(getDraft(key, start) as Entry['fields']) };
-  const fields = Object.entries(now).flatMap(([field, value]) => {
+  const fields = Object.entries(now).flatMap(([field, value]): [string, unknown][] => {
     const left = field in sent ? rest(value, sent[field as keyof T]) : entry?.fields[field];
     return left === undefined ? [] : [[field, left]];
   });
   const isDone = fields.length === 0;
   const { at = Date.now(), begun = ++turns, typedAt = at } = entry ?? {};
-  // Nobody replaces a message. What was typed on while a text was saved goes on from that text.
-  const begunFrom: EditedFrom =
-    rest === changedOn ? { ...entry?.from, ...fingerprintsOf(sent as Written, Object.keys(sent)) } : {};
-  const from = Object.fromEntries(fields.map(([field]) => [field, begunFrom[field as string]!]));
+  const from = Object.fromEntries(
+    fields.flatMap(([field]) => {
+      const begunFrom = field in held ? fingerprint(held[field as keyof T]) : field in sent ? null : entry?.from[field];
+      return begunFrom ? [[field, begunFrom]] : [];
+    }),
+  );
   const left = { fields: Object.fromEntries(fields), from, at, begun, typedAt };
   if (entry || !isDone) setEntry(key, isDone ? null : left);
   return isDone;
@@ -457,8 +468,11 @@ export interface Draft<T> {
   overrule: () => void;
   /** It went out as a message or a new thing: only what was typed on stays. Tells whether nothing is left. */
   sent: (value: Partial<T>) => boolean;
-  /** It is what the place now holds; what was changed since stays whole. Tells whether nothing is left. */
-  saved: (value: Partial<T>) => boolean;
+  /**
+   * It was saved, and the answer says what the place now holds. What was changed since stays whole. Tells whether nothing
+   * is left.
+   */
+  saved: (value: Partial<T>, held?: Partial<T>) => boolean;
   /** The answer brings it back. */
   discard: () => () => void;
   /** What is left belongs to another place by now, which holds `start`. */
@@ -546,7 +560,7 @@ export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
     overrule: () =>
       entry && setEntry(key, { ...entry, from: fingerprintsOf(start as Entry['fields'], Object.keys(entry.fields)) }),
     sent: (value) => takeSent(key, start, value, typedOn),
-    saved: (value) => takeSent(key, start, value, changedOn),
+    saved: (value, held) => takeSent(key, start, value, changedOn, held),
     discard() {
       setEntry(key, null);
       return () => entryOf(key) ?? setEntry(key, entry);

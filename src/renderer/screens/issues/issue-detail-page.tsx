@@ -74,9 +74,10 @@ export function IssueDetailPage() {
   const saveWriteup = async () => {
     const { writeupMd } = draft.value;
     const editedFrom = { ...fingerprintsOf(issue!, ['writeupMd']), ...draft.replaced };
-    show(await updateIssue(id, { writeupMd, editedFrom }));
+    const answer = await updateIssue(id, { writeupMd, editedFrom });
+    show(answer);
     // What was typed while it was being saved keeps the editor open.
-    if (draft.saved({ writeupMd })) setEditing(false);
+    if (draft.saved({ writeupMd }, { writeupMd: answer.writeupMd ?? '' })) setEditing(false);
   };
   const saveEdits = async () => {
     if (draft.isUnsent) await saveWriteup();

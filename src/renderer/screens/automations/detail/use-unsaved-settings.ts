@@ -22,7 +22,7 @@ export function useUnsavedSettings({ automation, canManage }: AutomationSnapshot
         throw failure;
       });
       controls.show(answer);
-      draft.saved(form);
+      draft.saved(form, storedForm(answer.automation));
       return answer;
     },
   };

@@ -44,7 +44,7 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
       },
       (answer) => {
         if (skillId) {
-          unsaved.saved(draft);
+          unsaved.saved(draft, draftFromSkill(answer));
           stored.update(() => answer);
         }
         onSaved?.(answer, org);
