@@ -75,8 +75,12 @@ describe.each(['claude', 'codex', 'opencode'] as const)('the real %s', (program)
       CLAUDE_CODE_ENABLE_TASKS: '0',
       OPENCODE_CONFIG_CONTENT: JSON.stringify({ mcp: { plove_room: { type: 'remote', url } } }),
     };
-    const args = [...ARGUMENTS[program](isResumed), prompt];
-    return text(spawn(join(bin!, program), args, { cwd: folder, env, stdio: ['ignore', 'pipe', 'ignore'] }).stdout);
+    // OpenCode puts a prompt among its arguments in quotation marks.
+    const byInput = program === 'opencode';
+    const args = [...ARGUMENTS[program](isResumed), ...(byInput ? [] : [prompt])];
+    const child = spawn(join(bin!, program), args, { cwd: folder, env, stdio: ['pipe', 'pipe', 'ignore'] });
+    child.stdin.end(byInput ? prompt : '');
+    return text(child.stdout);
   }
 
   it('plays every kind of step, and starts the list anew for the next prompt', async () => {
