@@ -19,9 +19,9 @@ for (const folder of ['bin', 'licenses']) mkdirSync(join(app, folder), { recursi
 const { name, version, type, description } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const updateUrl = process.env.NUVRA_UPDATE_URL?.trim();
 writeFileSync(join(app, 'package.json'), JSON.stringify({ name, version, type, description, updateUrl }, null, 2));
-for (const part of ['dist/pages', 'dist/node', 'dist/bridge', 'dist/cli', 'resources', 'scripts/launch.mjs']) {
-  cpSync(join(root, part), join(app, part), { recursive: true, filter: (file) => !file.endsWith('.map') });
-}
+const filter = (file) => !file.endsWith('.map');
+for (const part of Object.keys(PARTS)) cpSync(join(built, part), join(app, 'dist', part), { recursive: true, filter });
+for (const part of ['resources', 'scripts/launch.mjs']) cpSync(join(root, part), join(app, part), { recursive: true });
 writeFileSync(join(app, 'licenses/packages.txt'), licencesIn(root));
 
 cpSync(process.execPath, join(app, 'bin', 'node'), { dereference: true });

@@ -58,7 +58,16 @@ const MAY_NAME_A_LEAVER: Record<string, (row: Row) => boolean> = {
       // What they made for the team, and what they did there.
       ...['machines', 'seats', 'skills', 'docs', 'memories', 'uploads', 'automation_uploads'],
       ...['direct_messages', 'messages', 'captured_messages', 'voices', 'review_pings', 'approvals', 'run_approvals'],
-      ...['usage', 'memory_audit', 'ask_log', 'issue_reviews', 'swarm_hypotheses', 'swarm_critiques', 'swarm_tasks'],
+      ...[
+        'usage',
+        'pull_requests',
+        'memory_audit',
+        'ask_log',
+        'issue_reviews',
+        'swarm_hypotheses',
+        'swarm_critiques',
+        'swarm_tasks',
+      ],
       ...['dm_inbox', 'ask_threads'],
       // What asks for their rights when it is used.
       ...['room_invites', 'action_drafts', 'skill_previews', 'github_flows', 'connection_sign_ins'],

@@ -55,12 +55,13 @@ export interface StreamParseContext {
 /** How full the context was at the end, and the model. */
 export type LastCall = Pick<RunUsage, 'contextTokens' | 'contextWindowTokens' | 'modelId'>;
 
+/** The conversation that a run is to resume can't go on in its folder. */
+export class LostConversation extends Error {}
+
 /** What a run starts its tool with. */
 export interface ToolStart {
   args: string[];
   env?: Record<string, string>;
-  /** The conversation can't go on in this folder, and a new one begins. */
-  isForgotten?: boolean;
   /** Takes out again what the run has put into the project, however it ended. */
   restore?(): Promise<void>;
 }

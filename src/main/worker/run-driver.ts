@@ -4,16 +4,17 @@ import { rm } from 'node:fs/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { AGENT_TOOLS, versionNumber } from '../../common/agent-tools';
 import { toolForRun, versionOf } from './agent-tools';
-import type {
-  AgentBackend,
-  AgentBackendKind,
-  AgentEvent,
-  BackendBuildOptions,
-  McpServerSpec,
-  RunGate,
-  RunMode,
-  StreamParseContext,
-  ToolStart,
+import {
+  type AgentBackend,
+  type AgentBackendKind,
+  type AgentEvent,
+  type BackendBuildOptions,
+  LostConversation,
+  type McpServerSpec,
+  type RunGate,
+  type RunMode,
+  type StreamParseContext,
+  type ToolStart,
 } from './backend';
 import { getBackend } from './backends/index';
 import type { RunEdits } from './edits/run-edits';
@@ -31,14 +32,6 @@ import { assertFolder } from './workspace/git';
 const FLUSH_AFTER_MS = 2500;
 /** How long a tool may stay after it has told its failure: the run is over then, and nobody sees what it still does. */
 const LEAVE_AFTER_ERROR_MS = 3000;
-/** How the tools say that they no longer have the conversation that they are to resume; Cursor doesn't. */
-const LOST_CONVERSATION: Record<AgentBackendKind, RegExp | null> = {
-  cursor: null,
-  'claude-code': /No conversation found with session ID/,
-  codex: /no rollout found for thread id/,
-  opencode: /^Error: Session not found/,
-};
-class LostConversation extends Error {}
 
 export interface AgentRunOptions {
   /** The folder in which the tool runs. */
@@ -121,13 +114,11 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     let restore: ToolStart['restore'];
     let relay: ToolRelay | undefined;
     try {
-      // All runs of Cursor in a folder share what it is told of its servers.
-      relay = await startToolRelay(options.mcpServers, { isOff: knownBackend(options.backendKind) === 'cursor' });
-      const { tool, backend, args, input, env, mount } = await prepare(
-        { ...options, mcpServers: relay.servers },
-        runDir,
-      );
-      restore = mount?.restore ?? restore;
+      const backend = getBackend(options.backendKind);
+      relay = await startToolRelay(options.mcpServers, { isOff: backend.sharesServers });
+      const start = await prepare(backend, { ...options, mcpServers: relay.servers }, runDir);
+      const { tool, args, input, env } = start;
+      restore = start.restore;
       requireWanted();
       child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv, input });
       endWithThisProcess(child, runDir);
@@ -169,33 +160,10 @@ async function prepare(backend: AgentBackend, options: AgentRunOptions, runDir: 
     gate: gate && (await withFolders(gate, cwd, env, options.gateFolders)),
     runDir,
   };
-  if (backend.kind === 'opencode') {
-    const { sessionId } = build;
-    const [isHere, runOptions] = await Promise.all([
-      !sessionId || options.isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
-      opencodeRunOptions(tool),
-    ]);
-    if (!isHere) throw new LostConversation();
-    build.opencodeOptions = runOptions;
-    const servers = Object.keys(mcpServers ?? {}).join(', ') || 'none';
-    console.log(`[opencode] mcp ${servers}${runOptions.has('--standalone') ? ' (standalone)' : ''}`);
-  }
-  const check = backend.kind === 'codex' && codexCheck(build);
-  if (check) build.codexTrust = ['-c', await codexHookTrust(tool, check, env)];
-  const args = backend.buildArgs(build);
-  const built = backend.buildEnv?.(build) ?? {};
-  const backendEnv = await placeOpencodeProvider(
-    backend.kind === 'opencode' ? await withRunKeys(built, runEnv) : built,
-  );
-  const mount = backend.kind === 'cursor' ? await mountCursorProjectMcp(build) : undefined;
-  return {
-    tool,
-    backend,
-    args,
-    input: readsPrompt ? prompt : undefined,
-    mount,
-    env: { ...env, ...backendEnv, ...mount?.env },
-  };
+  const start: ToolStart = backend.prepare
+    ? await backend.prepare(build, tool, env)
+    : { args: backend.buildArgs(build), env: backend.buildEnv?.(build) };
+  return { ...start, tool, input: readsPrompt ? prompt : undefined, env: { ...env, ...start.env } };
 }
 
 /** Holds a run's `done`, and what follows it, back until the backend has read up on the last call. */

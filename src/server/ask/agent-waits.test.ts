@@ -33,9 +33,7 @@ test('an agent’s question ends with its session, and what somebody has done st
   onTestFinished(() => server.close());
   await member.call('PATCH', '/auth/profile', { name: 'Mia Sand' });
   const room = await openRoom('Looks');
-  const mias = await room.admit(member);
-  await (await room.begin('Choose a colour', {}, mias)).end('Blue.');
-  const { run, end } = await room.begin('Choose a font', {}, mias);
+  const { run, end } = await room.begin('Choose a font', {}, await room.admit(member));
   const tools = await toolClientOf(run, 'plove_room');
   await tools.callTool({ name: 'plove_ask_questions', arguments: { questions: [{ question: 'With serifs?' }] } });
   await end('I asked.');

@@ -53,9 +53,7 @@ export async function listsOf(db: Database, reach: Reach, names: ListName[], wis
       const its = kind ? { ...filter, kinds: [kind] } : filter;
       return recordsIn(db, reach, { ...its, span: list.isOfNow ? undefined : span, personIds });
     });
-    return records.map((record) =>
-      foundOf(record, { waiting: 'Waiting', open: 'Open', failed: 'Failed', done: 'Finished' }[list]),
-    );
+    return filters.length > 0 ? [{ ...list, records: (await Promise.all(records)).flat() }] : [];
   });
   return (await Promise.all(lists)).flat();
 }

@@ -4,11 +4,8 @@ import { maskSecrets } from '../masking/mask-secrets';
 import { byStem } from '../search/stems';
 import { MONTHS, wordsOf } from '../search/words';
 import type { Reach } from './reach';
-import type { RecordKind } from './states';
+import type { ListName, RecordKind } from './states';
 import { type Clock, type NamedTime, timeNamedIn } from './time-span';
-
-/** How the work stands that a list holds. */
-type ListState = 'waiting' | 'failed' | 'open' | 'done';
 
 export interface Question {
   text: string;
@@ -26,7 +23,7 @@ export interface Question {
   /** Members, also former ones, and the agents of sessions. "I" is whoever asks. */
   people: Named[];
   /** The lists that it names, in this order. None for what asks for nothing, such as "Hm?" */
-  lists: ListState[];
+  lists: ListName[];
   kind?: RecordKind;
 }
 
@@ -47,17 +44,14 @@ const LISTS = Object.entries({
   running: 'progress ongoing',
   open: 'open left outstanding remaining pending unfinished plate still next',
   waiting: 'attention waiting need review approve approval input blocked stuck todo',
-  failed: 'failed failure wrong broke broken crashed',
-  open: 'open left outstanding remaining progress running pending unfinished ongoing plate',
-  done: 'shipped finished merged landed released deployed done completed closed changed news new happened',
-}).map(([state, words]) => [state as ListState, stemsOf(words)] as const);
+}).map(([name, words]) => [name as ListName, stemsOf(words)] as const);
 
 const KINDS = Object.entries({
   'pull request': 'pull pr prs',
   issue: 'issue ticket task',
   swarm: 'swarm',
   automation: 'automation',
-  'agent run': 'agent bot run session',
+  'agent run': 'run session',
 }).map(([kind, words]) => [kind as RecordKind, stemsOf(words)] as const);
 
 /** They say that something is asked, and not what. */

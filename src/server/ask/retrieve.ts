@@ -5,6 +5,7 @@ import { type Found, type Search, type StepResult, skipped, type WordSearch } fr
 import type { Question } from './question';
 import { connectedToolStep } from './steps/connected-tools';
 import { indexNewIssues, issueStep } from './steps/issues';
+import { listsFor } from './steps/lists';
 import { memoryStep } from './steps/memories';
 import { sessionStep } from './steps/sessions';
 import { type Weights, weigh } from './weights';

@@ -64,7 +64,7 @@ const THEIRS = [
      updated_at AS at, '/swarms/' || id AS href, 'shared' AS place
    FROM swarms s WHERE org_id = @orgId
      AND (@personId = runner_id OR ${isTheirs('creator_id', 'runner_id')})
-     AND (status = 'awaiting_approval' OR (status = 'paused' AND stop_reason IS NOT 'paused_by_user')
+     AND (status = 'awaiting_approval' OR (status = 'paused' AND stop_reason IN (${PAUSES_FOR_PEOPLE.map((reason) => `'${reason}'`).join(', ')}))
        OR (status = 'failed' AND ended_at > @failedSince))`,
   `SELECT url AS id, 'Pull request' AS label, title, opened_at AS at, url AS href,
      iif(origin = 'room', 'room:' || owner_id, 'shared') AS place

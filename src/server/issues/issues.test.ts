@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import { ISSUE_STATUSES, type Issue, type IssueStatus } from '../../common/issues';
 import { migrate, openDatabase } from '../core/database';
+import { githubMigrations } from '../github/schema';
 import { type IssueWorld, startIssueWorld } from '../testing/issues';
 import type { TestPerson } from '../testing/server';
 import { eventsOf, updateIssue } from './issue';
@@ -186,7 +187,10 @@ test('what was told only in sentences once is a fact of the issue now', () => {
     CREATE TABLE people (id TEXT PRIMARY KEY, name TEXT);
     INSERT INTO orgs VALUES ('o'); INSERT INTO people VALUES ('p', 'Ana, for now')`);
   const before = issueMigrations.findIndex((sql) => sql.includes('is_by_agent'));
-  migrate(db, [{ name: 'issues', migrations: issueMigrations.slice(0, before) }]);
+  migrate(db, [
+    { name: 'github', migrations: githubMigrations },
+    { name: 'issues', migrations: issueMigrations.slice(0, before) },
+  ]);
   const addEvent = db.prepare('INSERT INTO issue_events (issue_id, kind, message, created_at) VALUES (?, ?, ?, 0)');
   const add = (id: string, ...events: [kind: string, message: string][]) => {
     db.prepare(

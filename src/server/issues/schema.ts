@@ -129,6 +129,14 @@ export const issueMigrations = [
    CREATE INDEX reverted_issues ON issues (id) WHERE pull_end = 'reverted';`,
   // Of all workspaces, since their pull requests are looked at together.
   'CREATE INDEX issues_with_pull ON issues (status, finished_at) WHERE pr_url IS NOT NULL',
+  // Where it isn't known how one stands, the next look at GitHub tells.
+  `INSERT OR IGNORE INTO pull_requests (org_id, url, repo_url, origin, owner_id, person_id, title, head, base, state,
+       opened_at, ended_at, noted_at)
+     SELECT org_id, pr_url, substr(pr_url, 1, instr(pr_url, '/pull/') - 1), 'issue', id, creator_id, title, branch,
+       starting_ref, ifnull(pull_end, 'open'), ifnull(started_at, created_at), iif(pull_end IS NULL, NULL, finished_at), updated_at
+     FROM issues WHERE pr_url LIKE '%/pull/%';
+   CREATE TRIGGER forget_pulls_of_issue AFTER DELETE ON issues
+     BEGIN DELETE FROM pull_requests WHERE owner_id = old.id; END;`,
   `-- An agent wrote title and description.
    ALTER TABLE issues ADD COLUMN is_by_agent INTEGER NOT NULL DEFAULT 0;
    UPDATE issues SET is_by_agent = 1 WHERE EXISTS (

@@ -77,14 +77,13 @@ export const spawnTools = (ctx: ServerContext): RoomToolSet => ({
         requireRoomInBatch(ctx.db, batch);
         return transaction(ctx, () => {
           const content = { org_id: caller.orgId, title, description, priority, is_by_agent: 1, ...base };
-          const { id, ...issue } = filedIssue(
-            fileIssue(ctx, person, content, {
-              ...agent,
-              autoStart,
-              isByOthers,
-              how: `By ${name}, for ${person.name}`,
-            }),
-          );
+          const filed = fileIssue(ctx, person, content, {
+            ...agent,
+            autoStart,
+            isByOthers,
+            how: `By ${name}, for ${person.name}`,
+          });
+          const { id, ...issue } = filedIssue(filed);
           addBatchItem(ctx.db, batch, { issueId: id, title, outcome: 'created' });
           return { issueId: id, ...issue, workBegins: beginOf(filed) };
         });

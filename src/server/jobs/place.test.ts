@@ -184,7 +184,15 @@ test('places that agents had left before these were rows are still known, with t
   db.exec("CREATE TABLE orgs (id TEXT PRIMARY KEY); INSERT INTO orgs VALUES ('o')");
   const before = jobMigrations.findIndex((sql) => sql.includes('DROP COLUMN left_place'));
   migrate(db, [{ name: 'jobs', migrations: jobMigrations.slice(0, before) }]);
-  const place = { origin: 'swarm' as const, org_id: 'o', owner_id: 'w', is_hosted: 0, has_work: 1, is_scratch: 0, branch: 'b' };
+  const place = {
+    origin: 'swarm' as const,
+    org_id: 'o',
+    owner_id: 'w',
+    is_hosted: 0,
+    has_work: 1,
+    is_scratch: 0,
+    branch: 'b',
+  };
   const more = { session_id: null, session_backend: null, is_released: 0, repo_url: 'r' };
   const placeOn = (id: string, machine_id: string, agent_id = 'smith') => ({
     ...{ ...place, ...more, id, machine_id, agent_id, folder: `/${machine_id}` },

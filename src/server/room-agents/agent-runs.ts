@@ -7,7 +7,6 @@ import { gateFor } from '../approvals/routes';
 import { recordRunGate } from '../approvals/run-approvals';
 import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
 import type { App, ServerContext } from '../core/app';
-import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';

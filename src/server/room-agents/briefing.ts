@@ -163,21 +163,24 @@ export function spaceBefore(db: Database, message: ChatMessage | undefined, told
   );
 }
 
-/** What is told beside a message, oldest first. */
-export const postsBeside = (db: Database, message: ChatMessage | undefined): ChatMessage[] => [
-  ...[...saidInThread(db, message), ...saidInSpace(db, message)].map(({ post }) => post),
-  ...[resultBefore(db, message) ?? []].flat(),
-];
+/** All that may be told beside a message; the agent may know some of it. */
+export function postsBeside(db: Database, message: ChatMessage): ChatMessage[] {
+  const { roomId, ts, space } = message;
+  const { threadId = '', origin } = space ?? {};
+  const thread = [messageIn(db, roomId, threadId)?.message, ...repliesBefore(db, roomId, threadId, ts, MAX_REPLIES)];
+  const posts = origin === 'space' && !threadId ? postsAround(db, message) : thread;
+  return [...posts, resultBefore(db, message)].flatMap((post) => post ?? []);
+}
 
 /**
- * That of it whose files the agent lacks, the newest first. Those from before an earlier message to it
+ * What is told beside a message whose files the agent lacks, the newest first. Those from before an earlier message to it
  * came with that one, and its own it has.
  */
 export function newsBefore(db: Database, message: ChatMessage): ChatMessage[] {
   const isTo = ({ role, agentId }: ChatMessage) => role === 'user' && agentId === message.agentId;
-  const said = postsBeside(db, message);
-  return said
-    .slice(said.findLastIndex(isTo) + 1)
+  const said = [...saidInThread(db, message), ...saidInSpace(db, message)].map(({ post }) => post);
+  return [...said.slice(said.findLastIndex(isTo) + 1), resultBefore(db, message) ?? []]
+    .flat()
     .toReversed()
     .filter(({ role, agentId }) => role === 'user' || agentId !== message.agentId);
 }

@@ -97,7 +97,7 @@ function voicesBeside(
   const unread = unheard.flatMap(({ id, person_id }) =>
     person_id === run.person_id ? voicesOf(db, id) : asRead(voicesOf(db, id)),
   );
-  return [...unread, ...asRead([...told, ...doneApart])];
+  return [...unread, ...asRead([...posts.flatMap((post) => voicesBehind(db, post)), ...doneApart])];
 }
 
 /** Not every tool says afterwards that it has summed the conversation up. */

@@ -135,4 +135,9 @@ export const roomMigrations = [
    ) STRICT, WITHOUT ROWID;
    -- Of older conversations nobody has noted it, so they are told everything once more.
    UPDATE seats SET knows_notes = 0;`,
+  // How those from before the table stand now, the next look at GitHub tells.
+  `INSERT OR IGNORE INTO pull_requests (org_id, url, repo_url, origin, owner_id, person_id, title, head, opened_at, noted_at)
+     SELECT r.org_id, s.pr_url, substr(s.pr_url, 1, instr(s.pr_url, '/pull/') - 1), 'room', r.id,
+       ifnull(s.instructed_by, s.created_by), r.name || ': ' || s.label, s.branch, r.active_at, r.active_at
+     FROM seats s JOIN rooms r ON r.id = s.room_id WHERE s.pr_url LIKE '%/pull/%'`,
 ];

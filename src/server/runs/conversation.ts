@@ -29,8 +29,8 @@ export function conversationIdOf(db: Database, run: RunRow): string {
   return first ?? `${room_id}/${agent_id}`;
 }
 
-/** Whether all these runs belong to the conversation in which a run goes on. */
-export const areOfConversation = (db: Database, run: RunRow, runIds: string[]): boolean =>
+/** Whether all these runs belong to the conversation in which a run goes on, and to its part since a time. */
+export const areOfConversation = (db: Database, run: RunRow, runIds: string[], since = 0): boolean =>
   db
     .prepare<[object], number>(
       `SELECT count(*) FROM runs WHERE id IN (SELECT value FROM json_each(@runIds)) AND id <> @id

@@ -3,7 +3,13 @@ import type { JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { opencodeToolIntegration } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
-import type { AgentBackend, BackendBuildOptions, StreamParseContext, ToolStart } from '../backend';
+import {
+  type AgentBackend,
+  type BackendBuildOptions,
+  LostConversation,
+  type StreamParseContext,
+  type ToolStart,
+} from '../backend';
 import { fileCallId } from '../events/edit-diffs';
 import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
 import { todoDetail } from '../events/todos';
@@ -80,8 +86,24 @@ export class OpencodeBackend implements AgentBackend {
   private readonly summaries = new Set<string>();
   private runDir = '';
 
-  buildArgs(options: BackendBuildOptions): string[] {
-    const { modelId, sessionId, mode, opencodeOptions = USUAL_OPTIONS } = options;
+  async prepare(options: BackendBuildOptions, tool: InstalledTool, env: NodeJS.ProcessEnv): Promise<ToolStart> {
+    const { cwd, sessionId, isSessionHere, mcpServers = {} } = options;
+    const [isHere, offered] = await Promise.all([
+      !sessionId || isSessionHere || opencodeSessionInDirectory(cwd, sessionId, env),
+      opencodeRunOptions(tool),
+    ]);
+    if (!isHere) throw new LostConversation();
+    const servers = Object.keys(mcpServers).join(', ') || 'none';
+    console.log(`[opencode] mcp ${servers}${offered.has('--standalone') ? ' (standalone)' : ''}`);
+    return {
+      args: this.buildArgs(options, offered),
+      env: await placeOpencodeProvider(await withRunKeys(this.buildEnv(options), options.env)),
+    };
+  }
+
+  /** With the options that the installed version has. */
+  buildArgs(options: BackendBuildOptions, offered = USUAL_OPTIONS): string[] {
+    const { modelId, sessionId, mode } = options;
     // It answers an option that it doesn't know with its help, and nothing else.
     const known = (...options: string[]) => options.filter((option) => offered.has(option));
     const args = ['run', ...known('--standalone'), '--format', 'json', ...known('--thinking')];

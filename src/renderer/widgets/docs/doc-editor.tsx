@@ -122,7 +122,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex min-h-full max-w-205 flex-col gap-4 p-5">
-          <DraftNote draft={draft} saved={doc?.content} onChosen={() => setError('')} />
+          <DraftNote draft={draft} saved={doc?.content} />
           <Field label="Title">
             {(control) => (
               <Input

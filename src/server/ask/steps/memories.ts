@@ -3,8 +3,7 @@ import type { Database } from '../../core/database';
 import { searchMemories, tellsOfUndone } from '../../memory/find';
 import { type MemoryRow, memoryIndex, wordedAt, writersOf } from '../../memory/memory';
 import { readableTags } from '../../memory/reader';
-import { optionsOf } from '../../memory/settings';
-import { IN_TAGS, type Tag } from '../../memory/tags';
+import type { Tag } from '../../memory/tags';
 import { lookForPushes, onlyIn, runsOf } from '../../memory/work-place';
 import { type Found, HITS, memoryHref, type StepResult, subtitleOf, type WordSearch } from '../found';
 import { STATES } from '../states';
@@ -24,10 +23,8 @@ function foundMemory(search: WordSearch, row: MemoryRow & { similarity: number }
   const { id, tag, kind, source, title, content, agent_id, author_name, message_ids, run_ids, evidence } = row;
   const at = wordedAt(row);
   const isUndone = tellsOfUndone(db, row);
-  const by = writersOf(row, isByAgent ? labelOf(db, agent_id) : author_name);
-  const who = [by, onlyIn(db, runsOf(row))].filter(Boolean).join(', ');
-  const personIds = personsOf(row);
-  const personId = personIds.find((each) => each && intent.people?.ids.includes(each)) ?? personIds.at(-1);
+  const writers = writersOf(row, BY_AGENTS.includes(source) ? labelOf(db, agent_id) : author_name);
+  const by = [writers, onlyIn(db, runsOf(row))].filter(Boolean).join(', ');
   return {
     kind: 'memory',
     id,
@@ -65,5 +62,6 @@ export async function memoryStep(search: WordSearch): Promise<StepResult> {
     },
   );
   const open = hits.filter(({ tag }) => !withheld.has(tag));
+  await lookForPushes(ctx, open.flatMap(runsOf));
   return { found: open.map((hit) => foundMemory(search, hit)), withheld: hits.length - open.length };
 }

@@ -31,12 +31,12 @@ function foundMessage(search: WordSearch, row: CapturedRow): Found | undefined {
     kind: 'room',
     id: row.message_id,
     title: room.name,
-    subtitle: subtitleOf(search, row.author_name, row.ts, undone && STATES.undone),
+    subtitle: subtitleOf(search, by, row.ts, undone && STATES.undone),
     href: messageHref(room.id, row.message_id),
     at: row.ts,
     score: isOrder(row) ? shareIn(search.weights, '', said) : shareIn(search.weights, said, ofAbove),
     text,
-    by: row.author_name,
+    by,
     above,
     isUndone: undone,
     origins: [row.message_id, ...(row.run_id ? [row.run_id] : [])],
@@ -70,10 +70,6 @@ export async function sessionStep(search: WordSearch): Promise<StepResult> {
     const found = foundMessage(search, row);
     return found && found.score >= HITS.threshold ? [{ found, isOpen: !withheldRooms.includes(row.room_id) }] : [];
   });
-  await lookForPushes(
-    asking.ctx,
-    hits.flatMap(({ run_id }) => run_id ?? []),
-  );
-  const found = inGroups(db, hits, options.maxSources).map((group) => foundOf(asking, group, question));
-  return { found, withheld: Math.min(options.maxSources, withheld) };
+  const found = all.flatMap((each) => (each.isOpen ? [each.found] : []));
+  return { found, withheld: all.length - found.length };
 }
