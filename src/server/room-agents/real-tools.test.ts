@@ -11,13 +11,20 @@ import { enter, NEW_AGENT } from '../testing/room';
 const bin = await agentToolsBin();
 const SLOW = { timeout: 170_000, interval: 50 };
 
-/** What people type, and what the agent reads of it where the composer of a space has written Markdown. */
+const FOR_TWO = '@Patch shorten the README, @Bolt commit "your work"';
+
+/** What people type, and what the agent reads where that isn't the same: the composer of a space writes Markdown. */
 const MESSAGES: [sent: string, extras?: PloveExtras, typed?: string][] = [
   ['say "no tax"'],
   ['2'],
   ['-- "Total: $5" \\ `ls $HOME` 100%\n\n  indented,\tÄpfel und 表 👍\n'],
   ['"quoted as a whole"'],
   ['Mend src/**init**\\_\\_.py', { space: { origin: 'space' } }, 'Mend src/**init**__.py'],
+  [
+    FOR_TWO,
+    { space: { origin: 'space' } },
+    `${FOR_TWO}\n\nThis message names other agents too: do only your part. You are Bolt.`,
+  ],
 ];
 
 describe.skipIf(!bin)('with the real tools', () => {
@@ -45,6 +52,7 @@ describe.skipIf(!bin)('with the real tools', () => {
     const roomId = (await owner.call('POST', '/rooms', { name: 'Letters', orgId, approvalMode: 'off' })).body.id;
     const seat = { ...NEW_AGENT, backend, machineId: machine.id, repoPath };
     const { id } = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body;
+    await owner.call('POST', `/rooms/${roomId}/agents`, { ...seat, label: 'Patch' });
     const window = await enter(owner, roomId);
     async function read(text: string, extras?: PloveExtras) {
       const answer = `Answer ${Math.random()}`;
