@@ -53,11 +53,11 @@ const cloud: Rule = (command) => {
   );
 };
 
-/** A request that deletes, merges or changes secrets. */
+/** A request that deletes, merges, commits past the working copy or changes secrets. */
 function isDangerousRequest(method: string, args: string[]): boolean {
   if (/^delete$/i.test(method)) return true;
   const changes =
-    /\/(merges?|secrets|variables|dispatches|protection|git\/refs)(\/|$)|mergePullRequest|PullRequestAutoMerge/;
+    /\/(merges?|secrets|variables|dispatches|protection|git\/refs|contents|repository\/(files|commits))(\/|$)|mergePullRequest|PullRequestAutoMerge|createCommitOnBranch/;
   return !/^(get|head)$/i.test(method) && args.some((arg) => changes.test(arg));
 }
 

@@ -53,15 +53,19 @@ const windowsShell: Wrapper = (args, stdin) => {
 
 /** `inline` names the options that carry a script. */
 const interpreter =
-  (inline: string, valued = ''): Wrapper =>
+  (inline: string, valued = '', read = (script: string) => script): Wrapper =>
   (args, stdin) => {
     const options = leading(args, `${inline} ${valued}`);
     const scripts = options.values(inline);
-    if (scripts.length > 0) return scripts.map((text) => ({ kind: 'code', text }));
+    if (scripts.length > 0) return scripts.map((text) => ({ kind: 'code', text: read(text) }));
     const [first] = options.operands;
-    if (first === undefined || STDIN.has(first)) return stdin ? [{ kind: 'code', text: stdin }] : [];
+    if (first === undefined || STDIN.has(first)) return stdin ? [{ kind: 'code', text: read(stdin) }] : [];
     return options.has('--test --check') ? [] : [{ kind: 'file', words: options.operands, language: 'code' }];
   };
+
+/** Quotes by which these languages run a command become a call of one. */
+const quotesAsCalls = (script: string) =>
+  script.replace(/`([^`]*)`|(?:%x|\bqx)\s?[({[<|!/]([^`]*?)[)}\]>|!/]/g, 'system(`$1$2`)');
 
 const python: Wrapper = (args, stdin) => {
   const start = args.indexOf('-m');
@@ -200,8 +204,8 @@ const TABLE: [programs: string, wrapper: Wrapper][] = [
     'deno',
     (args, stdin) => (args[0] === 'eval' ? node(['-e', ...args.slice(1)], stdin) : afterVerb('run task')(args, stdin)),
   ],
-  ['perl ruby', interpreter('-e -E', '-I -M -r')],
-  ['php', interpreter('-r', '-d -S')],
+  ['perl ruby', interpreter('-e -E', '-I -M -r', quotesAsCalls)],
+  ['php', interpreter('-r', '-d -S', quotesAsCalls)],
   ['sudo doas', sudo],
   ['env cross-env', env],
   ['command', (args) => (leading(args).has('-v -V') ? [] : prefix()(args, undefined))],
