@@ -19,3 +19,7 @@ export const plainLetters = (text: string): string =>
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
     .replace(/[ßæœøłđ]/g, (letter) => LETTERS[letter]!);
+
+/** The first names of a list, and how many more it has. */
+export const nameSome = (names: string[], max = 5): string =>
+  names.slice(0, max).join(', ') + (names.length > max ? ` and ${names.length - max} more` : '');

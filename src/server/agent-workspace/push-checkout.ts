@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { nameSome } from '../../common/names';
 import type { WorkerRequests, WorkspaceGitSnapshot } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
@@ -38,7 +39,6 @@ export interface Delivered {
   leftOut?: string;
 }
 
-const MAX_NAMED = 5;
 /** GitHub's answers may lag a moment behind a push. */
 const LOOKS_MS = [0, 300, 1000, 3000];
 
@@ -56,11 +56,7 @@ export async function readCheckout(ctx: ServerContext, { machine, folder }: Chec
   const { snapshot } = await machineLink(ctx).request(machine.id, 'worker:workspace-git', { repoPath: folder });
   const { conflicts, rebaseInProgress } = snapshot;
   if (conflicts.length > 0) {
-    const more = conflicts.length > MAX_NAMED ? ` and ${conflicts.length - MAX_NAMED} more` : '';
-    throw conflict(
-      `Nothing was pushed: the agent left conflicts in ${conflicts.slice(0, MAX_NAMED).join(', ')}${more}.`,
-      'needs_run',
-    );
+    throw conflict(`Nothing was pushed: the agent left conflicts in ${nameSome(conflicts)}.`, 'needs_run');
   }
   if (rebaseInProgress) throw conflict('Nothing was pushed: the agent left a rebase unfinished.', 'needs_run');
   return snapshot;

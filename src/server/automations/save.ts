@@ -7,6 +7,7 @@ import type {
 } from '../../common/api/automations';
 import { nameText } from '../../common/api/name-text';
 import { DEFAULT_AUTOMATION_POLICY, MAX_AUTOMATION_TRIGGERS } from '../../common/automations';
+import { nameSome } from '../../common/names';
 import { notificationPreview } from '../../common/notification-preview';
 import { personById } from '../accounts/people';
 import type { Person, ServerContext } from '../core/app';
@@ -254,8 +255,6 @@ export function changeAutomation(
   });
 }
 
-const MAX_NAMED = 5;
-
 /** Tells those who can resume them, each once: their owners, or whoever manages the workspace where those have left. */
 function notifyOfPaused(
   ctx: ServerContext,
@@ -273,14 +272,13 @@ function notifyOfPaused(
     const [first] = theirs;
     if (!first) continue;
     const isOne = theirs.length === 1;
-    const named = theirs.slice(0, MAX_NAMED).map(({ name }) => `“${name}”`);
-    const more = theirs.length > MAX_NAMED ? ` and ${theirs.length - MAX_NAMED} more` : '';
+    const named = theirs.map(({ name }) => `“${name}”`);
     notify(ctx, [member.userId], {
       kind: 'run_failed',
       title: isOne ? `${first.name} is paused` : `${theirs.length} ${what} are paused`,
       body: isOne
         ? `${leaver} has left the workspace. Whoever resumes it becomes its owner.`
-        : `${leaver} has left the workspace. Whoever resumes one becomes its owner: ${named.join(', ')}${more}.`,
+        : `${leaver} has left the workspace. Whoever resumes one becomes its owner: ${nameSome(named)}.`,
       href: isOne ? placeOf(first) : href,
       roomName: '',
       orgId,

@@ -1,3 +1,4 @@
+import { nameSome } from '../../common/names';
 import { notificationPreview } from '../../common/notification-preview';
 import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
@@ -8,7 +9,6 @@ import { isManager, membersOf, roleIn } from '../workspaces/workspace-of';
 import type { IssueRow } from './issue';
 
 const MAX_SHOWN = 200;
-const MAX_NAMED = 5;
 
 /** Tells whoever filed the issue; if they have left the workspace, whoever started the attempt. */
 export function notifyPeople(
@@ -45,13 +45,12 @@ export function notifyOfAbandoned(ctx: ServerContext, orgId: string, personId: s
   if (!first) return;
   const name = personById(ctx.db, personId)?.name ?? 'Whoever started them';
   const isOne = issues.length === 1;
-  const more = issues.length > MAX_NAMED ? ` and ${issues.length - MAX_NAMED} more` : '';
-  const titles = issues.slice(0, MAX_NAMED).map(({ title }) => `“${title}”`);
+  const titles = issues.map(({ title }) => `“${title}”`);
   const managers = membersOf(ctx, orgId).flatMap((member) => (isManager(member) ? member.userId : []));
   notify(ctx, managers, {
     kind: 'run_failed',
     title: isOne ? `Stopped: ${first.title}` : `${issues.length} issues have stopped`,
-    body: `${name} had started ${isOne ? 'it' : `${titles.join(', ')}${more}`} and is no longer in the workspace. Start ${isOne ? 'it' : 'them'} again to have the work go on.`,
+    body: `${name} had started ${isOne ? 'it' : nameSome(titles)} and is no longer in the workspace. Start ${isOne ? 'it' : 'them'} again to have the work go on.`,
     roomName: 'Issues',
     href: isOne ? `/issues/${first.id}` : '/issues',
     orgId,

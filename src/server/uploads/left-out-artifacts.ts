@@ -1,3 +1,4 @@
+import { nameSome } from '../../common/names';
 import type { ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
 import { addMessage } from '../runs/messages';
@@ -7,11 +8,6 @@ const MAX_NAMED = 10;
 
 /** The paths that weren't copied, by the reason. */
 export type LeftOut = Map<string, string[]>;
-
-function names(paths: string[]): string {
-  const more = paths.length - MAX_NAMED;
-  return paths.slice(0, MAX_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '');
-}
 
 /** Says in the chat what wasn't copied. A file is named once for as long as it stays left out. */
 export function reportLeftOut(ctx: ServerContext, run: RunRow, leftOut: LeftOut): void {
@@ -26,7 +22,7 @@ export function reportLeftOut(ctx: ServerContext, run: RunRow, leftOut: LeftOut)
     for (const [reason, paths] of leftOut) {
       for (const path of paths) insert.run(run.agent_id, path);
       const fresh = paths.filter((path) => !named.has(path));
-      if (fresh.length > 0) sentences.push(`Not copied to Artifacts (${reason}): ${names(fresh)}.`);
+      if (fresh.length > 0) sentences.push(`Not copied to Artifacts (${reason}): ${nameSome(fresh, MAX_NAMED)}.`);
     }
     if (sentences.length === 0) return;
     addMessage(ctx, { roomId: run.room_id, agentId: run.agent_id, role: 'system', content: sentences.join(' ') });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
+import { nameSome } from '../../../common/names';
 import type { WorkerRequests } from '../../../common/worker';
 import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
@@ -43,7 +44,6 @@ const DEPTH = ['--depth', '50'];
 const DEFAULT_REF = 'main';
 /** The longest that a git command which the agent has left in the background may hold a delivery up. */
 const LOCK_MS = 60_000;
-const MAX_NAMED = 5;
 
 type Prepare = WorkerRequests['worker:prepare-repo'];
 type Finalize = WorkerRequests['worker:finalize-git'];
@@ -184,9 +184,8 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
 async function nameHiddenEdits(folder: string): Promise<string | undefined> {
   const paths = await findUncommittable(folder);
   if (paths.length === 0) return undefined;
-  const names = paths.slice(0, MAX_NAMED).map((path) => `“${path}”`);
-  const more = paths.length > MAX_NAMED ? ` and ${paths.length - MAX_NAMED} more` : '';
-  return `Edits that git was told to overlook weren’t pushed: ${names.join(', ')}${more}.`;
+  const names = paths.map((path) => `“${path}”`);
+  return `Edits that git was told to overlook weren’t pushed: ${nameSome(names)}.`;
 }
 
 type Leftovers = WorkerRequests['worker:push-leftovers'];

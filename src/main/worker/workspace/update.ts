@@ -1,3 +1,4 @@
+import { nameSome } from '../../../common/names';
 import { currentBranch, refExists } from './branches';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
 import { contains } from './commits';
@@ -121,9 +122,8 @@ async function findTakenOutOf(folder: string, target: string, confirmed: string[
   const range = ['--cherry-pick', '--right-only', '--no-merges', `${target}...${takenOut}`];
   const subjects = await read('log', '--format=%s', ...range, '--');
   if (subjects.length === 0) return takenOut;
-  const named = subjects.slice(0, MAX_NAMED).map((subject) => `“${subject.slice(0, 60)}”`);
-  const more = subjects.length > MAX_NAMED ? ` and ${subjects.length - MAX_NAMED} more` : '';
+  const named = subjects.map((subject) => `“${subject.slice(0, 60)}”`);
   const branch = target.replace('refs/remotes/', '');
-  const question = `Somebody has removed commits from ${branch} that are still here: ${named.join(', ')}${more}. If you keep them, your next push brings them back there. Leave the removed commits out here too?`;
+  const question = `Somebody has removed commits from ${branch} that are still here: ${nameSome(named, MAX_NAMED)}. If you keep them, your next push brings them back there. Leave the removed commits out here too?`;
   return requireChoice(question, [LEAVE_OUT, KEEP], confirmed) === LEAVE_OUT ? takenOut : '';
 }

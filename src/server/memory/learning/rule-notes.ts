@@ -1,6 +1,7 @@
 /** Notes that need no model. */
 
 import type { MemoryKind } from '../../../common/memory';
+import { nameSome } from '../../../common/names';
 import { oneLine } from '../../../common/shorten';
 import { clip, sentencesOf } from '../../search/passages';
 import { dayOf, wordsOf } from '../../search/words';
@@ -67,12 +68,11 @@ function runNotes(lesson: StoredLesson): Note[] {
   if (!changes && !(outcome && opening)) return [];
 
   const { files, branch, prUrl } = changes ?? { files: [] };
-  const more = files.length > MAX_FILES ? ` and ${files.length - MAX_FILES} more` : '';
-  const named = files.slice(0, MAX_FILES).map((file) => `\`${file}\``);
+  const named = files.map((file) => `\`${file}\``);
   const text = [
     outcome && `${outcome}.`,
     opening || (!outcome && `“${request}”.`),
-    files.length > 0 && `Changed ${named.join(', ')}${more}${branch && !prUrl ? ` on \`${branch}\`` : ''}.`,
+    files.length > 0 && `Changed ${nameSome(named, MAX_FILES)}${branch && !prUrl ? ` on \`${branch}\`` : ''}.`,
     prUrl && `Pull request: ${prUrl}`,
   ];
   return [

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { SKILL_LIMITS, TOO_MANY_FILES, TOO_MUCH_TEXT } from '../../../common/api/skills';
+import { nameSome } from '../../../common/names';
 import { normalizeSkillPath, SKILL_ENTRY_FILE, SKILL_FILE_PATH_MAX, sortSkillFiles } from '../../../common/skill-files';
 import type { SkillFile, SkillImportWarning } from '../../../common/skills';
 import { badInput } from '../../core/failure';
@@ -27,7 +28,6 @@ export interface SourceFolder {
 
 const MAX_WARNINGS = 50;
 const READ_AT_ONCE = 8;
-const MAX_NAMED_FOLDERS = 5;
 
 /** A path from outside, short enough for a sentence. */
 export const shownPath = (path: string) => oneLine(path, SKILL_FILE_PATH_MAX);
@@ -47,10 +47,8 @@ export const skillFolders = (paths: string[]) =>
     .map((folder) => ({ folder, depth: depthOf(folder) }))
     .sort((a, b) => a.depth - b.depth);
 
-export function nameFolders(folders: { folder: string }[]): string {
-  const names = folders.slice(0, MAX_NAMED_FOLDERS).map(({ folder }) => `“${shownPath(folder) || '/'}”`);
-  return names.join(', ') + (folders.length > names.length ? ` and ${folders.length - names.length} more` : '');
-}
+export const nameFolders = (folders: { folder: string }[]): string =>
+  nameSome(folders.map(({ folder }) => `“${shownPath(folder) || '/'}”`));
 
 /** The files that a skill may hold, by the paths under which they are stored. */
 function chooseFiles(files: SourceFile[], warnings: SkillImportWarning[]): SourceFile[] {
