@@ -93,6 +93,8 @@ export interface RoomAgent {
   scopePath?: string;
   machineId?: string;
   machineName?: string;
+  /** Whose own computer that is; nobody's where it is the team's. Older servers don't say. */
+  machineOwner?: { userId: string; name: string };
   createdBy: string;
   /** For when the room's people aren't known, as without a connection. Older servers don't say. */
   createdByName?: string;

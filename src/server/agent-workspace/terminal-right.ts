@@ -1,6 +1,6 @@
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
-import { type MachineRow, machineById, machineFor, mayOpenTerminal, mayUseMachine } from '../machines/machine';
+import { type MachineRow, machineById, machineFor, mayOpenTerminal, mayUseMachine, ownerOf } from '../machines/machine';
 import { seatsOf } from '../rooms/seat';
 
 function whoMay(db: Database, machine: MachineRow): string {
@@ -8,8 +8,7 @@ function whoMay(db: Database, machine: MachineRow): string {
   if (machine.org_id) {
     return `${name} isn’t shared with you. The workspace’s owners and admins can open terminals on it, and can allow others to.`;
   }
-  const owner = db.prepare<[string], { name: string }>('SELECT name FROM people WHERE id = ?').get(machine.person_id);
-  return `${name} is ${owner?.name ?? 'somebody else'}’s own computer. Only they can open a terminal on it.`;
+  return `${name} is ${ownerOf(db, machine)?.name ?? 'somebody else'}’s own computer. Only they can open a terminal on it.`;
 }
 
 /** Fails with the reason. The room shows the machines of its agents, so only any other one counts as absent. */

@@ -2,6 +2,7 @@ import type { Namespace } from 'socket.io';
 import type { MachinePatch } from '../../common/api/machines';
 import type { ServerToWorker, WorkerReadyPayload, WorkerToServer } from '../../common/worker';
 import type { Machine } from '../../common/workspaces';
+import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
@@ -63,6 +64,10 @@ export function machineName({ db }: Pick<ServerContext, 'db'>, id: string): stri
   const machine = machineById(db, id);
   return machine?.name ?? machine?.hostname ?? 'The machine';
 }
+
+/** Whose own computer it is. A team's machine is nobody's. */
+export const ownerOf = (db: Database, { person_id, org_id, hosted_agent }: MachineRow) =>
+  org_id || hosted_agent ? undefined : personById(db, person_id);
 
 type Access = Pick<MachineRow, 'person_id' | 'org_id' | 'visibility' | 'member_ids' | 'terminal_enabled'>;
 

@@ -32,7 +32,8 @@ const refusal = async (more: object) => (await add(more)).body.error;
 test('an agent on a folder follows the branch there and prefills the next one', async () => {
   const face = { frame: 'visor', sen: 'dual', det: 'none', color: 'ion' };
   const { body } = await add({ face, scopePath: './backend/' });
-  expect(body).toMatchObject({ face, branch: 'work', machineName: 'laptop', scopePath: 'backend', status: 'idle' });
+  const machineOwner = { userId: owner.id, name: owner.name };
+  expect(body).toMatchObject({ face, branch: 'work', machineName: 'laptop', machineOwner, scopePath: 'backend' });
   expect((await owner.call('GET', `/rooms/${roomId}`)).body).toMatchObject({
     repoPath: '/work/project',
     defaultMachineId: machine.id,

@@ -5,6 +5,7 @@ import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { updateRow } from '../core/update-row';
 import type { PullOwner } from '../github/opened-pulls';
+import { machineById, ownerOf } from '../machines/machine';
 
 /** An agent of a room. */
 export interface SeatRow {
@@ -180,12 +181,8 @@ export const shareFolder = (one: SeatRow, other: SeatRow): boolean =>
 export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
   // Where this server keeps the agents that it runs itself is nobody's business.
   const isLocal = seat.runtime === 'local';
-  const machine =
-    isLocal && seat.machine_id
-      ? db
-          .prepare<[string], { name: string }>('SELECT ifnull(name, hostname) AS name FROM machines WHERE id = ?')
-          .get(seat.machine_id)
-      : undefined;
+  const machine = isLocal && seat.machine_id ? machineById(db, seat.machine_id) : undefined;
+  const owner = machine && ownerOf(db, machine);
   const creator = personById(db, seat.created_by);
   return {
     id: seat.id,
@@ -211,7 +208,8 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     hasRepo: Boolean(seat.repo_url || (isLocal && seat.repo_path)),
     ...(seat.scope_path && { scopePath: seat.scope_path }),
     ...(isLocal && seat.machine_id && { machineId: seat.machine_id }),
-    ...(machine && { machineName: machine.name }),
+    ...(machine && { machineName: machine.name ?? machine.hostname }),
+    ...(owner && { machineOwner: { userId: owner.id, name: owner.name } }),
     createdBy: seat.created_by,
     ...(creator && { createdByName: creator.name }),
     createdAt: seat.created_at,

@@ -20,7 +20,7 @@ import {
   SECTION_KEY,
 } from './panel-section';
 import { SandboxTerminalView } from './sandbox-terminal-view';
-import { isSandboxAgent, isWorkspaceAgent, type MachineTerminal, machineTerminalOf } from './workspace-of';
+import { computerOf, isSandboxAgent, isWorkspaceAgent, type MachineTerminal, machineTerminalOf } from './workspace-of';
 
 /** Narrower than this the header has no room for the agent's name. */
 const LABEL_FROM_PX = 440;
@@ -67,9 +67,9 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
     socket,
     canWork,
     isArchived,
-    splitActive,
+    userId,
     selectedAgent: agent,
-  } = useRoomContext('roomId', 'socket', 'canWork', 'isArchived', 'splitActive', 'selectedAgent');
+  } = useRoomContext('roomId', 'socket', 'canWork', 'isArchived', 'userId', 'selectedAgent');
   const isRunning = useRoomValue(({ selectedStatus }) => selectedStatus === 'running');
   const [section, choose] = useSection();
   const hasWorkspace = isWorkspaceAgent(agent);
@@ -78,6 +78,8 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
   const listed = tabs.some(({ id }) => id === section) ? section : 'git';
   const active = hasWorkspace ? listed : 'artifacts';
   const terminals = useLiveTerminals(agent, active === 'terminal');
+  const computer = computerOf(agent, userId);
+  const fitsHeader = width >= LABEL_FROM_PX && !computer;
 
   return (
     <div className="flex min-h-0 flex-1 flex-col bg-page">
@@ -86,15 +88,14 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
           <div className="min-w-0 shrink self-end **:[[role=tab]]:h-11">
             <Tabs label="Agent panel" tabs={tabs} active={active} onChange={choose} />
           </div>
-          <span className="min-w-0 flex-1 truncate text-right text-sm text-muted">
-            {width >= LABEL_FROM_PX && agent?.label}
-          </span>
+          <span className="min-w-0 flex-1 truncate text-right text-sm text-muted">{fitsHeader && agent?.label}</span>
           <IconButton icon={X} size="sm" label="Close panel" onClick={onClose} />
         </header>
       )}
-      {hasWorkspace && splitActive && width < LABEL_FROM_PX && (
-        <p title={agent?.label} className="shrink-0 truncate border-b border-line px-3 py-1.5 text-sm text-muted">
+      {hasWorkspace && !fitsHeader && (
+        <p className="shrink-0 border-b border-line px-3 py-1.5 text-sm wrap-anywhere text-muted">
           {agent?.label}
+          {computer && <span className="text-ink"> on {computer}</span>}
         </p>
       )}
       <div className="min-h-0 flex-1">
@@ -113,6 +114,7 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
           <AgentGit
             key={agent.id}
             agentId={agent.id}
+            computer={agent.machineOwner && computer}
             width={width}
             isRunning={isRunning}
             onOpenTerminal={hasTerminal ? () => choose('terminal') : undefined}
@@ -154,6 +156,7 @@ export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () 
 
 interface GitProps {
   agentId: string;
+  computer?: string;
   width: number;
   isRunning: boolean;
   onOpenTerminal?: () => void;

@@ -47,10 +47,12 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
           if (isFailure(failure, 'needs_branch')) setIsCreating(true);
           throw failure;
         }),
-      () => {
-        setFilter('');
-        setName('');
-        setIsCreating(false);
+      {
+        onDone() {
+          setFilter('');
+          setName('');
+          setIsCreating(false);
+        },
       },
     );
   const create = (event: FormEvent) => {
@@ -141,7 +143,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
         draft.sent(pr);
         return next;
       },
-      () => setOpen(false),
+      { onDone: () => setOpen(false) },
     );
   };
   return (

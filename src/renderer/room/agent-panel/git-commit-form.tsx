@@ -1,9 +1,9 @@
 import { commitWorkspaceGit, discardWorkspaceGit, stashWorkspaceGit } from '../../api/agent-workspace';
 import { Textarea } from '../../kit/textarea';
-import { useConfirm } from '../../kit/use-confirm';
 import { NO_TEXT, useDraft } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { ApprovalWait, GitButton, useGitActions } from './git-action';
+import { questionBefore } from './question-before';
 
 const QUIET_DANGER = 'text-danger-text hover:bg-danger-soft hover:text-danger-text';
 
@@ -12,7 +12,6 @@ export function GitCommitForm() {
   const { changes, stashCount } = snapshot;
   const draft = useDraft(`${place}:commit`, NO_TEXT);
   const message = draft.value.text;
-  const { ask, dialog } = useConfirm();
   const hasChanges = changes.length > 0;
   const canCommit = hasChanges && message.trim() !== '';
 
@@ -24,12 +23,13 @@ export function GitCommitForm() {
       return next;
     });
   const stash = (op: 'push' | 'pop') =>
-    run('stash', (room, agent, confirmed) => stashWorkspaceGit(room, agent, op, confirmed));
-  const discardAll = async () => {
-    if (await ask({ title: 'Discard all uncommitted changes?', action: 'Discard', danger: true })) {
-      run('discard', (room, agent, confirmed) => discardWorkspaceGit(room, agent, '', confirmed));
-    }
-  };
+    run('stash', (room, agent, confirmed) => stashWorkspaceGit(room, agent, op, confirmed), {
+      asks: op === 'push' ? questionBefore('Stash') : undefined,
+    });
+  const discardAll = () =>
+    run('discard', (room, agent, confirmed) => discardWorkspaceGit(room, agent, '', confirmed), {
+      asks: questionBefore('Discard'),
+    });
 
   return (
     <form
@@ -83,7 +83,6 @@ export function GitCommitForm() {
         )}
       </div>
       <ApprovalWait kinds={['commit', 'stash', 'discard']} />
-      {dialog}
     </form>
   );
 }

@@ -15,6 +15,7 @@ import { GitCommitForm } from './git-commit-form';
 import { CONFLICT_STATUS, gitStatusTone } from './git-status';
 import { ListAndDetail } from './list-and-detail';
 import { ErrorLine, PanelMessage, PanelSpinner } from './panel-message';
+import { questionBefore } from './question-before';
 import { type Git, useGit } from './use-git';
 
 const SPLIT_FROM_PX = 760;
@@ -27,6 +28,8 @@ interface Props {
   isRunning?: boolean;
   /** The room is deciding about an action of this person. */
   awaitsApproval?: boolean;
+  /** Whose computer the folder is on, where that is a colleague's. */
+  computer?: string;
   /** Why the person can only read. */
   lockReason?: string;
   onOpenTerminal?: () => void;
@@ -35,7 +38,7 @@ interface Props {
 /** An agent's git state and what people do with it. The caller keys it by the agent. */
 export function SandboxGitView(props: Props) {
   const { roomId, agentId, width, isRunning = false, awaitsApproval = false, lockReason, onOpenTerminal } = props;
-  const git = useGit(roomId, agentId, isRunning);
+  const git = useGit(roomId, agentId, isRunning, props.computer);
   const [selected, setSelected] = useState<{ path?: string; sha?: string }>({});
   const [layout, setLayout] = useState<DiffFormat>('side-by-side');
   const { snapshot } = git;
@@ -163,7 +166,11 @@ function ChangeRow({
           kind="discard"
           variant="ghost"
           className="font-normal text-muted hover:bg-danger-soft hover:text-danger-text"
-          onClick={() => run('discard', (room, agent) => discardWorkspaceGit(room, agent, path))}
+          onClick={() =>
+            run('discard', (room, agent) => discardWorkspaceGit(room, agent, path), {
+              asks: questionBefore('Discard', path),
+            })
+          }
         >
           Discard
         </GitButton>

@@ -60,7 +60,8 @@ const snapshot = (more: Partial<WorkspaceGit> = {}) =>
   }) as WorkspaceGit;
 
 test('git is read again for a switch elsewhere, not for its own; a late read undoes no action, and typed text stays', async () => {
-  const read = vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
+  const changes = [{ path: 'README.md', status: 'M', staged: false }];
+  const read = vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot({ changes }));
   await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
   fireEvent.change(screen.getByLabelText('Commit message'), { target: { value: 'Typed' } });
   publishWorkspaceGit('r', 'other', 'next');
@@ -72,7 +73,7 @@ test('git is read again for a switch elsewhere, not for its own; a late read und
   vi.mocked(api.discardWorkspaceGit).mockResolvedValue(snapshot({ branch: 'next', changes: [] }));
   await act(async () => click('Discard'));
   screen.getByText('Working tree clean.');
-  await act(async () => answer(snapshot({ branch: 'next' })));
+  await act(async () => answer(snapshot({ branch: 'next', changes })));
   expect([read.mock.calls.length, screen.queryByText('README.md')]).toEqual([2, null]);
   screen.getByDisplayValue('Typed');
 });
@@ -139,6 +140,56 @@ test('what the server asks first is sent again with the person’s yes, and neve
   expect([stash.mock.calls.length, screen.queryByText(sentence)]).toEqual([1, null]);
   await choose('Stash');
   screen.getByText('Working tree clean.');
+});
+
+const ON_VERAS = 'on Vera’s computer (studio)';
+const LOST = 'No commit has it, so nothing brings it back.';
+const FILES = 'kept.mdnotes.mdnew.tslate.mda.tsand 1 more';
+
+test.each<[button: string, path: string, computer: string, question: string]>([
+  ['Discard', 'a.ts', '', ''],
+  ['Discard', 'kept.md', '', ''],
+  ['Discard', 'notes.md', '', `Discard “notes.md”?${LOST}`],
+  ['Discard', 'new.ts', '', `Discard “new.ts”?${LOST}`],
+  ['Discard', 'a.ts', ON_VERAS, `Discard “a.ts”?It is ${ON_VERAS}.`],
+  ['Discard', 'notes.md', ON_VERAS, `Discard “notes.md”?It is ${ON_VERAS}. ${LOST}`],
+  ['Stash', '', '', ''],
+  ['Stash', '', ON_VERAS, `Stash all uncommitted changes?They are ${ON_VERAS}:${FILES}`],
+  ['Discard all', '', '', `Discard all uncommitted changes?${FILES}`],
+  ['Discard all', '', ON_VERAS, `Discard all uncommitted changes?They are ${ON_VERAS}:${FILES}`],
+])('“%s” %s %s asks first: “%s”', async (button, path, computer, question) => {
+  const file = (name: string, status: string) => ({ path: name, status, staged: status === 'A' });
+  // "kept.md" was taken out of git, and lies there still.
+  const [a, b, kept] = [file('a.ts', 'M'), file('b.ts', 'M'), [file('kept.md', 'D'), file('kept.md', '??')]];
+  const changes = [a, b, ...kept, file('notes.md', '??'), file('new.ts', 'A')];
+  vi.mocked(api.fetchWorkspaceGit)
+    .mockResolvedValue(snapshot({ changes: [...changes, file('late.md', '??')] }))
+    .mockResolvedValueOnce(snapshot({ changes }));
+  const request = vi.mocked(button === 'Stash' ? api.stashWorkspaceGit : api.discardWorkspaceGit);
+  request.mockResolvedValue(snapshot({ changes: [] }));
+  const view = <SandboxGitView roomId="r" agentId="a" width={400} computer={computer.replace('on ', '')} />;
+  await act(async () => render(view));
+  const press = () =>
+    act(async () =>
+      click(
+        button,
+        Math.max(
+          0,
+          changes.findIndex((change) => change.path === path),
+        ),
+      ),
+    );
+  await press();
+  if (question) {
+    const answer = (name: string) =>
+      act(async () => fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name })));
+    expect(screen.getByRole('dialog').textContent).toContain(question);
+    await answer('Cancel');
+    expect(request).not.toHaveBeenCalled();
+    await press();
+    await answer(button.split(' ')[0]!);
+  }
+  expect(request).toHaveBeenCalledTimes(1);
 });
 
 test('of several answers the chosen one is sent', async () => {

@@ -8,6 +8,7 @@ import { createLoadFor, failureText, RETRY_MS } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { sendConfirmed } from '../agent-status/confirmed-git';
 import { publishWorkspaceGit, subscribeWorkspaceGit } from '../agent-status/workspace-git';
+import type { AskBefore } from './question-before';
 import { useRunEnd } from './use-run-end';
 
 export type GitBusyKind =
@@ -27,6 +28,12 @@ export type GitBusyKind =
 /** `confirmed` has the questions that the person has agreed to. */
 type GitRequest = (roomId: string, agentId: string, confirmed: string[]) => Promise<WorkspaceGit>;
 
+interface Terms {
+  /** What the person has to agree to first, if anything. */
+  asks?: AskBefore;
+  onDone?: () => void;
+}
+
 export interface Git {
   /** Names the folder's agent among places where text is written. */
   place: string;
@@ -36,14 +43,17 @@ export interface Git {
   busy: GitBusyKind | null;
   reload: () => void;
   clearError: () => void;
-  /** Asks what the server wants confirmed first. */
+  /** Asks what has to be confirmed first. */
   dialog: ReactNode;
   /** One at a time; the answer is the next snapshot. */
-  run: (kind: GitBusyKind, request: GitRequest, onDone?: () => void) => void;
+  run: (kind: GitBusyKind, request: GitRequest, terms?: Terms) => void;
 }
 
-/** The git state of one agent, for a caller that is keyed by it. Read again when a run ends or another view switches the branch. */
-export function useGit(roomId: string, agentId: string, isRunning: boolean): Git {
+/**
+ * The git state of one agent, for a caller that is keyed by it. Read again when a run ends or another view switches the
+ * branch. `computer` names the folder's where it is a colleague's.
+ */
+export function useGit(roomId: string, agentId: string, isRunning: boolean, computer?: string): Git {
   const [snapshot, setSnapshot] = useState<WorkspaceGit | null>(null);
   const [loads, setLoads] = useState(0);
   const [loadError, setLoadError] = useState('');
@@ -100,18 +110,32 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean): Git
       clearError();
       void load();
     },
-    run(next, request, onDone) {
-      const send = () => {
+    run(next, request, { asks, onDone } = {}) {
+      // Nothing happens while the person is asked.
+      const ask: typeof choose = async (question) => {
+        setKind(null);
+        const choice = await choose(question);
+        setKind(next);
+        return choice;
+      };
+      const isAgreed = async () => {
+        if (!asks?.(snapshot!.changes, computer)) return true;
+        // Others may have worked in the folder since it was shown.
+        const question = asks((await fetchWorkspaceGit(roomId, agentId)).changes, computer);
+        return !question || (await ask(question)) !== null;
+      };
+      const send = async () => {
         setKind(next);
         setLoadError('');
-        return sendConfirmed(choose, (confirmed) => request(roomId, agentId, confirmed)).catch((error) => {
+        if (!(await isAgreed())) return undefined;
+        return sendConfirmed(ask, (confirmed) => request(roomId, agentId, confirmed)).catch((error) => {
           // It may have gone half way, or failed because the panel no longer shows what is there.
           void load();
           throw error;
         });
       };
       void action.run(send, (answer) => {
-        if (!answer) return;
+        if (!answer) return void load();
         // A read that began before the action would undo it on the screen.
         loadFor.dropPending(agentId);
         apply(answer);

@@ -20,6 +20,13 @@ export const isSandboxAgent = (agent: Agent): boolean => agent?.runtime === 'clo
 export const isWorkspaceAgent = (agent: Agent): boolean =>
   isSandboxAgent(agent) || Boolean(agent && hasLocalFolder(agent) && (agent.repoPath || agent.machineId));
 
+/** Where the agent's folder is, unless that is a computer of this person's own. */
+export function computerOf(agent: Agent, userId: string | undefined): string | undefined {
+  const { machineOwner: owner, machineName } = agent ?? {};
+  if (!owner) return machineName;
+  return owner.userId === userId ? undefined : `${owner.name}’s computer (${machineName})`;
+}
+
 export function machineTerminalOf(agent: Agent): MachineTerminal | null {
   if (!agent?.machineId || !hasLocalFolder(agent)) return null;
   return { agentId: agent.id, machineId: agent.machineId, machineName: agent.machineName, cwd: agent.repoPath };
