@@ -31,6 +31,8 @@ export interface ToolApprovalRequest {
   route?: CallRoute;
   /** Who drove the agent when they started the run: they count as its driver, also after letting go. */
   driverUserId?: string;
+  /** The person who wants to do it themselves, in the agent's folder. */
+  askedByName?: string;
   /** Whose own or borrowed account the call goes through: only they allow it for good, and only for themselves. */
   accountUserId?: string;
 }

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type StubGithub, startStubGithub } from '../../../test/stub-github';
 import type { ToolApprovalRequest } from '../../common/chat';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/testing/git-fixture';
+import { messagesBefore } from '../runs/messages';
 import { playMachine, startTestMachine, type TestMachine } from '../testing/machine';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { preparedRepo } from './prepared-repos';
@@ -79,6 +80,12 @@ async function addAgent(place: object): Promise<string> {
 const look = (what: string, who = editor) => who.call('GET', `/rooms/${room}/agents/${agent}/workspace/${what}`);
 const act = (action: string, body?: object, who = editor) =>
   who.call('POST', `/rooms/${room}/agents/${agent}/workspace/git/${action}`, body);
+
+/** What the agent's chat says by itself. */
+const linesInChat = () =>
+  messagesBefore(server.ctx.db, { roomId: room, agentId: agent }, null, 100).messages.flatMap(({ role, content }) =>
+    role === 'system' ? content : [],
+  );
 
 /** A teammate's commit on the remote's main branch. */
 function pushFromElsewhere(files: Record<string, string>): void {
@@ -175,18 +182,22 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
   const decided = async (approved: boolean, action: string, body?: object, meanwhile?: () => unknown) => {
     const asked = nextEvent<ToolApprovalRequest>(page, 'tool-approval-requested');
     const answer = act(action, body);
-    const { id, toolName, detail } = await asked;
+    const { id, toolName, detail, askedByName } = await asked;
     await meanwhile?.();
     page.emit('tool-approval-decision', id, approved, null);
-    return { ...(await answer), toolName, detail };
+    return { ...(await answer), toolName, detail, askedByName };
   };
+  const lines = linesInChat();
   writeFileSync(join(folder, 'README.md'), 'Unsaved\n');
-  const lost = { toolName: 'git discard', detail: 'git restore "README.md"' };
+  const lost = { toolName: 'git discard', detail: 'git restore "README.md"', askedByName: 'Editor' };
   expect(await decided(false, 'discard', { path: 'README.md' })).toMatchObject({ ...lost, status: 403 });
   expect(read(folder, 'README.md')).toBe('Unsaved\n');
   expect(await decided(true, 'discard', { path: 'README.md' })).toMatchObject({ ...lost, status: 200 });
   expect(read(folder, 'README.md')).not.toBe('Unsaved\n');
   writeFileSync(join(folder, 'README.md'), 'Unsaved\n');
+  writeFileSync(join(folder, 'new.txt'), 'Never committed\n');
+  expect(await decided(true, 'discard', { path: 'new.txt' })).toMatchObject({ detail: 'rm "new.txt"', status: 200 });
+  expect(linesInChat()).toEqual(lines);
   // The host would only be asked to approve what they have just done.
   expect((await act('discard', { path: 'README.md' }, owner)).status).toBe(200);
 
@@ -201,6 +212,26 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
     `“git push origin main” was approved, and would be “git push origin ${branch}” by now. So nothing was done.`,
   );
   await owner.call('PATCH', `/rooms/${room}/settings`, { approvalMode: 'off' });
+});
+
+test('what somebody takes away or commits on another’s computer stands in the agent’s chat, unless a card tells of it', async () => {
+  const change = (...names: string[]) => {
+    for (const name of names) writeFileSync(join(folder, name), 'Changed\n');
+  };
+  const before = linesInChat().length;
+  change('README.md', '1.txt', '2.txt', '3.txt', '4.txt', '5.txt');
+  await act('stash', { op: 'push' });
+  await act('stash', { op: 'pop' });
+  await act('stage', { paths: ['1.txt'] });
+  await act('commit', { message: 'One', mode: 'staged' });
+  await act('discard', { path: '2.txt' });
+  await act('discard', { path: '' }, owner);
+  expect(await act('commit', { message: 'Nothing' })).toMatchObject({ status: 409 });
+  expect(linesInChat().slice(before)).toEqual([
+    'Editor stashed on Owner’s computer: `1.txt`, `2.txt`, `3.txt`, `4.txt`, `5.txt` and 1 more.',
+    'Editor committed on Owner’s computer: `1.txt`.',
+    'Editor discarded on Owner’s computer: `2.txt`.',
+  ]);
 });
 
 test('who may look into an agent’s folder, and who may act there', async () => {

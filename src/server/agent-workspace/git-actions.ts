@@ -5,14 +5,15 @@ import {
   type GitActionName,
   type WorkspaceGit,
 } from '../../common/api/agent-workspace';
-import type { WorkerGitAction } from '../../common/worker';
+import { isNewFile } from '../../common/git-changes';
+import type { GitChange, WorkerGitAction } from '../../common/worker';
 import { badInput, conflict } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
 
 /** What people do in the git panel. A pull request begins with a push. */
 export type GitAction = WorkerGitAction | { action: 'pr'; title: string };
 
-type GitState = Pick<WorkspaceGit, 'branch' | 'mergeInProgress'>;
+type GitState = Pick<WorkspaceGit, 'branch' | 'changes' | 'mergeInProgress'>;
 
 interface GitActionTerms {
   /** What approvals take it for; null where it neither changes a file nor leaves the machine. */
@@ -28,6 +29,8 @@ interface GitActionTerms {
     ifOutdated?: true;
   } | null;
   usesRemote?: true;
+  /** How the agent's chat tells of it where somebody did it on a colleague's own computer, and to which changes. */
+  told?: { did: string; to: (change: GitChange) => boolean };
 }
 
 type ActionNamed<Name, Each = GitAction> = Each extends { action: infer Known }
@@ -53,7 +56,12 @@ const TERMS: { [Name in GitAction['action']]: GitActionTerms | ((action: ActionN
   stage: { risk: null, command: 'git add', asks: null },
   unstage: { risk: null, command: 'git restore --staged', asks: null },
   fetch: { risk: null, command: 'git fetch', asks: null, usesRemote: true },
-  commit: ({ message }) => ({ risk: 'edit', command: `git commit -m ${JSON.stringify(message)}`, asks: null }),
+  commit: ({ message, mode }) => ({
+    risk: 'edit',
+    command: `git commit -m ${JSON.stringify(message)}`,
+    asks: null,
+    told: { did: 'committed', to: ({ staged }) => staged || mode === 'all' },
+  }),
   push: { risk: riskOfPush, command: pushCommand, asks: null, usesRemote: true },
   pr: ({ title }) => ({
     risk: riskOfPush,
@@ -73,18 +81,28 @@ const TERMS: { [Name in GitAction['action']]: GitActionTerms | ((action: ActionN
     command: `git checkout ${branch}`,
     asks: { name: 'Switch the branch', agentsIn: 'repository', ifOutdated: true },
   }),
-  stash: ({ op }) => ({
-    risk: 'edit',
-    command: `git stash ${op}`,
-    asks:
-      op === 'pop'
-        ? { name: 'Restore the stash', agentsIn: 'folder', ifOutdated: true }
-        : { name: 'Stash everything', agentsIn: 'folder' },
-  }),
+  stash: ({ op }) =>
+    op === 'pop'
+      ? {
+          risk: 'edit',
+          command: 'git stash pop',
+          asks: { name: 'Restore the stash', agentsIn: 'folder', ifOutdated: true },
+        }
+      : {
+          risk: 'edit',
+          command: 'git stash push -u',
+          asks: { name: 'Stash everything', agentsIn: 'folder' },
+          told: { did: 'stashed', to: () => true },
+        },
   discard: ({ path }) => ({
     risk: 'danger',
-    command: path ? `git restore ${JSON.stringify(path)}` : 'git reset --hard',
+    command: ({ changes }) => {
+      if (!path) return 'git reset --hard && git clean -fd';
+      const remove = path.endsWith('/') ? 'rm -r' : 'rm';
+      return `${isNewFile(changes, path) ? remove : 'git restore'} ${JSON.stringify(path)}`;
+    },
     asks: path ? null : { name: 'Discard everything', agentsIn: 'folder' },
+    told: { did: 'discarded', to: (change) => !path || change.path === path },
   }),
   abort: { risk: 'edit', command: stoppedCommand('abort'), asks: { name: 'Abort', agentsIn: 'repository' } },
   continue: { risk: 'edit', command: stoppedCommand('continue'), asks: null },

@@ -16,27 +16,30 @@ function mayDecideAlone({ db }: ServerContext, person: Person, roomId: string): 
   );
 }
 
-/** Holds what a person does in the git panel until the room has decided, where its approval mode asks for that. */
+/**
+ * Holds what a person does in the git panel until the room has decided, where its approval mode asks for that. Says
+ * whether it did, and so whether a card in the agent's chat tells of it.
+ */
 export async function passGitGate(
   ctx: ServerContext,
   person: Person,
   folder: AgentFolder,
   action: GitAction,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<boolean> {
   const { room, seat } = folder;
   const { risk, command } = termsOf(action);
-  if (!risk) return;
+  if (!risk) return false;
   const waitsAnyway = mustAsk(room.approval_mode, 'edit');
   if (!waitsAnyway) {
-    if (!mustAsk(room.approval_mode, 'danger') || risk === 'edit') return;
+    if (!mustAsk(room.approval_mode, 'danger') || risk === 'edit') return false;
     // They have decided by pressing the button.
-    if (mayDecideAlone(ctx, person, room.id)) return;
+    if (mayDecideAlone(ctx, person, room.id)) return false;
   }
   const state = await readGit(ctx, folder);
-  if (!waitsAnyway && typeof risk === 'function' && (await risk(state)) === 'edit') return;
+  if (!waitsAnyway && typeof risk === 'function' && (await risk(state)) === 'edit') return false;
   const toolName = `git ${action.action}`;
-  if (isAllowedForSession(ctx.db, room.id, toolName)) return;
+  if (isAllowedForSession(ctx.db, room.id, toolName)) return false;
   const detailIn = (state: WorkspaceGit) => (typeof command === 'string' ? command : command(state));
   const detail = detailIn(state);
   const asker = { room_id: room.id, agent_id: seat.id, person };
@@ -46,4 +49,5 @@ export async function passGitGate(
   // A push takes whatever is checked out, and the room has approved one branch.
   const now = detailIn(await readGit(ctx, folder));
   if (now !== detail) throw conflict(`“${detail}” was approved, and would be “${now}” by now. So nothing was done.`);
+  return true;
 }

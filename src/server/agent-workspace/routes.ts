@@ -3,12 +3,14 @@ import type { App, ServerContext } from '../core/app';
 import { serve } from '../core/serve';
 import { machineLink } from '../machines/link';
 import { machineFor, ownComputer } from '../machines/machine';
+import { addMessage } from '../runs/messages';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { agentFolder } from './agent-folder';
 import { confirmWhileAgentsWork } from './agents-at-work';
 import { actOnGit, openPullRequest, readCommit, readGit, showGit } from './git';
 import { readConfirmed, readGitAction, termsOf } from './git-actions';
 import { passGitGate } from './git-gate';
+import { lineAbout } from './line-about';
 import { confirmOnOutdated } from './outdated-machine';
 import { prepareRepo } from './prepared-repos';
 import { sandboxAuth, syncTerminal } from './sandbox';
@@ -43,9 +45,11 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       const confirmed = readConfirmed(body);
       confirmWhileAgentsWork(ctx, asked, action, confirmed);
       confirmOnOutdated(ctx, asked, action, confirmed);
-      await passGitGate(ctx, person, asked, action, untilClosed());
+      const hasCard = await passGitGate(ctx, person, asked, action, untilClosed());
       const folder = agentFolder(ctx, person, params, 'work');
+      const line = hasCard ? null : await lineAbout(ctx, person, folder, action);
       await actOnGit(ctx, folder, action, confirmed);
+      if (line) addMessage(ctx, { roomId: params.roomId, agentId: params.agentId, role: 'system', content: line });
       return showGit(ctx, folder, termsOf(action).usesRemote);
     },
 

@@ -60,7 +60,7 @@ const waiting = perServer(() => new Map<string, Set<(outcome: Outcome) => void>>
 /** How long a call may stay away that asks again after a lost connection. */
 export const askAgainPatience = perServer(() => ({ ms: 5 * 60_000 }));
 
-const requestRecord = (row: ApprovalRow): ToolApprovalRequest => ({
+const requestRecord = (db: Database, row: ApprovalRow): ToolApprovalRequest => ({
   id: row.id,
   agentId: row.agent_id,
   toolName: row.tool_name,
@@ -69,6 +69,7 @@ const requestRecord = (row: ApprovalRow): ToolApprovalRequest => ({
   status: row.status,
   ...(row.decided_by_name && { decidedByName: row.decided_by_name }),
   ...(row.driver_id && { driverUserId: row.driver_id }),
+  ...(row.driver_id && !row.run_id && { askedByName: personById(db, row.driver_id)?.name }),
   ...(row.outside && { route: outsideOf(row)!.route, accountUserId: outsideOf(row)!.accountId }),
 });
 
@@ -78,7 +79,7 @@ export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequ
       "SELECT * FROM approvals WHERE room_id = ? AND status = 'pending' ORDER BY created_at, rowid",
     )
     .all(roomId)
-    .map(requestRecord);
+    .map((row) => requestRecord(db, row));
 
 /** By which a tool is allowed: a yes for an outside one holds for its connection alone, and for one person's use of it. */
 const allowanceOf = (tool: string | Pick<OutsideTool, 'connectionId' | 'tool' | 'accountId'>) =>
@@ -169,7 +170,7 @@ function expireUnlessAsked(ctx: ServerContext, id: string): void {
 /** Its tool was away for so long that the request had expired. */
 function askAnew(ctx: ServerContext, asker: Asker, row: ApprovalRow): void {
   ctx.db.prepare("UPDATE approvals SET status = 'pending' WHERE id = ?").run(row.id);
-  const request = requestRecord({ ...row, status: 'pending' });
+  const request = requestRecord(ctx.db, { ...row, status: 'pending' });
   changeMessage(ctx, row.message_id, { approval: request });
   announce(ctx, asker, request);
 }
@@ -192,6 +193,7 @@ function showCall(ctx: ServerContext, asker: Asker, { outside, ...call }: ShownC
       ...call,
       status: 'pending',
       driverUserId,
+      askedByName: asker.person?.name,
       ...(outside && { route: outside.route, accountUserId: outside.accountId }),
     };
     const message = addMessage(
@@ -279,7 +281,7 @@ function settle(
       answer('expired');
       return false;
     }
-    const request = { ...requestRecord(row), ...(reason && { reason }) };
+    const request = { ...requestRecord(ctx.db, row), ...(reason && { reason }) };
     changeMessage(ctx, row.message_id, { approval: request });
     settleNotices(ctx, id);
     afterCommit(ctx, () => {

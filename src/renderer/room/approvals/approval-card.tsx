@@ -75,6 +75,10 @@ function subjectOf(request: ToolApprovalRequest): string {
   }
 }
 
+/** A person may ask as well as the agent. */
+const callOf = ({ toolName, askedByName }: ToolApprovalRequest) =>
+  askedByName ? `${askedByName}’s ${toolName}` : toolName;
+
 interface Props {
   request: ToolApprovalRequest;
   canDecide: boolean;
@@ -100,7 +104,7 @@ export function ApprovalCard(props: Props) {
   return (
     <ToolApproval
       tool={request.toolName}
-      title={isPending ? `Allow ${request.toolName} to run?` : request.toolName}
+      title={isPending ? `Allow ${callOf(request)} to run?` : callOf(request)}
       description={descriptionOf(request)}
       subject={isPending ? undefined : subjectOf(request)}
       agent={agentName}
@@ -119,7 +123,7 @@ const UNREAD_MS = 600;
 /** The same for a tile: what would run stands beside its buttons, in full as far as the tile has the room. */
 export function CompactApproval(props: Props & { more: number }) {
   const { request, deciding, agentName, more } = props;
-  const title = `Allow ${request.toolName} to run?`;
+  const title = `Allow ${callOf(request)} to run?`;
   const decisions = decisionsOf(props);
   const [isUnread, setUnread] = useState(true);
   useEffect(() => {
