@@ -5,6 +5,47 @@ import { Button } from './button';
 
 afterEach(cleanup);
 
+test('the second half of a double click counts only where the first one fell', () => {
+  const pressed: string[] = [];
+  const view = (ids: string[], busy = false) => (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        pressed.push('form');
+      }}
+    >
+      <button type="button">Plain</button>
+      {ids.map((id) => (
+        <Button key={id} type="submit" busy={busy} onClick={() => pressed.push(id)}>
+          {id}
+        </Button>
+      ))}
+    </form>
+  );
+  const { rerender } = render(view(['a', 'b']));
+  const click = (name: string, detail: number) => fireEvent.click(screen.getByRole('button', { name }), { detail });
+  const pressedBy = (act: () => void) => {
+    pressed.length = 0;
+    act();
+    return pressed.filter((what) => what !== 'form').join() + (pressed.includes('form') ? ' sent' : '');
+  };
+  click('a', 1);
+  expect(pressedBy(() => click('a', 2))).toBe('a sent');
+  rerender(view(['b']));
+  expect(pressedBy(() => click('b', 3))).toBe('');
+  expect(pressedBy(() => click('b', 1))).toBe('b sent');
+  click('Plain', 1);
+  expect(pressedBy(() => click('b', 2))).toBe('');
+  // By key, and by a script.
+  expect(pressedBy(() => click('b', 0))).toBe('b sent');
+
+  // What it was busy with doesn't happen a second time, however quickly that was done.
+  click('b', 1);
+  rerender(view(['b'], true));
+  rerender(view(['b']));
+  expect(pressedBy(() => click('b', 2))).toBe('');
+});
+
 test('a button that was pressed has the focus again after its work, unless that has gone elsewhere', () => {
   const view = (busy: boolean) => (
     <>

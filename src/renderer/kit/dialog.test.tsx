@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, expect, test } from 'vitest';
@@ -110,7 +110,11 @@ test.each([
 
 function Delete({ onYes }: { onYes: () => void }) {
   const { ask, dialog } = useConfirm();
-  const remove = async () => (await ask({ title: 'Delete it?', action: 'Yes, delete' })) && onYes();
+  const remove = async () => {
+    for (const title of ['Delete it?', 'Its files too?']) {
+      if (await ask({ title, action: 'Yes, delete' })) onYes();
+    }
+  };
   return (
     <>
       <Button onClick={remove}>Delete</Button>
@@ -127,5 +131,10 @@ test('a double click on what asks first isn’t the answer as well', async () =>
   await act(async () => void fireEvent.click(yes, { detail: 2 }));
   expect(answers).toBe(0);
   await act(async () => void fireEvent.click(yes, { detail: 1 }));
+  expect(answers).toBe(1);
+  // Nor is one on an answer that of the next question.
+  const next = within(await screen.findByRole('dialog', { name: 'Its files too?' })).getByText('Yes, delete');
+  expect(document.activeElement?.closest('[role=dialog]')).toBe(next.closest('[role=dialog]'));
+  await act(async () => void fireEvent.click(next, { detail: 2 }));
   expect(answers).toBe(1);
 });

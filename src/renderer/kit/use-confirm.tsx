@@ -1,5 +1,4 @@
 import { type ReactNode, useCallback, useId, useRef, useState } from 'react';
-import { onFirstClick } from '../lib/first-click';
 import { Button } from './button';
 import { DialogFrame } from './dialog-frame';
 import { Modal } from './modal';
@@ -31,6 +30,7 @@ export function useConfirm(): {
   const [open, setOpen] = useState(false);
   // Kept while its dialog fades out.
   const [question, setQuestion] = useState<Question | null>(null);
+  const [turn, setTurn] = useState(0);
   const answer = useRef<((choice: Choice) => void) | null>(null);
 
   const settle = useCallback((choice: Choice) => {
@@ -41,6 +41,7 @@ export function useConfirm(): {
   const choose = useCallback(
     (next: Question) => {
       settle(null);
+      setTurn((turn) => turn + 1);
       setQuestion(next);
       setOpen(true);
       return new Promise<Choice>((resolve) => {
@@ -53,6 +54,8 @@ export function useConfirm(): {
 
   const dialog = (
     <Modal
+      // Each question has buttons of its own: a double click on one answers no other.
+      key={turn}
       open={open}
       onClose={() => settle(null)}
       labelledBy={titleId}
@@ -65,8 +68,8 @@ export function useConfirm(): {
           footer={
             <>
               {question.cancel !== false && <Button onClick={() => settle(null)}>{question.cancel ?? 'Cancel'}</Button>}
-              {question.other && <Button onClick={onFirstClick(() => settle('other'))}>{question.other}</Button>}
-              <Button variant={question.danger ? 'danger' : 'primary'} onClick={onFirstClick(() => settle('action'))}>
+              {question.other && <Button onClick={() => settle('other')}>{question.other}</Button>}
+              <Button variant={question.danger ? 'danger' : 'primary'} onClick={() => settle('action')}>
                 {question.action}
               </Button>
             </>

@@ -7,7 +7,6 @@ import { Meadow } from '../kit/brand/meadow';
 import { Button } from '../kit/button';
 import { cleanIpcError } from '../lib/clean-ipc-error';
 import { cn } from '../lib/cn';
-import { onFirstClick } from '../lib/first-click';
 
 const LINK = '-my-1.25 py-1.25 text-accent-text underline-offset-2 hover:underline';
 
@@ -26,6 +25,8 @@ function NamedServer({ onError }: { onError: (message: string) => void }) {
 
 /** What a window shows while nobody is signed in. The sign-in itself happens in the browser and arrives as a push. */
 export function SignInScreen() {
+  // Each opening ends the one before: of a double click's two tabs, the first would fail.
+  const [opening, setOpening] = useState(false);
   const [waiting, setWaiting] = useState(false);
   const [error, setError] = useState('');
 
@@ -40,16 +41,15 @@ export function SignInScreen() {
 
   const signIn = async () => {
     setError('');
+    setOpening(true);
     try {
       await desktop.auth.signIn();
       setWaiting(true);
     } catch (failure) {
       setError(cleanIpcError(failure));
     }
+    setOpening(false);
   };
-
-  // Each opening ends the one before: of a double click's two tabs, the first would fail.
-  const signInOnce = onFirstClick(() => void signIn());
 
   return (
     <main className="relative flex h-dvh flex-col items-center overflow-hidden bg-page">
@@ -65,7 +65,8 @@ export function SignInScreen() {
           variant="primary"
           icon={waiting ? LoaderCircle : undefined}
           className={cn('mt-7 h-10 w-full text-md', waiting && '[&>svg]:animate-spin')}
-          onClick={signInOnce}
+          busy={opening}
+          onClick={signIn}
         >
           {waiting ? 'Waiting for your browser…' : 'Continue in browser'}
           {!waiting && <ExternalLink size={14} strokeWidth={1.75} aria-hidden />}
@@ -73,9 +74,14 @@ export function SignInScreen() {
         {waiting && (
           <p className="mt-4 text-ui text-muted">
             Finish signing in in the browser tab we opened.{' '}
-            <button type="button" onClick={signInOnce} className={LINK}>
+            <Button
+              variant="ghost"
+              busy={opening}
+              onClick={signIn}
+              className={cn(LINK, 'h-auto px-0 font-normal hover:bg-transparent hover:text-accent-text')}
+            >
               Open it again
-            </button>
+            </Button>
           </p>
         )}
         {desktop.launch.isOwnServer === false && <NamedServer onError={setError} />}

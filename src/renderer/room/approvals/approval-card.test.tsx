@@ -54,13 +54,6 @@ test('each answer is told apart, and asked for only while the call waits', async
   expect(card.buttons()).toEqual(['View details']);
 });
 
-test('the second half of a double click, which may fall on the next request, decides nothing', async () => {
-  const user = userEvent.setup();
-  const { onDecide } = show();
-  await user.dblClick(screen.getByRole('button', { name: 'Allow once' }));
-  expect(onDecide).toHaveBeenCalledTimes(1);
-});
-
 test.for<[string, Partial<ToolApprovalRequest>, string]>([
   ['its command', {}, 'npm run migrate'],
   [

@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { shorten } from '../../../common/shorten';
 import { endOfPath, subjectIn } from '../../chat/message/tools/tool-call-entry';
@@ -117,19 +116,11 @@ export function ApprovalCard(props: Props) {
   );
 }
 
-/** The next request takes the place of the one before, and a second click must not allow what nobody has read. */
-const UNREAD_MS = 600;
-
 /** The same for a tile: what would run stands beside its buttons, in full as far as the tile has the room. */
 export function CompactApproval(props: Props & { more: number }) {
   const { request, deciding, agentName, more } = props;
   const title = `Allow ${callOf(request)} to run?`;
   const decisions = decisionsOf(props);
-  const [isUnread, setUnread] = useState(true);
-  useEffect(() => {
-    const timer = setTimeout(setUnread, UNREAD_MS, false);
-    return () => clearTimeout(timer);
-  }, []);
   return (
     <section
       tabIndex={-1}
@@ -148,9 +139,7 @@ export function CompactApproval(props: Props & { more: number }) {
         </div>
       ))}
       {decisions ? (
-        <div inert={isUnread}>
-          <Decisions compact isPending={!deciding} {...decisions} />
-        </div>
+        <Decisions compact isPending={!deciding} {...decisions} />
       ) : (
         <p className="text-sm text-muted">Waiting for another editor to approve or deny.</p>
       )}

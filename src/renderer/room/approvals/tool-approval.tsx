@@ -5,7 +5,6 @@ import { Button } from '../../kit/button';
 import { Chip } from '../../kit/chip';
 import { Presence } from '../../kit/radix';
 import { cn } from '../../lib/cn';
-import { onFirstClick } from '../../lib/first-click';
 import { AgentDisclosure } from './agent-disclosure';
 import { getStatusBadgeClass, getStatusCopy, StatusIcon, type ToolApprovalStatus } from './approval-status';
 
@@ -228,7 +227,7 @@ const Decision = ({ onDecide, ...rest }: ComponentProps<typeof Button> & { onDec
     onClick={(event) => {
       const { currentTarget } = event;
       if (currentTarget === document.activeElement) currentTarget.closest('section')?.focus({ preventScroll: true });
-      onFirstClick(onDecide)(event);
+      onDecide();
     }}
     {...rest}
   />

@@ -10,6 +10,7 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { cn } from '../../lib/cn';
 import { useResource } from '../../lib/resource';
+import { usePendingKeys } from '../../lib/use-pending-keys';
 import { InviteEmailForm } from '../../widgets/invites/invite-email-form';
 import { type InviteMethod, InviteMethodToggle } from '../../widgets/invites/invite-method-toggle';
 import { LocalLinkNote } from '../../widgets/invites/local-link-note';
@@ -18,7 +19,6 @@ import { useRoomContext } from '../context/room-context';
 import { roomRoleDescription, roomRoleLabel } from '../context/room-roles';
 import { formatWhen, inviteUrl } from '../header/invite-link';
 import { useCopyLink } from './use-copy-link';
-import { usePendingKeys } from './use-pending-keys';
 
 const ROLES = [
   { value: 'viewer', label: 'Viewer', description: 'Watch only' },

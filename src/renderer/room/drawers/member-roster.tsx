@@ -8,10 +8,10 @@ import { Select } from '../../kit/select';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { UserAvatar } from '../../kit/user-avatar';
+import { usePendingKeys } from '../../lib/use-pending-keys';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { roomRoleLabel } from '../context/room-roles';
 import { listedMembers } from '../context/room-view';
-import { usePendingKeys } from './use-pending-keys';
 
 const ROW_PX = 76;
 const ROLE_TONES: Record<RoomRole, BadgeTone> = { owner: 'accent', editor: 'success', viewer: 'neutral' };

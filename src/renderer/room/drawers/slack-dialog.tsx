@@ -14,8 +14,8 @@ import { LoadError } from '../../kit/load-error';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { useResource } from '../../lib/resource';
+import { usePendingKeys } from '../../lib/use-pending-keys';
 import { useRoomContext } from '../context/room-context';
-import { usePendingKeys } from './use-pending-keys';
 
 /** Connects the room to the Slack webhook that gets its review pings. */
 export function SlackConnectModal() {

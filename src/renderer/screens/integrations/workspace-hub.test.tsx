@@ -196,7 +196,8 @@ test('the lease duration is saved where somebody typed one, and not in passing',
 
 test('the second half of a double click lends no other connection', async () => {
   const lease = { provider: 'linear', ownerUserId: 'u', requesterName: 'Ada', status: 'pending', ttlMinutes: 60 };
-  api.fetchLeases.mockResolvedValue([{ ...lease, id: 'l1' } as never]);
+  api.fetchLeases.mockResolvedValueOnce([{ ...lease, id: 'l1' } as never]);
+  api.fetchLeases.mockResolvedValue([{ ...lease, id: 'l2' } as never]);
   api.decideLease.mockResolvedValue(undefined as never);
   await show({ tab: 'access' });
   await settled(() => fireEvent.click(button('Approve'), { detail: 1 }));

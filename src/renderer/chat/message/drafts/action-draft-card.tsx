@@ -2,7 +2,6 @@ import { Check, LoaderCircle, TriangleAlert } from 'lucide-react';
 import type { ActionDraft } from '../../../../common/chat';
 import { Button } from '../../../kit/button';
 import { cn } from '../../../lib/cn';
-import { onFirstClick } from '../../../lib/first-click';
 import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import { DraftFieldEditor, FieldRow } from './draft-field';
 import { type DraftEdits, draftFields, draftFieldText, isActionDraftOpen, isSocialKind } from './draft-fields';
@@ -86,7 +85,7 @@ export function ActionDraftCard({
         <StatusNote draft={draft} waiting={(mayDecide && whyNotSend) || 'Needs approval'} />
         {isOpen && (
           <div className="flex gap-1.5">
-            <Button size="sm" variant="ghost" disabled={busy || !mayDecide} onClick={onFirstClick(onDiscard)}>
+            <Button size="sm" variant="ghost" disabled={busy || !mayDecide} onClick={onDiscard}>
               Discard
             </Button>
             {/* A disabled button gets no pointer events, so the tooltip is its wrapper's. */}
@@ -98,7 +97,7 @@ export function ActionDraftCard({
                   className="px-3"
                   busy={busy}
                   disabled={whyNotSend !== undefined}
-                  onClick={onFirstClick(onSend)}
+                  onClick={onSend}
                 >
                   {status === 'failed' ? 'Retry' : isSocialKind(kind) ? 'Post' : 'Send'}
                 </Button>

@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { WAITS_FOR_APPROVAL } from '../../../../common/approval-modes';
 import type { ChatMessage } from '../../../../common/chat';
 import { Button } from '../../../kit/button';
-import { onFirstClick } from '../../../lib/first-click';
 import { type Store, useStore } from '../../../lib/store';
 import { useIsAwaited } from './awaited-call';
 import { ElapsedTime } from './elapsed-time';
@@ -94,7 +93,7 @@ function Revert({ message: { id, agentId }, steps, onRevertMessage }: Required<P
   return (
     <span className="flex items-center">
       <span className="mr-1 text-sm text-danger-text">Revert?</span>
-      <Button size="sm" variant="ghost" className="text-danger-text" onClick={onFirstClick(() => void answer(true))}>
+      <Button size="sm" variant="ghost" className="text-danger-text" onClick={() => void answer(true)}>
         Yes
       </Button>
       <Button size="sm" variant="ghost" autoFocus onClick={() => void answer(false)}>

@@ -7,9 +7,9 @@ import { SettingsSection } from '../../../kit/settings-rows';
 import { Toggle } from '../../../kit/settings-toggle';
 import { Skeleton } from '../../../kit/skeleton';
 import { useResource } from '../../../lib/resource';
+import { usePendingKeys } from '../../../lib/use-pending-keys';
 import { Link } from '../../../navigation/router';
 import { useRoomContext, useRoomValue } from '../../context/room-context';
-import { usePendingKeys } from '../use-pending-keys';
 
 type TeamConnection = RoomIntegrations['team'][number];
 

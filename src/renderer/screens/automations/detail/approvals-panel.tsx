@@ -6,7 +6,6 @@ import { EmptyHint } from '../../../kit/empty-hint';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
 import { RowIcon, SettingsRow } from '../../../kit/settings/settings-row';
-import { onFirstClick } from '../../../lib/first-click';
 import { PlainBlock } from '../../../widgets/automations/plain-block';
 import { TimeAgo } from '../../../widgets/automations/time-ago';
 import { runName } from './run-texts';
@@ -52,15 +51,10 @@ function ApprovalCard({ approval, snapshot, controls }: PanelProps & { approval:
       >
         {snapshot.canManage && (
           <>
-            <Button busy={isDenying} disabled={isApproving} onClick={onFirstClick(() => decide('deny'))}>
+            <Button busy={isDenying} disabled={isApproving} onClick={() => decide('deny')}>
               Deny
             </Button>
-            <Button
-              variant="primary"
-              busy={isApproving}
-              disabled={isDenying}
-              onClick={onFirstClick(() => decide('approve'))}
-            >
+            <Button variant="primary" busy={isApproving} disabled={isDenying} onClick={() => decide('approve')}>
               Approve
             </Button>
           </>

@@ -8,7 +8,7 @@ import { Button } from '../../../kit/button';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
-import { failureText } from '../../../lib/resource';
+import { usePendingKeys } from '../../../lib/use-pending-keys';
 import { ProviderMark, providerMarkForConnection } from '../provider-mark';
 import type { TabProps } from '../tab-props';
 import { type LeaseAction, LeaseList } from './lease-list';
@@ -21,7 +21,7 @@ interface Props extends TabProps {
 
 /** Lending and borrowing personal connections. */
 export function Access({ orgId, userId, connections, leases, policy, marketplace, onChanged }: Props) {
-  const [error, setError] = useState('');
+  const { run, isPending, error } = usePendingKeys();
   // The connection stays while its dialog fades out.
   const [asking, setAsking] = useState<{ connection: IntegrationConnection; isOpen: boolean } | null>(null);
   const teammates = connections?.teammates ?? [];
@@ -29,11 +29,15 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
   const outgoing = leases.filter(({ requesterUserId }) => requesterUserId === userId);
   const others = leases.filter((lease) => lease.ownerUserId !== userId && lease.requesterUserId !== userId);
 
-  function act(id: string, action: LeaseAction): void {
-    setError('');
-    const request = action === 'revoke' ? revokeLease(orgId, id) : decideLease(orgId, id, action === 'approve');
-    request.then(onChanged, (failure) => setError(failureText(failure, 'Failed')));
-  }
+  const act = (id: string, action: LeaseAction) =>
+    run(
+      `${action}:${id}`,
+      async () => {
+        await (action === 'revoke' ? revokeLease(orgId, id) : decideLease(orgId, id, action === 'approve'));
+        await onChanged();
+      },
+      'Failed',
+    );
 
   const nameOf = ({ provider, label }: IntegrationConnection) =>
     (marketplace.find(({ id }) => id === provider) ?? catalogItem(provider))?.name ?? (label || provider);
@@ -47,7 +51,7 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
           title="Requests for your connections"
           description="Approving lets one teammate’s agents read and write through your account for a bounded time, in all sessions or in one."
         />
-        <LeaseList side="incoming" leases={incoming} empty="No requests." onAct={act} />
+        <LeaseList side="incoming" leases={incoming} empty="No requests." onAct={act} isPending={isPending} />
       </section>
       <section>
         <SectionHeader
@@ -76,12 +80,18 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
       </section>
       <section>
         <SectionHeader title="Your requests" />
-        <LeaseList side="outgoing" leases={outgoing} empty="You haven't requested access." onAct={act} />
+        <LeaseList
+          side="outgoing"
+          leases={outgoing}
+          empty="You haven't requested access."
+          onAct={act}
+          isPending={isPending}
+        />
       </section>
       {others.length > 0 && (
         <section>
           <SectionHeader title="All team leases" description="Visible to admins." />
-          <LeaseList side="others" leases={others} onAct={act} />
+          <LeaseList side="others" leases={others} onAct={act} isPending={isPending} />
         </section>
       )}
       {asking && (

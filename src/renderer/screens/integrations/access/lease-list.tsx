@@ -3,7 +3,6 @@ import type { ConnectionLease, LeaseState } from '../../../../common/integration
 import { Badge, type BadgeTone } from '../../../kit/badge';
 import { Button } from '../../../kit/button';
 import { Panel } from '../../../kit/panel';
-import { onFirstClick } from '../../../lib/first-click';
 import { timeAgo } from '../../../lib/time-ago';
 
 export type LeaseAction = 'approve' | 'deny' | 'revoke';
@@ -64,9 +63,10 @@ interface Props {
   leases: ConnectionLease[];
   empty?: string;
   onAct: (id: string, action: LeaseAction) => void;
+  isPending: (key: string) => boolean;
 }
 
-export function LeaseList({ side, leases, empty, onAct }: Props) {
+export function LeaseList({ side, leases, empty, onAct, isPending }: Props) {
   return (
     <Panel className="divide-y divide-line">
       {leases.length === 0 && <p className="px-4 py-3 text-muted">{empty}</p>}
@@ -84,7 +84,8 @@ export function LeaseList({ side, leases, empty, onAct }: Props) {
               key={label}
               size="sm"
               variant={action === 'approve' ? 'success' : 'secondary'}
-              onClick={onFirstClick(() => onAct(lease.id, action))}
+              busy={isPending(`${action}:${lease.id}`)}
+              onClick={() => onAct(lease.id, action)}
             >
               {label}
             </Button>

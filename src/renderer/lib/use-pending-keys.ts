@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import { failureText } from '../../lib/resource';
+import { failureText } from './resource';
 
 /** The requests of a list's rows, which may run side by side and share one error line. */
 export function usePendingKeys() {
   const [pending, setPending] = useState<string[]>([]);
   const [error, setError] = useState('');
-  async function run(key: string, request: () => Promise<void>, fallback: string): Promise<void> {
+  async function run(key: string, request: () => Promise<unknown>, fallback: string): Promise<void> {
     setPending((keys) => [...keys, key]);
     setError('');
     try {
