@@ -9,11 +9,11 @@ const docOf = ({ doc }: { doc: Doc }) => doc;
 /** Without `orgId` the docs of the personal workspace. */
 export async function fetchDocs(orgId?: string, text = '') {
   const query = { orgId: orgId || undefined, q: text.trim() || undefined };
-  return (await call('GET /docs', { query, fallback: 'Failed to load docs' })).docs;
+  return (await call('GET /docs', { query, revalidate: true, fallback: 'Failed to load docs' })).docs;
 }
 
 export const fetchRoomDocs = async (id: string) =>
-  (await call('GET /rooms/:id/docs', { params: { id }, fallback: 'Failed to load docs' })).docs;
+  (await call('GET /rooms/:id/docs', { params: { id }, revalidate: true, fallback: 'Failed to load docs' })).docs;
 
 export const fetchDoc = (id: string) =>
   call('GET /docs/:id', { params: { id }, fallback: 'Failed to load doc' }).then(docOf);

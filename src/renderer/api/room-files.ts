@@ -54,6 +54,7 @@ export const fetchAutomationRunArtifactBlob = (runId: string, artifactId: string
 export async function fetchRoomAgentArtifacts(roomId: string, agentId: string): Promise<AgentArtifact[]> {
   const { artifacts } = await call('GET /rooms/:id/agents/:agentId/artifacts', {
     params: { id: roomId, agentId },
+    revalidate: true,
     fallback: 'Failed to list artifacts',
   });
   return Array.isArray(artifacts) ? artifacts : [];

@@ -1,4 +1,5 @@
 import type { FastifyReply } from 'fastify';
+import { hashCode } from './secrets';
 
 /** An answer for polls: JSON of type `T` that is only put together when the caller doesn't have it yet. */
 export class TaggedJson<T> {
@@ -20,4 +21,10 @@ export class TaggedJson<T> {
     if (this.isIn(`${reply.request.headers['if-none-match'] ?? ''}`)) return reply.status(304).send();
     return reply.type('application/json; charset=utf-8').send(this.body());
   }
+}
+
+/** For short lists, which are put together at each poll. */
+export function taggedJson<T>(content: T): TaggedJson<T> {
+  const json = JSON.stringify(content);
+  return new TaggedJson(hashCode(json), () => Buffer.from(json));
 }

@@ -2,6 +2,7 @@ import { docEndpoints } from '../../common/api/docs';
 import type { App, Person, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
+import { taggedJson } from '../core/tagged-json';
 import { requireRoomRole } from '../rooms/room';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { deleteDoc, olderVersions, versionOf } from './doc';
@@ -14,7 +15,7 @@ const GONE = 'This doc was deleted, or it isn’t shared with you any more.';
 export function docRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
   const one = (access: DocAccess) => ({ doc: docRecord(db, access) });
-  const many = (listed: DocAccess[]) => ({ docs: listed.map(docRecords(db)) });
+  const many = (listed: DocAccess[]) => taggedJson({ docs: listed.map(docRecords(db)) });
   const toChange = (person: Person, id: string, advice = 'Close it.') =>
     readableDoc(db, person, id, `${GONE} ${advice}`);
 

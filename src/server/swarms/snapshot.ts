@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { hashCode } from '../core/secrets';
-import { TaggedJson } from '../core/tagged-json';
+import { TaggedJson, taggedJson } from '../core/tagged-json';
 import { isMissed } from '../runs/watch-runs';
 import { agentsOf } from './agent';
 import { artifactsOf } from './artifact';
@@ -85,7 +85,4 @@ export function snapshotOf(ctx: ServerContext, id: string, canEdit: boolean): Ta
   });
 }
 
-export function swarmList(db: Database, orgId: string): TaggedJson<Swarm[]> {
-  const json = JSON.stringify(swarmsIn(db, orgId));
-  return new TaggedJson(hashCode(json), () => Buffer.from(json));
-}
+export const swarmList = (db: Database, orgId: string): TaggedJson<Swarm[]> => taggedJson(swarmsIn(db, orgId));

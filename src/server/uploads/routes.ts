@@ -2,6 +2,7 @@ import { uploadEndpoints } from '../../common/api/uploads';
 import type { App, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
+import { taggedJson } from '../core/tagged-json';
 import { requireRoomRole, requireWritable, roomAccess } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { artifactAt, artifactsOf, artifactVersion, nameOf } from './artifacts';
@@ -19,13 +20,13 @@ export function uploadRoutes(api: App, ctx: ServerContext): void {
     },
     'GET /rooms/:id/agents/:agentId/artifacts': ({ person, params }) => {
       requireRoomRole(db, person, params.id, 'read');
-      return {
+      return taggedJson({
         artifacts: artifactsOf(db, seatOf(db, params.id, params.agentId).id).map(({ path, size }) => ({
           path,
           name: nameOf(path),
           sizeBytes: size,
         })),
-      };
+      });
     },
   });
 

@@ -23,6 +23,8 @@ import { ErrorLine, PanelMessage, PanelSpinner, Spinner } from './panel-message'
 import { RefreshButton } from './refresh-button';
 
 const ROW_PX = 30;
+const POLL_MS = 5000;
+const NO_FILES: AgentArtifact[] = [];
 
 interface Props {
   roomId: string;
@@ -36,13 +38,18 @@ interface Props {
 
 /** What an agent made for people, and the room's docs. The caller keys it by the agent. */
 export function ArtifactsBrowser({ roomId, agentId = '', agentLabel, width, embedded = false, onClose }: Props) {
-  const list = useResource(agentId, async () => (agentId ? fetchRoomAgentArtifacts(roomId, agentId) : []));
-  const roomDocs = useResource(roomId, fetchRoomDocs);
+  const list = useResource(agentId, async () => (agentId ? fetchRoomAgentArtifacts(roomId, agentId) : NO_FILES), {
+    every: POLL_MS,
+  });
+  const roomDocs = useResource(roomId, fetchRoomDocs, { every: POLL_MS });
   const [chosen, setChosen] = useState<{ docId?: string; path?: string }>({});
-  const items = (!list.error && list.data) || [];
+  const items = list.data ?? NO_FILES;
   const docs = roomDocs.data ?? [];
   const docId = chosen.docId ?? (items.length === 0 ? docs[0]?.id : undefined);
   const item = docId ? undefined : (items.find(({ path }) => path === chosen.path) ?? items[0]);
+  // What is being read stays when another one comes.
+  const isKnown = list.data !== null && roomDocs.data !== null;
+  if (isKnown && (chosen.docId !== docId || chosen.path !== item?.path)) setChosen({ docId, path: item?.path });
 
   const doc = useResource(docId ?? null, fetchDoc);
   const fetchBlob = (path: string) => fetchRoomAgentArtifactBlob(roomId, agentId, path);

@@ -14,13 +14,15 @@ import { DocList } from './doc-list';
 
 type Tab = 'docs' | 'files';
 
+const POLL_MS = 5000;
+
 export function ArtifactsScreen() {
   const { workspace, teamId, orgQuery } = useArtifactsWorkspace();
   const router = useRouter();
   const readSearch = useReadSearch();
   const [tab, setTab] = useState<Tab>(() => (readSearch().get('tab') === 'files' ? 'files' : 'docs'));
   const [search, setSearch] = useState('');
-  const docs = useResource(`${workspace.scope} ${search}`, () => fetchDocs(teamId, search));
+  const docs = useResource(`${workspace.scope} ${search}`, () => fetchDocs(teamId, search), { every: POLL_MS });
 
   const chooseTab = (next: Tab) => {
     setTab(next);

@@ -16,8 +16,7 @@ import { visibilityLook } from '../../widgets/docs/visibility';
 const ROW_HEIGHT = 64;
 
 export function DocList({ docs, isSearch }: { docs: Resource<Doc[]>; isSearch: boolean }) {
-  if (docs.error) return <LoadError message={docs.error} onRetry={docs.reload} />;
-  if (!docs.data) {
+  if (docs.loading) {
     return (
       <div role="status" aria-label="Loading docs" className="flex flex-col gap-2">
         {[1, 2, 3].map((row) => (
@@ -26,11 +25,16 @@ export function DocList({ docs, isSearch }: { docs: Resource<Doc[]>; isSearch: b
       </div>
     );
   }
-  if (docs.data.length > 0) return <Rows docs={docs.data} />;
   return (
-    <EmptyHint icon={FileText} title={isSearch ? 'No docs match' : 'No docs yet'}>
-      {isSearch ? 'Try a different search.' : 'Create a doc, or ask an agent to write one in a room.'}
-    </EmptyHint>
+    <>
+      {docs.error && <LoadError message={docs.error} onRetry={docs.reload} />}
+      {docs.data && docs.data.length > 0 && <Rows docs={docs.data} />}
+      {docs.data?.length === 0 && (
+        <EmptyHint icon={FileText} title={isSearch ? 'No docs match' : 'No docs yet'}>
+          {isSearch ? 'Try a different search.' : 'Create a doc, or ask an agent to write one in a room.'}
+        </EmptyHint>
+      )}
+    </>
   );
 }
 
