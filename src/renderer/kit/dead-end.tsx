@@ -1,5 +1,10 @@
 import { TriangleAlert } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useContext, useEffect } from 'react';
+import { TabIdContext } from '../lib/leaving';
+
+/** The tabs that show one. Whoever chooses the same page again there means it to be tried again. */
+const tabIds = new Set<string | undefined>();
+export const isDeadEnd = (tabId: string): boolean => tabIds.has(tabId);
 
 interface Props {
   title?: string;
@@ -10,6 +15,11 @@ interface Props {
 
 /** Stands in the place of a whole page that can't be shown. */
 export function DeadEnd({ title, reason, children }: Props) {
+  const tabId = useContext(TabIdContext);
+  useEffect(() => {
+    tabIds.add(tabId);
+    return () => void tabIds.delete(tabId);
+  }, [tabId]);
   return (
     <div className="mx-auto flex max-w-120 flex-col items-center px-5 pt-24 text-center">
       <TriangleAlert size={20} strokeWidth={1.75} aria-hidden className="mb-3 text-warning" />

@@ -9,12 +9,14 @@ installDesktop({ openExternal });
 
 const drawn: string[] = [];
 let broken = false;
+let isLost = false;
 vi.mock('../routes', async (original) => {
   const routes = await original<typeof import('../routes')>();
   const { useTabNav } = await import('../../api/tab-nav');
   const { Link, useHardNavigate, useReadSearch } = await import('../../navigation/router');
   const { useLayerHost } = await import('../../lib/layers');
   const { createPortal } = await import('react-dom');
+  const { DeadEnd } = await import('../../kit/dead-end');
   function Page() {
     const { href, tabId } = useTabNav();
     const readSearch = useReadSearch();
@@ -24,6 +26,7 @@ vi.mock('../routes', async (original) => {
     if (broken) throw new Error('No such room');
     return (
       <>
+        {isLost && <DeadEnd reason="Session stopped" />}
         <h1>
           {href} {count}
         </h1>
@@ -87,6 +90,7 @@ const shape = () => tabs[2]().tabs.map((tab) => `${tabHref(tab)}${tab === active
 
 beforeEach(() => {
   broken = false;
+  isLost = false;
   drawn.length = 0;
 });
 afterEach(cleanup);
@@ -104,6 +108,19 @@ test('another query keeps the screen; another id, a reload and a hard navigation
   click('room 2');
   expect(title()).toBe('/room/2?n=7 0');
   expect(tabs[2]().tabs[0]!.history).toEqual(['/room/1?n=7', '/room/2?n=7']);
+});
+
+test('a page that couldn’t be shown is tried again by whoever chooses it again; one that is shown stays as it is', () => {
+  isLost = true;
+  render(<Window path="/room/1?agent=a" />);
+  const choose = () => act(() => tabs[1]({ type: 'navigate', id: tabs[0].activeId, href: '/room/1' }));
+  choose();
+  screen.getByText('Session stopped');
+  isLost = false;
+  choose();
+  click('count');
+  choose();
+  expect(title()).toBe('/room/1 1');
 });
 
 test.each<[string, MouseEventInit, string[]]>([

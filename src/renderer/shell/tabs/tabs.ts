@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { PersistedTabs } from '../../../common/desktop';
+import { isDeadEnd } from '../../kit/dead-end';
 import { readStoredJson, writeStored } from '../../lib/page-storage';
 import { createStore } from '../../lib/store';
 import { noteOpenedByItself } from '../../state/opened-by-itself';
@@ -95,6 +96,8 @@ function navigateTab(tab: Tab, href: string, replace = false): Tab {
   return { ...tab, history, index: history.length - 1 };
 }
 
+const reloaded = (tab: Tab): Tab => ({ ...tab, reloadKey: tab.reloadKey + 1 });
+
 /** Actions that don't apply leave the very same state. */
 export function tabsReducer(state: TabsState, action: TabsAction): TabsState {
   switch (action.type) {
@@ -122,7 +125,10 @@ export function tabsReducer(state: TabsState, action: TabsAction): TabsState {
       return { ...state, activeId: state.tabs[(((at + action.delta) % count) + count) % count]!.id };
     }
     case 'navigate':
-      return updateTab(state, action.id, (tab) => navigateTab(tab, action.href, action.replace));
+      return updateTab(state, action.id, (tab) => {
+        const next = navigateTab(tab, action.href, action.replace);
+        return isDeadEnd(tab.id) && !action.replace ? reloaded(next) : next;
+      });
     case 'back':
       return updateTab(state, action.id, (tab) => (tab.index > 0 ? { ...tab, index: tab.index - 1 } : tab));
     case 'forward':
@@ -130,7 +136,7 @@ export function tabsReducer(state: TabsState, action: TabsAction): TabsState {
         tab.index < tab.history.length - 1 ? { ...tab, index: tab.index + 1 } : tab,
       );
     case 'reload':
-      return updateTab(state, action.id, (tab) => ({ ...tab, reloadKey: tab.reloadKey + 1 }));
+      return updateTab(state, action.id, reloaded);
   }
 }
 
