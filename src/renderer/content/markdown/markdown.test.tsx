@@ -53,6 +53,13 @@ test.each([
   }
 });
 
+test('tabs that a person typed before a line are copied as tabs', () => {
+  const { container } = show('all:  \n\u2001\u2001go *now*');
+  const tabs = [...container.querySelectorAll('span')].find(({ textContent }) => textContent === '\t\t');
+  expect(tabs?.className).toContain('whitespace-pre');
+  expect(container.textContent).toBe('all:\n\t\tgo now');
+});
+
 test.each([
   ['emphasis that never ends', '**a_ '.repeat(10_000)],
   ['emphasis in emphasis', '*a '.repeat(5000) + 'a* '.repeat(5000)],
