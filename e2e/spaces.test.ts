@@ -163,17 +163,24 @@ it('one post to two agents brings two results, which are answered in a thread an
   await posts('Checked and fine.').waitFor();
 });
 
-it('an agent’s questions are answered in its post, and the result comes back to the space', async () => {
+it('an agent’s post has its doc, its files and its questions, whose answer brings the result back to the space', async () => {
   const questions = [{ question: 'Which greeting?', options: ['Hello', 'Good morning'] }];
   model.play(({ prompt }) =>
     prompt.includes('Good morning')
       ? ['Greeting changed.']
-      : [{ mcp: 'plove_room', tool: 'plove_ask_questions', args: { questions } }, 'I wait.'],
+      : [
+          { mcp: 'plove_room', tool: 'plove_create_doc', args: { title: 'Greetings', content: 'Hello, …' } },
+          { shell: 'mkdir -p artifacts && echo Hello > artifacts/greetings.txt' },
+          { mcp: 'plove_room', tool: 'plove_ask_questions', args: { questions } },
+          'I wait.',
+        ],
   );
   await composer().click();
   await paste('@Bolt greet in src/__init__.py\n```py\nx[0] = 1 # @Patch\n```');
   await page.keyboard.press('Enter');
   expect(await sentPrompt('greet in')).toContain('src/__init__.py\n```py\nx[0] = 1 # @Patch\n```');
+  await posts('I wait.').getByRole('button', { name: 'Open doc: Greetings' }).waitFor();
+  await posts('I wait.').getByRole('button', { name: 'Preview greetings.txt' }).waitFor();
   await posts('I wait.').getByRole('button', { name: 'Good morning' }).click();
   await page.getByRole('button', { name: 'Send answers' }).click();
   await posts('Greeting changed.').waitFor();

@@ -102,7 +102,32 @@ export interface GenerativeUiSpec {
 
 export type MessageStatus = 'streaming' | 'done' | 'error';
 
-export interface ChatMessage {
+/** What a message has for people besides its words: a card or more of each kind. */
+export interface MessageCards {
+  ui?: { spec: GenerativeUiSpec; caption?: string };
+  attachments?: ChatAttachment[];
+  docs?: MessageDoc[];
+  actionDrafts?: ActionDraft[];
+  questions?: ClarifyingQuestion[];
+}
+
+/** In the order in which they are shown; `renderer/chat/message/message-cards.tsx` says how. */
+const CARD_KINDS: Record<keyof MessageCards, true> = {
+  ui: true,
+  attachments: true,
+  docs: true,
+  actionDrafts: true,
+  questions: true,
+};
+export const MESSAGE_CARD_KINDS = Object.keys(CARD_KINDS) as (keyof MessageCards)[];
+
+export const cardKindsOf = (message: MessageCards): (keyof MessageCards)[] =>
+  MESSAGE_CARD_KINDS.filter((kind) => {
+    const cards = message[kind];
+    return Array.isArray(cards) ? cards.length > 0 : cards;
+  });
+
+export interface ChatMessage extends MessageCards {
   id: string;
   roomId: string;
   ts: number;
@@ -116,14 +141,9 @@ export interface ChatMessage {
   senderName?: string;
   senderColor?: string;
   senderUserId?: string;
-  attachments?: ChatAttachment[];
   space?: SpaceMeta;
   planStatus?: 'pending' | 'approved' | 'dismissed';
   approval?: ToolApprovalRequest;
-  questions?: ClarifyingQuestion[];
-  ui?: { spec: GenerativeUiSpec; caption?: string };
-  docs?: MessageDoc[];
-  actionDrafts?: ActionDraft[];
   toolName?: string;
   integration?: McpToolRef;
   /** What the call changed. */

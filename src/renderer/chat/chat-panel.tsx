@@ -22,14 +22,13 @@ import {
   TranscriptPlaceContext,
 } from './list/transcript-row';
 import { personMessage, startsAnew, transcriptRows } from './list/transcript-rows';
-import { LastAskedContext } from './message/clarifying-questions-card';
+import { LastAsked } from './message/clarifying-questions-card';
 import { type MessageActions, MessageBubble, type SenderAvatar } from './message/message-bubble';
 import { SLACK_INDENT } from './message/slack-row';
 import { type OrbColors, ThinkingOrb } from './message/thinking-orb';
 import { PendingApprovalsContext } from './message/tools/awaited-call';
 import { answeredBy } from './timeline/answers';
 import { placeRequests, unplacedRequests } from './timeline/approvals';
-import { isForAgent } from './timeline/for-agent';
 import { busyOrbState, coalesceTurns, groupMessages, matchReceipts } from './timeline/timeline';
 
 interface Props extends MessageActions {
@@ -194,7 +193,6 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
     [items, memoryReceipts, isBusy, asked],
   );
   const place = useTranscriptPlace(props);
-  const lastAsked = useMemo(() => new Map(shown.filter(isForAgent).map(({ agentId, ts }) => [agentId, ts])), [shown]);
   const { pendingApprovals = NO_REQUESTS, filterAgentId } = props;
   const unplaced = useMemo(
     () => unplacedRequests(pendingApprovals, shown, filterAgentId),
@@ -204,7 +202,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
   return (
     <TranscriptPlaceContext value={place}>
       <PendingApprovalsContext value={pendingApprovals}>
-        <LastAskedContext value={lastAsked}>
+        <LastAsked messages={shown}>
           <RowScroller
             ref={props.scroller}
             placeId={`agent:${filterAgentId}`}
@@ -238,7 +236,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
             ))}
             {props.agentStatus === 'running' && <AtWork {...props} shown={shown} />}
           </RowScroller>
-        </LastAskedContext>
+        </LastAsked>
       </PendingApprovalsContext>
     </TranscriptPlaceContext>
   );

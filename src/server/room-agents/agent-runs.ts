@@ -1,4 +1,5 @@
 import { hasApprovals } from '../../common/approval-modes';
+import { MESSAGE_CARD_KINDS } from '../../common/chat';
 import { agentHref } from '../../common/room-link';
 import type { AgentStatus } from '../../common/rooms';
 import { toolServersFor } from '../agent-tools/mcp';
@@ -211,12 +212,12 @@ function noticeOfEnd({ id, label }: SeatRow, outcome: RunEnd['outcome'], asks: s
   return { kind: 'run_failed', title: `${label} failed` } as const;
 }
 
-/** A visual or a card of questions is the post of a run that has no words. */
+/** A card is the post of a run that has no words. */
 const firstCardId = ({ db }: ServerContext, runId: string): string | undefined =>
   db
     .prepare<[string], string>(
       `SELECT id FROM messages WHERE run_id = ? AND call_id IS NULL
-       AND ifnull(body ->> '$.ui', body ->> '$.questions') IS NOT NULL ORDER BY ts LIMIT 1`,
+       AND coalesce(${MESSAGE_CARD_KINDS.map((kind) => `body ->> '$.${kind}'`)}) IS NOT NULL ORDER BY ts LIMIT 1`,
     )
     .pluck()
     .get(runId);

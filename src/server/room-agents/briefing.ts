@@ -20,17 +20,19 @@ import { spacesOf } from '../spaces/space';
 const MAX_QUOTED = 20_000;
 export const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice(0, MAX_QUOTED)}\n…` : text);
 
-/** What a post says. One without words of its own is a visual, or questions. */
+/** What a post says. One without words of its own may be a visual, or questions. */
 function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): string {
   if (role === 'user') return typedText({ content: quote(content), space });
   return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
 }
 
 /** The line that names the files and docs that came with a post; empty without any. */
-export function attachedTo({ attachments = [] }: Pick<ChatMessage, 'attachments'>): string {
-  const names = attachments.map(({ id, name, mime }) =>
-    mime === DOC_ATTACHMENT_MIME ? `the doc “${name}” (${id})` : name,
-  );
+export function attachedTo({ attachments = [], docs = [] }: Pick<ChatMessage, 'attachments' | 'docs'>): string {
+  const docName = (name: string, id: string) => `the doc “${name}” (${id})`;
+  const names = [
+    ...attachments.map(({ id, name, mime }) => (mime === DOC_ATTACHMENT_MIME ? docName(name, id) : name)),
+    ...docs.map(({ id, title }) => docName(title, id)),
+  ];
   return names.length > 0 ? `[With ${names.join(', ')}]` : '';
 }
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { ChatMessage, SpaceMeta } from '../../common/chat';
+import type { ChatMessage, MessageCards, SpaceMeta } from '../../common/chat';
 import type { Space, SpaceTyper } from '../../common/room-events';
 import { addMessage } from '../runs/messages';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
@@ -166,16 +166,22 @@ test('an agent gets paths and code as they were typed, without the backslashes o
   expect(prompt).toContain('Owner: See x[0]');
 });
 
-test('a run that only asks is a post, whose questions go with it when it is handed on', async () => {
+test.each<[string, MessageCards, RegExp]>([
+  ['only asks', { questions: [{ id: 'q', question: 'Which greeting?' }] }, /result of Bolt.*Which greeting\?/s],
+  [
+    'only writes a doc',
+    { docs: [{ id: 'd1', title: 'Greetings', version: 1 }] },
+    /result of Bolt.*“Greetings” \(d1\)/s,
+  ],
+])('a run that %s is a post, whose card goes with it when it is handed on', async (_what, carried, told) => {
   const [bolt, patch] = [await addAgent('Bolt'), await addAgent('Patch')];
   const [run] = await task('Greet', [bolt]);
-  const questions = [{ id: 'q', question: 'Which greeting?' }];
-  const card = { roomId, agentId: bolt, role: 'assistant', content: '', status: 'done', questions } as const;
+  const card = { roomId, agentId: bolt, role: 'assistant', content: '', status: 'done', ...carried } as const;
   const { id, ts } = addMessage(server.ctx, card, { runId: run!.runId });
   machine.say(run!, { kind: 'done', result: '' });
   await expect.poll(async () => (await list())[0]!.lastPostAt).toBe(ts);
   const { prompt } = (await task('You say', [patch], { handoff: { agentId: bolt, messageId: id } }))[0]!;
-  expect(prompt).toMatch(/result of Bolt.*Which greeting\?/s);
+  expect(prompt).toMatch(told);
 });
 
 test('of a long thread an agent gets the root and the newest replies', async () => {

@@ -1,22 +1,17 @@
 import { typedText } from '../../../common/markdown-escapes';
 import { plainText } from '../../content/markdown/plain-words';
+import { cardsHeight, cardWords } from '../message/message-cards';
 import { spawnedBatches, spawnedCardHeight } from '../message/tools/spawned-issues';
 import { captionOf, chatMessageToToolCallEntry, isLive, usedTools } from '../message/tools/tool-call-entry';
 import { STEP_HEIGHT } from '../message/tools/tool-calls-section';
-import { visualOutline } from '../message/visuals/visual-outline';
 import { perMessage } from '../timeline/per-message';
 import { type ToolsItem, toolGroupMessages } from '../timeline/timeline';
 import { resolveMessageTodos } from '../timeline/todos';
 import type { TranscriptRow } from './transcript-rows';
 
-const outlineOf = perMessage(({ ui }) => visualOutline(ui));
-
-/** What stands in the fields of a draft isn't found once it is drawn either. */
 const messageText = perMessage((message) => {
-  const { role, content, ui, docs = [], actionDrafts = [] } = message;
-  if (role === 'user') return typedText(message);
-  const visual = ui ? outlineOf(message).words : [];
-  return [plainText(content), ...visual, ...[...docs, ...actionDrafts].map(({ title }) => title)].join('\n');
+  const text = message.role === 'user' ? typedText(message) : plainText(message.content);
+  return [text, ...cardWords(message)].join('\n');
 });
 
 /** A group is drawn closed unless its agent is at work in it. */
@@ -42,8 +37,6 @@ export function rowText({ item }: Pick<TranscriptRow, 'item'>): string {
 }
 
 const CHARACTERS_PER_LINE = 115;
-const DOC_CARD_HEIGHT = 370;
-const DRAFT_HEIGHT = 260;
 
 /** About how high a message's text will be, in pixels. */
 export function textHeight(text: string): number {
@@ -60,9 +53,7 @@ export function rowHeight({ item, showAvatar, turn, isUnfinished }: TranscriptRo
     return head + cards + 28 + (isLive(item.entries) ? STEP_HEIGHT * item.entries.length : 0);
   }
   if (item.type === 'todos') return head + 56 + 44 * resolveMessageTodos(item.message).length;
-  const { id, content, role, ui, docs = [], actionDrafts = [] } = item.message;
+  const { id, content, role } = item.message;
   const hasActions = role === 'assistant' && content !== '' && (turn ? turn.lastReplyId === id : !isUnfinished);
-  const carried =
-    (ui ? outlineOf(item.message).height : 0) + DOC_CARD_HEIGHT * docs.length + DRAFT_HEIGHT * actionDrafts.length;
-  return head + textHeight(content) + carried + (hasActions ? 32 : 0);
+  return head + textHeight(content) + cardsHeight(item.message) + (hasActions ? 32 : 0);
 }

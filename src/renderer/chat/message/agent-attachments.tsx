@@ -1,4 +1,4 @@
-import type { ChatAttachment } from '../../../common/chat';
+import type { ChatAttachment, ChatMessage } from '../../../common/chat';
 import { AuthMedia } from '../../content/media/auth-media';
 import { MessageAttachments } from './message-attachments';
 
@@ -9,12 +9,16 @@ interface Props {
   content: string;
 }
 
-const isMedia = ({ mime }: ChatAttachment) => /^(image|video)\//.test(mime);
+/** Those that the text beside them doesn't show already. */
+export const unshownFiles = ({ attachments = [], content }: Pick<ChatMessage, 'attachments' | 'content'>) =>
+  attachments.filter(({ url }) => !content.includes(url) && !content.includes(encodeURIComponent(url)));
 
-/** The files that an agent made and its text doesn't show already: pictures and videos in place, the rest as cards. */
-export function AgentAttachments({ roomId, attachments = [], content }: Props) {
+export const isMedia = ({ mime }: ChatAttachment) => /^(image|video)\//.test(mime);
+
+/** The files that an agent made: pictures and videos in place, the rest as cards. */
+export function AgentAttachments({ roomId, ...message }: Props) {
   if (!roomId) return null;
-  const unshown = attachments.filter(({ url }) => !content.includes(url) && !content.includes(encodeURIComponent(url)));
+  const unshown = unshownFiles(message);
   return (
     <>
       {unshown.filter(isMedia).map((file) => (

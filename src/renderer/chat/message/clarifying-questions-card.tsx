@@ -1,5 +1,5 @@
 import { Check, CircleHelp } from 'lucide-react';
-import { type ChangeEvent, createContext, useContext, useId, useState } from 'react';
+import { type ChangeEvent, createContext, type ReactNode, useContext, useId, useMemo, useState } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import type { ClarifyingQuestion } from '../../../common/worker';
 import { Button } from '../../kit/button';
@@ -10,6 +10,7 @@ import { createKeptState } from '../../lib/kept-state';
 import { useStore } from '../../lib/store';
 import { holdSent, useDraft, useDraftKey } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
+import { isForAgent } from '../timeline/for-agent';
 
 /** By the question's text, as the agent gets its answers. */
 type Answers = Record<string, string>;
@@ -24,6 +25,11 @@ export type AnswerQuestions = (
 
 /** When people last wrote to each agent: it doesn't wait for answers to what it asked before. */
 export const LastAskedContext = createContext<ReadonlyMap<string | undefined, number>>(new Map());
+
+export function LastAsked({ messages, children }: { messages: ChatMessage[]; children: ReactNode }) {
+  const times = useMemo(() => new Map(messages.filter(isForAgent).map(({ agentId, ts }) => [agentId, ts])), [messages]);
+  return <LastAskedContext value={times}>{children}</LastAskedContext>;
+}
 
 interface Props {
   messageId: string;
@@ -109,14 +115,16 @@ export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQ
       </div>
     );
   }
-  if (state === 'open' && isPast && !isBegun && !isReopened && onAnswerQuestions) {
+  if (state === 'open' && isPast && !isBegun && !isReopened) {
     return (
       <div className={cn(card, 'flex min-h-9 items-center gap-2 py-1 pr-1 pl-3 text-muted')}>
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
         <span className="flex-1 wrap-anywhere">{questions.map(({ question }) => question).join(' ')}</span>
-        <Button size="sm" variant="ghost" onClick={() => setReopened(true)}>
-          Answer after all
-        </Button>
+        {onAnswerQuestions && (
+          <Button size="sm" variant="ghost" onClick={() => setReopened(true)}>
+            Answer after all
+          </Button>
+        )}
       </div>
     );
   }

@@ -3,7 +3,7 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { cpuTimeOf } from '../../../../test/cpu-time';
-import type { ChatMessage } from '../../../common/chat';
+import type { ChatMessage, MessageCards } from '../../../common/chat';
 import type { TabNav } from '../../api/tab-nav';
 import { installDesktop } from '../../testing/desktop';
 
@@ -60,6 +60,25 @@ test.each<[string, Partial<ChatMessage>, string[], string[]]>([
   while (nodes.nextNode()) texts.push(nodes.currentNode.nodeValue!.trim());
   expect(texts).toEqual(expect.arrayContaining(shown));
   for (const text of hidden) expect(texts).not.toContain(text);
+});
+
+const CARRIED: Required<MessageCards> = {
+  ui: { spec: { root: 'a', elements: { a: { type: 'Text', props: { text: 'Two cents a payout' } } } } },
+  attachments: [file],
+  docs: [{ id: 'd', title: 'Payout fees', version: 1, summary: 'What each bank takes' }],
+  actionDrafts: [{ id: 's', kind: 'message', provider: 'slack', title: 'To #payouts', args: {}, status: 'draft' }],
+  questions: [{ id: 'q', question: 'Which bank first?' }],
+};
+
+test.each(Object.entries(CARRIED))('%s of a message are shown, and found while they aren’t drawn', (kind, carried) => {
+  const carrier = message({ [kind]: carried });
+  const { container } = render(<MessageBubble message={carrier} roomId="r" />);
+  const words = rowText({ item: { type: 'message', message: carrier } })
+    .split('\n')
+    .filter(Boolean);
+  expect(words.length).toBeGreaterThan(0);
+  for (const found of words) expect(container.textContent).toContain(found);
+  expect(container.textContent).not.toContain('Thinking…');
 });
 
 test('the sources of an answer open the web and the pages of the app, and nothing else', () => {

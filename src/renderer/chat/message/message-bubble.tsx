@@ -1,6 +1,6 @@
 import { ListChecks, TriangleAlert } from 'lucide-react';
 import { Fragment, memo, type ReactNode } from 'react';
-import type { ChatMessage } from '../../../common/chat';
+import { type ChatMessage, cardKindsOf } from '../../../common/chat';
 import { typedText } from '../../../common/markdown-escapes';
 import type { MemoryReceipt } from '../../../common/memory';
 import type { ClarifyingQuestion } from '../../../common/worker';
@@ -14,20 +14,16 @@ import { MemoryUsedChip } from '../ardix/memory-used-chip';
 import { readAnswers } from '../timeline/answers';
 import { type StreamContent, useStreamContent } from '../timeline/stream-store';
 import { isArdixAnswer } from '../timeline/timeline';
-import { AgentAttachments } from './agent-attachments';
-import { type AnswerQuestions, ClarifyingQuestionsCard } from './clarifying-questions-card';
+import type { AnswerQuestions } from './clarifying-questions-card';
 import { CompactMarkdown } from './compact-markdown';
 import { CopyMarkdownButton } from './copy-markdown-button';
-import { DocCard } from './doc-card';
-import { ActionDraftList } from './drafts/action-draft-list';
-import { MessageAttachments } from './message-attachments';
+import { MessageCards } from './message-cards';
 import { NuvraReply } from './nuvra-reply';
 import { PlanActions, PlanStatusBadge } from './plan';
 import { ResponseAvatar } from './response-avatar';
 import { formatTime, SLACK_INDENT, SlackRow } from './slack-row';
 import { ThinkingBlock } from './thinking-block';
 import type { OnRevertMessage } from './tools/call-extra';
-import { GenerativeUi } from './visuals/generative-ui';
 
 export interface SenderAvatar {
   name: string;
@@ -134,7 +130,7 @@ function PersonMessage(props: Props & { content: string }) {
           </p>
         )
       )}
-      <MessageAttachments roomId={roomId} attachments={message.attachments} />
+      <MessageCards {...{ message, content, roomId }} />
     </SlackRow>
   );
 }
@@ -166,10 +162,6 @@ function AgentMessage(props: Props & { children: ReactNode }) {
   );
 }
 
-/** Whether there is anything but text and thoughts to show. */
-const carriesMore = ({ docs, actionDrafts, attachments, questions, ui }: ChatMessage) =>
-  Boolean(ui) || [docs, actionDrafts, attachments, questions].some((list) => list?.length);
-
 function AgentBody({ live, ...props }: Props & { live: StreamContent }) {
   const { message, embedded = false, showCopy = true, agentBusy, agentLabel, orgId, roomId, chips } = props;
   const { content, status, thinking } = live;
@@ -183,22 +175,11 @@ function AgentBody({ live, ...props }: Props & { live: StreamContent }) {
       {content ? (
         <Markdown byAgent content={content} pendingArtifacts={streaming || agentBusy} />
       ) : (
-        !thinking && !ended && !carriesMore(message) && <p className="leading-[21px] text-muted">Thinking…</p>
+        !thinking &&
+        !ended &&
+        cardKindsOf(message).length === 0 && <p className="leading-[21px] text-muted">Thinking…</p>
       )}
-      {fromAgent && message.ui && <GenerativeUi ui={message.ui} />}
-      {fromAgent && <AgentAttachments roomId={roomId} attachments={message.attachments} content={content} />}
-      {fromAgent && message.docs?.map((doc) => <DocCard key={`${doc.id}:${doc.version}`} doc={doc} />)}
-      {fromAgent && message.actionDrafts && (
-        <ActionDraftList roomId={roomId} drafts={message.actionDrafts} canSend={props.canApprovePlan !== false} />
-      )}
-      {message.questions?.length ? (
-        <ClarifyingQuestionsCard
-          messageId={message.id}
-          asker={message}
-          questions={message.questions}
-          onAnswerQuestions={props.onAnswerQuestions}
-        />
-      ) : null}
+      <MessageCards {...props} content={content} />
       <PlanActions
         message={message}
         agentBusy={agentBusy}

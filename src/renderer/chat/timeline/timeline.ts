@@ -2,7 +2,7 @@
  * A room's flat list of messages as the items that a transcript shows: runs of tool calls, to-do lists, replies, and
  * the turns that they form. Runs when the list changes, never while a message streams.
  */
-import type { ChatMessage } from '../../../common/chat';
+import { type ChatMessage, cardKindsOf } from '../../../common/chat';
 import type { MemoryReceipt } from '../../../common/memory';
 import { diffStats, type TurnDiffStats } from './diff-stats';
 import { perMessage } from './per-message';
@@ -81,9 +81,8 @@ function isTurnChunk(item: ChatItem): item is TurnChunk {
  */
 function isThinkingOnlyMessage(message: ChatMessage): boolean {
   if (message.role !== 'assistant' || message.status === 'streaming') return false;
-  if (message.approval || message.planStatus || message.ui) return false;
-  const carried = [message.questions, message.docs, message.actionDrafts, message.attachments];
-  return !carried.some((list) => list?.length) && isBlank(message.content) && !isBlank(message.thinking);
+  if (message.approval || message.planStatus || cardKindsOf(message).length > 0) return false;
+  return isBlank(message.content) && !isBlank(message.thinking);
 }
 
 const entriesOf = (type: ToolsEntry['type']) => (item: ToolsItem) =>

@@ -16,7 +16,7 @@ import { Link } from '../../navigation/router';
 import { useIsViewer, useRoomContext } from '../context/room-context';
 import { AgentAvatar, AgentLogo } from './agent-marks';
 import { ACTION_BTN } from './post-action';
-import { PostQuestions } from './post-questions';
+import { PostCards } from './post-cards';
 import type { PostRow } from './post-rows';
 import { AUTHOR_CLASS, PostShell } from './post-shell';
 import { plainPreview } from './post-text';
@@ -103,7 +103,7 @@ export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
           {isExpanded ? 'Show less' : 'Read more'}
         </button>
       )}
-      {entry.cards && <PostQuestions entry={entry} />}
+      {entry.cards && <PostCards entry={entry} />}
       <RunSummary entry={entry} />
       {!inThread && <ThreadSummaryRow rootKey={key} replies={replies} />}
     </PostShell>

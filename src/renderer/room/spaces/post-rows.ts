@@ -1,6 +1,6 @@
 import { textHeight } from '../../chat/list/row-text';
+import { cardsHeight, cardWords } from '../../chat/message/message-cards';
 import { GROUP_WINDOW_MS } from '../../chat/message/slack-row';
-import { visualOutline } from '../../chat/message/visuals/visual-outline';
 import { plainText } from '../../content/markdown/plain-words';
 import { dayKey } from './feed-time';
 import { type SpaceEntry, type SpaceTimeline, senderKey } from './space-entry';
@@ -42,7 +42,9 @@ export function postRows(
   });
 }
 
-const visualsOf = (entry: SpaceEntry) => (entry.kind === 'agent' && entry.ui?.map((ui) => visualOutline(ui))) || [];
+/** What carries the cards of a post. */
+const carriersOf = (entry: SpaceEntry) =>
+  entry.kind === 'human' ? [entry] : [...(entry.ui ?? []).map((ui) => ({ content: '', ui })), ...(entry.cards ?? [])];
 
 /** Of a folded reply with its "Read more". */
 const FOLDED_HEIGHT = 140;
@@ -52,9 +54,9 @@ export function postHeight({ entry, replies, inThread, isNewDay, continued }: Po
   const isAgent = entry.kind === 'agent';
   const text = isAgent && !inThread ? Math.min(FOLDED_HEIGHT, textHeight(entry.content)) : textHeight(entry.content);
   const hasChips = isAgent ? entry.stats.filesChanged > 0 : entry.agentIds.length > 0;
-  const visuals = visualsOf(entry).reduce((sum, { height }) => sum + height, 0);
-  return (continued ? 4 : 40) + text + visuals + (hasChips ? 30 : 0) + (replies ? 32 : 0) + (isNewDay ? 36 : 0);
+  const cards = carriersOf(entry).reduce((sum, carrier) => sum + cardsHeight(carrier), 0);
+  return (continued ? 4 : 40) + text + cards + (hasChips ? 30 : 0) + (replies ? 32 : 0) + (isNewDay ? 36 : 0);
 }
 
 export const postText = ({ entry }: PostRow): string =>
-  [plainText(entry.content), ...visualsOf(entry).map(({ words }) => words)].join('\n');
+  [plainText(entry.content), ...carriersOf(entry).flatMap(cardWords)].join('\n');

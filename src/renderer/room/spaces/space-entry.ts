@@ -39,10 +39,8 @@ export interface AgentEntry extends EntryBase {
   modelId?: string;
   error?: boolean;
   ui?: Visual[];
-  /** The messages in which the agent put questions to people. */
+  /** The messages that carry more than words and visuals. */
   cards?: ChatMessage[];
-  /** It has asked, and nobody has written to it since. */
-  awaitsAnswers?: boolean;
   sources?: SourceRef[];
   rule?: SpaceMeta['rule'];
   /** The memory assistant answered without being asked. */
@@ -71,8 +69,6 @@ export interface SpaceTurn {
   calls: ChatMessage[];
   ui: Visual[];
   cards: ChatMessage[];
-  /** Nothing was written to the agent after it. */
-  isLatest?: boolean;
   threadId?: string;
   /** It began with a post in a space. */
   visibleInSpace: boolean;

@@ -164,11 +164,12 @@ test('a tool step leaves the timeline the same object, and a new post every othe
   expect(next.threads.get('Done')).toBe(first.threads.get('Done'));
 });
 
-test('questions are a post, also without words, and wait until the agent is written to', () => {
-  const asking = [post('Go', 'a'), reply('', { questions: [{ id: 'q', question: 'Which?' }] })];
-  expect(fold(asking).main[1]).toMatchObject({ cards: [{ id: 'm1' }], awaitsAnswers: true });
-  expect(fold([...asking, chat('That one')]).main[1]).toMatchObject({
-    cards: [{ id: 'm1' }],
-    awaitsAnswers: undefined,
-  });
+test('a post has the cards of its whole turn, and needs no words beside them', () => {
+  const doc = reply('', { docs: [{ id: 'd', title: 'Fees', version: 1 }] });
+  const ui = { spec: { root: 'x', elements: {} } };
+  const file = { id: 'f', name: 'fees.csv', mime: 'text/csv', size: 1, url: '/f' };
+  expect(fold([post('Go', 'a'), doc]).main[1]).toMatchObject({ content: '', cards: [{ id: 'm1' }] });
+  const asking = reply('', { ui, questions: [{ id: 'q', question: 'Which?' }] });
+  const { main } = fold([post('Go', 'a'), doc, asking, reply('Done', { ...RESULT, attachments: [file] })]);
+  expect(main[1]).toMatchObject({ content: 'Done', ui: [ui], cards: [doc, { ui: undefined }, { id: 'Done' }] });
 });

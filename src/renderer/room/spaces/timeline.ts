@@ -1,5 +1,5 @@
 /** Folds a room's one transcript into the posts of its spaces. */
-import type { ChatMessage } from '../../../common/chat';
+import { type ChatMessage, cardKindsOf } from '../../../common/chat';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';
 import { diffStats } from '../../chat/timeline/diff-stats';
@@ -61,6 +61,9 @@ const ardixEntry = perMessage(
   }),
 );
 
+/** The post shows all visuals of its turn together. */
+const withoutVisual = perMessage((message): ChatMessage => (message.ui ? { ...message, ui: undefined } : message));
+
 /** The post that was made of a reply, and of which turn: a finished turn is worked out once. */
 const results = new WeakMap<ChatMessage, { turn: SpaceTurn; entry: AgentEntry }>();
 
@@ -81,7 +84,7 @@ function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
     spaceId: turn.spaceId,
     threadId: turn.threadId,
     ui: turn.ui.length > 0 ? turn.ui : undefined,
-    ...(turn.cards.length > 0 && { cards: turn.cards, awaitsAnswers: turn.isLatest }),
+    cards: turn.cards.length > 0 ? turn.cards : undefined,
     stats: { steps: turn.calls.length, filesChanged: files, additions: added, deletions: removed, prUrls },
     edits,
   };
@@ -135,8 +138,9 @@ function addAgentMessage(fold: Fold, agentId: string, message: ChatMessage): voi
   // The server names the place on the last reply of a run, so a later reply is of another run: an older plan's.
   if (turn.last && isFromSpace(turn.last) && !isBlank(message)) turn = startTurn(fold, agentId, newTurn());
   if (message.ui) turn.ui.push(message.ui);
-  if (message.questions?.length) turn.cards.push(message);
-  if (!isBlank(message) || ((message.ui || turn.cards.length > 0) && !turn.last)) turn.last = message;
+  const kinds = cardKindsOf(message);
+  if (kinds.some((kind) => kind !== 'ui')) turn.cards.push(withoutVisual(message));
+  if (!isBlank(message) || (kinds.length > 0 && !turn.last)) turn.last = message;
   if (isFromSpace(message)) {
     if (turn.isCut) fold.cutResults.push(message);
     else
@@ -170,7 +174,6 @@ export function buildSpaceTimeline(
     cutResults: fold.cutResults,
   };
   for (const [agentId, turn] of fold.turns) {
-    turn.isLatest = true;
     if (runningAgentIds.has(agentId)) timeline.activeThreadByAgent.set(agentId, turn.threadId);
     else flush(fold, agentId);
   }

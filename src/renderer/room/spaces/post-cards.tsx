@@ -1,0 +1,26 @@
+import { MessageCards } from '../../chat/message/message-cards';
+import { CardRefusalNote } from '../context/card-refusal-note';
+import { useRoomContext, useRoomValue } from '../context/room-context';
+import { isStoppedAgent, lockReason } from '../context/room-view';
+import { useSpace } from './space-context';
+import type { AgentEntry } from './space-entry';
+
+/** What the agent made for people on the way to its post, as in its own chat. */
+export function PostCards({ entry: { agentId, content, cards } }: { entry: AgentEntry }) {
+  const { roomId } = useSpace();
+  const { handleAnswerQuestions } = useRoomContext('handleAnswerQuestions');
+  const mayDirect = useRoomValue((view) => lockReason(view, agentId) === null);
+  const isStopped = useRoomValue(({ agents }) => isStoppedAgent(agents, agentId));
+  return cards?.map((message) => (
+    <div key={message.id} className="max-w-140">
+      <MessageCards
+        message={message}
+        content={content}
+        roomId={roomId}
+        canApprovePlan={mayDirect}
+        onAnswerQuestions={mayDirect && !isStopped ? handleAnswerQuestions : undefined}
+      />
+      <CardRefusalNote messageId={message.id} />
+    </div>
+  ));
+}
