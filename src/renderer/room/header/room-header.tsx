@@ -7,6 +7,7 @@ import { MachineChip } from '../../widgets/machines/machine-chip';
 import { AgentPanelToggle } from '../agent-panel/panel-toggle';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { isMultiAgent, isSpaceMode } from '../context/room-view';
+import { CORNER_MARK_CLASS, PanelUnread } from '../side-panel/unread-pill';
 import { useRoomNavigation } from '../side-panel/use-room-navigation';
 import { SpacePeople } from '../spaces/people-popover';
 import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
@@ -60,13 +61,15 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
       )}
       {/* Side by side there is neither the panel nor the bar of chips that leads to it. */}
       {room.splitActive && (
-        <IconButton
-          icon={PanelLeft}
-          size="sm"
-          label="Agents & spaces"
-          className="first:-ml-2"
-          onClick={() => room.openAgentsNavigator('agents')}
-        />
+        <span className="relative flex first:-ml-2">
+          <IconButton
+            icon={PanelLeft}
+            size="sm"
+            label="Agents & spaces"
+            onClick={() => room.openAgentsNavigator('agents')}
+          />
+          <PanelUnread className={CORNER_MARK_CLASS} />
+        </span>
       )}
       <h1 title={name} className="min-w-6 truncate font-semibold text-ink">
         {name}

@@ -1,16 +1,13 @@
 import { ChevronDown } from 'lucide-react';
 import { type ComponentProps, useEffect, useRef } from 'react';
-import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { cn } from '../../lib/cn';
 import { scrollInRow } from '../../lib/scroll-in-row';
 import { PanelAgentAvatar } from '../../widgets/faces/panel-agent-avatar';
 import { useRoomContext } from '../context/room-context';
 import { type ShownAgentStatus, shownAgentStatus, WISHES } from '../live/agent-status';
 import { statusTone } from '../live/status-tone';
-import { UnreadPill } from '../side-panel/unread-pill';
-import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
-import { spaceChannel } from '../spaces/unread';
-import { useShownSpace } from '../spaces/use-space-controller';
+import { PanelUnread } from '../side-panel/unread-pill';
+import { useActiveSpaceName } from '../spaces/team-nav';
 
 const Dot = ({ status }: { status: ShownAgentStatus }) => (
   <span aria-hidden className={cn('size-2 shrink-0 rounded-full', statusTone(status))} />
@@ -31,8 +28,6 @@ export function RoomMobileContextBar() {
   const { selectedAgent, chatFilterAgentId } = room;
   const spaceMode = chatFilterAgentId === null;
   const spaceName = useActiveSpaceName();
-  const spaceId = useTeamNav()?.spaces.activeSpaceId ?? GENERAL_SPACE_ID;
-  const unread = useShownSpace().unread[spaceChannel(spaceId)];
   const status = selectedAgent ? shownAgentStatus(selectedAgent, room) : 'idle';
 
   const chips = useRef<HTMLElement>(null);
@@ -55,7 +50,6 @@ export function RoomMobileContextBar() {
         <span className="min-w-0 flex-1 truncate font-medium text-ink">
           {spaceMode ? `#${spaceName}` : (selectedAgent?.label ?? 'Choose an agent')}
         </span>
-        {spaceMode && <UnreadPill unread={unread} />}
         {!spaceMode && (status === 'running' || WISHES[status]) && (
           <span
             className={cn(
@@ -67,6 +61,7 @@ export function RoomMobileContextBar() {
             {WISHES[status] ? 'Waits' : 'Working'}
           </span>
         )}
+        <PanelUnread />
         <Chevron />
       </button>
       <span aria-hidden className="h-5 border-l border-line" />
@@ -82,7 +77,6 @@ export function RoomMobileContextBar() {
           onClick={() => room.openAgentsNavigator('spaces')}
         >
           <span className="truncate">#{spaceName}</span>
-          <UnreadPill unread={unread} hidden={spaceMode} />
           <Chevron />
         </PlaceChip>
         {room.agents

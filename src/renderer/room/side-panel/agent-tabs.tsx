@@ -17,7 +17,7 @@ import { navRowClass } from './nav-row';
 import { PanelBody } from './panel-body';
 import { COLLAPSED_KEY, clampWidth, RAIL_WIDTH, readStoredCollapsed, readStoredWidth, WIDTH_KEY } from './panel-layout';
 import { TeamsSwitcher } from './teams-switcher';
-import { UnreadPill } from './unread-pill';
+import { CORNER_MARK_CLASS, PanelUnread, UnreadPill } from './unread-pill';
 import { useRoomNavigation } from './use-room-navigation';
 
 /** The room's side panel as a column. Where the container named "room" is too narrow for it, the sheet serves. */
@@ -83,13 +83,16 @@ function Rail({ onExpand }: { onExpand: () => void }) {
   return (
     <div className="flex h-full w-9.75 flex-col items-center gap-1 overflow-y-auto py-1.5 [scrollbar-width:none]">
       <TeamsSwitcher compact />
-      <IconButton icon={PanelLeftOpen} label="Expand panel" onClick={onExpand} />
+      <span className="relative flex">
+        <IconButton icon={PanelLeftOpen} label="Expand panel" onClick={onExpand} />
+        <PanelUnread exceptId={space.id} className={CORNER_MARK_CLASS} />
+      </span>
       <RailButton label={`#${space.name}`} active={activeSpaceId !== null} onSelect={() => selectSpace(space.id)}>
         <Hash size={16} strokeWidth={1.75} aria-hidden />
         <UnreadPill
           unread={unread[spaceChannel(space.id)]}
           hidden={activeSpaceId !== null}
-          className="absolute -top-1 -right-0.5 origin-right scale-85"
+          className={CORNER_MARK_CLASS}
         />
       </RailButton>
       <hr className="my-1 w-5 border-line" />

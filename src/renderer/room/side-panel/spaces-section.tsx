@@ -12,12 +12,12 @@ import { useRoomContext } from '../context/room-context';
 import { GENERAL_ONLY } from '../spaces/spaces';
 import { type RoomSpaces, useTeamNav } from '../spaces/team-nav';
 import { TypingLine, useSpaceTyping } from '../spaces/typing';
-import { spaceChannel, sumUnread } from '../spaces/unread';
+import { spaceChannel } from '../spaces/unread';
 import { useShownSpace } from '../spaces/use-space-controller';
 import { NavRow, ROW_ACTION_CLASS } from './nav-row';
 import { PanelSection } from './panel-section';
 import { SpaceNameInput } from './space-name-input';
-import { UnreadPill } from './unread-pill';
+import { UnreadPill, useSpacesUnread } from './unread-pill';
 import { useFocusAfterEdit } from './use-focus-after-edit';
 import { useRoomNavigation } from './use-room-navigation';
 
@@ -27,6 +27,7 @@ export function SpacesSection() {
   const managed = canManage && !isArchived ? state : undefined;
   const spaces = state?.spaces ?? GENERAL_ONLY;
   const { unread } = useShownSpace();
+  const spacesUnread = useSpacesUnread();
   const { activeSpaceId, selectSpace } = useRoomNavigation();
   const [isCreating, setCreating] = useState(false);
   const [renamed, setRenamed] = useState({ id: '', isOpen: false });
@@ -79,14 +80,7 @@ export function SpacesSection() {
       count={spaces.length}
       addLabel="New space"
       onAdd={managed && (() => setCreating(true))}
-      badge={
-        <UnreadPill
-          unread={sumUnread(
-            unread,
-            spaces.map(({ id }) => spaceChannel(id)),
-          )}
-        />
-      }
+      badge={<UnreadPill unread={spacesUnread} />}
     >
       {spaces.map(row)}
       {managed && isCreating && (
