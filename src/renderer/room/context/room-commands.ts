@@ -303,6 +303,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       onEnd: holdSent(key, { ...sent, notes: [noteOnTheWay(after)] }),
     });
     if (!isSent) return false;
+    const { splitActive, visibleIds } = getView();
+    // Whoever hands work on sees who has it, and writes on where they are.
+    const withReaders = messages.reduce((ids, { agentId = chat }) => pinVisibleId(ids, agentId, chat), visibleIds);
+    if (splitActive && withReaders !== visibleIds) choose({ visibleIds: withReaders });
     refusal.set(null);
     // Whoever writes on there has read it, and may ask for the same again.
     refusalAt(besideDraft(key)).set(null);

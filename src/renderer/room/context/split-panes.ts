@@ -8,9 +8,11 @@ export function syncVisibleIds(ids: readonly string[], pool: readonly string[]):
   return (kept.length > 0 ? kept : pool).slice(0, MAX_VISIBLE_SPLIT_PANES);
 }
 
-/** One more; the one that was shown longest makes room for it. */
-export function pinVisibleId(ids: string[], id: string): string[] {
-  return ids.includes(id) ? ids : [...ids, id].slice(-MAX_VISIBLE_SPLIT_PANES);
+/** One more; the one that was shown longest makes room for it, unless somebody writes in that. */
+export function pinVisibleId(ids: string[], id: string, writtenInId?: string): string[] {
+  if (ids.includes(id)) return ids;
+  const longest = ids.findIndex((other) => other !== writtenInId);
+  return [...(ids.length < MAX_VISIBLE_SPLIT_PANES ? ids : ids.toSpliced(longest, 1)), id];
 }
 
 /** The last pane never closes. */
