@@ -15,6 +15,8 @@ window.addEventListener('pointerdown', () => (isWalking = false), true);
 /** Whether somebody is busy in another field or dialog. What opens by itself takes the focus only when nobody is. */
 export function isBusyElsewhere(place?: Element): boolean {
   const focused = document.activeElement;
+  // What closes lets go of the keys.
+  if (focused?.closest('[inert]')) return false;
   const dialog = focused?.closest('[role=dialog]');
   if (isWalking && focused !== document.body) return true;
   return Boolean(

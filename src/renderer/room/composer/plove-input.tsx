@@ -291,7 +291,11 @@ export const PloveInput = memo(function PloveInput({
   const act = (value: string) => {
     if (value === 'draw') setDrawing(true);
     else if (value === 'skills' || value === 'instant' || value === 'doc') setPanel(value);
-    else (value === 'image' ? imagePicker : filePicker).current?.click();
+    else {
+      (value === 'image' ? imagePicker : filePicker).current?.click();
+      // Left on the button, a blank would open the menu again.
+      prompt.current?.focus();
+    }
   };
   const closePanel = () => {
     setPanel(null);

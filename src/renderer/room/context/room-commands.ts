@@ -142,25 +142,28 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     ]),
   ) as Setters;
 
-  const openAgent = (agentId: string) =>
+  const lookAt = (agentId: string) =>
     choose({
       selectedAgentId: agentId,
       chatFilterAgentId: agentId,
       addingAgentOpen: false,
       modelError: '',
     });
+  const openAgent = (agentId: string) => {
+    lookAt(agentId);
+    choose({ turnedTo: { agentId } });
+  };
   const handleShowSplitAgent = (agentId: string) => {
     const { visibleIds } = getView();
     // Whoever is shown already needs no place of their own choice.
     if (!visibleIds.includes(agentId)) choose({ visibleIds: pinVisibleId(visibleIds, agentId) });
     openAgent(agentId);
-    choose({ turnedTo: { agentId } });
   };
 
   function handleHideSplitAgent(agentId: string): void {
     const visibleIds = closeVisibleId(getView().visibleIds, agentId);
     choose({ visibleIds });
-    if (getView().selectedAgentId === agentId && visibleIds[0]) openAgent(visibleIds[0]);
+    if (getView().selectedAgentId === agentId && visibleIds[0]) lookAt(visibleIds[0]);
   }
 
   async function attempt(work: () => Promise<void>, fallback: string, into: ErrorField = 'actionError') {
@@ -343,7 +346,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
 
     /** Turns to the shown space, for which the split view has no place. */
     openSpaces: () =>
-      choose({ chatFilterAgentId: null, addingAgentOpen: false, ...(getView().splitActive && { viewMode: 'tabs' }) }),
+      choose({
+        chatFilterAgentId: null,
+        addingAgentOpen: false,
+        turnedTo: { agentId: null },
+        ...(getView().splitActive && { viewMode: 'tabs' }),
+      }),
     /** Turns to an agent's chat. */
     openAgent,
     /** Call it with each key and click in the room. */
@@ -370,7 +378,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       handleShowSplitAgent(agentId);
     },
     handleHideSplitAgent,
-    handleFocusSplitAgent: openAgent,
+    handleFocusSplitAgent: lookAt,
     handleBroadcastEnabledChange(broadcastEnabled: boolean): void {
       writeBroadcastEnabled(broadcastEnabled);
       choose({ broadcastEnabled });

@@ -70,8 +70,8 @@ export interface RoomChoices {
 
   /** The request for approval that the person wants to see, until its chat shows it. */
   soughtApprovalId: string | null;
-  /** The agent to whom the person has turned from outside its pane: a new object each time. */
-  turnedTo: { agentId: string } | null;
+  /** Where the person has turned from outside the chat, the spaces without an agent: a new object each time. */
+  turnedTo: { agentId: string | null } | null;
   /** The chat in which the person last sent something: a new object each time. */
   lastSent: { chat: string | null } | null;
 

@@ -1,5 +1,5 @@
 import { Crown, Maximize2, Minimize2, X } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
 import { Badge } from '../../kit/badge';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
@@ -35,9 +35,7 @@ export function AgentPane({ agent, ...frame }: Props) {
   const composer = useRef<PloveInputHandle>(null);
   const sending = useAgentSend(composer, agent.id);
   useHandoffDraft(composer, agent.id);
-  // Later the person moves between the panes, and keeps the focus where they put it.
-  const [isTurnedTo] = useState(agent.id === selectedAgentId);
-  useReadyToWrite(composer, isTurnedTo ? agent.id : undefined);
+  useReadyToWrite(composer, agent.id, agent.id === selectedAgentId);
   return (
     <section
       aria-label={agent.label}

@@ -2,20 +2,27 @@ import { type RefObject, useEffect, useRef } from 'react';
 import { useTabActive } from '../../lib/on-view';
 import { isBusyElsewhere, useTakesInput } from '../../lib/takes-input';
 import type { PloveInputHandle } from '../composer/plove-input';
+import { useRoomContext } from '../context/room-context';
 import { useIsTile } from './tile';
 
 /**
- * Whoever turns to an agent can write at once, unless they are busy in another field. In a tab that was opened behind the
- * others that waits until somebody turns to it. A tile never takes the keys.
+ * Whoever turns to a chat can write at once, unless they are busy in another field. In a tab that was opened behind the
+ * others that waits until somebody turns to it. A tile never takes the keys. Of several chats on view only one `isMeant`.
  */
-export function useReadyToWrite(composer: RefObject<PloveInputHandle | null>, agentId: string | undefined): void {
+export function useReadyToWrite(
+  composer: RefObject<PloveInputHandle | null>,
+  chat: string | undefined,
+  isMeant = true,
+): void {
+  const { turnedTo } = useRoomContext('turnedTo');
   const isTile = useIsTile();
   const takesInput = useTakesInput();
   const isActive = useTabActive();
-  const readyFor = useRef<string>(undefined);
+  const readyFor = useRef<{ chat?: string; turnedTo?: object | null }>({});
   useEffect(() => {
-    if (isTile || !takesInput || !isActive || readyFor.current === agentId) return;
-    readyFor.current = agentId;
-    if (agentId && !isBusyElsewhere()) composer.current?.focus();
-  }, [composer, agentId, isTile, takesInput, isActive]);
+    const { current } = readyFor;
+    if (isTile || !takesInput || !isActive || (current.chat === chat && current.turnedTo === turnedTo)) return;
+    readyFor.current = { chat, turnedTo };
+    if (chat && isMeant && !isBusyElsewhere()) composer.current?.focus();
+  }, [composer, chat, isMeant, turnedTo, isTile, takesInput, isActive]);
 }
