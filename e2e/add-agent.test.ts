@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -66,6 +66,11 @@ it('adds an agent in a fresh folder of this computer, and one on a repository th
 
   await page.getByRole('button', { name: 'Add agent' }).first().click();
   form = await openForm(page, 'Patch');
+  // Somebody has tidied up since.
+  rmSync(join(app.home, 'fresh'), { recursive: true });
+  await form.getByRole('button', { name: 'Browse' }).click();
+  await dialog.getByText('fresh is no longer there').waitFor();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
   await form.getByRole('button', { name: 'GitHub repo' }).click();
   await form.getByRole('button', { name: 'Choose a repository…' }).click();
   await page.getByPlaceholder('Search or paste GitHub URL').fill('https://github.com/acme/widget.git');

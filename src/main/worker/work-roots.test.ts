@@ -80,6 +80,7 @@ describe('WorkRoots', () => {
     expect((await roots.listDirs(join(work, 'app'))).parent).toBe(work);
     await expect(roots.listDirs(join(work, 'out'))).rejects.toThrow("outside this machine's allowed folders");
     await expect(roots.listDirs(join(work, 'file'))).rejects.toThrow('Not a folder');
+    await expect(roots.listDirs(join(work, 'gone'))).rejects.toThrow('gone is no longer there');
   });
 
   it('opens at the home folder when there is no limit', async () => {

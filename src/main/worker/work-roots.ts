@@ -132,7 +132,10 @@ export class WorkRoots {
     }
     const folder = this.allowed(path);
     if (!folder) throw new Error(OUTSIDE_ROOTS);
-    if (!(await stat(folder)).isDirectory()) throw new Error('Not a folder');
+    const found = await stat(folder).catch((error) => {
+      throw error.code === 'ENOENT' ? new Error(`${path} is no longer there`) : error;
+    });
+    if (!found.isDirectory()) throw new Error('Not a folder');
     const names = (await readdir(folder, { withFileTypes: true }))
       .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
       .map((entry) => entry.name)

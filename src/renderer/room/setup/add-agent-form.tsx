@@ -24,6 +24,7 @@ import { AgentFacePicker } from './agent-face-picker';
 import {
   type AgentForm,
   type AgentFormDefaults,
+  folderOf,
   KEY_MAKERS,
   newAgentForm,
   signInsOffered,
@@ -51,7 +52,6 @@ interface Props extends AgentFormDefaults {
   roomId: string;
   orgId?: string;
   amHost: boolean;
-  defaultMachineId?: string;
   /** Called once, with the id of the agent that was added. */
   onCreated: (agentId: string) => void;
   onCancel: () => void;
@@ -90,7 +90,7 @@ export function AddAgentForm({
 }: Props) {
   const draft = useDraft(`room:${roomId}:new-agent`, NO_TEXT);
   const [form, setForm] = useState(() =>
-    withName(newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath }), draft.value.text),
+    withName(newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath, defaultMachineId }), draft.value.text),
   );
   const [refusal, setRefusal] = useState<Refusal | null>(null);
   const [busy, setBusy] = useState(false);
@@ -267,7 +267,7 @@ export function AddAgentForm({
           <LocalFolderField
             machine={machine}
             machineReady={isMachineReady(form, machines)}
-            repoPath={form.repoPath}
+            repoPath={folderOf(form)}
             onRepoPath={(path) => setForm((form) => withFolder(form, path))}
             onError={showError}
           />

@@ -3,6 +3,7 @@ import { testMachine } from '../../testing/machine';
 import { faceForName } from '../../widgets/faces/face-tables';
 import {
   type AgentForm,
+  folderOf,
   newAgentForm,
   signInsOffered,
   withBackend,
@@ -95,4 +96,12 @@ it('works in a repository or in a folder, never in both', () => {
   expect(withFolder(both, '/other')).toMatchObject({ repoPath: '/other', repoUrl: '' });
   const choice = { url: REPO, fullName: 'acme/widget', private: true, defaultBranch: 'trunk', sources: [] };
   expect(withRepo(both, choice)).toMatchObject({ repoPath: '', repoUrl: REPO, startingRef: 'trunk' });
+});
+
+it('offers the session’s folder only on the machine that has it', () => {
+  const form = newAgentForm({ defaultRepoPath: '/code', defaultMachineId: 'studio' });
+  const on = (machineId: string, from = form) => folderOf({ ...from, machineId });
+  expect([on('studio'), on('laptop')]).toEqual(['/code', '']);
+  const chosen = withFolder({ ...form, machineId: 'laptop' }, '/own');
+  expect([on('studio', chosen), on('laptop', chosen)]).toEqual(['', '/own']);
 });

@@ -23,6 +23,8 @@ export interface AgentForm {
   workspace: AgentWorkspace;
   scopePath: string;
   repoPath: string;
+  /** The machine that has this folder. */
+  repoPathOn: string | null;
   repoUrl: string;
   startingRef: string;
   autoCreatePR: boolean;
@@ -49,6 +51,8 @@ export interface AgentFormDefaults {
   defaultRuntime?: AgentRuntime;
   defaultRepoUrl?: string;
   defaultRepoPath?: string;
+  /** Where that folder is, and the agent runs unless this person can't use it. */
+  defaultMachineId?: string;
 }
 
 const firstWorkspace = (runtime: AgentRuntime, repoPath: string, repoUrl: string): AgentWorkspace =>
@@ -58,6 +62,7 @@ export function newAgentForm({
   defaultRuntime = 'local',
   defaultRepoUrl = '',
   defaultRepoPath = '',
+  defaultMachineId,
 }: AgentFormDefaults): AgentForm {
   return {
     label: '',
@@ -70,6 +75,7 @@ export function newAgentForm({
     workspace: firstWorkspace(defaultRuntime, defaultRepoPath, defaultRepoUrl),
     scopePath: '',
     repoPath: defaultRepoPath,
+    repoPathOn: defaultMachineId ?? null,
     repoUrl: defaultRepoUrl,
     startingRef: 'main',
     autoCreatePR: true,
@@ -130,7 +136,16 @@ export const withRepo = (form: AgentForm, { url, defaultBranch }: RepoChoice): A
   repoPath: '',
 });
 
-export const withFolder = (form: AgentForm, repoPath: string): AgentForm => ({ ...form, repoPath, repoUrl: '' });
+export const withFolder = (form: AgentForm, repoPath: string): AgentForm => ({
+  ...form,
+  repoPath,
+  repoPathOn: form.machineId,
+  repoUrl: '',
+});
+
+/** The folder to work in; another machine doesn't have it. */
+export const folderOf = ({ repoPath, repoPathOn, machineId }: AgentForm): string =>
+  repoPathOn === machineId ? repoPath.trim() : '';
 
 export function workspacesOffered({ runtime, backend }: AgentForm): AgentWorkspace[] {
   if (runtime === 'local') return ['github', 'folder'];

@@ -39,17 +39,19 @@ export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: P
   const [loadFor] = useState(() => createLoadFor());
   const { listing, loading, error } = page;
 
-  /** The top without a path. A folder that can't be read keeps the way back to the others. */
-  const open = async (path?: string) => {
-    setPage((page) => ({ ...page, loading: true, error: '' }));
+  /** The top without a path. A folder that can't be read leaves the list as it is, and `error` says why. */
+  const open = async (path?: string, error = '') => {
+    setPage((page) => ({ ...page, loading: true, error }));
     try {
       await loadFor(
         path ?? '',
         () => listFolders(machine.id, path),
-        (listing) => setPage({ listing, loading: false, error: '' }),
+        (listing) => setPage({ listing, loading: false, error }),
       );
     } catch (failure) {
-      setPage((page) => ({ ...page, loading: false, error: failureText(failure, "Couldn't list folders") }));
+      const reason = failureText(failure, "Couldn't list folders");
+      if (path && !listing) await open(undefined, reason);
+      else setPage((page) => ({ ...page, loading: false, error: reason }));
     }
   };
   const start = useEffectEvent(() => void open(initialPath || undefined));
@@ -82,7 +84,7 @@ export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: P
           <Button onClick={onClose}>Cancel</Button>
           <Button
             variant="primary"
-            disabled={!listing?.path || loading || error !== ''}
+            disabled={!listing?.path || loading}
             onClick={() => listing && onPick(listing.path)}
           >
             Choose this folder
@@ -112,7 +114,7 @@ export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: P
         ))}
       </nav>
       {/* Whoever opens a folder with two clicks would mark the words that come in its place. */}
-      <div className="h-[min(320px,38vh)] rounded-lg border border-line bg-page p-1 select-none">
+      <div className="flex h-[min(320px,38vh)] flex-col rounded-lg border border-line bg-page p-1 select-none">
         {loading && (
           // A machine nearby answers before anybody could read this.
           <p
@@ -129,7 +131,7 @@ export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: P
             {error}
           </p>
         )}
-        {!loading && !error && listing && <Folders listing={listing} onOpen={open} onPick={onPick} />}
+        {!loading && listing && <Folders listing={listing} onOpen={open} onPick={onPick} />}
       </div>
     </Dialog>
   );
@@ -147,7 +149,7 @@ function Folders({
   const up = parent === null ? 0 : 1;
   return (
     <LongList
-      className="h-full"
+      className="min-h-0 flex-1"
       count={up + Math.max(1, entries.length)}
       rowHeight={() => 32}
       rowKey={(index) => entries[index - up]?.path ?? String(index)}

@@ -23,6 +23,7 @@ const REPO = 'https://github.com/Acme/Widget';
 const form = (fields: Partial<AgentForm> = {}): AgentForm => ({
   ...newAgentForm({}),
   machineId: 'studio',
+  repoPathOn: 'studio',
   repoUrl: `${REPO}/`,
   ...fields,
 });

@@ -10,7 +10,7 @@ import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';
 import { machineHasBackend, outdatedTool } from '../../widgets/machines/machines';
 import { AGENT_LABEL_MAX } from '../side-panel/agent-label';
-import { type AgentForm, KEY_MAKERS } from './agent-form';
+import { type AgentForm, folderOf, KEY_MAKERS } from './agent-form';
 import type { KeyStatus } from './key-status';
 
 export interface AgentPlace {
@@ -57,9 +57,9 @@ function placeRefusal(form: AgentForm, { machines }: Pick<AgentPlace, 'machines'
     if (!parseGithubHttpsRepo(form.repoUrl)) {
       return refuse('Pick a GitHub repository from the list, or paste an https://github.com/owner/repo URL');
     }
-    return isLocal && form.repoPath.trim() ? refuse('Choose a GitHub repo or a folder — not both') : null;
+    return isLocal && folderOf(form) ? refuse('Choose a GitHub repo or a folder — not both') : null;
   }
-  if (workspace === 'folder') return form.repoPath.trim() ? null : refuse('Pick the folder this agent should work in');
+  if (workspace === 'folder') return folderOf(form) ? null : refuse('Pick the folder this agent should work in');
   if (isLocal) return refuse('Pick a GitHub repo to clone, or a folder already on the machine');
   return isCliBackend(backend)
     ? refuse(`Cloud ${cloudBackendName(backend)} needs a GitHub repo. Use Cursor for a no-repo agent.`)
@@ -158,7 +158,7 @@ export async function submitAgent(
 
   const { machineId } = form;
   const isLocal = form.runtime === 'local';
-  let folder = form.workspace === 'folder' ? form.repoPath.trim() : '';
+  let folder = form.workspace === 'folder' ? folderOf(form) : '';
   if (isLocal && machineId && form.workspace === 'github') {
     const repoUrl = parseGithubHttpsRepo(form.repoUrl)!;
     folder = await prepareMachineRepo(machineId, { repoUrl, startingRef: startingRef(form), orgId: place.orgId });
