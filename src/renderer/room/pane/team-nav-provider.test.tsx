@@ -31,7 +31,9 @@ vi.mock('../../api/request', async (original) => ({
 }));
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
-const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
+const { isWorkspaceUnchosen, readSelectedWorkspace, writeSelectedWorkspace } = await import(
+  '../../api/workspace-scope'
+);
 const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
 const { changeDraft, clearDraft, draftKey, getDraft } = await import('../context/drafts');
 const { refusalAt } = await import('../context/refusals');
@@ -119,13 +121,14 @@ test('only what is on view is marked read, and it is marked on return', async ()
 });
 
 test.each([
-  ['a member', 'team', 'team'],
-  ['a guest', 'elsewhere', 'personal'],
-])('the window turns to the workspace in which %s finds the room', async (_who, ownTeam, expected) => {
+  ['a member', 'team', 'former', 'team'],
+  ['a guest', 'elsewhere', 'former', 'personal'],
+  ['a guest who never chose one', 'elsewhere', '', 'personal'],
+])('the window turns to the workspace in which %s finds the room', async (_who, ownTeam, former, expected) => {
   setOrgs([{ id: ownTeam } as Org]);
-  writeSelectedWorkspace('former');
+  writeSelectedWorkspace(former);
   await open();
-  expect(readSelectedWorkspace()).toBe(expected);
+  expect([readSelectedWorkspace(), isWorkspaceUnchosen()]).toEqual([expected, false]);
   act(clearOrgs);
 });
 
