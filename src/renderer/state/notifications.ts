@@ -7,6 +7,7 @@ import type { UserNotification } from '../../common/workspaces';
 import { fetchInbox, markInboxRead, markRoomSeen } from '../api/notices';
 import { desktop, platformConfig } from '../api/platform';
 import { socketAuth } from '../api/token';
+import { notifyOrgsChanged } from '../api/workspace-scope';
 import { useOnView } from '../lib/on-view';
 import { failureText } from '../lib/resource';
 import { createStore, useStore } from '../lib/store';
@@ -141,6 +142,7 @@ function connect(): Socket {
   });
   opened.on('user-notification', receive);
   opened.on('notifications-read', () => void refreshNotifications());
+  opened.on('workspaces-changed', notifyOrgsChanged);
   return opened;
 }
 

@@ -1,5 +1,6 @@
 import type { Feature } from '../core/app';
 import { Failure } from '../core/failure';
+import { afterCommit } from '../core/transaction';
 import { memberRoom, workspaceRoom } from '../workspaces/leave';
 import { hasRecentChange } from '../workspaces/recent-change';
 import { workspaceOf } from '../workspaces/workspace-of';
@@ -17,6 +18,9 @@ export const notices: Feature = {
     noticeRoutes(api, ctx);
 
     events.on('member-gone', (orgId, personId) => withdrawNotices(ctx, personId, { orgId }));
+    events.on('role-changed', (personId) =>
+      afterCommit(ctx, () => ctx.io.to(noticesRoom(personId)).emit('workspaces-changed')),
+    );
     events.on('workspace-ending', (orgId) => broadcastRead(ctx, peopleToldOf(db, { orgId })));
 
     ctx.onRootSocket('notifications', (socket, person) => socket.join(noticesRoom(person.id)));

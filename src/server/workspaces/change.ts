@@ -21,12 +21,14 @@ export function changeWorkspace(
   );
 }
 
-export function setMemberRole(db: Database, orgId: string, personId: string, role: OrgRole): void {
+export function setMemberRole(ctx: ServerContext, orgId: string, personId: string, role: OrgRole): void {
+  const { db } = ctx;
   db.prepare(
     `UPDATE members SET role = @role, demoted_at = iif(role = 'admin' AND @role = 'member', @now, demoted_at)
      WHERE org_id = @orgId AND person_id = @personId`,
   ).run({ role, orgId, personId, now: Date.now() });
   if (role === 'member') revokeInvitesBy(db, orgId, personId);
+  ctx.events.emit('role-changed', personId);
 }
 
 /** The former owner stays as an admin. */
@@ -35,7 +37,7 @@ export function transferOwnership(ctx: ServerContext, orgId: string, ownerId: st
   if (nextOwnerId === ownerId || !roleIn(db, orgId, nextOwnerId))
     throw badInput('Choose another member of the workspace.');
   transaction(ctx, () => {
-    setMemberRole(db, orgId, ownerId, 'admin');
-    setMemberRole(db, orgId, nextOwnerId, 'owner');
+    setMemberRole(ctx, orgId, ownerId, 'admin');
+    setMemberRole(ctx, orgId, nextOwnerId, 'owner');
   });
 }

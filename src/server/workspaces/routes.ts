@@ -77,7 +77,7 @@ export function workspaceRoutes(api: App, ctx: ServerContext): void {
       members: membersOf(ctx, workspaceOf(db, person, params.id).id),
     }),
     'PATCH /orgs/:id/members/:userId': ({ person, params, body }) =>
-      setMemberRole(db, managedMember(person, params).id, params.userId, body.role),
+      setMemberRole(ctx, managedMember(person, params).id, params.userId, body.role),
     'DELETE /orgs/:id/members/:userId': ({ person, params }) =>
       removeMember(ctx, managedMember(person, params).id, params.userId),
     'POST /orgs/:id/transfer': ({ person, params, body }) => {

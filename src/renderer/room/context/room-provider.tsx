@@ -9,6 +9,7 @@ import { failureText } from '../../lib/resource';
 import { roomHref } from '../../navigation/room-href';
 import { useReadSearch, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
+import { useCanManageOrg } from '../../state/orgs-store';
 import type { OnKicked } from '../live/live-room';
 import { refusedFor } from '../live/room-actions';
 import { useSocket } from '../live/use-socket';
@@ -155,14 +156,15 @@ function useRecordAfterReconnecting(store: RoomStore): void {
 }
 
 /**
- * The record also says what the person may do here, by their role, and where the agent added last works, which the next
- * one is offered. Only the lists of members and agents tell of a change.
+ * The record also says what the person may do here, by their roles, and where the agent added last works, which the next
+ * one is offered. Only the lists of members, workspaces and agents tell of a change.
  */
 function useRecordInStep(store: RoomStore): void {
   const { roomId } = useRoomContext('roomId');
+  const isOrgManager = useCanManageOrg(useRoomValue(({ roomInfo }) => roomInfo?.orgId) ?? '');
   const basis = useRoomValue(({ liveMembers, userId, agents }) => {
     const role = liveMembers.find((member) => member.userId === userId)?.role;
-    return role && `${role} ${agents.at(-1)?.id}`;
+    return role && `${role} ${isOrgManager} ${agents.at(-1)?.id}`;
   });
   const former = useRef(basis);
   useEffect(() => {
