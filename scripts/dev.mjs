@@ -25,7 +25,7 @@ function startServer() {
     createInterface({ input: child.stdout })
       .on('line', (line) => {
         console.log(line);
-        if (line.startsWith('Nuvra server listening on ')) done(line.split(' ').at(-1));
+        if (line.startsWith('Nuvra server listening on ')) done(line.split(' ')[4]);
       })
       .on('close', () => done(null));
   });

@@ -76,17 +76,17 @@ function startServer(version, onFailure = () => {}) {
     });
     ended = new Promise((done) => server.on('exit', done));
     createInterface({ input: server.stdout }).on('line', (line) => {
-      const url = line.match(/^Nuvra server listening on (\S+)/)?.[1];
+      const [, url, webUrl] = line.match(/^Nuvra server listening on (\S+)(?: as (\S+))?/) ?? [];
       if (!url) return console.log(line);
       wasReady = true;
       if (failures > TRIES) onFailure('');
       failures = 0;
-      address.resolve(url);
+      address.resolve({ url, webUrl });
       ready.resolve();
     });
     // It holds its port long before it answers there.
     server.on('message', (news) => {
-      if (news.address) address.resolve(news.address);
+      if (news.address) address.resolve({ url: news.address });
       failure = news.failure ?? failure;
     });
     server.on('close', (code) => {

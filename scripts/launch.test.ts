@@ -21,7 +21,7 @@ export async function runHost({ startServer }) {
     log('app ends');
     process.exit(7);
   });
-  log('told ' + (await server.address.catch((error) => error.message)));
+  log('told ' + (await server.address.then(({ url }) => url, (error) => error.message)));
 }
 `;
 const SERVER = `${LOG}

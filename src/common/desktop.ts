@@ -19,7 +19,10 @@ export interface PersistedTabs {
 /** What a window is started with. */
 export interface LaunchConfig {
   serverUrl: string;
+  /** The server's pages, as they open on this computer. */
   webUrl: string;
+  /** What links for others begin with, where that is another address. */
+  linkUrl?: string;
   /** Whether the server is the one that this application brings itself. */
   isOwnServer?: boolean;
   isDev: boolean;

@@ -25,8 +25,9 @@ test.each([
 });
 
 test('a server that was named goes before the one that was started along; what is no address is refused', () => {
-  const launched = 'http://127.0.0.1:5000';
-  expect(addresses({}, launched)).toEqual({ serverUrl: launched, webUrl: launched });
+  const url = 'http://127.0.0.1:5000';
+  const launched = { url, webUrl: 'https://team.example.com' };
+  expect(addresses({}, launched)).toEqual({ serverUrl: url, webUrl: url, linkUrl: launched.webUrl });
   expect(addresses({ PLOVE_SERVER_URL: 'https://team' }, launched).serverUrl).toBe('https://team');
   expect(() => addresses({ PLOVE_SERVER_URL: 'team.example.com' })).toThrow('is no web address');
 });

@@ -13,6 +13,14 @@ const DEFAULT_SERVER_URL = 'http://127.0.0.1:4774';
 export interface Addresses {
   serverUrl: string;
   webUrl: string;
+  /** Where others reach the server that runs on this computer. Only links name it: from here it may lead nowhere. */
+  linkUrl?: string;
+}
+
+/** The server that the application has started or found. */
+export interface LaunchedServer {
+  url?: string;
+  webUrl?: string;
 }
 
 /** Where this application runs and whom it talks to; fixed from its start to its end. */
@@ -53,13 +61,14 @@ function origin(value: string | undefined, fallback: string): string {
 /** What follows the server's address in the links that people get from colleagues, and give in its place. */
 const OF_A_LINK = /(?<!\/)\/(org-invite|invite|download|room)([/?].*)?$/;
 
-/** Whom the application talks to; `launched` is where the server answers that was started together with it. */
-export function addresses(env: NodeJS.ProcessEnv, launched = DEFAULT_SERVER_URL): Addresses {
-  const serverUrl = origin(env.PLOVE_SERVER_URL, launched).replace(OF_A_LINK, '');
+/** Whom the application talks to, unless the environment names another server than the one that was `launched`. */
+export function addresses(env: NodeJS.ProcessEnv, launched: LaunchedServer = {}): Addresses {
+  const serverUrl = origin(env.PLOVE_SERVER_URL, launched.url ?? DEFAULT_SERVER_URL).replace(OF_A_LINK, '');
   if (!/^https?:/.test(serverUrl) || !URL.canParse(serverUrl)) {
     throw new Error(`The server’s address “${serverUrl}” is no web address. Begin it with http:// or https://.`);
   }
-  return { serverUrl, webUrl: origin(env.PLOVE_WEB_URL, serverUrl) };
+  const linkUrl = env.PLOVE_WEB_URL?.trim() ? undefined : launched.webUrl;
+  return { serverUrl, webUrl: origin(env.PLOVE_WEB_URL, serverUrl), linkUrl };
 }
 
 /** `launcher` is the script that links and the login item start. */

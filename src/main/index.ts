@@ -3,7 +3,15 @@ import { APP_NAME } from '../common/app-name';
 import { hasDisplay } from '../platform/chromium/browser';
 import { createShell } from '../platform/chromium/shell';
 import { broadcastTo } from './broadcast';
-import { type Addresses, APP_ID, addresses, BUILD, readHostConfig, URL_SCHEME } from './host-config';
+import {
+  type Addresses,
+  APP_ID,
+  addresses,
+  BUILD,
+  type LaunchedServer,
+  readHostConfig,
+  URL_SCHEME,
+} from './host-config';
 import { rememberServer, resumeLastServer } from './last-server';
 import { settingsFromArguments } from './start-settings';
 import { userFiles } from './user-files';
@@ -11,7 +19,7 @@ import { userDataFolder } from './worker/config-dir';
 
 interface LocalServer {
   /** Known once the server holds its port. What is sent there waits until it is `ready`. */
-  address: Promise<string>;
+  address: Promise<LaunchedServer>;
   /** Both fail, with the server's reason, when it can't start. */
   ready: Promise<void>;
   stop(): Promise<unknown>;
@@ -43,7 +51,7 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
     const config = readHostConfig(env, appFolder, launcher);
     const { userData, relaunch, updateUrl } = config;
     const devServer = config.isDev ? env.NUVRA_DEV_SERVER : undefined;
-    const named = env.PLOVE_SERVER_URL?.trim() || devServer ? addresses(env, devServer) : null;
+    const named = env.PLOVE_SERVER_URL?.trim() || devServer ? addresses(env, { url: devServer }) : null;
     let localServer: LocalServer | undefined;
     let serverFailure = '';
     let setAddresses = (_found: Addresses) => {};
@@ -59,7 +67,7 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
       pages: config.isDev ? join(appFolder, 'dist/newest/pages') : join(BUILD, 'pages'),
       bridge: join(BUILD, 'bridge/bridge.js'),
       serverOrigin: server.then(({ serverUrl }) => new URL(serverUrl).origin),
-      webOrigin: server.then(({ webUrl }) => (URL.canParse(webUrl) ? new URL(webUrl).origin : '')),
+      webOrigin: server.then(({ webUrl, linkUrl = webUrl }) => (URL.canParse(linkUrl) ? new URL(linkUrl).origin : '')),
       relaunch,
       icon: join(appFolder, 'resources/icon.png'),
       isDev: config.isDev,

@@ -3,7 +3,7 @@ import { isAppPath } from '../common/app-path';
 import type { LaunchConfig, PersistedTabs } from '../common/desktop';
 import { isOnDisplay } from '../platform/on-display';
 import type { DesktopShell, Rect, ShellWindow, WindowOptions } from '../platform/shell';
-import { type HostConfig, hasUpdates, URL_SCHEME } from './host-config';
+import { type Addresses, type HostConfig, hasUpdates, URL_SCHEME } from './host-config';
 import type { UserFiles } from './user-files';
 
 const BOUNDS_FILE = 'window.json';
@@ -64,7 +64,7 @@ export type Windows = ReturnType<typeof createWindows>;
  * is remembered, and any number of others, whose tab sets are.
  */
 export function createWindows(options: {
-  config: Pick<HostConfig, 'serverUrl' | 'webUrl' | 'isDev' | 'isClone' | 'updateUrl' | 'version' | 'isOwnServer'>;
+  config: Pick<HostConfig, keyof Addresses | 'isDev' | 'isClone' | 'updateUrl' | 'version' | 'isOwnServer'>;
   files: UserFiles;
   shell: DesktopShell;
   onFocus(): void;
@@ -116,6 +116,7 @@ export function createWindows(options: {
     const launch: LaunchConfig = {
       serverUrl: config.serverUrl,
       webUrl: config.webUrl,
+      linkUrl: config.linkUrl,
       isOwnServer: config.isOwnServer,
       isDev: config.isDev,
       version: config.version,

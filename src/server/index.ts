@@ -89,7 +89,7 @@ try {
 } catch (error) {
   // Whoever starts the server wants its address, not this very process.
   if (error instanceof AlreadyRunning) {
-    console.log(`Nuvra server listening on ${error.url}`);
+    console.log(`Nuvra server listening on ${error.url}${error.webUrl && ` as ${error.webUrl}`}`);
     if (!hasLauncher) console.log('It was running already, so no second one starts.');
     else if (existsSync(ofApp())) {
       // It ends with its app. This one's app goes on, and then its launcher starts another.

@@ -1,7 +1,7 @@
 import { createContext, useContext, useMemo } from 'react';
 import { isAppPath } from '../../common/app-path';
 import { roomLinkPath } from '../../common/room-link';
-import { desktop, WEB_URL } from './platform';
+import { desktop, platformConfig, WEB_URL } from './platform';
 
 /** Where one tab is and how it moves. Changes only with the tab's own history. */
 export interface TabNav {
@@ -55,7 +55,8 @@ export const opensSomething = (href?: string | null): href is string =>
 
 /** A link of this server to an invite or a room as the path of its page in the app; any other address as it is. */
 export function inAppHref(href: string): string {
-  const path = href.startsWith(`${WEB_URL}/`) ? href.slice(WEB_URL.length) : '';
+  const own = [platformConfig.publicWebOrigin(), WEB_URL].find((address) => href.startsWith(`${address}/`));
+  const path = own === undefined ? '' : href.slice(own.length);
   return /^\/(?:org-)?invite\/[^/?#]+\/?(?:[?#]|$)/.test(path) ? path : (roomLinkPath(path) ?? href);
 }
 

@@ -3,17 +3,20 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import Sqlite from 'better-sqlite3';
 
-/** Another server already works with the data folder, at this address. */
+/** Another server already works with the data folder, at this address. Others may reach it at `webUrl`. */
 export class AlreadyRunning extends Error {
-  constructor(readonly url: string) {
+  constructor(
+    readonly url: string,
+    readonly webUrl: string,
+  ) {
     super(`A Nuvra server already runs with this data folder, at ${url}`);
   }
 }
 
 export interface DataFolder {
   path(name: string): string;
-  /** Tells later starts where this server answers. */
-  announce(url: string): void;
+  /** Tells later starts where this server answers, and where others reach it if somebody has said so. */
+  announce(url: string, webUrl: string | null): void;
   /** Takes the announcement back; the folder stays ours until `release`. */
   withdraw(): void;
   release(): void;
@@ -31,15 +34,17 @@ export async function takeDataFolder(dir: string): Promise<DataFolder> {
       lock.close();
       if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
       const url = readText(path('running'));
-      if (url) throw new AlreadyRunning(url);
+      if (url) throw new AlreadyRunning(url, readText(path('web-address')));
       // It is still starting, or about to end.
       await sleep(100);
       continue;
     }
     const withdraw = () => rmSync(path('running'), { force: true });
     withdraw();
-    const announce = (url: string) => {
+    const announce = (url: string, webUrl: string | null) => {
       try {
+        // Earlier versions take all of the other file for one address.
+        writeFileSync(path('web-address'), webUrl ?? '');
         writeFileSync(path('running'), url);
       } catch (error) {
         // With a full disk, say. Only a second start would have needed it.

@@ -144,7 +144,7 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
   app.addHook('preClose', async () => app.server.closeAllConnections());
   await app.ready();
   await port.handOver(app.server);
-  folder.announce(url);
+  folder.announce(url, config.webUrl);
   ctx.events.emit('listening');
   return {
     url,

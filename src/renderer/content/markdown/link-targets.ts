@@ -15,7 +15,11 @@ export function parseMentionHref(href: string | undefined): MentionTarget | null
   return { kind: kind as MentionTarget['kind'], id: decodeId(id) ?? id };
 }
 
-const OWN_ORIGINS = new Set([WEB_URL, platformConfig.socketUrl, location.origin].map((url) => parseUrl(url)?.origin));
+const OWN_ORIGINS = new Set(
+  [platformConfig.publicWebOrigin(), WEB_URL, platformConfig.socketUrl, location.origin].map(
+    (url) => parseUrl(url)?.origin,
+  ),
+);
 
 /**
  * The doc that a link names. Other sites have a "docs" folder too, and so have repositories: only our own addresses

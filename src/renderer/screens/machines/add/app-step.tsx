@@ -1,10 +1,10 @@
 import { ArrowUpRight, Download } from 'lucide-react';
-import { platformConfig } from '../../../api/platform';
+import { platformConfig, WEB_URL } from '../../../api/platform';
 import { Button } from '../../../kit/button';
 import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { InlineCode } from './copyable-code';
 
-const openPage = (path: string) => platformConfig.openExternal(platformConfig.publicWebOrigin() + path);
+const openPage = (path: string) => platformConfig.openExternal(WEB_URL + path);
 
 export function AppStep() {
   return (

@@ -1,5 +1,5 @@
 import type { Machine } from '../../../../common/workspaces';
-import { WEB_URL } from '../../../api/platform';
+import { platformConfig } from '../../../api/platform';
 import { Banner } from '../../../kit/banner';
 import { CopyLine } from '../add/copyable-code';
 
@@ -13,7 +13,7 @@ export function UpdateAdvice({ machine: { client } }: { machine: Machine }) {
         can’t be reverted.{' '}
         {isApp ? 'Update Nuvra on that computer and start it again.' : 'To update Nuvra, run this on the machine:'}
       </Banner>
-      {!isApp && <CopyLine command={`curl -fsSL ${WEB_URL}/install.sh | sh`} />}
+      {!isApp && <CopyLine command={`curl -fsSL ${platformConfig.publicWebOrigin()}/install.sh | sh`} />}
     </div>
   );
 }
