@@ -129,6 +129,8 @@ test.each([
   writeSelectedWorkspace(former);
   await open();
   expect([readSelectedWorkspace(), isWorkspaceUnchosen()]).toEqual([expected, false]);
+  act(() => setOrgs([{ id: ownTeam }, { id: 'team' }] as Org[]));
+  expect(readSelectedWorkspace()).toBe('team');
   act(clearOrgs);
 });
 
