@@ -8,14 +8,12 @@ import { installDesktop } from '../testing/desktop';
 installDesktop();
 
 const socket = vi.hoisted(() => ({ handlers: {} as Record<string, (payload?: unknown) => void>, disconnect: vi.fn() }));
-vi.mock('socket.io-client', () => ({
-  io: () => ({
-    on: (event: string, handler: () => void) => {
-      socket.handlers[event] = handler;
-    },
-    disconnect: socket.disconnect,
-  }),
-}));
+vi.mock('socket.io-client', () => {
+  const on = (event: string, handler: () => void) => {
+    socket.handlers[event] = handler;
+  };
+  return { io: () => ({ on, once: on, disconnect: socket.disconnect }) };
+});
 const apiJson = vi.hoisted(() => vi.fn());
 vi.mock('../api/request', () => ({ apiJson }));
 
@@ -157,6 +155,16 @@ test('whoever sees a post has read that it mentions them', async () => {
   act(() => push(notice('seen', mention('m1'))));
   await vi.waitFor(() => expect(JSON.stringify(apiJson.mock.calls)).toContain('["seen"]'));
   post.unmount();
+});
+
+test('a role that was given while the line was down is asked for once it is back', () => {
+  const onOrgsChanged = vi.fn();
+  window.addEventListener('plove:orgs-change', onOrgsChanged);
+  socket.handlers.disconnect!();
+  expect(onOrgsChanged).not.toHaveBeenCalled();
+  socket.handlers.connect!();
+  expect(onOrgsChanged).toHaveBeenCalledOnce();
+  window.removeEventListener('plove:orgs-change', onOrgsChanged);
 });
 
 test('a notice leads to its link, else to its room', () => {

@@ -143,6 +143,8 @@ function connect(): Socket {
   opened.on('user-notification', receive);
   opened.on('notifications-read', () => void refreshNotifications());
   opened.on('workspaces-changed', notifyOrgsChanged);
+  // What changed while the line was down, nobody tells again.
+  opened.on('disconnect', () => opened.once('connect', notifyOrgsChanged));
   return opened;
 }
 
