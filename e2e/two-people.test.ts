@@ -236,6 +236,7 @@ it('work that is handed on shows who has it, and the keys stay where they are', 
   const pane = (name: string) => page.getByRole('region', { name, exact: true });
   await page.getByRole('button', { name: 'Close Ruby' }).click();
   await pane('Ruby').waitFor({ state: 'detached' });
+  await pane('Iris').getByRole('button', { name: 'Enlarge pane' }).click();
   await composer(pane('Iris')).fill('@Ruby mend them');
   const started = machine.nextPrompt();
   await page.getByRole('button', { name: 'Send prompt' }).first().click();

@@ -71,6 +71,7 @@ const SETTABLE = [
   'selectedAgentId',
   'chatFilterAgentId',
   'visibleIds',
+  'enlargedId',
   'splitViewMenuOpen',
   'flagOpen',
   'slackOpen',
@@ -146,6 +147,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     choose({
       selectedAgentId: agentId,
       chatFilterAgentId: agentId,
+      // Whoever turns to another agent, as in the list of those on view, gets to see that one.
+      enlargedId: getView().enlargedId && agentId,
       addingAgentOpen: false,
       modelError: '',
     });
@@ -153,16 +156,19 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     lookAt(agentId);
     choose({ turnedTo: { agentId } });
   };
-  const handleShowSplitAgent = (agentId: string) => {
+  function showPane(agentId: string, writtenInId?: string): void {
     const { visibleIds } = getView();
     // Whoever is shown already needs no place of their own choice.
-    if (!visibleIds.includes(agentId)) choose({ visibleIds: pinVisibleId(visibleIds, agentId) });
+    if (!visibleIds.includes(agentId)) choose({ visibleIds: pinVisibleId(visibleIds, agentId, writtenInId) });
+  }
+  const handleShowSplitAgent = (agentId: string) => {
+    showPane(agentId);
     openAgent(agentId);
   };
 
   function handleHideSplitAgent(agentId: string): void {
     const visibleIds = closeVisibleId(getView().visibleIds, agentId);
-    choose({ visibleIds });
+    choose({ visibleIds, ...(getView().enlargedId === agentId && { enlargedId: null }) });
     if (getView().selectedAgentId === agentId && visibleIds[0]) lookAt(visibleIds[0]);
   }
 
@@ -306,10 +312,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       onEnd: holdSent(key, { ...sent, notes: [noteOnTheWay(after)] }),
     });
     if (!isSent) return false;
-    const { splitActive, visibleIds } = getView();
-    // Whoever hands work on sees who has it, and writes on where they are.
-    const withReaders = messages.reduce((ids, { agentId = chat }) => pinVisibleId(ids, agentId, chat), visibleIds);
-    if (splitActive && withReaders !== visibleIds) choose({ visibleIds: withReaders });
+    for (const { agentId = chat } of messages) {
+      if (agentId === chat || !getView().splitActive) continue;
+      // Whoever hands work on sees who has it, and writes on where they are.
+      showPane(agentId, chat);
+      choose({ enlargedId: null });
+    }
     refusal.set(null);
     // Whoever writes on there has read it, and may ask for the same again.
     refusalAt(besideDraft(key)).set(null);

@@ -64,6 +64,8 @@ const useWhatTheTestReads = () =>
     'viewMode',
     'selectedAgentId',
     'visibleIds',
+    'enlargedId',
+    'setEnlargedId',
     'openAgent',
     'setViewMode',
     'handleHideSplitAgent',
@@ -164,6 +166,16 @@ test('a closed pane comes back for whoever was turned to meanwhile', () => {
   act(() => room.openAgent('b'));
   act(() => room.setViewMode('split'));
   expect(room).toMatchObject({ viewMode: 'split', visibleIds: ['a', 'c', 'b'] });
+});
+
+test('an enlarged pane gives way to the agent that the person turns to, and to all when it closes', () => {
+  act(() => room.openAgent('b'));
+  expect(room.enlargedId).toBe(null);
+  act(() => room.setEnlargedId('b'));
+  act(() => room.openAgent('c'));
+  expect(room.enlargedId).toBe('c');
+  act(() => room.handleHideSplitAgent('c'));
+  expect(room).toMatchObject({ selectedAgentId: 'a', enlargedId: null });
 });
 
 test('answers to an agent’s questions go out as one message, and a refusal is told', async () => {

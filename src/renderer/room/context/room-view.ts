@@ -53,6 +53,8 @@ export interface RoomChoices {
   isInUse: boolean;
   /** The agents side by side, in their order; empty while the person leaves that to the room. */
   visibleIds: string[];
+  /** The one of them that fills the room alone. */
+  enlargedId: string | null;
   splitViewMenuOpen: boolean;
   broadcastEnabled: boolean;
 
@@ -102,6 +104,7 @@ export function startingChoices(roomId: string): RoomChoices {
     laidOut: {},
     isInUse: false,
     visibleIds: prefs.visibleIds ?? [],
+    enlargedId: null,
     splitViewMenuOpen: false,
     broadcastEnabled: readBroadcastEnabled(),
     flagOpen: false,

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { cn } from '../../lib/cn';
 import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
@@ -16,23 +16,15 @@ const COLUMNS = [
 
 /** Several agents side by side, each with its own chat. */
 export function AgentSplitGrid() {
-  const { agents, visibleIds, selectedAgentId, turnedTo, handleHideSplitAgent } = useRoomContext(
+  const { agents, visibleIds, enlargedId, turnedTo, setEnlargedId, handleHideSplitAgent } = useRoomContext(
     'agents',
     'visibleIds',
-    'selectedAgentId',
+    'enlargedId',
     'turnedTo',
+    'setEnlargedId',
     'handleHideSplitAgent',
   );
   const error = useRoomValue(firstError);
-  const [enlargedId, setEnlargedId] = useState<string | null>(null);
-  const [formerId, setFormerId] = useState(selectedAgentId);
-  if (formerId !== selectedAgentId) {
-    setFormerId(selectedAgentId);
-    // Whoever turns to another agent, as in the list of those on view, gets to see that one.
-    if (enlargedId) setEnlargedId(selectedAgentId);
-  }
-  // A pane that comes back later stands among the others.
-  if (enlargedId && !visibleIds.includes(enlargedId)) setEnlargedId(null);
   const visible = visibleIds.flatMap((id) => agents.find((agent) => agent.id === id) ?? []);
   const enlarged = visible.filter(({ id }) => id === enlargedId);
   const shown = enlarged.length > 0 ? enlarged : visible;
