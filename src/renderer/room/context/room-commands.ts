@@ -84,6 +84,7 @@ const SETTABLE = [
   'changesOpen',
   'artifactsOpen',
   'soughtApprovalId',
+  'turnedTo',
 ] as const satisfies (keyof RoomChoices)[];
 
 type Setters = {

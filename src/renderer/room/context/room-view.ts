@@ -72,7 +72,7 @@ export interface RoomChoices {
 
   /** The request for approval that the person wants to see, until its chat shows it. */
   soughtApprovalId: string | null;
-  /** Where the person has turned from outside the chat, the spaces without an agent: a new object each time. */
+  /** Where the person has turned from outside the chat, a space or a person without an agent: a new object each time. */
   turnedTo: { agentId: string | null } | null;
   /** The chat in which the person last sent something: a new object each time. */
   lastSent: { chat: string | null } | null;

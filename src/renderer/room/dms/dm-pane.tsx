@@ -1,5 +1,5 @@
 import { Lock, X } from 'lucide-react';
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
 import { desktop } from '../../api/platform';
@@ -40,16 +40,21 @@ import { useSpace } from '../spaces/space-context';
 import { type DmInbox, useTeamNav } from '../spaces/team-nav';
 import { buildRows, type DmRow, startsAnew } from './conversations';
 
+interface ViewProps {
+  /** Leads to the side panel. */
+  panelButton?: ReactNode;
+}
+
 /** The open conversation, in the place of the room's chat. */
-export function RoomDmView() {
+export function RoomDmView(props: ViewProps) {
   const dm = useTeamNav()?.dm;
-  return dm?.openConversation && <DmPane key={dm.openPeerId} peer={dm.openConversation} dm={dm} />;
+  return dm?.openConversation && <DmPane key={dm.openPeerId} peer={dm.openConversation} dm={dm} {...props} />;
 }
 
 const rowHeight = (row: DmRow) => (row.message ? (row.head ? 40 : 4) + textHeight(row.message.content) : 36);
 const rowText = ({ message }: DmRow) => plainText(message?.content ?? '');
 
-function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
+function DmPane({ peer, dm, panelButton }: ViewProps & { peer: DmConversation; dm: DmInbox }) {
   const { userId = '', userName } = useRoomContext('userId', 'userName');
   const { dmOrgId } = useTeamNav()!;
   const me = useSpace().avatarFor(userId, userName);
@@ -70,6 +75,7 @@ function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
   return (
     <section aria-label={`Direct messages with ${peer.name}`} className="flex min-h-0 flex-1 flex-col">
       <header className="flex h-11 shrink-0 items-center gap-2.5 border-b border-line pr-2 pl-4">
+        {panelButton}
         <UserAvatar name={peer.name} seed={peer.userId} avatarUrl={peer.avatarUrl} size={26} />
         <div className="min-w-0">
           <h1 className="truncate leading-4.5 font-semibold text-ink">{peer.name}</h1>
@@ -251,11 +257,13 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
   const [isGivenUp, setGivenUp] = useState(false);
   if (!text && !isGivenUp) setGivenUp(true);
   const field = useRef<HTMLTextAreaElement>(null);
+  const { turnedTo } = useRoomContext('turnedTo');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to the open conversation writes on there
   useEffect(() => {
     const element = field.current!;
     element.focus();
     moveCaretToEnd(element);
-  }, []);
+  }, [turnedTo]);
 
   const tell = () => onSending(waiting.current.map(({ text }) => text));
   /** In front of what was typed on. With a sentence nobody knows whether the first has arrived; the others never went. */

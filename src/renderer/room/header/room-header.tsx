@@ -1,4 +1,4 @@
-import { LayoutGrid, PanelLeft } from 'lucide-react';
+import { LayoutGrid } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { dynamic } from '../../kit/dynamic';
 import { IconButton } from '../../kit/icon-button';
@@ -7,7 +7,7 @@ import { MachineChip } from '../../widgets/machines/machine-chip';
 import { AgentPanelToggle } from '../agent-panel/panel-toggle';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { isMultiAgent, isSpaceMode } from '../context/room-view';
-import { CORNER_MARK_CLASS, PanelUnread } from '../side-panel/unread-pill';
+import { PanelButton } from '../side-panel/panel-button';
 import { useRoomNavigation } from '../side-panel/use-room-navigation';
 import { SpacePeople } from '../spaces/people-popover';
 import { useActiveSpaceName, useTeamNav } from '../spaces/team-nav';
@@ -45,7 +45,7 @@ interface Props extends MenuTargets {
 
 /** The room's name, whom the composer talks to, what the room wants, and the way to all else that it offers. */
 export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
-  const room = useRoomContext('onHome', 'splitActive', 'showDriverControls', 'openAgentsNavigator');
+  const room = useRoomContext('onHome', 'splitActive', 'showDriverControls');
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
   const spaceMode = useRoomValue(isSpaceMode);
   const hasLayouts = useRoomValue(isMultiAgent) && !spaceMode;
@@ -60,17 +60,7 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
         <IconButton icon={LayoutGrid} size="sm" label="Back to wall" className="-ml-2" onClick={room.onHome} />
       )}
       {/* Side by side there is neither the panel nor the bar of chips that leads to it. */}
-      {room.splitActive && (
-        <span className="relative flex first:-ml-2">
-          <IconButton
-            icon={PanelLeft}
-            size="sm"
-            label="Agents & spaces"
-            onClick={() => room.openAgentsNavigator('agents')}
-          />
-          <PanelUnread className={CORNER_MARK_CLASS} />
-        </span>
-      )}
+      {room.splitActive && <PanelButton />}
       <h1 title={name} className="min-w-6 truncate font-semibold text-ink">
         {name}
       </h1>

@@ -14,6 +14,7 @@ import { RoomHeader } from '../header/room-header';
 import { RoomMobileContextBar } from '../header/room-mobile-context-bar';
 import { RoomReceiptsProvider } from '../memory/room-receipts';
 import { AgentTabs } from '../side-panel/agent-tabs';
+import { PanelButton } from '../side-panel/panel-button';
 import { PanelSheet } from '../side-panel/panel-sheet';
 import { useRoomNavigation } from '../side-panel/use-room-navigation';
 import { RoomSpacesProvider } from '../spaces/room-spaces-provider';
@@ -132,7 +133,7 @@ function Centre({ pane, roomBox }: Boxes) {
   useEffect(() => {
     if (isTile && active) void toggle();
   }, [isTile, active, toggle]);
-  if (dmOpen) return <RoomDmView />;
+  if (dmOpen) return <RoomDmView panelButton={<PanelButton />} />;
   const chat = room.splitActive ? <AgentSplitGrid /> : room.chatFilterAgentId ? <AgentChat /> : <SpaceView />;
   const isAdding = room.addingAgentOpen && room.canAddAgents && !isTile;
   return (

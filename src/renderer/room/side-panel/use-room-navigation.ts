@@ -14,6 +14,7 @@ export function useRoomNavigation() {
     'handleShowSplitAgent',
     'openAddAgent',
     'setAgentsOpen',
+    'setTurnedTo',
     'markInUse',
   );
   const openPeerId = nav?.dm.openPeerId ?? null;
@@ -39,6 +40,7 @@ export function useRoomNavigation() {
     },
     openDm(peerId: string): void {
       room.setAgentsOpen(false);
+      room.setTurnedTo({ agentId: null });
       nav?.dm.open(peerId);
     },
     addAgent(): void {
