@@ -86,8 +86,8 @@ test.each([1, 5, 40, 200])(
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     delayEvents(() => latency);
-    const start = { text: '', files: [] as object[], meant: [] as object[] };
-    const refused = { text: 'Refused', files: [{ id: 'f' }], meant: [{ id: 'theirs', start: 0 }] };
+    const start = { text: '', files: [] as object[], meant: [] as object[], isPrivate: false };
+    const refused = { text: 'Refused', files: [{ id: 'f' }], meant: [{ id: 'theirs', start: 0 }], isPrivate: true };
     const words = 'Meanwhile I write on';
     for (let moment = 0; moment < 3300; moment += 70) {
       const place = `mia:room:${moment}`;

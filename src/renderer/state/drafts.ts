@@ -260,26 +260,30 @@ function isSame(a: unknown, b: unknown): boolean {
   return fields.length === Object.keys(other!).length && fields.every((field) => isSame(one![field], other![field]));
 }
 
-/** A text and its lists, such as its files. An item with a `start` belongs to that place of the text. */
+/**
+ * A text with what belongs to it: lists, such as its files, and choices, of which the stricter one is truthy. An item with a
+ * `start` belongs to that place of the text.
+ */
 type Written = Record<string, unknown>;
 type Item = { start?: number };
 
 const textIn = ({ text }: Written): string => (typeof text === 'string' ? text : '');
 const listIn = (written: Written, list: string): Item[] => (Array.isArray(written[list]) ? written[list] : []);
 const isIn = (items: Item[], item: Item) => items.some((other) => isSame(item, other));
-const listsOf = (...all: Written[]) => [...new Set(all.flatMap(Object.keys))].filter((name) => name !== 'text');
+const besideText = (...all: Written[]) => [...new Set(all.flatMap(Object.keys))].filter((name) => name !== 'text');
 
-/** Puts what was written before in front of what is written now. */
+/** Puts what was written before in front of what is written now. A choice that either was made for holds for both. */
 export function putInFront<T extends object>(before: T, now: T): T {
   const [first, then] = [before as Written, now as Written];
   const text = textIn(first) && textIn(then) ? `${textIn(first)}\n\n` : textIn(first);
-  const lists = listsOf(first, then).map((name) => {
+  const others = besideText(first, then).map((name) => {
+    if (!Array.isArray(first[name] ?? then[name])) return [name, then[name] || first[name]];
     const later = listIn(then, name);
     const earlier = listIn(first, name).filter((item) => item.start !== undefined || !isIn(later, item));
     const moved = later.map((item) => (item.start === undefined ? item : { ...item, start: item.start + text.length }));
     return [name, [...earlier, ...moved]];
   });
-  return { ...Object.fromEntries(lists), text: text + textIn(then) };
+  return { ...Object.fromEntries(others), text: text + textIn(then) };
 }
 
 const lately = (entry: Entry | null): Returned[] =>
@@ -380,7 +384,10 @@ function write<T extends object>(
   }
   if (isSame(fields, entry?.fields ?? {})) return;
   const isEmpty = Object.keys(fields).length === 0;
-  setEntry(key, isEmpty ? null : { fields, from, at: Date.now(), begun: entry?.begun ?? ++turns, ...origin });
+  // What was chosen before the first letter is no text that one finds again.
+  const begins = textIn(change as Written) !== '' && textIn(getDraft(key, start) as Written) === '';
+  const begun = entry && !begins ? entry.begun : ++turns;
+  setEntry(key, isEmpty ? null : { fields, from, at: Date.now(), begun, ...origin });
 }
 
 function putBack<T extends object>(key: string, start: T, returned: Returned, typedAt = 0): void {

@@ -14,6 +14,8 @@ import { questionToArdix } from '../../../common/ask';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { ModelOption } from '../../../common/worker';
 import { composeDictation, speechAfter } from '../../api/dictation';
+import type { ArdixContext } from '../../chat/ardix/ardix-context';
+import { ArdixContextCard } from '../../chat/ardix/ardix-context-card';
 import { AttachmentList, docViewerFile, roomViewerFile } from '../../content/files/attachments';
 import { Badge } from '../../kit/badge';
 import { IconButton } from '../../kit/icon-button';
@@ -21,8 +23,19 @@ import { cn } from '../../lib/cn';
 import { useAuth } from '../../state/auth';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { type ModelProvider, ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
-import { adoptDraft, changeDraft, clearDraft, draftKey, getDraft, useRoomDraft, whatIsBack } from '../context/drafts';
-import { followMentions, type Meant, type MentionOption, type MentionTarget } from '../context/mentions';
+import {
+  adoptDraft,
+  changeDraft,
+  clearDraft,
+  draftKey,
+  getDraft,
+  isEmpty,
+  useRoomDraft,
+  whatIsBack,
+  writtenIn,
+} from '../context/drafts';
+import type { Written } from '../context/handoff';
+import { followMentions, type MentionOption, type MentionTarget } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 import type { PromptModel } from '../prompt/model-picker';
 import { PromptInput } from '../prompt/prompt-input';
@@ -52,6 +65,8 @@ export interface PloveInputHandle {
   openDrawing: () => void;
   /** Addresses somebody in front of the draft, once. */
   mention: (target: MentionTarget) => void;
+  /** Puts this in front of the draft as a quote. */
+  askAbout: (context: ArdixContext) => void;
   /** Replaces the draft by text that means nothing but itself. */
   draft: (text: string) => void;
 }
@@ -59,7 +74,7 @@ export interface PloveInputHandle {
 export interface PloveInputProps {
   ref?: Ref<PloveInputHandle>;
   /** Hands one message over; false keeps the draft. */
-  onSend: (text: string, attachmentIds: string[], docIds: string[], meant?: Meant[]) => unknown;
+  onSend: (written: Written) => unknown;
   roomId?: string;
   orgId?: string | null;
   /** Who gets the message and the typing notices, and whose skills are shown; the space channel in spaces. */
@@ -101,7 +116,6 @@ export interface PloveInputProps {
   banner?: ReactNode;
   /** Below the banner. In a compact box it comes with the text. */
   note?: ReactNode;
-  preview?: ReactNode;
 }
 
 const NONE: readonly never[] = [];
@@ -142,13 +156,12 @@ export const PloveInput = memo(function PloveInput({
   enableFormatting = false,
   banner,
   note,
-  preview,
 }: PloveInputProps) {
   const { user } = useAuth();
   const keyOf = (of: string) => draftKey(user?.id ?? '', roomId ?? '', of);
   const key = keyOf(chat);
   const draft = useRoomDraft(key);
-  const { text, attachments, docs, meant } = draft.value;
+  const { text, attachments, docs, meant, quotes } = draft.value;
   const beforeAgents = keyOf('');
   const isForAgent = agentId !== undefined && agentId !== SPACE_CHANNEL_ID;
   useEffect(() => {
@@ -227,32 +240,33 @@ export const PloveInput = memo(function PloveInput({
   const send = () => {
     if (!mayAct || mustWait) return;
     dictation.abort();
-    const whole = prompt.current?.markdown() ?? text;
-    const written = trimPrompt(whole);
-    const { attachments: files, docs, meant } = getDraft(key);
-    if (!written && files.length + docs.length === 0) return;
+    const draft = getDraft(key);
+    if (isEmpty({ ...draft, text: trimPrompt(draft.text) })) return;
     typing.stop();
-    const sent = onSend(
-      written || (files.length > 0 ? '(attached files)' : '(attached docs)'),
-      files.map(({ id }) => id),
-      docs.map(({ id }) => id),
-      ...(meant.length > 0 ? [meant.map((each) => ({ ...each, start: each.start - whole.indexOf(written) }))] : []),
-    );
-    if (sent === false) return;
+    if (onSend(writtenIn(draft)) === false) return;
     clearDraft(key);
     uploads.clearError();
   };
 
+  const quietly = (change: (text: PromptText) => void) => {
+    isQuiet.current = true;
+    if (prompt.current) change(prompt.current);
+    isQuiet.current = false;
+  };
+  const removeQuote = (quote: ArdixContext) => {
+    changeDraft(key, ({ quotes }) => ({ quotes: quotes.filter((each) => each !== quote) }));
+    prompt.current?.focus();
+  };
   useImperativeHandle(ref, () => {
-    const quietly = (change: (text: PromptText) => void) => {
-      isQuiet.current = true;
-      if (prompt.current) change(prompt.current);
-      isQuiet.current = false;
-    };
+    const mention = (target: MentionTarget) => pick(target, () => quietly((text) => text.prependMention(target.label)));
     return {
       focus: () => prompt.current?.focus(),
       openDrawing: () => roomId && setDrawing(true),
-      mention: (target) => pick(target, () => quietly((text) => text.prependMention(target.label))),
+      mention,
+      askAbout(context) {
+        changeDraft(key, () => ({ quotes: [context] }));
+        prompt.current?.focus();
+      },
       draft: (next) => quietly((text) => text.setPlainText(next)),
     };
   });
@@ -403,7 +417,9 @@ export const PloveInput = memo(function PloveInput({
               />
             )
           }
-          preview={preview}
+          preview={quotes.map((quote) => (
+            <ArdixContextCard key={quote.snippet} context={quote} onRemove={() => removeQuote(quote)} />
+          ))}
           header={
             hasHeader && (
               // It scrolls when there is much of it, so that the conversation keeps its place. The margin is for the

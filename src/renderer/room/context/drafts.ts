@@ -1,5 +1,6 @@
-import type { ChatAttachment } from '../../../common/chat';
+import type { ChatAttachment, SpaceMeta } from '../../../common/chat';
 import type { Doc } from '../../../common/docs';
+import type { ArdixContext } from '../../chat/ardix/ardix-context';
 import {
   appendDraft,
   changeDraft as change,
@@ -9,37 +10,57 @@ import {
   type Draft as Written,
 } from '../../state/drafts';
 import { trimPrompt } from '../prompt/prompt-text';
-import type { Written as Outgoing } from './handoff';
+import { attachedOnlyText, type Written as Outgoing } from './handoff';
 import type { Meant } from './mentions';
 import type { ReturnNote } from './refusals';
 
 export type DraftDoc = Pick<Doc, 'id' | 'title'>;
 
-/** What somebody has written and attached in a room but not sent. */
+/** What somebody has written in a room but not sent, with all that goes along. */
 export interface Draft {
   text: string;
   attachments: ChatAttachment[];
   docs: DraftDoc[];
   meant: Meant[];
+  /** What was handed over with "Ask Ardix": it stands in front of the text. */
+  quotes: ArdixContext[];
+  /** An agent's post that is being handed on, with its beginning. Who gets it is whoever the text mentions in the end. */
+  handoff: (NonNullable<SpaceMeta['handoff']> & { preview: string }) | null;
+  /** It stays out of the team memory. */
+  offRecord: boolean;
   /** Why some of it has come back, the newest first. */
   notes: ReturnNote[];
 }
 
-const EMPTY: Draft = { text: '', attachments: [], docs: [], meant: [], notes: [] };
+const EMPTY: Draft = {
+  text: '',
+  attachments: [],
+  docs: [],
+  meant: [],
+  quotes: [],
+  handoff: null,
+  offRecord: false,
+  notes: [],
+};
 
 /** How to call a text that is back: nobody knows of each whether it was taken. */
 export const whatIsBack = (note?: ReturnNote) => (note?.after === undefined ? 'Unsent text' : 'Your text');
 
+/** Whether there is nothing to send. A choice may have been made for what comes. */
 export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
 
 /** What would be sent now. */
-export function writtenIn({ text: whole, attachments, docs, meant }: Draft): Outgoing {
+export function writtenIn({ text: whole, attachments, docs, meant, quotes, handoff, offRecord }: Draft): Outgoing {
   const text = trimPrompt(whole);
+  const quoted = quotes.map(({ snippet }) => snippet).join('\n\n');
+  const quote = quoted && `${quoted.replace(/^/gm, '> ')}\n\n`;
+  const attached = { attachmentIds: attachments.map(({ id }) => id), docIds: docs.map(({ id }) => id) };
   return {
-    text,
-    attachmentIds: attachments.map(({ id }) => id),
-    docIds: docs.map(({ id }) => id),
-    meant: meant.map((each) => ({ ...each, start: each.start - whole.indexOf(text) })),
+    ...attached,
+    text: quote + (text || attachedOnlyText(attached)),
+    meant: meant.map((each) => ({ ...each, start: quote.length + each.start - whole.indexOf(text) })),
+    handoff: handoff ? { agentId: handoff.agentId, messageId: handoff.messageId } : undefined,
+    offRecord,
   };
 }
 
@@ -50,8 +71,8 @@ export const getDraft = (key: string): Draft => get(key, EMPTY);
 
 export function changeDraft(key: string, changed: (draft: Draft) => Partial<Draft>): void {
   const draft = getDraft(key);
-  const next = changed(draft);
-  change(key, EMPTY, isEmpty({ ...draft, ...next }) ? EMPTY : next);
+  const next = { ...draft, ...changed(draft) };
+  change(key, EMPTY, isEmpty(next) ? { ...next, notes: [] } : next);
 }
 
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
@@ -60,9 +81,12 @@ export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 export const prependDraft = (key: string, written: Partial<Draft>): void =>
   returnToDraft(key, EMPTY, { ...EMPTY, ...written });
 
-/** The same with all that was written at a place that is gone. Each window that shows the room does it. */
+/**
+ * The same with all that was written in a space that is gone, but for a hand-off, which belongs to its space. Each window
+ * that shows the room does it.
+ */
 export function rescueDraft(from: string, to: string): void {
-  returnToDraft(to, EMPTY, getDraft(from), from);
+  returnToDraft(to, EMPTY, { ...getDraft(from), handoff: null }, from);
   clearDraft(from);
 }
 
@@ -72,5 +96,8 @@ export function adoptDraft(from: string, to: string): void {
 }
 
 /** The same draft for every composer of that chat, with what stands beside it when the person finds it again. */
-export const useRoomDraft = (key: string): Written<Draft> => useDraftAt(key, EMPTY);
+export function useRoomDraft(key: string): Written<Draft> {
+  const draft = useDraftAt(key, EMPTY);
+  return isEmpty(draft.value) ? { ...draft, foundFrom: null } : draft;
+}
 export const useDraft = (key: string): Draft => useRoomDraft(key).value;

@@ -1,4 +1,5 @@
 import { questionToArdix } from '../../../common/ask';
+import type { SpaceMeta } from '../../../common/chat';
 import { isIntegratorAgent } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import type { RoomAgent } from '../../../common/rooms';
@@ -13,6 +14,9 @@ export interface Written {
   attachmentIds: string[];
   docIds?: string[];
   meant?: readonly Meant[];
+  /** For a post in a space, as is `offRecord`. */
+  handoff?: SpaceMeta['handoff'];
+  offRecord?: boolean;
 }
 
 /** One message to one agent or to the space channel; without either it is for the room. */
@@ -31,7 +35,7 @@ export type TargetRoom = Pick<RoomView, 'agents' | 'statusByAgent' | 'myRole' | 
 const listed = (agents: readonly RoomAgent[], mark = '') => agents.map(({ label }) => mark + label).join(', ');
 
 /** What stands for the words of a message that has only attachments; "" without any. */
-export const attachedOnlyText = ({ attachmentIds, docIds = [] }: Written): string =>
+export const attachedOnlyText = ({ attachmentIds, docIds = [] }: Omit<Written, 'text'>): string =>
   attachmentIds.length > 0 ? '(attached files)' : docIds.length > 0 ? '(attached docs)' : '';
 
 /** Why nobody can tell for whom a text is that mentions agents. */

@@ -102,8 +102,7 @@ function hasArrived({ messages, userId }: RoomView, chat: string, draft: Draft):
         ts > after &&
         role === 'user' &&
         senderUserId === userId &&
-        // Files alone go out with words of the app's own.
-        (content === text || text === '') &&
+        content === text &&
         attachments.length === files.length &&
         attachments.every(({ id }) => files.includes(id)) &&
         (agentId === chat || space?.origin === 'space'),

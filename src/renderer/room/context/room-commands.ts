@@ -241,7 +241,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       names += `@${label} `;
       return { id, label, start, isPicked: true };
     });
-    prependDraft(key, { ...sent, text: names + undelivered[0]!.text, meant });
+    // What the agents get holds the quotes.
+    prependDraft(key, { ...sent, text: names + undelivered[0]!.text, meant, quotes: [] });
   }
 
   /**
@@ -281,7 +282,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     chat: string,
     read: (view: RoomView, written: Written) => Outgoing[] | string,
     written: Written,
-    onReturned?: (isAll: boolean) => void,
   ): boolean {
     const key = keyOf(chat);
     const refusal = refusalAt(key);
@@ -291,10 +291,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       // The next words may mend it, and so may what others do. What stands in the way of the same words is said anew.
       const textIn = (view: RoomView) => {
         const now = getDraft(key);
-        const isSame = now.text === text;
-        // A quote may go along with them.
-        const reason = read(view, { ...writtenIn(now), ...(isSame && { text: written.text, meant: written.meant }) });
-        return typeof reason === 'string' && (isSame || reason === messages) ? reason : undefined;
+        const reason = read(view, writtenIn(now));
+        return typeof reason === 'string' && (now.text === text || reason === messages) ? reason : undefined;
       };
       refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
       return false;
@@ -306,7 +304,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const note = noteFrom(getView(), reason, agentIds, after);
       giveBack(key, { ...sent, notes: [note] }, messages, undelivered);
       tellElsewhere(chat, note.sentence);
-      onReturned?.(undelivered.length === messages.length);
     };
     const isSent = deliver(messages, missed, (reason) => refuseBeside(chat, reason), {
       attachments: sent.attachments,
@@ -330,13 +327,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     ...setters,
     setSettingsOpen: (settingsOpen: boolean) => choose({ settingsOpen, ...(!settingsOpen && { actionError: '' }) }),
 
-    /**
-     * Sends what was written in an agent's chat. False keeps it in the composer, which says why. `onGivenBack` is called
-     * when all of it comes back to the draft later.
-     */
-    sendFromAgentComposer(chat: string | null, written: Written, onGivenBack?: () => void): boolean {
-      const read = (view: RoomView, written: Written) => messagesFrom(view, chat, written);
-      if (!sendFromDraft(chat ?? '', read, written, (isAll) => isAll && onGivenBack?.())) return false;
+    /** Sends what was written in an agent's chat. False keeps it in the composer, which says why. */
+    sendFromAgentComposer(chat: string | null, written: Written): boolean {
+      if (!sendFromDraft(chat ?? '', (view, written) => messagesFrom(view, chat, written), written)) return false;
       choose({ lastSent: { chat } });
       return true;
     },

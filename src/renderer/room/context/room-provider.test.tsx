@@ -195,14 +195,12 @@ test('what the server refuses comes back to the chat that it was written in', as
   const docs = [{ id: 'd', title: 'Note' }];
   changeDraft(draft, () => ({ text: 'Go on', attachments: [file], docs }));
   const written = { text: 'Go on', attachmentIds: ['f'] };
-  const onGivenBack = vi.fn();
-  act(() => void expect(room.sendFromAgentComposer('a', written, onGivenBack)).toBe(true));
+  act(() => void expect(room.sendFromAgentComposer('a', written)).toBe(true));
   await vi.waitFor(() => expect(received('plove-message')).toEqual([['a', 'Go on', { attachmentIds: ['f'] }, answer]]));
   // By now the composer is empty, and the person writes on.
   changeDraft(draft, () => ({ text: 'And then', attachments: [], docs: [] }));
   await act(async () => void server.io.emit('error', 'a is still working.', 'plove-message'));
   await waitFor(() => expect(getDraft(draft)).toMatchObject({ text: 'Go on\n\nAnd then', attachments: [file], docs }));
-  expect(onGivenBack).toHaveBeenCalledOnce();
 
   act(() => void expect(room.sendFromAgentComposer('a', { ...written, text: '@b Go on' })).toBe(false));
   expect(refusalAt(draft).get()?.text).toMatch(/^No finished reply/);

@@ -50,7 +50,6 @@ interface Props {
   compact?: boolean;
   tall?: boolean;
   banner?: ReactNode;
-  preview?: ReactNode;
 }
 
 /** The box in which people write to an agent, with what they may do there. */
@@ -95,7 +94,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       <PloveInput
         ref={ref}
         {...look}
-        onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
+        onSend={onSend}
         roomId={room.roomId}
         orgId={room.roomInfo?.orgId}
         agentId={agentId}

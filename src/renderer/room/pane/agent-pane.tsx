@@ -33,7 +33,7 @@ interface Props {
 export function AgentPane({ agent, ...frame }: Props) {
   const { selectedAgentId, handleFocusSplitAgent } = useRoomContext('selectedAgentId', 'handleFocusSplitAgent');
   const composer = useRef<PloveInputHandle>(null);
-  const sending = useAgentSend(composer, agent.id);
+  const send = useAgentSend(composer, agent.id);
   useHandoffDraft(composer, agent.id);
   useReadyToWrite(composer, agent.id, agent.id === selectedAgentId);
   return (
@@ -51,7 +51,7 @@ export function AgentPane({ agent, ...frame }: Props) {
       <div className={cn(ROOM_CHAT_COLUMN_CLASS, 'relative pb-6')}>
         <AgentDriverNotice agent={agent} />
         <AgentComposerStatus agent={agent} compact />
-        <AgentComposer ref={composer} compact agent={agent} placeholder={`Message ${agent.label}…`} {...sending} />
+        <AgentComposer ref={composer} compact agent={agent} placeholder={`Message ${agent.label}…`} onSend={send} />
       </div>
     </section>
   );

@@ -43,7 +43,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
   const error = useRoomValue(firstError);
   const isKnown = useRoomValue(({ isLive, agents }) => isLive || agents.length > 0);
   const composer = useRef<PloveInputHandle>(null);
-  const sending = useAgentSend(composer, selectedAgent?.id ?? null);
+  const send = useAgentSend(composer, selectedAgent?.id ?? null);
   useHandoffDraft(composer, selectedAgent?.id);
   useReadyToWrite(composer, selectedAgent?.id);
 
@@ -65,7 +65,7 @@ export function ComposerArea({ tall }: { tall: boolean }) {
         <AgentComposer
           ref={composer}
           agent={selectedAgent}
-          {...sending}
+          onSend={send}
           tall={tall}
           compact={isTile}
           placeholder={

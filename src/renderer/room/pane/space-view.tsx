@@ -2,11 +2,11 @@ import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { AskArdixSelection } from '../ambient/ask-ardix-selection';
+import { changeDraft, draftKey, useDraft } from '../context/drafts';
 import { ARDIX_OPTION } from '../context/mentions';
 import { ErrorNote } from '../context/refusal-note';
 import { useIsViewer, useRoomContext, useRoomValue } from '../context/room-context';
 import { HandoffBanner, SpaceCaptureNotice } from '../spaces/composer-notices';
-import { plainPreview } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { SpaceFeed } from '../spaces/space-feed';
 import { SpaceInput } from '../spaces/space-input';
@@ -18,8 +18,8 @@ import { AgentChips } from './agent-chips';
 import { ChatSkeleton } from './chat-skeleton';
 import { StoppedNotice } from './stopped-notice';
 import { TILE_COMPOSER_CLASS, useIsTile } from './tile';
+import { useArdixContext } from './use-ardix-context';
 import { useHandoffDraft } from './use-handoff-draft';
-import { useQuotingSend } from './use-quoting-send';
 import { useReadyToWrite } from './use-ready-to-write';
 
 /** The shown space: its feed, its composer, and the thread that is open. */
@@ -52,15 +52,17 @@ function SpaceComposer() {
   const { agentById, openThread } = useSpace();
   const orgId = useOwnWorkspaceId();
   const space = useShownSpace();
-  const { composer, handoff, spaceId } = space;
-  const { selectedAgentId } = useRoomContext('selectedAgentId');
+  const { composer, spaceId } = space;
+  const { selectedAgentId, roomId, userId = '' } = useRoomContext('selectedAgentId', 'roomId', 'userId');
+  const key = draftKey(userId, roomId, spaceChannel(spaceId));
+  const { handoff, offRecord } = useDraft(key);
   // An agent's failure is a post of its own.
   const roomError = useRoomValue(({ settingsOpen, actionError }) => (settingsOpen ? '' : actionError));
   const isViewer = useIsViewer();
   const isTile = useIsTile();
   const name = useActiveSpaceName();
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
-  const { pin, ...sending } = useQuotingSend(composer, true, space.sendFromComposer);
+  useArdixContext(composer, true);
   useHandoffDraft(composer, selectedAgentId ?? undefined);
   useReadyToWrite(composer, spaceId);
   return (
@@ -72,7 +74,7 @@ function SpaceComposer() {
         onPick={(context) => {
           // A thread that covers the composer would hide the text that it has taken.
           if (space.isFeedCovered) openThread();
-          pin(context);
+          composer.current?.askAbout(context);
         }}
       />
       <SpaceInput
@@ -81,19 +83,27 @@ function SpaceComposer() {
         compact={isTile}
         placeholder={isTile || isViewer ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
         mentionOptions={mentionOptions}
-        {...sending}
+        onSend={space.sendFromComposer}
         banner={
           handoff && (
             <HandoffBanner
-              fromAgent={agentById.get(handoff.entry.agentId)}
-              preview={plainPreview(handoff.entry.content).slice(0, 160)}
-              onCancel={space.cancelHandoff}
+              fromAgent={agentById.get(handoff.agentId)}
+              preview={handoff.preview}
+              onCancel={() => {
+                changeDraft(key, () => ({ handoff: null }));
+                composer.current?.focus();
+              }}
             />
           )
         }
         note={
           !handoff &&
-          space.captureOn && <SpaceCaptureNotice offRecord={space.offRecord} onToggle={space.setOffRecord} />
+          space.captureOn && (
+            <SpaceCaptureNotice
+              offRecord={offRecord}
+              onToggle={(offRecord) => changeDraft(key, () => ({ offRecord }))}
+            />
+          )
         }
       />
     </div>

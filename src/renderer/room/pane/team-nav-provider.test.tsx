@@ -78,6 +78,7 @@ const dm = (senderId: string, createdAt: number, recipientId = 'me'): DirectMess
   content: 'Hi',
   createdAt,
 });
+const handoff = { agentId: 'Bolt', messageId: 'm', preview: 'All done.' };
 const post = (id: string, ts: number, spaceId?: string) =>
   message(id, ts, { role: 'user', agentId: 'space', space: { origin: 'space', spaceId, mentionUserIds: ['me'] } });
 
@@ -207,11 +208,37 @@ test('a text in a space that is removed moves to the default one', async () => {
   await open();
   act(() => now.spaces.setActiveSpaceId('s'));
   await waitFor(() => expect(now.space.spaceId).toBe('s'));
-  changeDraft(draftKey('me', roomId, 'space:s'), () => ({ text: 'Half a thought' }));
-  server.io.emit('spaces-updated', [GENERAL]);
   const key = draftKey('me', roomId, 'space');
+  changeDraft(key, () => ({ text: 'For all' }));
+  changeDraft(draftKey('me', roomId, 'space:s'), () => ({ text: 'Half a thought', offRecord: true, handoff }));
+  server.io.emit('spaces-updated', [GENERAL]);
   await waitFor(() => expect(refusalAt(key).get()?.text).toContain('was removed'));
-  expect(getDraft(key).text).toBe('Half a thought');
+  // Of two texts in one, the stricter choice holds.
+  expect(getDraft(key)).toMatchObject({ text: 'Half a thought\n\nFor all', offRecord: true, handoff: null });
+});
+
+test('what is chosen for a post waits for its words on every page, and a hand-off until another space is shown', async () => {
+  capture.isOn = true;
+  onTestFinished(() => {
+    capture.isOn = false;
+  });
+  const key = draftKey('me', roomId, 'space');
+  renderOnWall('focus');
+  fireEvent.click(await screen.findByLabelText('Off the record'));
+  cleanup();
+  renderOnWall('focus');
+  expect((await screen.findByLabelText<HTMLInputElement>('Off the record')).checked).toBe(true);
+  act(() => changeDraft(key, () => ({ text: '@Bolt go on', handoff })));
+  await screen.findByText('All done.');
+  // It is being written now.
+  expect(screen.queryByText(/^Unsent text/)).toBeNull();
+  cleanup();
+
+  api.fetchSpaces.mockResolvedValue([GENERAL, { ...GENERAL, id: 's', isDefault: false }]);
+  await open();
+  expect(getDraft(key).handoff).toEqual(handoff);
+  act(() => now.spaces.setActiveSpaceId('s'));
+  await waitFor(() => expect(getDraft(key)).toMatchObject({ text: '@Bolt go on', offRecord: true, handoff: null }));
 });
 
 test('a result whose run began before the window is read back for, although a later post was seen', async () => {

@@ -6,16 +6,13 @@ import { useRoomContext } from '../context/room-context';
 import { ARCHIVED } from '../context/room-view';
 
 interface Props
-  extends Pick<
-    PloveInputProps,
-    'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'note' | 'preview'
-  > {
+  extends Pick<PloveInputProps, 'ref' | 'chat' | 'placeholder' | 'mentionOptions' | 'compact' | 'banner' | 'note'> {
   threadId?: string;
   onSend: (written: Written) => boolean;
 }
 
 /** The composer as spaces and threads have it: rich text, and nothing that belongs to one agent. */
-export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
+export function SpaceInput({ threadId, placeholder, ...rest }: Props) {
   const { roomId, roomInfo, connected, isArchived, notifySpaceTyping } = useRoomContext(
     'roomId',
     'roomInfo',
@@ -39,7 +36,6 @@ export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
         hideModelPicker
         enableSkills={false}
         enableFormatting
-        onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
         onTyping={() => notifySpaceTyping(true, threadId)}
         onTypingStop={() => notifySpaceTyping(false, threadId)}
       />

@@ -19,8 +19,6 @@ export interface SpaceSendInput extends Written {
   threadId?: string;
   /** The agent of the thread's post, when the reply goes to it too. */
   threadAgentId?: string;
-  handoff?: SpaceMeta['handoff'];
-  offRecord?: boolean;
   memory?: PloveExtras['memory'];
 }
 

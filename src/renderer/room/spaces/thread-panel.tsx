@@ -1,18 +1,22 @@
 import { X } from 'lucide-react';
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { Checkbox } from '../../kit/checkbox';
 import { IconButton } from '../../kit/icon-button';
 import { useLayer } from '../../lib/layers';
+import { useDraft } from '../../state/drafts';
 import type { PloveInputHandle } from '../composer/plove-input';
 import type { Written } from '../context/handoff';
 import { ARDIX_OPTION } from '../context/mentions';
-import { useIsViewer } from '../context/room-context';
+import { useIsViewer, useRoomContext } from '../context/room-context';
 import { PostRowView, SpacePostList } from './post-list';
 import { postRows } from './post-rows';
 import { useSpace } from './space-context';
 import { SpaceInput } from './space-input';
 import { countReplies } from './thread-links';
 import { useShownSpace } from './use-space-controller';
+
+/** Holds for the whole thread, whatever is sent or discarded there. */
+const TO_ALL = { alsoToAgent: true };
 
 /** The conversation under one post: beside the feed where there is room, else over it. Give each thread its own `key`. */
 export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
@@ -35,7 +39,9 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
       setFeedCovered(false);
     };
   }, [setFeedCovered]);
-  const [alsoToAgent, setAlsoToAgent] = useState(true);
+  const { roomId } = useRoomContext('roomId');
+  const audience = useDraft(`room:${roomId}:audience:${rootKey}`, TO_ALL);
+  const { alsoToAgent } = audience.value;
 
   const root = timeline.main.find(({ key }) => key === rootKey);
   const replies = timeline.threads.get(rootKey);
@@ -90,7 +96,7 @@ export function SpaceThreadPanel({ rootKey }: { rootKey: string }) {
         {agent && !isViewer && (
           // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside
           <label className="flex items-center gap-2 self-start px-1 text-sm text-secondary">
-            <Checkbox checked={alsoToAgent} onChange={setAlsoToAgent} />
+            <Checkbox checked={alsoToAgent} onChange={(alsoToAgent) => audience.change({ alsoToAgent })} />
             Also send to {agent.label}
           </label>
         )}

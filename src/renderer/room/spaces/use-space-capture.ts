@@ -4,8 +4,10 @@ import { useRefreshed } from '../../lib/use-refreshed';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { useRoomEvent } from '../context/use-live-resource';
 
-/** Whether the room's space chat goes into the team memory. People must know before they post, so it follows changes. */
-export function useSpaceCapture(): boolean {
+/**
+ * Whether the room's space chat goes into the team memory. People must know before they post, so it follows changes; undefined until it is known.
+ */
+export function useSpaceCapture(): boolean | undefined {
   const { roomId } = useRoomContext('roomId');
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId ?? null);
   const visibility = useRoomValue(({ roomInfo }) => roomInfo?.visibility);
@@ -13,5 +15,5 @@ export function useSpaceCapture(): boolean {
   useRoomEvent('memory-updated', countChange);
   useRoomEvent('room-snapshot', countChange);
   const { data } = useRefreshed(orgId, (id) => fetchRoomAutoMemory(id, roomId), `${visibility} ${changes}`);
-  return data?.spaceCapture === true;
+  return data?.spaceCapture;
 }

@@ -5,14 +5,15 @@ import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { writtenBelow } from '../../state/drafts';
 import type { PloveInputHandle } from '../composer/plove-input';
-import { draftKey, isEmpty, rescueDraft, useDraft } from '../context/drafts';
+import { changeDraft, draftKey, getDraft, isEmpty, rescueDraft, useDraft } from '../context/drafts';
 import type { Written } from '../context/handoff';
 import { agentMentionOption, type MentionOption } from '../context/mentions';
 import { refusalAt } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
+import { plainPreview } from './post-text';
 import type { SpaceContextValue } from './space-context';
-import type { AgentEntry, SpaceTimeline } from './space-entry';
+import type { SpaceTimeline } from './space-entry';
 import { GENERAL_ONLY } from './spaces';
 import { useTeamNav } from './team-nav';
 import { buildSpaceTimeline, filterTimelineBySpace, reuseUnchanged } from './timeline';
@@ -21,12 +22,6 @@ import { usePeople } from './use-people';
 import { useSpaceCapture } from './use-space-capture';
 import { type SpaceSend, useSpaceSend } from './use-space-send';
 import { useSpaceUnread } from './use-space-unread';
-
-/** An agent's post that is being handed on. Who gets it is whoever the text mentions in the end. */
-interface SpaceHandoff {
-  entry: AgentEntry;
-  targetAgentId: string;
-}
 
 /** What the feed, the thread, the composer and the side panel need beside what the posts do. */
 export interface SpaceController {
@@ -39,17 +34,13 @@ export interface SpaceController {
   mentionOptions: MentionOption[];
   send: SpaceSend;
   /** False keeps the text in the composer, which says why. */
-  sendFromComposer: (written: Written, onGivenBack?: () => void) => boolean;
+  sendFromComposer: (written: Written) => boolean;
   threadKey?: string;
   /** In a narrow room the thread lies over the feed, whose new posts are then not seen. */
   isFeedCovered: boolean;
   setFeedCovered: (isCovered: boolean) => void;
-  handoff?: SpaceHandoff;
-  cancelHandoff: () => void;
-  /** Whether posts go into the team memory. */
-  captureOn: boolean;
-  offRecord: boolean;
-  setOffRecord: (offRecord: boolean) => void;
+  /** Whether posts go into the team memory, once that is known. */
+  captureOn?: boolean;
   /** For the parts on view to fill in. */
   composer: RefObject<PloveInputHandle | null>;
   feed: RefObject<RowScrollerHandle | null>;
@@ -108,7 +99,6 @@ function flash(post: Element | null | undefined): void {
 interface Begun {
   spaceId: string;
   threadKey?: string;
-  handoff?: SpaceHandoff;
   /** The space before, when this one is shown because that was removed. */
   removedId?: string;
 }
@@ -127,8 +117,10 @@ function useRescuedDraft(
   useEffect(() => {
     // It stands for the list until that is there.
     if (removedId || spaces === GENERAL_ONLY) return;
-    const written = writtenBelow(inSpaces).map((key) => key.slice(inSpaces.length));
-    const lost = written.find((spaceId) => !spaces.some(({ id }) => id === spaceId));
+    const written = writtenBelow(inSpaces).filter((key) => !isEmpty(getDraft(key)));
+    const lost = written
+      .map((key) => key.slice(inSpaces.length))
+      .find((id) => !spaces.some((space) => space.id === id));
     if (lost) change({ removedId: lost });
   }, [inSpaces, spaces, removedId, change]);
   const to = draftKey(userId, roomId, spaceChannel(spaceId));
@@ -164,7 +156,6 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
   });
 
   const captureOn = useSpaceCapture();
-  const [offRecord, setOffRecord] = useState(false);
   const [begun, setBegun] = useState<Begun>({ spaceId });
   if (begun.spaceId !== spaceId) {
     setBegun({ spaceId, removedId: spaces.some(({ id }) => id === begun.spaceId) ? undefined : begun.spaceId });
@@ -173,6 +164,13 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
     (fields: Partial<Begun>) => setBegun((begun) => (begun.spaceId === spaceId ? { ...begun, ...fields } : begun)),
     [spaceId],
   );
+  const draft = draftKey(userId ?? '', roomId, spaceChannel(spaceId));
+  const formerDraft = useRef(draft);
+  useEffect(() => {
+    // A hand-off is about the space that its post stands in.
+    if (formerDraft.current !== draft) changeDraft(formerDraft.current, () => ({ handoff: null }));
+    formerDraft.current = draft;
+  }, [draft]);
   useRescuedDraft(begun, spaces, change);
 
   const composer = useRef<PloveInputHandle>(null);
@@ -198,8 +196,10 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       openAgent,
       mentionAgent,
       openThread: (threadKey) => change({ threadKey }),
-      startHandoff(entry, targetAgentId) {
-        change({ handoff: { entry, targetAgentId }, threadKey: undefined });
+      startHandoff({ agentId, key, content }, targetAgentId) {
+        const preview = plainPreview(content).slice(0, 160);
+        changeDraft(draft, () => ({ handoff: { agentId, messageId: key, preview } }));
+        change({ threadKey: undefined });
         mentionAgent(targetAgentId);
       },
       jumpToPost(key, words) {
@@ -213,31 +213,14 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
         });
       },
     };
-  }, [roomId, userId, agents, people, avatarFor, openAgent, change]);
+  }, [roomId, userId, agents, people, avatarFor, openAgent, change, draft]);
 
   const controller = useMemo((): SpaceController => {
-    const { threadKey, handoff } = begun;
-    const sendFromComposer = (written: Written, onGivenBack?: () => void) => {
-      const input = {
-        ...written,
-        handoff: handoff && { agentId: handoff.entry.agentId, messageId: handoff.entry.key },
-        offRecord: captureOn && offRecord,
-      };
-      const isSent = send(spaceChannel(spaceId), input, () => {
-        // The text is back in the composer, and so is what was chosen for it.
-        if (handoff) change({ handoff });
-        if (offRecord) setOffRecord(true);
-        onGivenBack?.();
-      });
-      if (!isSent) return false;
-      change({ handoff: undefined });
-      setOffRecord(false);
+    const sendFromComposer = (written: Written) => {
+      const offRecord = written.offRecord && captureOn !== false;
+      if (!send(spaceChannel(spaceId), { ...written, offRecord })) return false;
       feed.current?.toEnd();
       return true;
-    };
-    const cancelHandoff = () => {
-      change({ handoff: undefined });
-      composer.current?.focus();
     };
     return {
       spaceId,
@@ -247,19 +230,15 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       mentionOptions,
       send,
       sendFromComposer,
-      threadKey,
+      threadKey: begun.threadKey,
       isFeedCovered,
       setFeedCovered,
-      handoff,
-      cancelHandoff,
       captureOn,
-      offRecord,
-      setOffRecord,
       composer,
       feed,
       thread,
     };
-  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, begun, change, captureOn, offRecord, isFeedCovered]);
+  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, begun, captureOn, isFeedCovered]);
 
   return { contextValue, controller };
 }

@@ -5,20 +5,15 @@ import { messagesForPost, type SpaceSendInput } from './space-send';
 
 /**
  * Sends what stands in the composer with the draft `chat`; false keeps it there. When the server refuses it later, or the
- * connection loses it, the text is back in that draft and `onReturned` is called. In both cases the composer says why.
+ * connection loses it, it is back in that draft. In both cases the composer says why.
  */
-export type SpaceSend = (chat: string, input: SpaceSendInput, onReturned?: () => void) => boolean;
+export type SpaceSend = (chat: string, input: SpaceSendInput) => boolean;
 
 export function useSpaceSend(people: readonly SpacePerson[], spaceId: string): SpaceSend {
   const { sendFromDraft } = useRoomContext('sendFromDraft');
   return useCallback(
-    (chat, input, onReturned) =>
-      sendFromDraft(
-        chat,
-        (view, written) => messagesForPost(view, people, spaceId, { ...input, ...written }),
-        input,
-        onReturned,
-      ),
+    (chat, input) =>
+      sendFromDraft(chat, (view, written) => messagesForPost(view, people, spaceId, { ...input, ...written }), input),
     [sendFromDraft, people, spaceId],
   );
 }

@@ -2,8 +2,9 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { setArdixContext, takeArdixContext } from '../../chat/ardix/ardix-context';
+import type { PloveInputHandle } from '../composer/plove-input';
 import { tileUseHandlers } from './tile';
-import { useQuotingSend } from './use-quoting-send';
+import { useArdixContext } from './use-ardix-context';
 
 const room = vi.hoisted(() => ({ roomId: 'r', variant: 'page' }));
 vi.mock('../context/room-context', () => ({
@@ -18,7 +19,8 @@ test.each([
 ])('a text for Ardix: %s', (_, variant, isTaken) => {
   room.variant = variant;
   tileUseHandlers('r').onFocusCapture();
-  const { result } = renderHook(() => useQuotingSend({ current: null }, true, () => true));
+  const askAbout = vi.fn();
+  renderHook(() => useArdixContext({ current: { askAbout } as unknown as PloveInputHandle }, true));
   act(() => setArdixContext({ kind: 'room', title: 'Agent message', snippet: 'All done.' }));
-  expect([result.current.preview !== null, takeArdixContext() === null]).toEqual([isTaken, isTaken]);
+  expect([askAbout.mock.calls.length === 1, takeArdixContext() === null]).toEqual([isTaken, isTaken]);
 });
