@@ -35,7 +35,7 @@ import {
   writtenIn,
 } from '../context/drafts';
 import type { Written } from '../context/handoff';
-import { followMentions, type MentionOption, type MentionTarget } from '../context/mentions';
+import { ARDIX_OPTION, followMentions, type MentionOption, type MentionTarget } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 import type { PromptModel } from '../prompt/model-picker';
 import { PromptInput } from '../prompt/prompt-input';
@@ -65,7 +65,7 @@ export interface PloveInputHandle {
   openDrawing: () => void;
   /** Addresses somebody in front of the draft, once. */
   mention: (target: MentionTarget) => void;
-  /** Puts this in front of the draft as a quote. */
+  /** Has the text go to Ardix as a question about this. */
   askAbout: (context: ArdixContext) => void;
   /** Replaces the draft by text that means nothing but itself. */
   draft: (text: string) => void;
@@ -254,7 +254,9 @@ export const PloveInput = memo(function PloveInput({
     isQuiet.current = false;
   };
   const removeQuote = (quote: ArdixContext) => {
-    changeDraft(key, ({ quotes }) => ({ quotes: quotes.filter((each) => each !== quote) }));
+    const left = quotes.filter((each) => each !== quote);
+    changeDraft(key, () => ({ quotes: left }));
+    if (left.length === 0) quietly((text) => text.removeMention(ARDIX_OPTION.label));
     prompt.current?.focus();
   };
   useImperativeHandle(ref, () => {
@@ -265,7 +267,7 @@ export const PloveInput = memo(function PloveInput({
       mention,
       askAbout(context) {
         changeDraft(key, () => ({ quotes: [context] }));
-        prompt.current?.focus();
+        mention(ARDIX_OPTION);
       },
       draft: (next) => quietly((text) => text.setPlainText(next)),
     };

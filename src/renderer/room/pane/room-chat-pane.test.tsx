@@ -307,6 +307,32 @@ test('of two agents that are in the way, the refusal goes on to tell of the one 
   await waitFor(() => expect(screen.queryByText(/still working/)).toBeNull());
 });
 
+test('what is handed to Ardix makes the text a question to it, and stays with that', async () => {
+  await enterBoltsChat();
+  const field = () => screen.getByLabelText<HTMLTextAreaElement>('Message the agent');
+  const quote = () => screen.queryByRole('button', { name: 'Remove tagged context' });
+  const askAbout = () => act(() => setArdixContext({ kind: 'room', title: 'Message', snippet: 'Done.\nAll of it.' }));
+  await waitFor(field);
+  fireEvent.change(field(), { target: { value: 'Why?' } });
+  askAbout();
+  expect(field().value).toBe('@Ardix Why?');
+  fireEvent.click(quote()!);
+  expect([field().value, quote()]).toEqual(['Why?', null]);
+
+  askAbout();
+  turnTo('Scout');
+  await waitFor(() => expect([field().value, quote()]).toEqual(['', null]));
+  turnTo('Bolt');
+  await waitFor(() => expect(field().value).toBe('@Ardix Why?'));
+  const asked = new Promise((resolve) => {
+    for (const socket of server.io.of('/').sockets.values())
+      socket.once('plove-message', (...[, text]: unknown[]) => resolve(text));
+  });
+  await writeInVain('@Ardix Why?', 'Ardix is turned off.');
+  expect(await asked).toBe('> Done.\n> All of it.\n\n@Ardix Why?');
+  expect(quote()).not.toBeNull();
+});
+
 test('each agent’s failure stands in its own chat', async () => {
   enter({ agents: ['Bolt', 'Scout', 'Patch'].map((id) => mine(id)) });
   await screen.findAllByLabelText('Open Bolt');

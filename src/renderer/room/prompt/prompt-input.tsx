@@ -144,6 +144,7 @@ export function PromptInput({
     return {
       focus: () => (held() ? held()?.focus() : setFocusOnLoad(true)),
       prependMention: (name) => held()?.prependMention(name),
+      removeMention: (name) => held()?.removeMention(name),
       completeMention: (name) => held()?.completeMention(name),
       setPlainText: (next) => held()?.setPlainText(next),
       appendPlainText: (more) => held()?.appendPlainText(more),

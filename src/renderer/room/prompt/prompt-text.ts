@@ -3,6 +3,8 @@ export interface PromptText {
   focus(): void;
   /** Mentions somebody in front of the text, unless they are mentioned already. */
   prependMention(label: string): void;
+  /** Takes back the mention in front of the text. */
+  removeMention(label: string): void;
   /** Puts the mention in the place of the query before the caret. */
   completeMention(label: string): void;
   /** Replaces everything by text that means nothing but itself. */

@@ -58,6 +58,10 @@ export function PromptTextarea({
         if (!text().includes(tag)) type(0, text().length - text().trimStart().length, tag);
         focusEnd();
       },
+      removeMention(label) {
+        const tag = mentionTag(label);
+        if (text().startsWith(tag)) type(0, tag.length, '');
+      },
       completeMention(label) {
         const caret = area.current?.selectionEnd ?? 0;
         const length = queryLength(beforeCaret());

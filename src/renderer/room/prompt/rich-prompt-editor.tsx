@@ -248,6 +248,13 @@ export function RichPromptEditor({
         }
         editor.current.commands.focus('end');
       },
+      removeMention(label) {
+        const tag = mentionTag(label);
+        if (editor.current && plainText().startsWith(tag))
+          step()
+            .deleteRange({ from: 1, to: 1 + tag.length })
+            .run();
+      },
       completeMention(label) {
         if (!editor.current) return;
         const length = queryLength(beforeCaret());
