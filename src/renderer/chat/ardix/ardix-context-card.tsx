@@ -5,8 +5,13 @@ import type { ArdixContext } from './ardix-context';
 
 const LABELS: Record<ArdixContext['kind'], string> = { selection: 'Selection', issue: 'Issue', room: 'Message' };
 
+interface Props {
+  context: Pick<ArdixContext, 'kind' | 'snippet'>;
+  onRemove: () => void;
+}
+
 /** What the next message will quote. */
-export function ArdixContextCard({ context, onRemove }: { context: ArdixContext; onRemove: () => void }) {
+export function ArdixContextCard({ context, onRemove }: Props) {
   return (
     <div className="relative mb-2 w-fit max-w-md rounded-md border border-line bg-page py-2 pr-9 pl-3">
       <p className="line-clamp-4 text-sm wrap-anywhere whitespace-pre-wrap text-secondary">

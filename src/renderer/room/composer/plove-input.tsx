@@ -253,7 +253,7 @@ export const PloveInput = memo(function PloveInput({
     if (prompt.current) change(prompt.current);
     isQuiet.current = false;
   };
-  const removeQuote = (quote: ArdixContext) => {
+  const removeQuote = (quote: (typeof quotes)[number]) => {
     const left = quotes.filter((each) => each !== quote);
     changeDraft(key, () => ({ quotes: left }));
     if (left.length === 0) quietly((text) => text.removeMention(ARDIX_OPTION.label));
@@ -265,8 +265,8 @@ export const PloveInput = memo(function PloveInput({
       focus: () => prompt.current?.focus(),
       openDrawing: () => roomId && setDrawing(true),
       mention,
-      askAbout(context) {
-        changeDraft(key, () => ({ quotes: [context] }));
+      askAbout({ kind, snippet }) {
+        changeDraft(key, () => ({ quotes: [{ kind, snippet }] }));
         mention(ARDIX_OPTION);
       },
       draft: (next) => quietly((text) => text.setPlainText(next)),

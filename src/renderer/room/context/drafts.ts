@@ -23,7 +23,7 @@ export interface Draft {
   docs: DraftDoc[];
   meant: Meant[];
   /** What was handed over with "Ask Ardix": it stands in front of the text. */
-  quotes: ArdixContext[];
+  quotes: Pick<ArdixContext, 'kind' | 'snippet'>[];
   /** An agent's post that is being handed on, with its beginning. Who gets it is whoever the text mentions in the end. */
   handoff: (NonNullable<SpaceMeta['handoff']> & { preview: string }) | null;
   /** It stays out of the team memory. */
