@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { installDesktop } from '../../testing/desktop';
 
@@ -35,4 +35,17 @@ test('the choice names the workspace that the session will be made in, also with
   const next = open();
   await vi.waitFor(() => expect(next.selectedOptions[0]?.text).toBe('Personal'));
   expect([...next.options].map(({ text }) => text)).toEqual(['Personal', 'Sailors']);
+});
+
+test('a session that was begun as a private one is still that when its writer comes back', () => {
+  fetchOrgs.mockReturnValue(new Promise(() => {}));
+  open();
+  fireEvent.click(screen.getByRole('radio', { name: /^Private/ }));
+  fireEvent.change(screen.getByLabelText('Control mode'), { target: { value: 'host' } });
+  fireEvent.change(screen.getByLabelText('Approval gates'), { target: { value: 'all' } });
+  cleanup();
+  open();
+  expect(screen.getByRole<HTMLInputElement>('radio', { name: /^Private/ }).checked).toBe(true);
+  const chosen = ['Control mode', 'Approval gates'].map((name) => screen.getByLabelText<HTMLSelectElement>(name).value);
+  expect(chosen).toEqual(['host', 'all']);
 });

@@ -23,7 +23,7 @@ import { useAction } from '../../lib/use-action';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
 import { controlModeDescription } from '../../room/context/room-roles';
-import { NO_TEXT, useDraft } from '../../state/drafts';
+import { useDraft } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { ComposeTitle } from '../../widgets/page/compose-title';
 
@@ -47,6 +47,13 @@ const VISIBILITIES: RadioCard<RoomVisibility>[] = [
   { value: 'private', label: cardLabel(Lock, 'Private'), description: 'Only you and people you invite' },
 ];
 
+const NEW_SESSION = {
+  text: '',
+  visibility: 'team' as RoomVisibility,
+  controlMode: 'open' as ControlMode,
+  approvalMode: 'dangerous' as ApprovalMode,
+};
+
 interface Props {
   /** The workspace that the dashboard shows; nothing for the personal one. */
   startingWorkspace?: WorkspaceScope;
@@ -58,12 +65,9 @@ interface Props {
 /** Asks for the name and settings of a new session, makes it and goes on to its first agent. */
 export function SessionComposeModal({ startingWorkspace, workspaceName, onClose }: Props) {
   const router = useRouter();
-  const draft = useDraft('session:new', NO_TEXT);
-  const name = draft.value.text;
+  const draft = useDraft('session:new', NEW_SESSION);
+  const { text: name, visibility, controlMode, approvalMode } = draft.value;
   const [workspace, setWorkspace] = useState<WorkspaceScope>(startingWorkspace ?? 'personal');
-  const [visibility, setVisibility] = useState<RoomVisibility>('team');
-  const [controlMode, setControlMode] = useState<ControlMode>('open');
-  const [approvalMode, setApprovalMode] = useState<ApprovalMode>('dangerous');
   const [orgs, setOrgs] = useState<Org[]>([]);
   const { run, pending, error, setError } = useAction(null, 'Failed to create session');
   // The dialog stays until the room's screen has loaded.
@@ -147,7 +151,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       }
     >
       <form id="new-session" onSubmit={submit} className="flex flex-col gap-4 [@media(max-height:600px)]:gap-3">
-        <DraftNote draft={draft} />
+        <DraftNote draft={draft} what={name ? 'Unsaved text' : 'Unsaved changes'} />
         <Input
           autoFocus
           aria-label="Session name"
@@ -177,7 +181,12 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
         {workspace !== 'personal' && (
           <div className="flex flex-col gap-1.5">
             <span className="text-ui font-medium text-secondary">Who can see it</span>
-            <RadioCards label="Who can see it" value={visibility} options={VISIBILITIES} onChange={setVisibility} />
+            <RadioCards
+              label="Who can see it"
+              value={visibility}
+              options={VISIBILITIES}
+              onChange={(visibility) => draft.change({ visibility })}
+            />
           </div>
         )}
         <div className="grid grid-cols-2 gap-3">
@@ -186,14 +195,14 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
             value={controlMode}
             options={CONTROL_MODES}
             hint={controlModeDescription(controlMode)}
-            onChange={setControlMode}
+            onChange={(controlMode) => draft.change({ controlMode })}
           />
           <Choice
             label="Approval gates"
             value={approvalMode}
             options={APPROVAL_OPTIONS}
             hint={approvalModeDescription(approvalMode)}
-            onChange={setApprovalMode}
+            onChange={(approvalMode) => draft.change({ approvalMode })}
           />
         </div>
         {error && <Banner tone="danger">{error}</Banner>}
