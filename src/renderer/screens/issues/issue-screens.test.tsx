@@ -195,6 +195,13 @@ describe('the composer', () => {
     await settle(50);
     expect(create.mock.calls).toMatchObject([[{ attachments: [{ name: 'a', data: 'eA==' }] }]]);
     expect([alert(), typed('Issue title')]).toEqual(['No such branch.', 'Large']);
+
+    // A file doesn't outlast the page, and its issue must not go without it unseen.
+    cleanup();
+    await open(IssuesPage, '/issues?compose=1');
+    screen.getByText(/^Attach a again/);
+    await press('Leave out');
+    expect([screen.queryByText(/^Attach a again/), typed('Issue title')]).toEqual([null, 'Large']);
   });
 
   test('with "Create more" the next issue can be begun while one is being created', async () => {

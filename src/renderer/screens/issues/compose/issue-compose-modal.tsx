@@ -32,12 +32,25 @@ const toAttachment = async (file: File) => ({
   data: await fileToBase64(file),
 });
 
-const NEW_ISSUE = { title: '', description: '', picks: {} as IssuePicks };
+const NEW_ISSUE = {
+  title: '',
+  description: '',
+  picks: {} as IssuePicks,
+  /** By name: what is in them lasts only as long as the page. */
+  files: [] as string[],
+};
+
+const namesOf = (files: File[]) => files.map(({ name }) => name);
 
 export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: Props) {
   const draft = useDraft(`issue:new:${orgId ?? ''}`, NEW_ISSUE);
   const { title, description, picks } = draft.value;
   const [files, setFiles] = useState<File[]>([]);
+  const lost = draft.value.files.filter((name) => !namesOf(files).includes(name));
+  const attach = (next: File[]) => {
+    setFiles(next);
+    draft.change({ files: [...lost, ...namesOf(next)] });
+  };
   const [createMore, setCreateMore] = useState(false);
   const titleField = useRef<HTMLInputElement>(null);
   const choices = useIssueChoices(orgId, picks, (update) => draft.change((now) => ({ picks: update(now.picks) })));
@@ -76,6 +89,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
       // The next issue may have been begun while this one was on its way.
       if (createMore && titleField.current?.value === title) titleField.current.focus();
       draft.sent(createMore ? { title, description } : draft.value);
+      draft.change((now) => ({ files: now.files.filter((name) => !draft.value.files.includes(name)) }));
       setFiles((now) => now.filter((file) => !files.includes(file)));
       onCreated(id, createMore);
     });
@@ -95,7 +109,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
       title={<ComposeTitle workspaceName={workspaceName}>New issue</ComposeTitle>}
       footer={
         <>
-          <AttachButton files={files} onChange={setFiles} />
+          <AttachButton files={files} onChange={attach} />
           {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is inside */}
           <label className="mr-2 flex items-center gap-2 text-ui text-secondary">
             <Switch checked={createMore} onChange={setCreateMore} />
@@ -133,7 +147,19 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
         <IssueChips orgId={orgId} choices={choices} />
         <BlockedWarning choices={choices} />
         {error && <Banner tone="danger">{error}</Banner>}
-        <FileChips files={files} onChange={setFiles} />
+        {lost.length > 0 && (
+          <Banner
+            tone="warning"
+            action={
+              <Button size="sm" onClick={() => draft.change({ files: namesOf(files) })}>
+                Leave out
+              </Button>
+            }
+          >
+            Attach {new Intl.ListFormat('en').format(lost)} again. Files aren’t kept with the text.
+          </Banner>
+        )}
+        <FileChips files={files} onChange={attach} />
       </div>
     </Dialog>
   );

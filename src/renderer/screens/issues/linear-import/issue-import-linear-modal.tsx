@@ -40,15 +40,20 @@ function identifiersOf(text: string, selection: LinearIssuePreview[]): string[] 
   return [...new Set([...typed, ...ticked].filter(Boolean))];
 }
 
-const NO_IMPORT = { text: '', selection: [] as LinearIssuePreview[], pickedRepo: '', startingRef: 'main' };
+const NO_IMPORT = {
+  text: '',
+  selection: [] as LinearIssuePreview[],
+  pickedRepo: '',
+  startingRef: 'main',
+  pickedAutoStart: undefined as boolean | undefined,
+};
 
 export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImported }: Props) {
   const titleId = useId();
   const settings = useResource(scopeOf(orgId), () => fetchIssueSettings({ orgId })).data;
   const repos = useResource(scopeOf(orgId), () => fetchWorkspaceGithubRepos({ orgId })).data ?? [];
   const draft = useDraft(`linear:${orgId ?? ''}`, NO_IMPORT);
-  const { text, selection, pickedRepo, startingRef } = draft.value;
-  const [pickedAutoStart, setPickedAutoStart] = useState<boolean>();
+  const { text, selection, pickedRepo, startingRef, pickedAutoStart } = draft.value;
   const [result, setResult] = useState<LinearImportResult | null>(null);
   const { run, pending, error, setError } = useAction(null, 'Failed to import Linear issues');
   const repoUrl = pickedRepo || repos[0]?.url || '';
@@ -132,7 +137,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
             </Field>
             {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside */}
             <label className="flex h-8 items-center gap-2 text-ui text-secondary">
-              <Checkbox checked={autoStart} onChange={setPickedAutoStart} />
+              <Checkbox checked={autoStart} onChange={(pickedAutoStart) => draft.change({ pickedAutoStart })} />
               Queue workers now
             </label>
           </div>
