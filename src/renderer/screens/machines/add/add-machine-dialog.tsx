@@ -31,19 +31,15 @@ interface Props {
 export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChanged }: Props) {
   const [chosen, setChosen] = useState<'choose' | 'app' | 'settings'>('choose');
   const draft = useDraft(`machine:new:${orgId ?? ''}`, NEW_SETUP);
-  const [choice, setChoice] = useState<Pick<SetupForm, 'kind' | 'keyPolicy'>>(NEW_SETUP);
-  const form = { ...draft.value, ...choice };
+  const [kind, setKind] = useState<SetupForm['kind']>('personal');
+  const form = { ...draft.value, kind, ...(kind === 'personal' && { keyPolicy: 'machine' as const }) };
   const { grant, machine, creating, create, rename } = useNewMachine(orgId, onChanged);
   const step = grant ? 'token' : chosen;
   const isTeam = form.kind === 'team';
   const isWaiting = grant && !machine;
-  const change = ({ keyPolicy = choice.keyPolicy, ...written }: Partial<SetupForm>) => {
-    setChoice({ ...choice, keyPolicy });
-    draft.change(written);
-  };
 
   function start(kind: SetupForm['kind']) {
-    setChoice({ kind, keyPolicy: kind === 'team' ? 'team_keys' : 'machine' });
+    setKind(kind);
     creating.setError('');
     setChosen('settings');
   }
@@ -107,7 +103,7 @@ export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChange
         {step === 'app' && <AppStep />}
         {step === 'settings' && (
           <>
-            <SettingsStep orgId={orgId} form={form} onChange={change} />
+            <SettingsStep orgId={orgId} form={form} onChange={draft.change} />
             <DraftNote draft={draft} />
           </>
         )}
