@@ -247,7 +247,7 @@ window.addEventListener('storage', ({ key, newValue }) => {
   notify();
 });
 
-const subscribe = (listener: () => void) => {
+export const subscribeToDrafts = (listener: () => void) => {
   listeners.add(listener);
   return () => listeners.delete(listener);
 };
@@ -522,7 +522,7 @@ export function useLeftBehind(key: string): {
   text: string;
   draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'discard'>;
 } {
-  const entry = useSyncExternalStore(subscribe, () => entryOf(key));
+  const entry = useSyncExternalStore(subscribeToDrafts, () => entryOf(key));
   const words = (value: unknown, field?: string): string[] => {
     if (typeof value === 'string') return hasWords(value, field) ? [value] : [];
     return Object.entries(value ?? {}).flatMap(([name, inner]) => words(inner, name));
@@ -547,7 +547,7 @@ export const useDraft = <T extends object>(place: string, start: T): Draft<T> =>
 
 /** For a place whose person is known: `key` names both. */
 export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
-  const entry = useSyncExternalStore(subscribe, () => entryOf(key));
+  const entry = useSyncExternalStore(subscribeToDrafts, () => entryOf(key));
   const [opened, setOpened] = useState({ key, turn: turns });
   if (opened.key !== key) setOpened({ key, turn: turns });
 

@@ -174,6 +174,17 @@ describe('asking', () => {
     expect([shows('Said before.'), shows('Searching the team brain…')]).toEqual([true, true]);
   });
 
+  test('half a question is found again with what it is about', async () => {
+    setArdixContext(CONTEXT);
+    await open();
+    type(BOX, 'Why');
+    cleanup();
+    await open();
+    expect([typed(BOX), shows(CONTEXT.title)]).toEqual(['Why', true]);
+    await press('Remove tagged context');
+    expect(shows(CONTEXT.title)).toBe(false);
+  });
+
   test('another workspace ends the answer, opens no conversation and keeps the pinned text', async () => {
     setArdixContext(CONTEXT);
     const tab = await open('&thread=old');

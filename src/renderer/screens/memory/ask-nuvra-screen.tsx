@@ -1,11 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo } from 'react';
 import { query } from '../../api/request';
+import { useTabNav } from '../../api/tab-nav';
 import { type ArdixContext, onArdixContext, takeArdixContext } from '../../chat/ardix/ardix-context';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { useOnView } from '../../lib/on-view';
-import { createStore, type Store } from '../../lib/store';
+import type { Store } from '../../lib/store';
 import { useRouter } from '../../navigation/router';
+import { changeDraft, getDraft, subscribeToDrafts, useDraftKey } from '../../state/drafts';
 import { canManageOrg } from '../../state/workspace-roles';
 import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
@@ -21,9 +23,19 @@ export const AskNuvraScreen = () => (
   </SignedIn>
 );
 
-/** What was handed over for the next question. Only the screen on view takes it. */
+const NO_CONTEXT = { context: null as ArdixContext | null };
+
+/** What was handed over for the tab's next question, whatever its reader looks at meanwhile. Only the screen on view takes it. */
 function usePinnedContext(): Store<ArdixContext | null> {
-  const [pinned] = useState(() => createStore<ArdixContext | null>(null));
+  const key = useDraftKey(`ask:context:${useTabNav().tabId}`);
+  const pinned = useMemo(
+    () => ({
+      get: () => getDraft(key, NO_CONTEXT).context,
+      set: (context: ArdixContext | null) => changeDraft(key, NO_CONTEXT, { context }),
+      subscribe: subscribeToDrafts,
+    }),
+    [key],
+  );
   const isOnView = useOnView();
   useEffect(() => {
     if (!isOnView) return;
