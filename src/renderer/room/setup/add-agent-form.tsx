@@ -14,7 +14,7 @@ import { Select } from '../../kit/select';
 import { cn } from '../../lib/cn';
 import { failureText, useResource } from '../../lib/resource';
 import { Link } from '../../navigation/router';
-import { NO_TEXT, useDraft } from '../../state/drafts';
+import { useDraft } from '../../state/drafts';
 import { AgentFace } from '../../widgets/faces/agent-face';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machinesForWorkspace } from '../../widgets/machines/machine-choice';
@@ -88,10 +88,12 @@ export function AddAgentForm({
   onCreated,
   onCancel,
 }: Props) {
-  const draft = useDraft(`room:${roomId}:new-agent`, NO_TEXT);
-  const [form, setForm] = useState(() =>
-    withName(newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath, defaultMachineId }), draft.value.text),
-  );
+  const [start] = useState(() => newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath }));
+  const { value: written, change: keep, discard } = useDraft(`room:${roomId}:new-agent`, start);
+  const [form, setForm] = useState(written);
+  const [hasOptions] = useState(form.planMode || !form.seedContext);
+  // Keys last only as long as the form is open.
+  useEffect(() => keep({ ...form, apiKey: '', anthropicApiKey: '', openaiApiKey: '' }), [form, keep]);
   const [refusal, setRefusal] = useState<Refusal | null>(null);
   const [busy, setBusy] = useState(false);
   const [choosingFace, setChoosingFace] = useState(false);
@@ -150,7 +152,7 @@ export function AddAgentForm({
       const outcome = await submitAgent(form, place, () => isOpen.current);
       if (outcome && 'refusal' in outcome) setRefusal(outcome.refusal);
       else if (outcome) {
-        draft.discard();
+        discard();
         onCreated(outcome.agentId);
       }
     } catch (error) {
@@ -189,10 +191,7 @@ export function AddAgentForm({
               autoFocus
               placeholder="e.g. backend"
               value={form.label}
-              onChange={({ target }) => {
-                setForm((form) => withName(form, target.value));
-                draft.change({ text: target.value });
-              }}
+              onChange={({ target }) => setForm((form) => withName(form, target.value))}
               className={fieldClass}
             />
           </span>
@@ -332,7 +331,7 @@ export function AddAgentForm({
         onClear={clearKey}
       />
 
-      <details className="group/more">
+      <details open={hasOptions} className="group/more">
         <summary className="flex w-fit list-none items-center gap-1 rounded-sm text-ui font-medium text-secondary hover:text-ink">
           <ChevronRight
             size={14}
