@@ -425,10 +425,10 @@ export const PloveInput = memo(function PloveInput({
           header={
             hasHeader && (
               // It scrolls when there is much of it, so that the conversation keeps its place. The margin is for the
-              // buttons on the corners of files and chips.
+              // buttons on the corners of files and chips, and for what can be clicked around a box.
               <div
                 className={cn(
-                  '-mx-1.5 -mt-2 flex flex-col gap-2 overflow-y-auto px-1.5 pt-2',
+                  '-mx-1.5 -mt-2 -mb-1.5 flex flex-col gap-2 overflow-y-auto px-1.5 pt-2 pb-1.5',
                   compact ? 'max-h-[14vh]' : 'max-h-[22vh]',
                 )}
               >
