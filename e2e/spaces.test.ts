@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { ChatMessage } from '../src/common/chat';
 import { agentHref } from '../src/common/room-link';
 import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
@@ -82,6 +83,11 @@ const paste = (text: string) =>
     document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   }`);
 
+async function lookAway(): Promise<void> {
+  await showPage(page, '/artifacts');
+  await showPage(page, `/room/${roomId}`);
+}
+
 async function switchTeam(name: string): Promise<void> {
   await panel().getByRole('button', { name: 'team menu' }).click();
   await page.getByRole('navigation', { name: 'Switch team' }).getByRole('button', { name }).click();
@@ -158,12 +164,25 @@ it('one post to two agents brings two results, which are answered in a thread an
   await result.getByRole('button', { name: 'Hand off' }).click();
   await page.getByRole('menuitem', { name: 'Patch' }).click();
   await page.getByText('Handing off Bolt’s reply').waitFor();
+  await lookAway();
+  await page.getByText('Handing off Bolt’s reply').waitFor();
   await page.getByRole('button', { name: 'Send prompt' }).click();
   expect(await sentPrompt('Continue from this result.')).toMatch(/result of Bolt.*I wrote the notes\./s);
   await posts('Checked and fine.').waitFor();
 });
 
-it('an agent’s post has its doc, its files and its questions, whose answer brings the result back to the space', async () => {
+it('a post stays off the record when its writer looks at another page before the first letter', async () => {
+  await call('PATCH', `/brain/${orgId}/settings`, { spaceCapture: true });
+  await page.getByLabel('Off the record').click();
+  await lookAway();
+  await page.getByText('Off the record — this post').waitFor();
+  const posted = new Promise<ChatMessage>((resolve) => editorInRoom.once('chat-message', resolve));
+  await send(page, 'Between us');
+  expect(await posted).toMatchObject({ content: 'Between us', space: { offRecord: true } });
+  await call('PATCH', `/brain/${orgId}/settings`, { spaceCapture: false });
+});
+
+it('an agent’s questions are answered in its post, and the result comes back to the space', async () => {
   const questions = [{ question: 'Which greeting?', options: ['Hello', 'Good morning'] }];
   model.play(({ prompt }) =>
     prompt.includes('Good morning')

@@ -179,6 +179,8 @@ it('a dialog that is closed in any way keeps its text, and asks for what it canâ
   await page.keyboard.press('Escape');
   await button(page, 'Leave').click();
   await dialog.first().waitFor({ state: 'detached' });
+  await show(page, places['new issue']!);
+  await page.getByText('Attach a.txt again.').waitFor();
 });
 
 it('what one window sends is gone in the other, and nobodyâ€™s saved text is replaced unseen', async () => {
