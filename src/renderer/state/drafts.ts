@@ -1,3 +1,10 @@
+/**
+ * The life of a text. From its first letter it lies in the draft of its place, with all that is chosen beside it: in each
+ * pause `useDraft` stores both for all windows, and the host has each letter at once. When it is sent, the draft is empty,
+ * and `holdSent` keeps the text until the answer. Refused or lost, it returns in front of what was typed since, and of each
+ * choice the stricter one holds. A text that is saved instead never replaces unseen what others have saved meanwhile. When its
+ * place goes, it moves to another one, or `LeftBehind` shows it.
+ */
 import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
 import type { UnsentText } from '../../common/desktop';
 import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/fingerprint';

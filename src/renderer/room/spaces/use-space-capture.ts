@@ -5,7 +5,8 @@ import { useRoomContext, useRoomValue } from '../context/room-context';
 import { useRoomEvent } from '../context/use-live-resource';
 
 /**
- * Whether the room's space chat goes into the team memory. People must know before they post, so it follows changes; undefined until it is known.
+ * Whether the room's space chat goes into the team memory; undefined until that is known. People must know before they post,
+ * so it follows changes.
  */
 export function useSpaceCapture(): boolean | undefined {
   const { roomId } = useRoomContext('roomId');

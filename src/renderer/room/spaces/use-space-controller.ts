@@ -118,9 +118,8 @@ function useRescuedDraft(
     // It stands for the list until that is there.
     if (removedId || spaces === GENERAL_ONLY) return;
     const written = writtenBelow(inSpaces).filter((key) => !isEmpty(getDraft(key)));
-    const lost = written
-      .map((key) => key.slice(inSpaces.length))
-      .find((id) => !spaces.some((space) => space.id === id));
+    const ids = written.map((key) => key.slice(inSpaces.length));
+    const lost = ids.find((spaceId) => !spaces.some(({ id }) => id === spaceId));
     if (lost) change({ removedId: lost });
   }, [inSpaces, spaces, removedId, change]);
   const to = draftKey(userId, roomId, spaceChannel(spaceId));
