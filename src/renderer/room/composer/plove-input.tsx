@@ -34,8 +34,7 @@ import {
   whatIsBack,
   writtenIn,
 } from '../context/drafts';
-import type { Written } from '../context/handoff';
-import { ARDIX_OPTION, followMentions, type MentionOption, type MentionTarget } from '../context/mentions';
+import { ARDIX_OPTION, followMentions, type Meant, type MentionOption, type MentionTarget } from '../context/mentions';
 import { escapeMarkdownText } from '../prompt/markdown-text';
 import type { PromptModel } from '../prompt/model-picker';
 import { PromptInput } from '../prompt/prompt-input';
@@ -74,7 +73,7 @@ export interface PloveInputHandle {
 export interface PloveInputProps {
   ref?: Ref<PloveInputHandle>;
   /** Hands one message over; false keeps the draft. */
-  onSend: (written: Written) => unknown;
+  onSend: (text: string, attachmentIds: string[], docIds: string[], meant?: Meant[]) => unknown;
   roomId?: string;
   orgId?: string | null;
   /** Who gets the message and the typing notices, and whose skills are shown; the space channel in spaces. */
@@ -243,7 +242,8 @@ export const PloveInput = memo(function PloveInput({
     const draft = getDraft(key);
     if (isEmpty({ ...draft, text: trimPrompt(draft.text) })) return;
     typing.stop();
-    if (onSend(writtenIn(draft)) === false) return;
+    const { text, attachmentIds, docIds, meant } = writtenIn(draft);
+    if (onSend(text, attachmentIds, docIds, ...(meant.length > 0 ? [meant] : [])) === false) return;
     clearDraft(key);
     uploads.clearError();
   };

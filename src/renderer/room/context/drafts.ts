@@ -10,7 +10,7 @@ import {
   type Draft as Written,
 } from '../../state/drafts';
 import { trimPrompt } from '../prompt/prompt-text';
-import { attachedOnlyText, type Written as Outgoing } from './handoff';
+import { attachedOnlyText } from './handoff';
 import type { Meant } from './mentions';
 import type { ReturnNote } from './refusals';
 
@@ -50,7 +50,7 @@ export const whatIsBack = (note?: ReturnNote) => (note?.after === undefined ? 'U
 export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
 
 /** What would be sent now. */
-export function writtenIn({ text: whole, attachments, docs, meant, quotes, handoff, offRecord }: Draft): Outgoing {
+export function writtenIn({ text: whole, attachments, docs, meant, quotes, handoff, offRecord }: Draft) {
   const text = trimPrompt(whole);
   const quoted = quotes.map(({ snippet }) => snippet).join('\n\n');
   const quote = quoted && `${quoted.replace(/^/gm, '> ')}\n\n`;

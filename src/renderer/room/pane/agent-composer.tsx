@@ -94,7 +94,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
       <PloveInput
         ref={ref}
         {...look}
-        onSend={onSend}
+        onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
         roomId={room.roomId}
         orgId={room.roomInfo?.orgId}
         agentId={agentId}

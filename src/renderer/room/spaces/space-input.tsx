@@ -12,7 +12,7 @@ interface Props
 }
 
 /** The composer as spaces and threads have it: rich text, and nothing that belongs to one agent. */
-export function SpaceInput({ threadId, placeholder, ...rest }: Props) {
+export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
   const { roomId, roomInfo, connected, isArchived, notifySpaceTyping } = useRoomContext(
     'roomId',
     'roomInfo',
@@ -36,6 +36,7 @@ export function SpaceInput({ threadId, placeholder, ...rest }: Props) {
         hideModelPicker
         enableSkills={false}
         enableFormatting
+        onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
         onTyping={() => notifySpaceTyping(true, threadId)}
         onTypingStop={() => notifySpaceTyping(false, threadId)}
       />

@@ -5,7 +5,7 @@ import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { writtenBelow } from '../../state/drafts';
 import type { PloveInputHandle } from '../composer/plove-input';
-import { changeDraft, draftKey, getDraft, isEmpty, rescueDraft, useDraft } from '../context/drafts';
+import { changeDraft, draftKey, getDraft, isEmpty, rescueDraft, useDraft, writtenIn } from '../context/drafts';
 import type { Written } from '../context/handoff';
 import { agentMentionOption, type MentionOption } from '../context/mentions';
 import { refusalAt } from '../context/refusals';
@@ -216,8 +216,9 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
 
   const controller = useMemo((): SpaceController => {
     const sendFromComposer = (written: Written) => {
-      const offRecord = written.offRecord && captureOn !== false;
-      if (!send(spaceChannel(spaceId), { ...written, offRecord })) return false;
+      const { handoff, offRecord } = writtenIn(getDraft(draft));
+      const choices = { handoff, offRecord: offRecord && captureOn !== false };
+      if (!send(spaceChannel(spaceId), { ...written, ...choices })) return false;
       feed.current?.toEnd();
       return true;
     };
@@ -237,7 +238,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       feed,
       thread,
     };
-  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, begun, captureOn, isFeedCovered]);
+  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, begun, captureOn, draft, isFeedCovered]);
 
   return { contextValue, controller };
 }
