@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { ISSUE_ATTACHMENTS_TOO_LARGE, MAX_ISSUE_ATTACHMENT_BYTES } from '../../../../common/issues';
+import { nameSome } from '../../../../common/names';
 import { createIssue } from '../../../api/issues';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
@@ -156,7 +157,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
               </Button>
             }
           >
-            Attach {new Intl.ListFormat('en').format(lost)} again. Files aren’t kept with the text.
+            Attach {nameSome(lost)} again. Files aren’t kept with the text.
           </Banner>
         )}
         <FileChips files={files} onChange={attach} />
