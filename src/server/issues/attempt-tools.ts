@@ -34,7 +34,8 @@ export function attemptTools(ctx: ServerContext): RoomToolSet {
             updateIssue(db, issue.id, { people_wrote: 'read' });
             return `Not saved: somebody of the team has changed the writeup since you last knew it. Make yours from theirs, which follows, keep what they wrote, and save it again.\n\n${issue.writeup_md}`;
           }
-          updateIssue(db, issue.id, { writeup_md: text, saved_md: text, people_wrote: '', writeup_by: null });
+          const written = { writeup_md: text, saved_md: text, reply_md: '' };
+          updateIssue(db, issue.id, { ...written, people_wrote: '', writeup_by: null });
           return 'The writeup is saved.';
         },
       }),

@@ -52,33 +52,18 @@ function ordersBehind({ linear_id, creator_id, text_by, writeup_by, mixed_job_id
   return isOwn && !mixed_job_id ? 'person' : 'team';
 }
 
-/**
- * Whether the writeup tells of what the pull request holds. An attempt that is under way, has failed, or was cancelled after
- * it had written anew, may have written of work that never got there.
- */
-function hasWriteupOfPull({ db }: ServerContext, { id, pr_url, status, error, saved_md }: IssueRow): boolean {
-  if (!pr_url) return true;
-  if ((status !== 'in_review' && status !== 'done') || error) return false;
-  const last = db
-    .prepare<[string], string>(
-      `SELECT kind FROM issue_events WHERE issue_id = ? AND kind IN ('in_review', 'needs_input', 'failed', 'cancelled')
-       ORDER BY id DESC LIMIT 1`,
-    )
-    .pluck()
-    .get(id);
-  return last === 'cancelled' ? saved_md === null : last !== 'failed';
-}
-
 /** Its pull request was merged, or a person marked it done that has none. */
 export function learnFromFinish(ctx: ServerContext, issue: IssueRow, outcome: string): void {
-  const { pr_url, pr_text, writeup_md } = issue;
+  const { status, pr_url, pr_text, saved_md, writeup_md } = issue;
   const attempt = issue.job_id ? jobById(ctx.db, issue.job_id) : undefined;
+  // Else the writeup may tell of work that never got there, or of what people want of the next attempt.
+  const isOfPull = !pr_url || (saved_md === null && (status === 'in_review' || status === 'done'));
   markAttempts(ctx, issue.id, false);
   learnLater(ctx, {
     ...lessonOf(ctx, issue, pr_url, attempt?.started_at ?? undefined),
     personId: issue.creator_id,
     orders: ordersBehind(issue),
-    reply: (hasWriteupOfPull(ctx, issue) ? writeup_md : pr_text) ?? undefined,
+    reply: (isOfPull ? writeup_md : pr_text) ?? undefined,
     outcome,
   });
 }

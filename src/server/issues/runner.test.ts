@@ -184,7 +184,7 @@ test('what people write while the agent works is never replaced by a text that d
   expect((await world.until(filed, 'in_review')).writeupMd).toBe('Careful with refunds.\n\nSpelled it out.');
 });
 
-test('a writeup outlasts a failed attempt and another’s “Done.”, and what people add to it stays here', async () => {
+test('a writeup outlasts a failed attempt, above the last words of the next, and what people add to it stays here', async () => {
   const repository = world.repository();
   const filed = await world.file(repository);
   const first = await world.agentOf(filed);
@@ -196,9 +196,10 @@ test('a writeup outlasts a failed attempt and another’s “Done.”, and what 
   await world.act(filed, 'retry', { pickupDelayMs: 0 });
   const second = await world.agentOf(filed);
   second.write('a.txt', 'mended\n');
-  second.end('Done.');
-  expect((await world.until(filed, 'in_review')).writeupMd).toBe(writeupMd);
-  expect(pullsOf(repository)).toMatchObject([{ body: 'Retries three times at most.' }]);
+  second.end('The hook lets it through now.');
+  expect((await world.until(filed, 'in_review')).writeupMd).toBe(`${writeupMd}\n\nThe hook lets it through now.`);
+  const body = 'Retries three times at most.\n\nThe hook lets it through now.';
+  expect(pullsOf(repository)).toMatchObject([{ body }]);
 });
 
 test('a question pushes nothing, and its answer in the writeup reaches the next prompt', async () => {
@@ -274,7 +275,10 @@ test('merging stops an agent that still works on the issue, and names its folder
   await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === issue.id));
 });
 
-test('a merge while an agent waits for an answer names its folder, and the writeup doesn’t claim its work', async () => {
+test.each([
+  ['waits for an answer', false],
+  ['goes on after one', true],
+])('a merge while an agent %s names its folder, and the writeup doesn’t claim its work', async (_when, isAnswered) => {
   const { issue } = await world.inReview();
   await world.act(issue, 'run-now');
   const agent = await world.agentOf(issue);
@@ -283,6 +287,10 @@ test('a merge while an agent waits for an answer names its folder, and the write
   await agent.call('plove_ask_for_input', { question: 'How often?' });
   agent.end('I began.');
   await world.until(issue, 'needs_input');
+  if (isAnswered) {
+    await world.act(issue, 'retry', { pickupDelayMs: 0 });
+    await world.agentOf(issue);
+  }
   expect((await world.act(issue, 'pull/merge', { method: 'squash' })).body.merged).toBe(true);
   const { writeupMd, events } = await world.read(issue);
   const stays = events!.filter(({ kind }) => kind === 'unfinished_work_stays');

@@ -60,9 +60,7 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       break;
     case 'started': {
       const attempt = issue.attempt + +event.isFirst;
-      // What the one before had saved when it asked is answered by now.
-      const saved_md = issue.question ? null : issue.saved_md;
-      const fresh = { started_at: Date.now(), finished_at: null, error: null, reply_md: null, saved_md };
+      const fresh = { started_at: Date.now(), finished_at: null, error: null, reply_md: null };
       updateIssue(db, id, {
         status: 'running',
         attempt,
@@ -109,8 +107,8 @@ function endAttempt(
   const { db } = ctx;
   const { id, title, question } = issue;
   const words = issue.reply_md ?? reply;
-  // Of an agent without a writeup they are only about this attempt, so they stand below the one before.
-  const isNews = prUrl && hasChanges && issue.saved_md === null && words;
+  // They are only about this attempt, so they stand below the writeup.
+  const isNews = prUrl && hasChanges && words;
   const written = issue.writeup_md;
   const writeup = (isNews && written ? `${written}\n\n${words}` : written) || words;
   const end = (
@@ -118,7 +116,7 @@ function endAttempt(
     message?: string,
     kind: string = changes.status,
   ) => {
-    const rest = { job_id: null, returns_to: null, reply_md: null, question: null, finished_at: Date.now() };
+    const rest = { job_id: null, returns_to: null, question: null, finished_at: Date.now() };
     const left = { ...rest, writeup_md: writeup || null };
     // With an agent's words below it, nobody's text is an order of its author. That of others stays theirs.
     const isAgents = !issue.people_wrote || ((isNews || question) && issue.writeup_by === issue.text_by);

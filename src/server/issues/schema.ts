@@ -154,4 +154,6 @@ export const issueMigrations = [
    -- Of a cancelled one, whose pull request was closed, it says that too.
    UPDATE issues SET pull_end = 'closed' WHERE status = 'cancelled' AND (SELECT message FROM issue_events
      WHERE issue_id = issues.id AND kind = 'cancelled' ORDER BY id DESC LIMIT 1) LIKE 'Pull request #% was closed on GitHub%';`,
+  `-- The last words of an attempt that belong below the writeup: none where it has saved one itself.
+   UPDATE issues SET reply_md = '' WHERE saved_md IS NOT NULL;`,
 ];

@@ -29,15 +29,17 @@ function pathOf(address: string): string | null {
   }
 }
 
-/** Stores the attempt's text with copies of the files that it links, which else would go with the agent's folder. */
+/** Stores the attempt's texts with copies of the files that it links, which else would go with the agent's folder. */
 export async function collectWriteup(
   ctx: ServerContext,
   issue: IssueRow,
   { reply, readFile }: FinishedRun,
 ): Promise<void> {
-  const text = issue.saved_md ?? issue.reply_md ?? reply;
+  const words = issue.reply_md ?? reply;
   const paths = new Set(
-    [...text.matchAll(LINK)].flatMap(([, , , bracketed, bare]) => pathOf((bracketed ?? bare)!) ?? []),
+    [...`${issue.saved_md ?? ''}\n${words}`.matchAll(LINK)].flatMap(
+      ([, , , bracketed, bare]) => pathOf((bracketed ?? bare)!) ?? [],
+    ),
   );
   const copies = new Map<string, IssueFileRow>();
   const relink = (markdown: string) =>
@@ -50,12 +52,8 @@ export async function collectWriteup(
     const now = issueById(ctx.db, issue.id);
     if (now?.job_id !== issue.job_id) return false;
     for (const file of copies.values()) insertFile(ctx.db, file);
-    const { saved_md, writeup_md } = now;
-    const linked =
-      saved_md === null
-        ? { reply_md: relink(text) }
-        : { saved_md: relink(saved_md), writeup_md: relink(writeup_md ?? '') };
-    updateIssue(ctx.db, issue.id, linked);
+    const [saved_md, writeup_md] = [now.saved_md, now.writeup_md].map((text) => text && relink(text));
+    updateIssue(ctx.db, issue.id, { reply_md: relink(words), saved_md, writeup_md });
     return true;
   };
   let isSaved = false;
@@ -71,19 +69,16 @@ export async function collectWriteup(
   }
 }
 
-/** GitHub can't show what only this server has. */
-export function pullRequestText(issue: IssueRow): string {
-  const text = replaceLinks(issue.saved_md ?? issue.reply_md ?? '', ({ whole, mark, words, address }) =>
+/** What the agent saved, or the text before, and below it the last words of an attempt that saved nothing. */
+export function pullRequestText({ saved_md, pr_text, reply_md, linear_key, linear_url }: IssueRow): string {
+  const ticket = linear_key && `Linear: ${linear_url ? `[${linear_key}](${linear_url})` : linear_key}`;
+  const before = saved_md ?? pr_text ?? '';
+  const said = ticket && before.endsWith(ticket) ? before.slice(0, -ticket.length) : before;
+  // GitHub can't show what only this server has.
+  const text = replaceLinks(`${said.trim()}\n\n${reply_md ?? ''}`, ({ whole, mark, words, address }) =>
     address.startsWith('/api/issues/') ? (mark ? '' : words) : whole,
   );
-  const ticket =
-    issue.linear_key && `Linear: ${issue.linear_url ? `[${issue.linear_key}](${issue.linear_url})` : issue.linear_key}`;
-  const whole = (text: string) => [text.trim(), ticket].filter(Boolean).join('\n\n');
-  const before = issue.pr_text ?? '';
-  // The last words of an agent without a writeup are only about this attempt.
-  if (issue.saved_md !== null || !before) return whole(text);
-  const said = ticket && before.endsWith(ticket) ? before.slice(0, -ticket.length) : before;
-  return whole(`${said.trim()}\n\n${text.trim()}`);
+  return [text.trim(), ticket].filter(Boolean).join('\n\n');
 }
 
 /** Once its pull request is merged, a writeup doesn't speak of what its agent hadn't delivered as if that were in it. */
