@@ -1,20 +1,16 @@
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { agentToolsBin, type StubModel, startStubModel } from '../../../test/agent-tools';
-import { writeToolWrappers } from '../../../test/tool-wrappers';
+import { agentToolsBin } from '../../../test/agent-tools';
 import type { MemoryItem } from '../../common/memory';
-import { type IssueWorld, startIssueWorld } from '../testing/issues';
-import { startTestMachine, type TestMachine } from '../testing/machine';
 import { enter, NEW_AGENT } from '../testing/room';
+import { startToolWorld, type ToolWorld } from '../testing/tool-world';
 
 const bin = await agentToolsBin();
 const SLOW = { timeout: 170_000, interval: 100 };
 
 describe.skipIf(!bin)('with the real Claude Code', () => {
-  let world: IssueWorld;
-  let model: StubModel;
-  let machine: TestMachine;
+  let world: ToolWorld;
 
   const brain = async (method: string, path: string, body?: object, who = world.owner) =>
     (await who.call(method, `/brain/${world.orgId}${path}`, body)).body;
@@ -24,14 +20,7 @@ describe.skipIf(!bin)('with the real Claude Code', () => {
     ((await brain('GET', `/memories?${query}`)).memories as MemoryItem[]).map(({ preview }) => preview).join('\n');
 
   beforeAll(async () => {
-    vi.stubEnv('IS_SANDBOX', '1');
-    model = await startStubModel();
-    world = await startIssueWorld();
-    writeToolWrappers(join(world.home.path, 'bin'), {
-      github: world.github,
-      tools: { bin: bin!, modelUrl: model.url },
-    });
-    machine = await startTestMachine(world.server, world.owner);
+    world = await startToolWorld(bin!);
     await write('Invoices are numbered by year.');
     await write('No: payouts of the site', { scope: 'repo', repoUrl: 'https://github.com/team/site' });
     await brain('POST', `/memories/${(await write('No: archived payouts')).id}/archive`);
@@ -42,14 +31,10 @@ describe.skipIf(!bin)('with the real Claude Code', () => {
       world.member,
     );
   });
-  afterAll(async () => {
-    await machine.stop();
-    await world.close();
-    model.stop();
-  });
+  afterAll(() => world.close());
 
   test('an agent in a local clone knows its repository’s memory, searches, saves, and is learned from', async () => {
-    const { owner, orgId, home } = world;
+    const { owner, orgId, home, model, computer } = world;
     const repoPath = join(home.path, 'clone');
     execFileSync('git', ['init', '-q', repoPath]);
     execFileSync('git', ['-C', repoPath, 'remote', 'add', 'origin', 'git@github.com:Team/Payments.git']);
@@ -57,7 +42,7 @@ describe.skipIf(!bin)('with the real Claude Code', () => {
     await write('Payouts use `retryWithBackoff`, three times at most.', { scope: 'repo', repoUrl });
     const roomId = (await owner.call('POST', '/rooms', { name: 'Payouts', orgId, approvalMode: 'off' })).body.id;
     const agent = (
-      await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: machine.id, repoPath })
+      await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, machineId: computer.id, repoPath })
     ).body;
     model.play([
       { mcp: 'plove_room', tool: 'plove_search_memory', args: { query: 'invoice numbers' } },
@@ -90,11 +75,12 @@ describe.skipIf(!bin)('with the real Claude Code', () => {
   });
 
   test('an issue’s run gets memory, and its merge leaves the repository one note', async () => {
+    const { model, computer } = world;
     const repository = world.repository();
     const repoUrl = `https://github.com/${repository}`;
     const { id } = await write('Failed payouts wait a minute.', { scope: 'repo', repoUrl });
     model.play([{ write: 'wait.txt', content: 'a minute\n' }, 'They wait now.']);
-    const issue = await world.file(repository, { machineId: machine.id });
+    const issue = await world.file(repository, { machineId: computer.id });
     await vi.waitFor(async () => expect(await previews(`issue=${issue.id}`)).toContain('They wait now.'), SLOW);
     expect(model.requests[0]!.prompt).toContain('wait a minute');
     expect(model.requests[0]!.prompt).not.toMatch(/No:|retryWithBackoff/);

@@ -1,12 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { agentToolsBin, type StubModel, startStubModel } from '../../../test/agent-tools';
-import { writeToolWrappers } from '../../../test/tool-wrappers';
+import { agentToolsBin } from '../../../test/agent-tools';
 import type { PloveExtras } from '../../common/room-events';
-import { type IssueWorld, startIssueWorld } from '../testing/issues';
-import { startTestMachine, type TestMachine } from '../testing/machine';
 import { enter, NEW_AGENT } from '../testing/room';
+import { startToolWorld, type ToolWorld } from '../testing/tool-world';
 
 const bin = await agentToolsBin();
 const SLOW = { timeout: 170_000, interval: 50 };
@@ -28,29 +26,18 @@ const MESSAGES: [sent: string, extras?: PloveExtras, typed?: string][] = [
 ];
 
 describe.skipIf(!bin)('with the real tools', () => {
-  let world: IssueWorld;
-  let model: StubModel;
-  let machine: TestMachine;
+  let world: ToolWorld;
   beforeAll(async () => {
-    vi.stubEnv('IS_SANDBOX', '1');
-    model = await startStubModel();
-    world = await startIssueWorld();
-    const tools = { bin: bin!, modelUrl: model.url };
-    writeToolWrappers(join(world.home.path, 'bin'), { github: world.github, tools });
-    machine = await startTestMachine(world.server, world.owner);
+    world = await startToolWorld(bin!);
   });
-  afterAll(async () => {
-    await machine.stop();
-    await world.close();
-    model.stop();
-  });
+  afterAll(() => world.close());
 
   test.each(['claude-code', 'codex', 'opencode'])('%s reads each message as it was typed', async (backend) => {
-    const { owner, orgId, home } = world;
+    const { owner, orgId, home, model, computer } = world;
     const repoPath = join(home.path, backend);
     execFileSync('git', ['init', '-q', repoPath]);
     const roomId = (await owner.call('POST', '/rooms', { name: 'Letters', orgId, approvalMode: 'off' })).body.id;
-    const seat = { ...NEW_AGENT, backend, machineId: machine.id, repoPath };
+    const seat = { ...NEW_AGENT, backend, machineId: computer.id, repoPath };
     const { id } = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body;
     await owner.call('POST', `/rooms/${roomId}/agents`, { ...seat, label: 'Patch' });
     const window = await enter(owner, roomId);
