@@ -210,7 +210,7 @@ test('a question pushes nothing, and its answer in the writeup reaches the next 
   await first.call('plove_ask_for_input', { question: 'How often?' });
   first.end('I began.');
   const { writeupMd } = await world.until(filed, 'needs_input');
-  expect(writeupMd).toMatch(/^I began\..*How often\?\n\nWrite your answer here with Edit, then press Retry\.\n\n$/s);
+  expect(writeupMd).toMatch(/^I began\..*How often\?\n\n$/s);
   expect(branches(repository)).toEqual(['main']);
   expect(await lastNotice()).toMatchObject({ kind: 'review', body: 'How often?' });
 

@@ -88,5 +88,6 @@ export function writeupOfMerged({ saved_md, pr_text, writeup_md }: IssueRow): Pa
   return { writeup_md: parts.filter(Boolean).join('\n\n'), saved_md: null };
 }
 
+/** The answer is written at its end. */
 export const withQuestion = (writeup: string, question: string) =>
-  `${writeup}\n\n## Question\n\n${question}\n\nWrite your answer here with Edit, then press Retry.\n\n`.trimStart();
+  `${writeup}\n\n## Question\n\n${question}\n\n`.trimStart();

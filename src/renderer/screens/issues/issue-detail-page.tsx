@@ -91,14 +91,14 @@ export function IssueDetailPage() {
     >
       {issue && (
         <IssueHeader issue={issue} branch={issue.startingRef}>
-          <IssueActions issue={issue} action={action} saveEdits={saveEdits} onChanged={show} />
+          <IssueActions issue={issue} action={action} writeup={draft} saveEdits={saveEdits} onChanged={show} />
         </IssueHeader>
       )}
       <div className="mb-5 flex flex-col gap-2 empty:hidden">
         {loadError && <LoadError message={loadError} onRetry={reload} />}
         {action.error && action.error !== loadError && <Banner tone="danger">{action.error}</Banner>}
         {issue?.absence && (
-          <Banner tone="warning" icon={MonitorOff}>
+          <Banner tone="neutral" icon={MonitorOff}>
             {issue.absence}
           </Banner>
         )}

@@ -351,10 +351,11 @@ describe('the page of an issue', () => {
     await press('Edit');
     type('Writeup text', 'All of the EU.');
     stored = issue({ status: 'needs_input', writeupMd: 'Only Germany.', updatedAt: 2 });
-    await settle(3000);
+    // Before this page has heard of it, and after.
     await press('Retry');
-    expect([stored.writeupMd, retry.mock.calls.length]).toEqual(['Only Germany.', 0]);
-    screen.getByText('Somebody has saved this.');
+    const button = screen.getByRole<HTMLButtonElement>('button', { name: 'Retry' });
+    expect([stored.writeupMd, retry.mock.calls.length, button.disabled]).toEqual(['Only Germany.', 0, true]);
+    screen.getByText('Choose below whose changes to keep.');
     await press('Keep mine');
     expect(screen.queryByText('Somebody has saved this.')).toBeNull();
     await press('Retry');

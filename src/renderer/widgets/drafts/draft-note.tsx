@@ -69,9 +69,9 @@ function LeftText({ at, isMarkdown }: { at: string; isMarkdown: boolean }) {
   );
 }
 
-/** For a long form: why its button doesn't save, where the note that asks for the choice may be out of view. */
-export const ChooseFirst = ({ draft }: { draft: Pick<Draft<object>, 'isOutdated'> }) =>
-  draft.isOutdated && <span className="text-sm text-warning-text">Choose above whose changes to keep.</span>;
+/** Why a button waits, where the note that asks for the choice may be out of view: it stands `where` on the page. */
+export const ChooseFirst = ({ draft, where = 'above' }: { draft: Pick<Draft<object>, 'isOutdated'>; where?: string }) =>
+  draft.isOutdated && <span className="text-sm text-warning-text">{`Choose ${where} whose changes to keep.`}</span>;
 
 /** Stands beside a text that was written earlier and is back: where it comes from, and the way to be rid of it. */
 export function DraftNote({ draft, what = 'Unsaved text', saved, onChosen, className }: Props) {

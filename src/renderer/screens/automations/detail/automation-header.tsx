@@ -8,6 +8,7 @@ import { counted } from '../../../lib/counted';
 import { useRouter } from '../../../navigation/router';
 import { EnabledBadge, ModeBadge, TriggerFailurePill } from '../../../widgets/automations/automation-badges';
 import { nextRunSuffix, triggerTitle } from '../../../widgets/automations/automation-labels';
+import { ChooseFirst } from '../../../widgets/drafts/draft-note';
 import { RoomLink } from '../room-link';
 import type { PanelProps } from './use-automation';
 import type { DetailTab } from './use-detail-view';
@@ -100,12 +101,12 @@ function HeaderActions({
     );
   };
   return (
-    <fieldset disabled={!snapshot.canManage} className="flex gap-2">
+    <fieldset disabled={!snapshot.canManage} className="flex flex-wrap items-center gap-2">
       <span className="flex" title={enabled ? undefined : 'Resume to run this automation'}>
         <Button
           variant="primary"
           icon={Play}
-          disabled={!enabled}
+          disabled={!enabled || (showsSettings && settings.draft.isOutdated)}
           busy={isBusy('run')}
           onClick={() => act('run', runNow, onStarted)}
         >
@@ -128,6 +129,7 @@ function HeaderActions({
         busy={isBusy('delete')}
         onClick={remove}
       />
+      {showsSettings && <ChooseFirst draft={settings.draft} where="below" />}
     </fieldset>
   );
 }

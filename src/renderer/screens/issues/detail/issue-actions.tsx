@@ -17,6 +17,8 @@ import { useConfirm } from '../../../kit/use-confirm';
 import type { Action } from '../../../lib/use-action';
 import { pullRequestHref } from '../../../navigation/issue-href';
 import { useRouter } from '../../../navigation/router';
+import type { Draft } from '../../../state/drafts';
+import { ChooseFirst } from '../../../widgets/drafts/draft-note';
 
 const MAX_SNIPPET_LENGTH = 4000;
 
@@ -57,13 +59,15 @@ function ardixContextOf({ id, title, description, writeupMd, prUrl }: Issue): Ar
 interface Props {
   issue: Issue;
   action: Action;
-  /** Stores what was typed into the writeup, which the next attempt reads. */
+  /** The next attempt reads it, so that waits until one has chosen whose text counts. */
+  writeup: Pick<Draft<object>, 'isOutdated'>;
+  /** Stores what was typed into the writeup. */
   saveEdits: () => Promise<void>;
   onChanged: (issue: Issue) => void;
 }
 
 /** The buttons that the issue's status allows. */
-export function IssueActions({ issue, action: { run, pending }, saveEdits, onChanged }: Props) {
+export function IssueActions({ issue, action: { run, pending }, writeup, saveEdits, onChanged }: Props) {
   const router = useRouter();
   const askArdix = useAskArdix();
   const confirm = useConfirm();
@@ -95,7 +99,7 @@ export function IssueActions({ issue, action: { run, pending }, saveEdits, onCha
               key={label}
               {...(isMain && !issue.prUrl && { variant: 'primary' })}
               {...look}
-              disabled={pending}
+              disabled={pending || (startsAttempt && writeup.isOutdated)}
               onClick={() => act(request, startsAttempt)}
             >
               {label}
@@ -107,6 +111,7 @@ export function IssueActions({ issue, action: { run, pending }, saveEdits, onCha
           Review PR
         </ButtonLink>
       )}
+      <ChooseFirst draft={writeup} where="below" />
       {confirm.dialog}
     </>
   );
