@@ -32,7 +32,7 @@ export const Row = memo(
     return (
       // Contained, so that a change in one row leaves the others alone. The margin is for the focus ring.
       <div data-row={row.key} className="contain-content [overflow-clip-margin:8px]">
-        <RowContent {...row} />
+        <RowContent row={row} />
         {row.item.type === 'message' && <CardRefusal message={row.item.message} />}
       </div>
     );
@@ -40,7 +40,8 @@ export const Row = memo(
   (before, next) => sameRow(before.row, next.row),
 );
 
-function RowContent({ item, agentId, turn, showAvatar, receipt, isUnfinished, questions }: TranscriptRow) {
+function RowContent({ row }: { row: TranscriptRow }) {
+  const { item, agentId, turn, showAvatar, receipt, isUnfinished, questions } = row;
   const { agent, avatarFor, drawApproval: _, drawRefusal: __, ...place } = useContext(TranscriptPlaceContext);
   const { label, modelId, provider } = agent(agentId) ?? {};
   const shared = { ...place, agentLabel: label, modelId, provider, showAvatar, memoryReceipt: receipt };
