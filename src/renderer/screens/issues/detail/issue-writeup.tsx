@@ -41,7 +41,7 @@ export function IssueWriteup({
   return (
     <section aria-label="Writeup">
       <SectionHeader title="Writeup" actions={toggle} />
-      {status === 'needs_input' && (
+      {status === 'needs_input' && !draft.isOutdated && (
         <p className="mb-2 text-sm text-warning-text">Write your answer below the question, then press Retry.</p>
       )}
       <DraftNote draft={draft} saved={writeupMd} onChosen={onChosen} className="mb-2" />
