@@ -211,6 +211,12 @@ describe('the end', () => {
     ['no reason', { is_error: true }, '', { message: 'Claude Code error (unknown)' }],
     ['error output', { is_error: true }, 'boom', { message: 'boom' }],
     [
+      'an answer after a call that “auto mode” couldn’t check',
+      { subtype: 'success', is_error: true, terminal_reason: 'completed', result: 'My plan.', errors: ['Unchecked'] },
+      '',
+      { result: 'My plan.' },
+    ],
+    [
       'no sign-in',
       { is_error: true, result: 'NOT LOGGED IN · Please run /login' },
       '',

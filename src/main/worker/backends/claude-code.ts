@@ -437,7 +437,9 @@ function parseResult(line: JsonRecord, lastCall: ModelCall, context: StreamParse
   const session: AgentEvent[] = sessionId ? [{ kind: 'session', sessionId }] : [];
   const subtype = asText(line.subtype);
   const usage = claudeResultUsage(line, lastCall);
-  if (line.is_error || subtype.startsWith('error')) {
+  // It also calls it an error when the agent has answered, but one of its calls couldn't be checked. That shows at the call.
+  const hasAnswered = line.terminal_reason === 'completed';
+  if ((line.is_error && !hasAnswered) || subtype.startsWith('error')) {
     const told = [line.result, line.errors, line.error, context.stderr];
     const message = firstTelling(told, `Claude Code error (${subtype || 'unknown'})`);
     return [...session, { ...claudeFailure(message), ...(usage?.outputTokens && { usage }) }];
