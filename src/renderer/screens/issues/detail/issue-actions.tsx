@@ -76,6 +76,7 @@ export function IssueActions({ issue, action: { run, pending }, writeup, saveEdi
       if (startsAttempt) await saveEdits();
       return request(issue.id);
     }, onChanged);
+  const actions = STATUS_ACTIONS.filter(({ isAllowed }) => isAllowed(issue.status));
   const remove = async () => {
     if (!(await confirm.ask({ title: 'Delete this issue?', text: issue.title, action: 'Delete', danger: true })))
       return;
@@ -92,26 +93,23 @@ export function IssueActions({ issue, action: { run, pending }, writeup, saveEdi
         </Button>
       )}
       {issue.orgId && <Button onClick={() => askArdix(ardixContextOf(issue))}>Ask Ardix</Button>}
-      {STATUS_ACTIONS.map(
-        ({ label, isAllowed, request, startsAttempt, isMain, ...look }) =>
-          isAllowed(issue.status) && (
-            <Button
-              key={label}
-              {...(isMain && !issue.prUrl && { variant: 'primary' })}
-              {...look}
-              disabled={pending || (startsAttempt && writeup.isOutdated)}
-              onClick={() => act(request, startsAttempt)}
-            >
-              {label}
-            </Button>
-          ),
-      )}
+      {actions.map(({ label, isAllowed: _, request, startsAttempt, isMain, ...look }) => (
+        <Button
+          key={label}
+          {...(isMain && !issue.prUrl && { variant: 'primary' })}
+          {...look}
+          disabled={pending || (startsAttempt && writeup.isOutdated)}
+          onClick={() => act(request, startsAttempt)}
+        >
+          {label}
+        </Button>
+      ))}
       {issue.prUrl && (
         <ButtonLink variant="primary" icon={GitPullRequest} href={pullRequestHref(issue.id)}>
           Review PR
         </ButtonLink>
       )}
-      <ChooseFirst draft={writeup} where="below" />
+      {actions.some(({ startsAttempt }) => startsAttempt) && <ChooseFirst draft={writeup} where="below" />}
       {confirm.dialog}
     </>
   );
