@@ -35,6 +35,7 @@ beforeAll(async () => {
   await callAsPerson(tom, 'POST', `/rooms/${roomId}/open`);
   for (const [app, label] of [
     [vera, 'Bolt'],
+    [vera, 'Rivet'],
     [tom, 'Patch'],
   ] as const) {
     const seat = { ...NEW_AGENT, label, machineId: await onlineMachineId(app), repoPath: folderOf(app) };
@@ -66,6 +67,10 @@ it('whoever turns to #general sees that the panel shows a colleague’s folder, 
   await dialog().getByRole('button', { name: 'general', exact: true }).click();
   await dialog().waitFor({ state: 'detached' });
   await panelOf(toms).getByText('Bolt on Vera’s computer').waitFor();
+  // She looks at the same folder by her other agent.
+  await veras.getByRole('region', { name: 'Rivet' }).getByLabel('Message the agent').click();
+  await openPanelTab(veras, 'Git');
+  await panelOf(veras).getByText('notes.md').waitFor();
 
   await button('Stash').click();
   await dialog().getByText('They are on Vera’s computer').waitFor();
@@ -75,15 +80,13 @@ it('whoever turns to #general sees that the panel shows a colleague’s folder, 
   await button('Stash').click();
   await answer('Stash');
   await verasChat('Tom stashed on Vera’s computer: notes.md, README.md.').waitFor();
-  await veras.getByRole('region', { name: 'Bolt' }).getByLabel('Message the agent').click();
-  await openPanelTab(veras, 'Git');
+  await panelOf(veras).getByText('Working tree clean.').waitFor();
   await panelOf(veras).getByRole('button', { name: 'Restore stash (1)' }).click();
   await expect.poll(hasNotes).toBe(true);
 });
 
 it('a card says who wants to delete a file, and is the only word about it', async () => {
   await callAsPerson(vera, 'PATCH', `/rooms/${roomId}/settings`, { approvalMode: 'all' });
-  await button('Refresh').click();
   const row = panelOf(toms).locator('.group', { hasText: 'notes.md' });
   await row.hover();
   await row.getByRole('button', { name: 'Discard' }).click();

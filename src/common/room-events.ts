@@ -77,6 +77,8 @@ export interface RoomServerEvents {
   agents: (agents: RoomAgent[]) => void;
   'model-updated': (modelId: string, agentId?: string | null) => void;
   'diff-update': (diff: string, agentId: string) => void;
+  /** Somebody has acted on the git state of the agent's folder, be it through another agent in it. */
+  'git-acted': (agentId: string) => void;
   'cloud-meta': (meta: CloudMeta) => void;
   /** A request of this connection was refused; servers may say which. */
   error: (sentence: string, refused?: keyof RoomClientEvents, code?: FailureCode) => void;

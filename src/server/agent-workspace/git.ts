@@ -10,7 +10,8 @@ import { workspaceRepository } from '../github/repository';
 import { baseOf } from '../rooms/base-of';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
-import { pullOwnerOf, seatFolder, seatOf, setBranchPullRequest } from '../rooms/seat';
+import { pullOwnerOf, seatFolder, seatOf, seatsBeside, setBranchPullRequest } from '../rooms/seat';
+import { roomChannel, toChannel } from '../runs/messages';
 import type { AgentFolder } from './agent-folder';
 import { confirmWhileAgentsWork } from './agents-at-work';
 import { termsOf } from './git-actions';
@@ -82,7 +83,14 @@ export async function actOnGit(
     throw conflict(`Update Nuvra on ${folder.seat.label}’s machine first: its version could delete more than this.`);
   }
   const token = termsOf(action).usesRemote && githubTokenOn(ctx, folder.machine, folder.room.org_id);
-  await folder.ask('worker:workspace-git-action', { ...action, ...token, confirmed });
+  try {
+    await folder.ask('worker:workspace-git-action', { ...action, ...token, confirmed });
+  } finally {
+    // What failed may have gone half way.
+    for (const { id, room_id } of seatsBeside(ctx.db, folder.seat)) {
+      toChannel(ctx, roomChannel(room_id)).emit('git-acted', id);
+    }
+  }
 }
 
 /** By machine, whether its worker reports merges. Older ones also took repositories and ignored files along. */

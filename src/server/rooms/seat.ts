@@ -178,6 +178,12 @@ export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {
 export const shareFolder = (one: SeatRow, other: SeatRow): boolean =>
   one.machine_id === other.machine_id && one.repo_path === other.repo_path;
 
+/** The seats of all rooms in the same folder, this one among them. */
+export const seatsBeside = (db: Database, { machine_id, repo_path }: SeatRow): SeatRow[] =>
+  db
+    .prepare<unknown[], SeatRow>('SELECT * FROM seats WHERE machine_id IS ? AND repo_path IS ?')
+    .all(machine_id, repo_path);
+
 export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
   // Where this server keeps the agents that it runs itself is nobody's business.
   const isLocal = seat.runtime === 'local';

@@ -163,7 +163,7 @@ interface GitProps {
 }
 
 function AgentGit({ agentId, ...rest }: GitProps) {
-  const { roomId, canWork, isArchived } = useRoomContext('roomId', 'canWork', 'isArchived');
+  const { roomId, socket, canWork, isArchived } = useRoomContext('roomId', 'socket', 'canWork', 'isArchived');
   const whyNot = isArchived ? ARCHIVED : 'Viewers can read changes, but not act on them.';
   const awaitsApproval = useRoomValue(({ pendingApprovals, userId }) =>
     pendingApprovals.some(
@@ -175,6 +175,7 @@ function AgentGit({ agentId, ...rest }: GitProps) {
     <SandboxGitView
       roomId={roomId}
       agentId={agentId}
+      socket={socket}
       awaitsApproval={awaitsApproval}
       lockReason={canWork ? undefined : whyNot}
       {...rest}

@@ -16,20 +16,15 @@ import { CONFLICT_STATUS, gitStatusTone } from './git-status';
 import { ListAndDetail } from './list-and-detail';
 import { ErrorLine, PanelMessage, PanelSpinner } from './panel-message';
 import { questionBefore } from './question-before';
-import { type Git, useGit } from './use-git';
+import { type Git, type GitPlace, useGit } from './use-git';
 
 const SPLIT_FROM_PX = 760;
 const ROW_PX = 30;
 
-interface Props {
-  roomId: string;
-  agentId: string;
+interface Props extends GitPlace {
   width: number;
-  isRunning?: boolean;
   /** The room is deciding about an action of this person. */
   awaitsApproval?: boolean;
-  /** Whose computer the folder is on, where that is a colleague's. */
-  computer?: string;
   /** Why the person can only read. */
   lockReason?: string;
   onOpenTerminal?: () => void;
@@ -37,8 +32,8 @@ interface Props {
 
 /** An agent's git state and what people do with it. The caller keys it by the agent. */
 export function SandboxGitView(props: Props) {
-  const { roomId, agentId, width, isRunning = false, awaitsApproval = false, lockReason, onOpenTerminal } = props;
-  const git = useGit(roomId, agentId, isRunning, props.computer);
+  const { roomId, agentId, width, awaitsApproval = false, lockReason, onOpenTerminal } = props;
+  const git = useGit(props);
   const [selected, setSelected] = useState<{ path?: string; sha?: string }>({});
   const [layout, setLayout] = useState<DiffFormat>('side-by-side');
   const { snapshot } = git;

@@ -36,7 +36,7 @@ const click = (name: string, at = 0) => fireEvent.click(screen.getAllByRole('but
 
 function fakeSocket() {
   const socket = io('http://127.0.0.1', { autoConnect: false, forceNew: true });
-  const receive = (event: string, payload: object) => {
+  const receive = (event: string, payload: unknown) => {
     for (const listener of socket.listeners(event)) listener(payload);
   };
   const sent: [string, Record<string, unknown>][] = [];
@@ -59,22 +59,29 @@ const snapshot = (more: Partial<WorkspaceGit> = {}) =>
     ...more,
   }) as WorkspaceGit;
 
-test('git is read again for a switch elsewhere, not for its own; a late read undoes no action, and typed text stays', async () => {
+test('git is read again for what is done elsewhere, not for its own; a late read undoes no action, and typed text stays', async () => {
   const changes = [{ path: 'README.md', status: 'M', staged: false }];
   const read = vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot({ changes }));
-  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
+  const { socket, receive } = fakeSocket();
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} socket={socket} />));
   fireEvent.change(screen.getByLabelText('Commit message'), { target: { value: 'Typed' } });
   publishWorkspaceGit('r', 'other', 'next');
+  receive('git-acted', 'other');
   expect(read).toHaveBeenCalledTimes(1);
+  await act(async () => receive('git-acted', 'a'));
+  expect(read).toHaveBeenCalledTimes(2);
 
   let answer = (_: WorkspaceGit) => {};
   read.mockReturnValue(new Promise((resolve) => (answer = resolve)));
   act(() => publishWorkspaceGit('r', 'a', 'next'));
-  vi.mocked(api.discardWorkspaceGit).mockResolvedValue(snapshot({ branch: 'next', changes: [] }));
+  vi.mocked(api.discardWorkspaceGit).mockImplementation(async () => {
+    receive('git-acted', 'a');
+    return snapshot({ branch: 'next', changes: [] });
+  });
   await act(async () => click('Discard'));
   screen.getByText('Working tree clean.');
   await act(async () => answer(snapshot({ branch: 'next', changes })));
-  expect([read.mock.calls.length, screen.queryByText('README.md')]).toEqual([2, null]);
+  expect([read.mock.calls.length, screen.queryByText('README.md')]).toEqual([3, null]);
   screen.getByDisplayValue('Typed');
 });
 

@@ -8,6 +8,8 @@ import { createLoadFor, failureText, RETRY_MS } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { sendConfirmed } from '../agent-status/confirmed-git';
 import { publishWorkspaceGit, subscribeWorkspaceGit } from '../agent-status/workspace-git';
+import { useSocketEvent } from '../context/use-live-resource';
+import type { RoomSocket } from '../live/room-socket';
 import type { AskBefore } from './question-before';
 import { useRunEnd } from './use-run-end';
 
@@ -49,11 +51,21 @@ export interface Git {
   run: (kind: GitBusyKind, request: GitRequest, terms?: Terms) => void;
 }
 
+export interface GitPlace {
+  roomId: string;
+  agentId: string;
+  /** Tells when others act on it. */
+  socket?: RoomSocket | null;
+  isRunning?: boolean;
+  /** Whose computer the folder is on, where that is a colleague's. */
+  computer?: string;
+}
+
 /**
- * The git state of one agent, for a caller that is keyed by it. Read again when a run ends or another view switches the
- * branch. `computer` names the folder's where it is a colleague's.
+ * The git state of one agent, for a caller that is keyed by it. Read again when a run ends, another view switches the
+ * branch, or somebody else acts in the folder.
  */
-export function useGit(roomId: string, agentId: string, isRunning: boolean, computer?: string): Git {
+export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlace): Git {
   const [snapshot, setSnapshot] = useState<WorkspaceGit | null>(null);
   const [loads, setLoads] = useState(0);
   const [loadError, setLoadError] = useState('');
@@ -92,6 +104,13 @@ export function useGit(roomId: string, agentId: string, isRunning: boolean, comp
       }),
     [roomId, agentId, loadAgain],
   );
+
+  useSocketEvent(socket, 'git-acted', (id) => {
+    // The answer to this view's own action has the state that it led to.
+    if (id === agentId && !action.pending) loadAgain();
+  });
+  // Events got lost while there was no connection.
+  useSocketEvent(socket, 'room-snapshot', loadAgain);
 
   const clearError = () => {
     action.setError('');

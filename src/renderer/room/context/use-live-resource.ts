@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react';
 import type { RoomServerEvents } from '../../../common/room-events';
 import { type Resource, useResource } from '../../lib/resource';
+import type { RoomSocket } from '../live/room-socket';
 import { useRoomContext } from './room-context';
 
 /** Listens to an event of the open room's socket. */
@@ -8,7 +9,14 @@ export function useRoomEvent<Event extends keyof RoomServerEvents>(
   event: Event,
   listener: RoomServerEvents[Event],
 ): void {
-  const { socket } = useRoomContext('socket');
+  useSocketEvent(useRoomContext('socket').socket, event, listener);
+}
+
+export function useSocketEvent<Event extends keyof RoomServerEvents>(
+  socket: RoomSocket | null | undefined,
+  event: Event,
+  listener: RoomServerEvents[Event],
+): void {
   const onEvent = useEffectEvent(listener as (...args: unknown[]) => void);
   useEffect(() => {
     const handler = (...args: unknown[]) => onEvent(...args);
