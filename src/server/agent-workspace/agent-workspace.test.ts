@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type StubGithub, startStubGithub } from '../../../test/stub-github';
+import type { AskDigest } from '../../common/ask';
 import type { ToolApprovalRequest } from '../../common/chat';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/testing/git-fixture';
 import { messagesBefore } from '../runs/messages';
@@ -190,7 +191,12 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
   const lines = linesInChat();
   writeFileSync(join(folder, 'README.md'), 'Unsaved\n');
   const lost = { toolName: 'git discard', detail: 'git restore "README.md"', askedByName: 'Editor' };
-  expect(await decided(false, 'discard', { path: 'README.md' })).toMatchObject({ ...lost, status: 403 });
+  let digest: AskDigest | undefined;
+  const readDigest = async () => {
+    digest = (await owner.call('GET', `/ask-nuvra/${team}/digest`)).body;
+  };
+  expect(await decided(false, 'discard', { path: 'README.md' }, readDigest)).toMatchObject({ ...lost, status: 403 });
+  expect(digest?.needsYou[0]?.title).toBe('Editor asks to use git discard in Session');
   expect(read(folder, 'README.md')).toBe('Unsaved\n');
   expect(await decided(true, 'discard', { path: 'README.md' })).toMatchObject({ ...lost, status: 200 });
   expect(read(folder, 'README.md')).not.toBe('Unsaved\n');

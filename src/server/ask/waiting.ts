@@ -19,7 +19,10 @@ const FAILED_FOR_MS = 7 * DAY_MS;
 const IN_ROOM = `'/room/' || r.id AS href, 'room:' || r.id AS place`;
 const OF_LIVE_ROOM = `JOIN rooms r ON r.id = w.room_id AND r.org_id = @orgId AND r.status <> 'archived'`;
 
-const APPROVALS = `SELECT w.id, 'Approval' AS label, s.label || ' asks to use ' || w.tool_name || ' in ' || r.name AS title,
+/** Without a run a person asks, who wants to act in the agent's folder. */
+const ASKER = "ifnull((SELECT name FROM people WHERE id = w.driver_id AND w.run_id = ''), s.label)";
+
+const APPROVALS = `SELECT w.id, 'Approval' AS label, ${ASKER} || ' asks to use ' || w.tool_name || ' in ' || r.name AS title,
     w.created_at AS at, ${IN_ROOM}, r.id AS roomId, s.id AS agentId, w.driver_id AS driverId
   FROM approvals w ${OF_LIVE_ROOM} JOIN seats s ON s.id = w.agent_id WHERE w.status = 'pending'`;
 

@@ -40,7 +40,12 @@ export function RoomApproval({ request }: { request: ToolApprovalRequest }) {
   const approval = useApproval(request);
   const isTile = useIsTile();
   if (isTile && approval.request.status === 'pending') {
-    return <p className="text-sm text-muted">Asks to run {request.toolName}. Decide at the top.</p>;
+    const asks = request.askedByName ? `${request.askedByName} asks` : 'Asks';
+    return (
+      <p className="text-sm text-muted">
+        {asks} to run {request.toolName}. Decide at the top.
+      </p>
+    );
   }
   return (
     <>
