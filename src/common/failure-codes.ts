@@ -32,6 +32,8 @@ const OLD_SENTENCES = {
   needs_run: /^Nothing was pushed:/,
   /** A proposal reads otherwise than when it was opened. */
   memory_changed: null,
+  /** Somebody else has saved what a form replaces. The form asks whose text to keep, so the sentence shows nowhere else. */
+  record_changed: /^Somebody has saved this since you began/,
   /** A pull request has other commits than those that were on screen. Nothing was sent. */
   pull_request_moved: null,
   plan_limit: null,

@@ -55,7 +55,8 @@ const triggerPatch = z
     eventFilter: z.object({ all: conditions.optional(), any: conditions.optional() }),
   })
   .partial();
-export type TriggerPatch = z.output<typeof triggerPatch>;
+const triggerChange = triggerPatch.extend(editedFrom);
+export type TriggerPatch = z.output<typeof triggerChange>;
 
 export const triggerInput = triggerPatch.required({ kind: true });
 export type TriggerInput = z.output<typeof triggerInput>;
@@ -172,7 +173,7 @@ export const automationEndpoints = {
   },
   'POST /automations/:id/run': { body: nothing, answer: snapshot },
   'POST /automations/:id/triggers': { body: triggerInput, answer: snapshot },
-  'PATCH /automations/:id/triggers/:triggerId': { body: triggerPatch, answer: snapshot },
+  'PATCH /automations/:id/triggers/:triggerId': { body: triggerChange, answer: snapshot },
   'DELETE /automations/:id/triggers/:triggerId': { answer: snapshot },
   // Newest first.
   'GET /automations/:id/deliveries': { answer: answer<{ deliveries: AutomationDelivery[] }>() },

@@ -14,6 +14,7 @@ import {
   MIN_LEASE_MINUTES,
   type RoomIntegrations,
 } from '../integrations';
+import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 
 const scope = z.enum(['org', 'personal']);
@@ -68,7 +69,8 @@ const policyPatch = z
     blockedTools: names,
     customMcpHosts: names,
   })
-  .partial();
+  .partial()
+  .extend(editedFrom);
 
 const catalogQuery = z.object({
   page: z.coerce.number<number>().int().min(0).default(0),

@@ -17,6 +17,7 @@ import {
   type SwarmSnapshot,
   type SwarmTranscript,
 } from '../swarms';
+import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { nameText } from './name-text';
 import { inWorkspace } from './workspace-query';
@@ -57,7 +58,8 @@ export type ParsedSwarmInput = z.output<typeof swarmInput>;
 /** `deadlineHours` count from now; for a draft from its start. */
 const swarmPatch = z
   .object({ budgetUsd: budgetUsd.positive('The budget must be more than $0.'), maxWorkers, maxRunning, deadlineHours })
-  .partial();
+  .partial()
+  .extend(editedFrom);
 export type SwarmPatch = z.input<typeof swarmPatch>;
 
 const swarmPlace = z.object({

@@ -12,6 +12,7 @@ import { notificationPreview } from '../../common/notification-preview';
 import { personById } from '../accounts/people';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { requireUnchanged } from '../core/edited-from';
 import { badInput, conflict, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
 import { isTimeZone } from '../core/time-zone';
@@ -44,6 +45,7 @@ import {
   type TriggerRow,
   type TriggerSettings,
   triggerById,
+  triggerRecord,
   triggersOf,
   updateTrigger,
 } from './trigger';
@@ -352,10 +354,8 @@ function changeTriggerSettings(
   wanted: TriggerPatch,
 ) {
   const before = settingsOf(trigger);
-  // An editor leaves out the key that was emptied.
-  const kept = { ...before, ...(wanted.triggerSlug !== undefined && { concurrencyKey: '' }) };
-  if (isDeepStrictEqual({ ...kept, ...wanted }, before)) return false;
-  const settings = checkTrigger(ctx, person, automation.org_id, { ...kept, ...wanted });
+  if (isDeepStrictEqual({ ...before, ...wanted }, before)) return false;
+  const settings = checkTrigger(ctx, person, automation.org_id, { ...before, ...wanted });
   if (!updateTrigger(ctx.db, trigger.id, { settings: JSON.stringify(settings) })) return false;
   if (timesOf(settings) !== timesOf(before))
     updateTrigger(ctx.db, trigger.id, { anchor_at: Date.now(), next_run_at: null });
@@ -373,7 +373,10 @@ export function changeTrigger(
   const { db } = ctx;
   const trigger = triggerById(db, id);
   if (trigger?.automation_id !== automation.id) throw notFound('That trigger doesn’t exist any more.');
-  const { enabled = trigger.enabled === 1, ...wanted } = patch;
+  const { editedFrom, enabled = trigger.enabled === 1, ...changes } = patch;
+  requireUnchanged(triggerRecord(trigger), editedFrom);
+  // An older app names the whole event, but leaves out the key that was emptied.
+  const wanted = { ...(!editedFrom && changes.triggerSlug !== undefined && { concurrencyKey: '' }), ...changes };
   transaction(ctx, () => {
     const isChanged = Object.keys(wanted).length > 0 && changeTriggerSettings(ctx, person, automation, trigger, wanted);
     const settings = settingsOf(triggerById(db, id)!);

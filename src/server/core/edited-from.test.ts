@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AutomationSnapshot } from '../../common/automations';
 import { fingerprintsOf } from '../../common/fingerprint';
 import { insertIssue } from '../issues/issue';
 import { teamOf } from '../testing/integrations';
@@ -77,3 +78,45 @@ test.each(KINDS)(
     expect([await save('Mine', await read()), (await read())[field]]).toEqual([200, 'Mine']);
   },
 );
+
+test('whoever changes one field leaves the one that a colleague has changed, and replaces none unseen', async () => {
+  const goal = 'Find out why the tests take so long.';
+  const trigger = { kind: 'schedule', rrule: 'FREQ=DAILY;BYHOUR=9;BYMINUTE=0', timezone: 'UTC' };
+  const automation = { orgId, prompt: 'One', mode: 'auto', backend: 'cursor', triggers: [trigger] };
+  const made = {
+    swarm: (await owner.call('POST', '/swarms', { orgId, goal, autoStart: false })).body.swarm.id,
+    automation: (await owner.call('POST', '/automations', automation)).body,
+  };
+  const triggerOf = ({ triggers: [first] }: AutomationSnapshot) => first!;
+  const { id } = triggerOf(made.automation);
+  const automationPath = `/automations/${made.automation.automation.id}`;
+  const policyPath = `/integrations/${orgId}/policy`;
+  const kinds = [
+    [`/swarms/${made.swarm}`, `/swarms/${made.swarm}`, 'budgetUsd', 'budgetUsd', [60, 70], { maxWorkers: 2 }],
+    [
+      automationPath,
+      `${automationPath}/triggers/${id}`,
+      'scheduleTimezone',
+      'timezone',
+      ['Asia/Tokyo', 'Europe/Rome'],
+      { misfirePolicy: 'run_once' },
+    ],
+    [policyPath, policyPath, 'blockedTools', 'blockedTools', [['a'], ['b']], { toolAllowlist: ['c'] }],
+  ] as const;
+  for (const [readPath, path, field, sent, [theirs, mine], other] of kinds) {
+    const read = async () => {
+      const { body } = await owner.call('GET', readPath);
+      return body.triggers ? triggerOf(body) : (body.swarm ?? body.policy);
+    };
+    const known = await read();
+    const save = async (changes: object, fields: string[]) =>
+      (await owner.call('PATCH', path, { ...changes, editedFrom: fingerprintsOf(known, fields) })).status;
+    const [otherField] = Object.keys(other);
+    expect([
+      await save({ [sent]: theirs }, [field]),
+      await save({ [sent]: mine }, [field]),
+      await save(other, [otherField!]),
+    ]).toEqual([200, 409, 200]);
+    expect(await read()).toMatchObject({ [field]: theirs, ...other });
+  }
+});

@@ -6,6 +6,7 @@ export function requireUnchanged(record: object, editedFrom?: EditedFrom): void 
   if (hasChangedSince(record, editedFrom)) {
     throw conflict(
       'Somebody has saved this since you began to change it. Nothing of yours is lost: look at their text first.',
+      'record_changed',
     );
   }
 }

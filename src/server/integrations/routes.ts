@@ -1,5 +1,6 @@
 import { integrationEndpoints } from '../../common/api/integrations';
 import type { App, Person, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { conflict, notFound } from '../core/failure';
 import { logExportSchema, sendLog } from '../core/log-export';
 import { serve } from '../core/serve';
@@ -70,7 +71,12 @@ export function integrationRoutes(api: App, ctx: ServerContext): void {
     }),
 
     'GET /integrations/:orgId/policy': (call) => ({ policy: policyOf(db, joined(call).id) }),
-    'PATCH /integrations/:orgId/policy': (call) => ({ policy: changePolicy(ctx, managed(call).id, call.body) }),
+    'PATCH /integrations/:orgId/policy': (call) => {
+      const { id } = managed(call);
+      const { editedFrom, ...changes } = call.body;
+      requireUnchanged(policyOf(db, id), editedFrom);
+      return { policy: changePolicy(ctx, id, changes) };
+    },
     'GET /integrations/:orgId/audit': (call) => ({ audit: listAudit(db, managed(call).id, call.person.id) }),
 
     'GET /integrations/:orgId/rooms/:roomId/integrations': ({ person, params }) =>

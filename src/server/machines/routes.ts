@@ -1,5 +1,6 @@
 import { machineEndpoints } from '../../common/api/machines';
 import type { App, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
 import { isManager, requireManager, requireTeam, workspaceOf } from '../workspaces/workspace-of';
@@ -22,9 +23,11 @@ export function machineRoutes(api: App, ctx: ServerContext): void {
         canAddTeam,
       };
     },
-    'PATCH /machines/:id': ({ person, params, body }) => ({
-      machine: machineRecord(ctx, person, changeMachine(ctx, managedMachine(db, person, params.id), body)),
-    }),
+    'PATCH /machines/:id': ({ person, params, body: { editedFrom, ...changes } }) => {
+      const machine = managedMachine(db, person, params.id);
+      requireUnchanged(machineRecord(ctx, person, machine), editedFrom);
+      return { machine: machineRecord(ctx, person, changeMachine(ctx, machine, changes)) };
+    },
     'DELETE /machines/:id': ({ person, params }) => removeMachine(ctx, managedMachine(db, person, params.id)),
 
     'POST /machines/find-tools': ({ person }) => {

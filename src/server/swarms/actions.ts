@@ -13,6 +13,7 @@ import {
   swarmPause,
 } from '../../common/swarms';
 import type { Person, ServerContext } from '../core/app';
+import { requireUnchanged } from '../core/edited-from';
 import { conflict, Failure, forbidden } from '../core/failure';
 import { newId } from '../core/secrets';
 import { checkBase } from '../github/check-base';
@@ -33,7 +34,16 @@ import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
 import { obstacleOf } from './state';
 import { continueSwarm, endSwarm, pauseSwarm } from './status';
-import { canEditSwarm, deleteSwarmRow, insertSwarm, type SwarmRow, swarmById, swarmFor, updateSwarm } from './swarm';
+import {
+  canEditSwarm,
+  deleteSwarmRow,
+  insertSwarm,
+  type SwarmRow,
+  swarmById,
+  swarmFor,
+  swarmRecord,
+  updateSwarm,
+} from './swarm';
 import { deleteWakesOfKind, wakeOrchestrator } from './wake';
 
 const HOUR_MS = 60 * 60_000;
@@ -218,6 +228,7 @@ export const postDirective = action(
 export const changeLimits = action({ done: 'changed', from: canStopSwarm }, (ctx, person, swarm, patch: SwarmPatch) => {
   const { db } = ctx;
   const { id } = swarm;
+  requireUnchanged(swarmRecord(db, id), patch.editedFrom);
   const { budgetUsd = swarm.budget_usd, maxWorkers = swarm.max_workers, deadlineHours } = patch;
   const maxRunning = Math.min(patch.maxRunning ?? swarm.max_running, maxWorkers + 1);
   updateSwarm(db, id, { budget_usd: budgetUsd, max_workers: maxWorkers, max_running: maxRunning });
