@@ -22,16 +22,29 @@ export const fingerprintsOf = <T extends object>(record: T, fields: readonly (ke
   Object.fromEntries(fields.map((field) => [field, fingerprint(record[field])]));
 
 /**
- * What a form changes in a record, so that nobody who changes another field of it meanwhile is in the way. `shown` is what
- * the form began with, where it rounds or completes the record.
+ * What a form changes in a record, so that nobody who changes another field of it meanwhile is in the way: of a request's
+ * fields those that differ from what the form `began` with. `names` has those that the record calls otherwise.
  */
-export function editOf<T extends object>(record: T, wanted: Partial<T>, shown: Partial<T> = record) {
-  const fields = (Object.keys(wanted) as (keyof T & string)[]).filter(
-    (field) => fingerprint(wanted[field]) !== fingerprint(shown[field]),
+export function editOf<R extends object, Patch extends object>(
+  record: R,
+  wanted: Patch,
+  began: { [field in keyof Patch]?: unknown },
+  names: { [field in keyof Patch]?: keyof R } = {},
+): Partial<Patch> & { editedFrom: EditedFrom } {
+  const fields = (Object.keys(wanted) as (keyof Patch)[]).filter(
+    (field) => fingerprint(wanted[field]) !== fingerprint(began[field]),
   );
-  const changes = Object.fromEntries(fields.map((field) => [field, wanted[field]])) as Partial<T>;
-  return { ...changes, editedFrom: fingerprintsOf(record, fields) };
+  const changes = Object.fromEntries(fields.map((field) => [field, wanted[field]])) as Partial<Patch>;
+  const replaced = fields.map((field) => names[field] ?? field) as (keyof R & string)[];
+  return { ...changes, editedFrom: fingerprintsOf(record, replaced) };
 }
+
+/** The same for a request that takes the whole record: all else goes back as it is `now`. */
+export const wholeWith = <T extends object>(now: T, edit: Partial<T> & { editedFrom: EditedFrom }) => ({
+  ...now,
+  ...edit,
+  editedFrom: { ...fingerprintsOf(now, Object.keys(now) as (keyof T & string)[]), ...edit.editedFrom },
+});
 
 /** Whether somebody has saved another text of these fields since. */
 export const hasChangedSince = <T extends object>(record: T, from: EditedFrom = {}): boolean =>

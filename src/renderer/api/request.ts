@@ -79,17 +79,6 @@ export class Refusal extends Error {
   }
 }
 
-/**
- * For a save that fails because somebody else has saved meanwhile: once `reload` has brought that, the form follows, or
- * asks what to keep.
- */
-export const reloadAtConflict =
-  (reload: () => unknown) =>
-  (failure: unknown): never => {
-    if (failure instanceof Refusal && failure.status === 409) reload();
-    throw failure;
-  };
-
 /** How long an answer that has begun may take on a slow line. */
 const BODY_MS = 60_000;
 

@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isFailure } from '../../common/failure-codes';
 import { cleanIpcError } from './clean-ipc-error';
 import { isAway } from './no-answer';
 import { usePoll } from './on-view';
 
-/** What a person reads of a failure. */
+/** What a person reads of a failure, or "" where a form asks them about it. */
 export function failureText(error: unknown, fallback = 'Something went wrong'): string {
+  if (isFailure(error, 'record_changed')) return '';
   // The browser's own words for a request that got no answer. Ours stay on screen, also when the server is back.
   if (error instanceof TypeError && error.message === 'Failed to fetch') return 'The server couldn’t be reached.';
   return (error instanceof Error && cleanIpcError(error)) || fallback;

@@ -20,7 +20,10 @@ export function usePlacedAction<Place extends string>(): PlacedAction<Place> {
       action.run(
         () => {
           setLast({ place, notice: '' });
-          return work().catch((error) => Promise.reject(new Error(failureText(error, fallback))));
+          return work().catch((error) => {
+            const text = failureText(error, fallback);
+            throw text ? new Error(text) : error;
+          });
         },
         (answer) => setLast({ place, notice: typeof answer === 'string' ? answer : '' }),
       ),

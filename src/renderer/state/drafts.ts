@@ -355,14 +355,12 @@ function fingerprintIn<T extends object>(start: T, field: string): string {
   return known[field];
 }
 
-/** What the fields held that the person has changed, and others have saved something else in since. */
-const replacedFields = <T extends object>(entry: Entry | null, start: T): EditedFrom =>
-  Object.fromEntries(
-    Object.keys(changedFields(entry, start) ?? {}).flatMap((field) => {
-      const before = entry!.from[field];
-      return before !== undefined && fingerprintIn(start, field) !== before ? [[field, before]] : [];
-    }),
-  );
+/** Whether others have saved something else in a field that the person has changed. */
+const isReplaced = <T extends object>(entry: Entry | null, start: T): boolean =>
+  Object.keys(changedFields(entry, start) ?? {}).some((field) => {
+    const before = entry!.from[field];
+    return before !== undefined && fingerprintIn(start, field) !== before;
+  });
 
 /** What somebody has written at a place, where `start` is what it holds by itself. */
 export const getDraft = <T extends object>(key: string, start: T): T => textOf(entryOf(key), start);
@@ -438,23 +436,23 @@ const typedOn: Rest = (now, sent) => {
 const changedOn: Rest = (now, saved) => (isSame(now, saved) ? undefined : now);
 
 /**
- * `sent` has left `start` behind. What was written since stays, and `rest` says what that is. It goes on from what the
- * place holds now, where the caller knows that.
+ * What is left at a place once `sent` has gone out: all that was written since, and `rest` says what that is. It goes on
+ * from what the place holds now, where the caller knows that.
  */
-function takeSent<T extends object>(
+function leftBy<T extends object>(
   key: string,
   start: T,
   sent: Partial<T>,
   rest: Rest,
   held: Partial<T> = {},
-): boolean {
+): Entry | null {
   const entry = entryOf(key);
   const now = { ...entry?.fields, ...(getDraft(key, start) as Entry['fields']) };
   const fields = Object.entries(now).flatMap(([field, value]): [string, unknown][] => {
     const left = field in sent ? rest(value, sent[field as keyof T]) : entry?.fields[field];
     return left === undefined ? [] : [[field, left]];
   });
-  const isDone = fields.length === 0;
+  if (fields.length === 0) return null;
   const { at = Date.now(), begun = ++turns, typedAt = at } = entry ?? {};
   const from = Object.fromEntries(
     fields.flatMap(([field]) => {
@@ -462,9 +460,13 @@ function takeSent<T extends object>(
       return begunFrom ? [[field, begunFrom]] : [];
     }),
   );
-  const left = { fields: Object.fromEntries(fields), from, at, begun, typedAt };
-  if (entry || !isDone) setEntry(key, isDone ? null : left);
-  return isDone;
+  return { fields: Object.fromEntries(fields), from, at, begun, typedAt };
+}
+
+/** Tells whether nothing is left. */
+function takeSent(key: string, left: Entry | null): boolean {
+  if (entryOf(key) || left) setEntry(key, left);
+  return !left;
 }
 
 export interface Draft<T> {
@@ -476,17 +478,17 @@ export interface Draft<T> {
   foundFrom: number | null;
   /** Somebody has saved another text since this one was begun. Nothing may replace it before the person has seen that. */
   isOutdated: boolean;
-  /** What that other text replaced. It goes along with every save, which the server refuses then. */
-  replaced: EditedFrom;
   /** They have, and want their own. */
   overrule: () => void;
-  /** It went out as a message or a new thing: only what was typed on stays. Tells whether nothing is left. */
+  /** It went out as a message: only what was typed on stays. Tells whether nothing is left. */
   sent: (value: Partial<T>) => boolean;
   /**
-   * It was saved, and the answer says what the place now holds. What was changed since stays whole. Tells whether nothing
-   * is left.
+   * It was saved or has become a new thing, and the answer says what the place now holds. What was changed since stays
+   * whole. Tells whether nothing is left.
    */
   saved: (value: Partial<T>, held?: Partial<T>) => boolean;
+  /** The same, where another window has saved it and stores what is left. */
+  savedElsewhere: (value: Partial<T>, held: Partial<T>) => void;
   /** The answer brings it back. */
   discard: () => () => void;
   /** What is left belongs to another place by now, which holds `start`. */
@@ -559,7 +561,7 @@ export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
   if (opened.key !== key) setOpened({ key, turn: turns });
 
   const value = useMemo(() => textOf(entry, start), [entry, start]);
-  const replaced = useMemo(() => replacedFields(entry, start), [entry, start]);
+  const isOutdated = useMemo(() => isReplaced(entry, start), [entry, start]);
   const change = useCallback<Draft<T>['change']>(
     (change) => changeDraft(key, start, typeof change === 'function' ? change(getDraft(key, start)) : change),
     [key, start],
@@ -569,12 +571,16 @@ export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
     change,
     isUnsent: value !== start,
     foundFrom: entry && value !== start && entry.begun <= opened.turn ? entry.at : null,
-    isOutdated: Object.keys(replaced).length > 0,
-    replaced,
+    isOutdated,
     overrule: () =>
       entry && setEntry(key, { ...entry, from: fingerprintsOf(start as Entry['fields'], Object.keys(entry.fields)) }),
-    sent: (value) => takeSent(key, start, value, typedOn),
-    saved: (value, held) => takeSent(key, start, value, changedOn, held),
+    sent: (value) => takeSent(key, leftBy(key, start, value, typedOn)),
+    saved: (value, held) => takeSent(key, leftBy(key, start, value, changedOn, held)),
+    savedElsewhere(value, held) {
+      // What it shows of other fields may be older than that save.
+      entries.set(key, leftBy(key, {}, value, changedOn, held));
+      notify();
+    },
     discard() {
       setEntry(key, null);
       return () => entryOf(key) ?? setEntry(key, entry);

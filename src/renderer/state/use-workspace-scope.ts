@@ -50,7 +50,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
   }
 
   const [creatingOrg, setCreatingOrg] = useState(false);
-  const { value: named, change, sent } = useDraft('team:new', NO_TEXT);
+  const { value: named, change, saved } = useDraft('team:new', NO_TEXT);
   const newOrgName = named.text;
   const [orgError, setOrgError] = useState('');
   const [busyOrg, setBusyOrg] = useState(false);
@@ -93,7 +93,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
       const org = await createOrg({ name });
       setOrgs((held) => [...held.filter(({ id }) => id !== org.id), org].sort((a, b) => compareNames(a.name, b.name)));
       setCreatingOrg(false);
-      sent(named);
+      saved(named);
       selectScope(org.id);
       onCreated?.(org);
     } catch (error) {

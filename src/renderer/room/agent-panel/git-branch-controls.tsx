@@ -140,7 +140,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
       'pr',
       async (room, agent) => {
         const next = await openWorkspacePullRequest(room, agent, pr.title, pr.body);
-        draft.sent(pr);
+        draft.saved(pr);
         return next;
       },
       { onDone: () => setOpen(false) },

@@ -19,7 +19,7 @@ export function GitCommitForm() {
     run('commit', async (room, agent) => {
       const next = await commitWorkspaceGit(room, agent, message, mode);
       // Also when its writer has left, or writes the next one: a commit hook takes its time.
-      draft.sent({ text: message });
+      draft.saved({ text: message });
       return next;
     });
   const stash = (op: 'push' | 'pop') =>

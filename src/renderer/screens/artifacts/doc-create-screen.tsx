@@ -59,7 +59,7 @@ export function DocCreateScreen() {
           roomId={roomId || undefined}
           orgId={teamId}
           onSaved={({ id }) => {
-            choice.sent(choice.value);
+            choice.saved(choice.value);
             router.push(docPath(id));
           }}
           onCancel={() => router.push(listHref)}

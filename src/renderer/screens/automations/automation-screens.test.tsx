@@ -286,7 +286,11 @@ describe('an automation’s page', () => {
     await press('Save changes');
     type('Tool scopes', 'linear');
     await save.answer(snapshot({ name: 'Renamed', prompt: 'Mine.' }));
-    expect(save.handler.mock.calls[0]![0]).toMatchObject({ name: 'Renamed', prompt: 'Mine.', toolScopes: [] });
+    expect(save.handler.mock.calls[0]![0]).toEqual({
+      prompt: 'Mine.',
+      timezone: expect.any(String),
+      editedFrom: { prompt: expect.any(String) },
+    });
     serve(GET, snapshot({ prompt: 'Theirs again.' }));
     await settle(5000);
     expect([typed(PROMPT), typed('Tool scopes')]).toEqual(['Theirs again.', 'linear']);
@@ -399,12 +403,7 @@ describe('an automation’s page', () => {
     const save = serve(`${PATCH}/triggers/t1`, new Error('That is no rule.'));
     await press('Save trigger');
     expect([alert(), typed('RRULE')]).toEqual(['That is no rule.', 'FREQ=NEVER']);
-    expect(save.mock.calls[0]![0]).toEqual({
-      enabled: true,
-      rrule: 'FREQ=NEVER',
-      timezone: 'UTC',
-      misfirePolicy: 'skip',
-    });
+    expect(save.mock.calls[0]![0]).toEqual({ rrule: 'FREQ=NEVER', editedFrom: { scheduleRrule: expect.any(String) } });
   });
 
   test('who may not manage it can change and decide nothing', async () => {

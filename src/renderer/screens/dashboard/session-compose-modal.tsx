@@ -114,7 +114,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
     void run(
       async () => {
         const room = await createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam });
-        draft.sent(draft.value);
+        draft.saved(draft.value);
         return room;
       },
       (room) => {

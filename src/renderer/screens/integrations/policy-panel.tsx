@@ -1,7 +1,8 @@
 import { Wallet } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
+import { editOf } from '../../../common/fingerprint';
 import { type IntegrationPolicy, MAX_LEASE_MINUTES, MIN_LEASE_MINUTES } from '../../../common/integrations';
-import { savePolicy } from '../../api/integrations';
+import { fetchPolicy, savePolicy } from '../../api/integrations';
 import { fetchEntitlements } from '../../api/keys';
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
@@ -13,7 +14,7 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { Textarea } from '../../kit/textarea';
 import { Toggle } from '../../kit/toggle';
 import { failureText, useResource } from '../../lib/resource';
-import { useDraft } from '../../state/drafts';
+import { useRecordForm } from '../../state/record-form';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 
 const WRITES = [
@@ -55,10 +56,10 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
   const wallet = useResource(`${orgId}/${policy.instantEnabled}`, () => fetchEntitlements(orgId)).data;
   const balance = wallet ? ` ($${((wallet.usage.walletBalanceCents ?? 0) / 100).toFixed(2)})` : '';
 
-  const save = (patch: Partial<IntegrationPolicy>) =>
-    savePolicy(orgId, patch).then(
-      (saved) => {
-        onSaved(saved);
+  /** Tells whether it was saved. */
+  const report = (saving: Promise<unknown>) =>
+    saving.then(
+      () => {
         setMessage({ notice: 'Policy saved' });
         return true;
       },
@@ -67,6 +68,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
         return false;
       },
     );
+  const save = (patch: Partial<IntegrationPolicy>) => report(savePolicy(orgId, patch).then(onSaved));
 
   const saveMinutes = async () => {
     if (minutes === null) return;
@@ -146,60 +148,58 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
         </SettingsRow>
       </Panel>
       <div className="mt-4 grid gap-3 @3xl:grid-cols-3">
-        {LISTS.map(({ field, ...texts }) => (
-          <ListCard
-            key={field}
-            {...texts}
-            place={`policy:${orgId}:${field}`}
-            initial={policy[field]}
-            disabled={!canManage}
-            onSave={(list) => save({ [field]: list })}
-          />
+        {LISTS.map((list) => (
+          <ListCard key={list.field} {...list} {...{ orgId, policy, canManage, onSaved, report }} />
         ))}
       </div>
     </div>
   );
 }
 
-interface ListCardProps {
-  title: string;
-  description: string;
-  place: string;
-  initial: string[];
-  disabled: boolean;
-  onSave: (list: string[]) => Promise<unknown>;
-}
+type ListCardProps = Props & (typeof LISTS)[number] & { report: (saving: Promise<unknown>) => unknown };
 
-function ListCard({ title, description, place, initial, disabled, onSave }: ListCardProps) {
-  const stored = initial.join('\n');
-  const draft = useDraft(
-    place,
-    useMemo(() => ({ text: stored }), [stored]),
-  );
-  const { text } = draft.value;
+const formOf = (list: string[]) => ({ text: list.join('\n') });
+const listOf = ({ text }: ReturnType<typeof formOf>) => text.split(/[\n,]/).flatMap((piece) => piece.trim() || []);
+
+function ListCard({ field, title, description, orgId, policy, canManage, onSaved, report }: ListCardProps) {
+  const draft = useRecordForm({
+    place: `policy:${orgId}:${field}`,
+    record: policy[field],
+    formOf,
+    request: (form, began) =>
+      savePolicy(
+        orgId,
+        editOf<IntegrationPolicy, Partial<IntegrationPolicy>>(
+          policy,
+          { [field]: listOf(form) },
+          { [field]: listOf(began) },
+        ),
+      ),
+    recordIn: (answer: IntegrationPolicy) => answer[field],
+    show: onSaved,
+    reload: () => fetchPolicy(orgId).then(onSaved, () => {}),
+  });
   return (
     <Panel className="flex flex-col gap-2 p-4">
       <div className="grow">
         <h3 className="text-ink">{title}</h3>
         <p className="text-sm break-words text-muted">{description}</p>
       </div>
-      {!disabled && <DraftNote draft={draft} saved={stored} />}
+      {canManage && <DraftNote draft={draft} saved={policy[field].join('\n')} />}
       <Textarea
         aria-label={title}
         rows={5}
         spellCheck={false}
         className="font-mono text-sm"
-        disabled={disabled}
-        value={text}
+        disabled={!canManage}
+        value={draft.value.text}
         onChange={(event) => draft.change({ text: event.target.value })}
       />
       <Button
         size="sm"
         className="self-end"
-        disabled={disabled || draft.isOutdated}
-        onClick={async () => {
-          if (await onSave(text.split(/[\n,]/).flatMap((piece) => piece.trim() || []))) draft.saved({ text });
-        }}
+        disabled={!canManage || draft.isOutdated}
+        onClick={() => report(draft.save())}
       >
         Save
       </Button>

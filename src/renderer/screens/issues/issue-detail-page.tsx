@@ -1,6 +1,6 @@
 import { MonitorOff } from 'lucide-react';
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
-import { fingerprintsOf } from '../../../common/fingerprint';
+import { memo, useEffect, useRef, useState } from 'react';
+import { editOf } from '../../../common/fingerprint';
 import { type Issue, issueStatusIsActive } from '../../../common/issues';
 import { updateIssue } from '../../api/issues';
 import { useParams } from '../../api/tab-nav';
@@ -11,8 +11,8 @@ import { PageLoading } from '../../kit/page-loading';
 import { SectionHeader } from '../../kit/section-header';
 import { usePoll } from '../../lib/on-view';
 import { useAction } from '../../lib/use-action';
-import { useDraft } from '../../state/drafts';
 import { useNoticesSeen } from '../../state/notifications';
+import { useRecordForm } from '../../state/record-form';
 import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { IssueActions } from './detail/issue-actions';
 import { IssueActivity } from './detail/issue-activity';
@@ -34,6 +34,8 @@ const pollTime = (issue: Issue | null): number => {
   return issue.status === 'done' || issue.status === 'cancelled' ? 0 : RESTING_POLL_MS;
 };
 
+const formOf = (issue: Issue | null) => ({ writeupMd: issue?.writeupMd ?? '', isClosed: false });
+
 /** Calls `reload` whenever `value` changes from one that was known. */
 function useReloadOnChange(value: unknown, reload: () => unknown): void {
   const last = useRef(value);
@@ -49,35 +51,36 @@ export function IssueDetailPage() {
   const { data: issue, loading, error: loadError, reload, update } = useIssue(id);
   useNoticesSeen(`/issues/${id}`);
   const action = useAction(id, 'Action failed');
-  const writeupMd = issue?.writeupMd ?? '';
-  const draft = useDraft(
-    `issue:${id}:writeup`,
-    useMemo(() => ({ writeupMd, isClosed: false }), [writeupMd]),
-  );
+  const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
+  const draft = useRecordForm({
+    place: `issue:${id}:writeup`,
+    record: issue,
+    formOf,
+    request: ({ writeupMd }, began) => updateIssue(id, editOf(issue!, { writeupMd }, began)),
+    recordIn: (answer: Issue) => answer,
+    show,
+    reload,
+  });
   const [isEditing, setEditing] = useState<boolean>();
   // Whoever left in the middle of an edit comes back to it.
   const isWriteupOpen = isEditing ?? (draft.isUnsent && !draft.value.isClosed);
   usePoll(reload, pollTime(issue), id, { later: true });
   useReloadOnChange(issue?.status, reload);
   useReloadOnChange(isWriteupOpen, reload);
-  // Somebody else may have acted meanwhile, or saved a text that is shown beside this one.
+  // Somebody else may have acted meanwhile.
   useEffect(() => {
     if (action.error) void reload();
   }, [action.error, reload]);
   if (loading) return <PageLoading>Loading issue…</PageLoading>;
 
-  const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
   const openWriteup = (isOpen: boolean) => {
     if (draft.isUnsent) draft.change({ isClosed: !isOpen });
     setEditing(isOpen);
   };
   const saveWriteup = async () => {
-    const { writeupMd } = draft.value;
-    const editedFrom = { ...fingerprintsOf(issue!, ['writeupMd']), ...draft.replaced };
-    const answer = await updateIssue(id, { writeupMd, editedFrom });
-    show(answer);
-    // What was typed while it was being saved keeps the editor open.
-    if (draft.saved({ writeupMd }, { writeupMd: answer.writeupMd ?? '' })) setEditing(false);
+    await draft.save();
+    // What was typed meanwhile keeps the editor open.
+    setEditing(undefined);
   };
   const saveEdits = async () => {
     if (draft.isUnsent) await saveWriteup();

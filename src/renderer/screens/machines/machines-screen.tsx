@@ -167,6 +167,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProp
             dropMachine(opened.id);
           }}
           onUpdated={replaceMachine}
+          reload={load}
         />
       )}
       {adding && (

@@ -130,12 +130,7 @@ describe('the browser', () => {
     await press('Edit', 'button', card('m'));
     type('Title', ' New ');
     await press('Save changes');
-    expect(writes()).toEqual([
-      [
-        'PATCH /memories/m',
-        { title: 'New', content: 'All of m', kind: 'decision', pinned: false, editedFrom: expect.any(Object) },
-      ],
-    ]);
+    expect(writes()).toEqual([['PATCH /memories/m', { title: 'New', editedFrom: { title: expect.any(String) } }]]);
   });
 
   test('the editor keeps its text through every refusal, and sends no address that it no longer shows', async () => {

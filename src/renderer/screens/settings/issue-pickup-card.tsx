@@ -1,9 +1,8 @@
 import { Bot, Cloud, Cpu, Layers, ListChecks, type LucideIcon, Timer, Users } from 'lucide-react';
-import { useMemo, useState } from 'react';
-import { editOf, fingerprintsOf } from '../../../common/fingerprint';
+import { useCallback, useState } from 'react';
+import { editOf, wholeWith } from '../../../common/fingerprint';
 import type { IssuePickupSettings } from '../../../common/issues';
 import { fetchIssueSettings, updateIssueSettings } from '../../api/issues';
-import { reloadAtConflict } from '../../api/request';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { SettingsCard } from '../../kit/settings/settings-card';
@@ -13,7 +12,7 @@ import { StatusPill } from '../../kit/settings/status-pill';
 import { Switch } from '../../kit/switch';
 import { useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
-import { useDraft } from '../../state/drafts';
+import { useRecordForm } from '../../state/record-form';
 import { scopeOf } from '../../state/scope-of';
 import { ChooseFirst, DraftNote } from '../../widgets/drafts/draft-note';
 import { AgentBackendPicker } from '../../widgets/machines/agent-backend-picker';
@@ -28,8 +27,21 @@ const MACHINES_POLL_MS = 30_000;
 export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; canManage?: boolean }) {
   const settings = useResource(scopeOf(orgId), (orgId) => fetchIssueSettings({ orgId }));
   const [savedMinutes, setSavedMinutes] = useState('');
-  const start = useMemo(() => pickupFormOf(settings.data, savedMinutes), [settings.data, savedMinutes]);
-  const draft = useDraft(`issue-pickup:${scopeOf(orgId)}`, start);
+  const draft = useRecordForm({
+    place: `issue-pickup:${scopeOf(orgId)}`,
+    record: settings.data,
+    formOf: useCallback((held: IssuePickupSettings | null) => pickupFormOf(held, savedMinutes), [savedMinutes]),
+    async request(form, began) {
+      const now = await fetchIssueSettings({ orgId: scopeOf(orgId) });
+      const edit = editOf(settings.data ?? now, pickupSettingsOf(form), pickupSettingsOf(began));
+      const answer = await updateIssueSettings({ ...wholeWith(now, edit), orgId });
+      setSavedMinutes(form.delayMinutes);
+      return answer;
+    },
+    recordIn: (answer: IssuePickupSettings) => answer,
+    show: (answer) => settings.update(() => answer),
+    reload: settings.reload,
+  });
   const form = draft.value;
   const [saved, setSaved] = useState(false);
   const { run, pending, error: saveError } = useAction(null, 'Failed to save');
@@ -37,22 +49,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
 
   const save = () => {
     setSaved(false);
-    void run(
-      async () => {
-        // They are saved as a whole, with what others have changed in them by now.
-        const now = await fetchIssueSettings({ orgId: scopeOf(orgId) });
-        const edit = editOf(settings.data ?? now, pickupSettingsOf(form), pickupSettingsOf(start));
-        const others = fingerprintsOf(now, Object.keys(now) as (keyof IssuePickupSettings)[]);
-        const next = { ...now, ...edit, orgId, editedFrom: { ...others, ...edit.editedFrom } };
-        return updateIssueSettings(next).catch(reloadAtConflict(settings.reload));
-      },
-      (answer) => {
-        settings.update(() => answer);
-        setSavedMinutes(form.delayMinutes);
-        draft.saved(form);
-        setSaved(true);
-      },
-    );
+    void run(draft.save, () => setSaved(true));
   };
 
   return (

@@ -86,9 +86,7 @@ export function SwarmDetailPage() {
               {isSettingsOpen && snapshot.canEdit && (
                 <SettingsPanel
                   swarm={snapshot.swarm}
-                  busy={controls.busy.includes('settings')}
-                  onSave={controls.patch}
-                  onDelete={controls.remove}
+                  controls={controls}
                   onChoosePlace={() => setPlaceOpen(!isPlaceOpen)}
                 />
               )}

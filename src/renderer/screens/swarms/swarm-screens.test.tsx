@@ -247,8 +247,8 @@ describe('the page of a swarm', () => {
     await press('Save');
     expect(patch.mock.calls.flat()).toEqual([
       { budgetUsd: 38 },
-      { budgetUsd: 38, maxWorkers: 2, maxRunning: 3 },
-      { budgetUsd: 1000, maxWorkers: 5, maxRunning: 3, deadlineHours: 0 },
+      { maxWorkers: 2, editedFrom: { maxWorkers: expect.any(String) } },
+      { budgetUsd: 1000, deadlineHours: 0, editedFrom: expect.any(Object) },
     ]);
     serve(GET, snapshot({ budgetUsd: 1500 }));
     await settle(4000);

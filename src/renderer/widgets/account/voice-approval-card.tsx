@@ -1,5 +1,5 @@
 import { BellRing, Phone } from 'lucide-react';
-import { useMemo } from 'react';
+import type { VoiceApprovalSettings } from '../../../common/api/accounts';
 import { fetchVoiceApprovalSettings, updateVoiceApprovalSettings } from '../../api/profile';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
@@ -11,25 +11,36 @@ import { StatusPill } from '../../kit/settings/status-pill';
 import { Switch } from '../../kit/switch';
 import { useResource } from '../../lib/resource';
 import { usePlacedAction } from '../../lib/use-placed-action';
-import { useDraft } from '../../state/drafts';
+import { useRecordForm } from '../../state/record-form';
 import { DraftNote } from '../drafts/draft-note';
 
 const OPT_IN = 'Call me when a tool needs approval';
+
+const formOf = (record: VoiceApprovalSettings | null) => ({
+  phone: record?.phoneE164 ?? '',
+  optIn: record?.optIn ?? false,
+});
 
 /** The number that is called when an agent waits for an approval. */
 export function VoiceApprovalCard() {
   const stored = useResource('voice-approval', fetchVoiceApprovalSettings);
   const { run, pending, statusAt } = usePlacedAction<'save'>();
   const record = stored.data;
-  const saved = useMemo(() => ({ phone: record?.phoneE164 ?? '', optIn: record?.optIn ?? false }), [record]);
-  const draft = useDraft('voice-approval', saved);
+  const draft = useRecordForm({
+    place: 'voice-approval',
+    record,
+    formOf,
+    request: ({ phone, optIn }) =>
+      updateVoiceApprovalSettings({ phoneE164: phone, optIn: optIn && phone.trim() !== '' }),
+    recordIn: (answer: VoiceApprovalSettings) => answer,
+    show: (answer) => stored.update(() => answer),
+    reload: stored.reload,
+  });
   const { phone, optIn } = draft.value;
 
   const save = () =>
     run('save', 'Failed to save', async () => {
-      const answer = await updateVoiceApprovalSettings({ phoneE164: phone, optIn: optIn && phone.trim() !== '' });
-      stored.update(() => answer);
-      draft.saved(draft.value);
+      const answer = await draft.save();
       return answer.optIn
         ? 'We’ll call this number when an agent needs tool approval.'
         : 'Saved. Approval calls are off.';

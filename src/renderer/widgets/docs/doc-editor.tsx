@@ -1,5 +1,5 @@
 import { Eye, Pencil } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { DOC_SUMMARY_MAX, DOC_TITLE_MAX, type Doc } from '../../../common/docs';
 import { createDoc, updateDoc } from '../../api/docs';
 import { uploadRoomFile } from '../../api/room-files';
@@ -11,7 +11,7 @@ import { useLeaveGuard } from '../../kit/use-leave-guard';
 import { replaceAsTyped } from '../../lib/replace-as-typed';
 import { failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
-import { useDraft } from '../../state/drafts';
+import { useRecordForm } from '../../state/record-form';
 import { ChooseFirst, DraftNote } from '../drafts/draft-note';
 import { DocToolbar, type MarkdownForm } from './doc-toolbar';
 import { type UploadedImage, withImagesIn } from './uploaded-images';
@@ -25,17 +25,17 @@ interface Props {
   orgId?: string | null;
   onSaved: (doc: Doc) => void;
   onCancel: () => void;
-  /** The server knows a later text of it. */
-  onOutdated?: () => void;
+  /** Loads `doc` again. */
+  reload?: () => void;
 }
 
 export const docPlace = (docId: string) => `doc:${docId}`;
 export const newDocPlace = (orgId?: string | null) => `doc:new:${orgId ?? ''}`;
 
-export const docText = ({ title, summary, content }: Partial<Doc> = {}) => ({
-  title: title ?? '',
-  summary: summary ?? '',
-  content: content ?? '',
+export const docText = (doc?: Doc | null) => ({
+  title: doc?.title ?? '',
+  summary: doc?.summary ?? '',
+  content: doc?.content ?? '',
 });
 
 const SAMPLE = '## Overview\n\nWrite in Markdown…\n\n- [ ] First task\n\n```ts\nconst ready = true;\n```';
@@ -44,9 +44,26 @@ const SAMPLE = '## Overview\n\nWrite in Markdown…\n\n- [ ] First task\n\n```ts
  * Writes or changes a doc, filling its parent. Whatever ends it, only a save or "Discard" ends the draft. A save waits for
  * uploads, and while it runs nothing can be changed or cancelled.
  */
-export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }: Props) {
-  const start = useMemo(() => docText(doc), [doc]);
-  const draft = useDraft(doc ? docPlace(doc.id) : newDocPlace(orgId), start);
+export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, reload = () => {} }: Props) {
+  const images = useRef<UploadedImage[]>([]);
+  const draft = useRecordForm({
+    place: doc ? docPlace(doc.id) : newDocPlace(orgId),
+    record: doc,
+    formOf: docText,
+    async request(form) {
+      const text = {
+        title: form.title.trim(),
+        summary: form.summary.trim(),
+        content: await withImagesIn(roomId, form.content, images.current),
+      };
+      return doc
+        ? updateDoc(doc.id, { ...text, expectedVersion: doc.version })
+        : createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
+    },
+    recordIn: (answer: Doc) => doc && answer,
+    show() {},
+    reload,
+  });
   const { title, summary, content } = draft.value;
   const [isPreview, setPreview] = useState(false);
   const [uploads, setUploads] = useState(0);
@@ -55,7 +72,6 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
   const { run, pending: isSaving, error, setError } = useAction(step, 'Failed to save doc');
   const field = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
-  const images = useRef<UploadedImage[]>([]);
 
   const leaving = useLeaveGuard(uploads > 0 ? 'An image is still on its way into this doc.' : '');
   const insert = ([before, after = '', placeholder = '']: MarkdownForm) => {
@@ -84,23 +100,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, onOutdated }:
   const save = () => {
     if (!title.trim()) return setError('Add a title.');
     if (!content.trim()) return setError('Add some content.');
-    void run(async () => {
-      const text = {
-        title: title.trim(),
-        summary: summary.trim(),
-        content: await withImagesIn(roomId, content, images.current),
-      };
-      const saved = doc
-        ? await updateDoc(doc.id, { ...text, expectedVersion: doc.version }).catch((failure) => {
-            onOutdated?.();
-            throw failure;
-          })
-        : await createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
-      // Also when its writer has left meanwhile.
-      if (doc) draft.saved(draft.value);
-      else draft.sent(draft.value);
-      return saved;
-    }, onSaved);
+    void run(draft.save, onSaved);
   };
 
   return (

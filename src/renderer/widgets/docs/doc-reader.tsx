@@ -22,6 +22,7 @@ import { automationHref } from '../../navigation/automation-href';
 import { roomHref } from '../../navigation/room-href';
 import { Link, useRouter } from '../../navigation/router';
 import { useDraft } from '../../state/drafts';
+import { useSavedElsewhere } from '../../state/record-form';
 import { DraftNote, StrandedText } from '../drafts/draft-note';
 import { DocEditor, docPlace, docText } from './doc-editor';
 import { DocShareMenu } from './doc-share-menu';
@@ -43,8 +44,9 @@ export const DocReader = (props: Props) => <Reader key={`${props.publicMode} ${p
 function Reader({ docId, onClose, publicMode = false }: Props) {
   const load = useResource(docId, publicMode ? fetchPublicDoc : fetchDoc);
   const { data: doc, reload, update } = load;
-  const start = useMemo(() => ({ ...docText(doc ?? undefined), isClosed: false }), [doc]);
+  const start = useMemo(() => ({ ...docText(doc), isClosed: false }), [doc]);
   const draft = useDraft(docPlace(doc?.id ?? docId), start);
+  useSavedElsewhere<unknown, Doc>(docPlace(doc?.id ?? docId), ({ answer }) => update(() => answer));
   const [chosen, setView] = useState<'read' | 'edit' | 'versions' | null>(null);
   // Whoever left in the middle of an edit comes back to it.
   const isLeftOpen = draft.isUnsent && !draft.value.isClosed;
@@ -94,13 +96,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
 
   if (doc && view === 'edit') {
     return (
-      <DocEditor
-        doc={doc}
-        roomId={doc.roomId}
-        onSaved={readAgain}
-        onCancel={() => cancelEdit(doc)}
-        onOutdated={reload}
-      />
+      <DocEditor doc={doc} roomId={doc.roomId} onSaved={readAgain} onCancel={() => cancelEdit(doc)} reload={reload} />
     );
   }
   return (

@@ -1,5 +1,6 @@
-import { type ReactNode, useMemo } from 'react';
-import type { MemoryInput } from '../../../common/api/memory';
+import { type ReactNode, useCallback } from 'react';
+import type { MemoryInput, MemoryPatch } from '../../../common/api/memory';
+import { editOf } from '../../../common/fingerprint';
 import { MAX_MEMORY_CONTENT, MAX_MEMORY_TITLE, type MemoryItem } from '../../../common/memory';
 import { Button } from '../../kit/button';
 import { Dialog } from '../../kit/dialog';
@@ -10,7 +11,7 @@ import { Textarea } from '../../kit/textarea';
 import { Toggle } from '../../kit/toggle';
 import { useAction } from '../../lib/use-action';
 import { useOpening } from '../../lib/use-opening';
-import { useDraft } from '../../state/drafts';
+import { useRecordForm } from '../../state/record-form';
 import { DraftNote } from '../drafts/draft-note';
 import { KindChip } from './kind-chip';
 import { EDITABLE_KINDS, kindMeta } from './memory-badges';
@@ -24,7 +25,11 @@ interface Props {
   place: string;
   onClose: () => void;
   /** Its failure shows in the dialog, which keeps the text. */
-  onSubmit: (input: MemoryInput) => Promise<unknown>;
+  create: (input: MemoryInput) => Promise<MemoryItem>;
+  update: (id: string, patch: MemoryPatch) => Promise<MemoryItem>;
+  show: (memory: MemoryItem) => void;
+  /** Loads `initial` again. */
+  reload: () => void;
   /** The memory to edit, with its whole content. */
   initial?: MemoryItem;
   /** Where a new one may live; the first is chosen. */
@@ -43,19 +48,33 @@ export function MemoryEditor(props: Props) {
 }
 
 function EditorDialog(props: Props) {
-  const { open, place, onClose, onSubmit, initial, scopes, defaultRepoUrl, canManage, hasService } = props;
-  const start = useMemo(
-    () => ({
-      kind: initial?.kind ?? 'decision',
-      title: initial?.title ?? '',
-      content: initial?.content ?? initial?.preview ?? '',
-      pinned: initial?.pinned ?? false,
-      repoUrl: initial?.repoUrl || defaultRepoUrl || '',
+  const { open, place, onClose, create, update, initial, scopes, defaultRepoUrl, canManage, hasService } = props;
+  const formOf = useCallback(
+    (memory?: MemoryItem) => ({
+      kind: memory?.kind ?? 'decision',
+      title: memory?.title ?? '',
+      content: memory?.content ?? memory?.preview ?? '',
+      pinned: memory?.pinned ?? false,
+      repoUrl: memory?.repoUrl || defaultRepoUrl || '',
       home: idOf(scopes[0] ?? WORKSPACE),
     }),
-    [initial, defaultRepoUrl, scopes],
+    [defaultRepoUrl, scopes],
   );
-  const draft = useDraft(`memory:${initial?.id ?? `new:${place}`}`, start);
+  const draft = useRecordForm({
+    place: `memory:${initial?.id ?? `new:${place}`}`,
+    record: initial,
+    formOf,
+    request({ kind, pinned, ...form }, began): Promise<MemoryItem> {
+      const text = { kind, title: form.title.trim(), content: form.content.trim(), pinned };
+      if (initial) return update(initial.id, editOf(initial, text, began));
+      // An address left in the hidden field would be refused, or bind the memory to another repository.
+      const repoUrl = (needsRepo ? form.repoUrl.trim() : defaultRepoUrl) || undefined;
+      return create({ scope: choice.scope, scopeId: choice.scopeId, repoUrl, ...text });
+    },
+    recordIn: (answer: MemoryItem) => (initial ? answer : undefined),
+    show: props.show,
+    reload: props.reload,
+  });
   const { kind, title, content, pinned, repoUrl, home } = draft.value;
   const choice = scopes.find((scope) => idOf(scope) === home) ?? scopes[0] ?? WORKSPACE;
   // No other place takes that of a repository that is gone from the list, or not there yet.
@@ -68,21 +87,7 @@ function EditorDialog(props: Props) {
     if (!title.trim() || !content.trim()) return setError('Title and content are required');
     if (isHomeGone) return setError('The chosen repository isn’t listed now. Choose where it lives.');
     if (needsRepo && !repoUrl.trim()) return setError('Repository URL is required for repository memory');
-    const input: MemoryInput = {
-      scope: choice.scope,
-      scopeId: choice.scopeId,
-      // An address left in the hidden field would be refused, or bind the memory to another repository.
-      repoUrl: (needsRepo ? repoUrl.trim() : defaultRepoUrl) || undefined,
-      kind,
-      title: title.trim(),
-      content: content.trim(),
-      pinned,
-    };
-    void run(async () => {
-      await onSubmit(input);
-      if (initial) draft.saved(draft.value);
-      else draft.sent(draft.value);
-    }, onClose);
+    void run(draft.save, onClose);
   };
 
   return (

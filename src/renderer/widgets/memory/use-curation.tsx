@@ -1,6 +1,4 @@
 import { useMemo, useState } from 'react';
-import type { MemoryInput } from '../../../common/api/memory';
-import { fingerprintsOf } from '../../../common/fingerprint';
 import type { MemoryItem } from '../../../common/memory';
 import { createMemory, updateMemory } from '../../api/memories';
 import type { CardActions } from './memory-card';
@@ -50,22 +48,7 @@ export function useCuration(options: Options) {
     [loadWhole, pin, reject, archive],
   );
 
-  const save = async (input: MemoryInput) => {
-    const { title, content, kind, pinned } = input;
-    const request = () => {
-      if (!edited) return createMemory(orgId, input);
-      const editedFrom = fingerprintsOf(edited, ['title', 'content', 'kind', 'pinned']);
-      return updateMemory(orgId, edited.id, { title, content, kind, pinned, editedFrom });
-    };
-    try {
-      options.onSaved?.(await request());
-    } catch (failure) {
-      // Somebody else may have saved: their text is shown beside this one.
-      if (edited) void loadWhole(edited, (latest) => setEditing((open) => open && latest));
-      throw failure;
-    }
-    await reload();
-  };
+  const showEdited = (latest: MemoryItem) => setEditing((open) => (open && open !== 'new' ? latest : open));
   const accept = async (memory: MemoryItem, supersedesId?: string) => {
     const isChanged = await actions.accept(memory, supersedesId);
     if (!isChanged) setOpenId((id) => (id === memory.id ? null : id));
@@ -83,7 +66,14 @@ export function useCuration(options: Options) {
         defaultRepoUrl={defaultRepoUrl}
         canManage={canManage}
         hasService={hasService}
-        onSubmit={save}
+        create={(input) => createMemory(orgId, input)}
+        update={(id, patch) => updateMemory(orgId, id, patch)}
+        show={(memory) => {
+          showEdited(memory);
+          options.onSaved?.(memory);
+          void reload();
+        }}
+        reload={() => edited && loadWhole(edited, showEdited)}
         onClose={() => setEditing(null)}
       />
       <PromoteDialog

@@ -87,7 +87,7 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
         actions,
       });
       // Also when its writer has left meanwhile.
-      draft.sent(draft.value);
+      draft.saved(draft.value);
       return created;
     }, onCreated);
   };

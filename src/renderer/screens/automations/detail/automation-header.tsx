@@ -85,7 +85,7 @@ function HeaderActions({
   const settings = useUnsavedSettings(snapshot, controls);
   // It runs what the person sees. Changes that lie on another tab, perhaps for days, wait there.
   const runNow = async () => {
-    if (settings.isChanged && showsSettings) await settings.save();
+    if (settings.isChanged && showsSettings) await settings.draft.save();
     const answer = await runAutomation(id);
     if (settings.isChanged && !showsSettings) {
       showToast('This run goes by the saved settings. Your unsaved changes are still under Overview.');

@@ -12,19 +12,6 @@ export interface SettingsForm extends Pick<Automation, 'name' | 'prompt' | 'mode
   toolScopes: string;
 }
 
-/** What a save replaces. */
-export const SAVED_FIELDS = [
-  'name',
-  'prompt',
-  'mode',
-  'actions',
-  'policy',
-  'executorBackend',
-  'executorModelId',
-  'executorMachineId',
-  'toolScopes',
-] as const satisfies (keyof Automation)[];
-
 export const storedForm = ({
   name,
   prompt,

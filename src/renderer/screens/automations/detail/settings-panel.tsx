@@ -6,7 +6,7 @@ import { cn } from '../../../lib/cn';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
 import { InputField } from '../../../widgets/automations/input-field';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
-import { DraftNote } from '../../../widgets/drafts/draft-note';
+import { ChooseFirst, DraftNote } from '../../../widgets/drafts/draft-note';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';
 import { useRunMachines } from '../../../widgets/machines/use-machines';
 import { AFTER_RUN_NOTE } from '../form/form-texts';
@@ -44,7 +44,7 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
 
   return (
     <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4 **:scroll-mb-20">
-      {canManage && <DraftNote draft={draft} saved={automation.prompt} />}
+      {canManage && <DraftNote draft={draft} saved={automation.prompt} onChosen={controls.dismissError} />}
       <InstructionsCard {...card} />
       <div className="grid items-start gap-4 @3xl:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
         <RunnerCard {...card} />
@@ -77,12 +77,8 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
             ? 'Changes apply to the next run. In-flight runs keep their current settings.'
             : 'Only the owner or a team admin can edit this automation.'}
         </p>
-        <Button
-          variant="primary"
-          busy={isSaving}
-          disabled={!canSave}
-          onClick={() => controls.act('save', settings.save)}
-        >
+        {canManage && <ChooseFirst draft={draft} />}
+        <Button variant="primary" busy={isSaving} disabled={!canSave} onClick={() => controls.act('save', draft.save)}>
           {isSaving ? 'Saving…' : 'Save changes'}
         </Button>
       </footer>

@@ -1,6 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { useMemo } from 'react';
-import type { Automation, AutomationSnapshot, AutomationTrigger } from '../../../../common/automations';
+import type { AutomationSnapshot, AutomationTrigger } from '../../../../common/automations';
 import { addAutomationTrigger, updateAutomationTrigger } from '../../../api/automations';
 import { MOD_KEY } from '../../../api/platform';
 import { Button } from '../../../kit/button';
@@ -8,37 +7,43 @@ import { Dialog } from '../../../kit/dialog';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
-import { useDraft } from '../../../state/drafts';
+import { useRecordForm } from '../../../state/record-form';
 import { CheckboxRow } from '../../../widgets/automations/checkbox-row';
-import { draftFromTrigger, triggerInputFromDraft } from '../../../widgets/automations/trigger/trigger-draft';
+import {
+  draftFromTrigger,
+  triggerEdit,
+  triggerInputFromDraft,
+} from '../../../widgets/automations/trigger/trigger-draft';
 import { TriggerFields } from '../../../widgets/automations/trigger/trigger-fields';
 import { TriggerKindPicker } from '../../../widgets/automations/trigger/trigger-kind-picker';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
+import type { PanelProps } from './use-automation';
 
-interface Props {
-  automation: Automation;
+interface Props extends PanelProps {
   /** Absent for a new one. A stored trigger keeps its kind. */
   trigger?: AutomationTrigger;
   orgId?: string;
   onClose: () => void;
-  onSaved: (snapshot: AutomationSnapshot) => void;
 }
 
-export function AutomationTriggerModal({ automation, trigger, orgId, onClose, onSaved }: Props) {
-  const start = useMemo(() => draftFromTrigger(trigger), [trigger]);
-  const unsaved = useDraft(`automation:${automation.id}:trigger:${trigger?.id ?? 'new'}`, start);
+const formOf = (trigger?: AutomationTrigger) => draftFromTrigger(trigger);
+
+export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onClose }: Props) {
+  const { automation } = snapshot;
+  const unsaved = useRecordForm({
+    place: `automation:${automation.id}:trigger:${trigger?.id ?? 'new'}`,
+    record: trigger,
+    formOf,
+    request: (draft, began) =>
+      trigger
+        ? updateAutomationTrigger(automation.id, trigger.id, triggerEdit(trigger, draft, began))
+        : addAutomationTrigger(automation.id, triggerInputFromDraft(draft)),
+    recordIn: ({ triggers }: AutomationSnapshot) => triggers.find(({ id }) => id === trigger?.id),
+    ...controls,
+  });
   const { value: draft, change } = unsaved;
   const save = useAction(null, 'Failed to save trigger');
-  const submit = () =>
-    save.run(async () => {
-      const { kind, ...fields } = triggerInputFromDraft(draft);
-      const saved = trigger
-        ? await updateAutomationTrigger(automation.id, trigger.id, fields)
-        : await addAutomationTrigger(automation.id, { kind, ...fields });
-      // Also when its writer has left meanwhile.
-      unsaved.saved(draft);
-      return saved;
-    }, onSaved);
+  const submit = () => save.run(unsaved.save, onClose);
 
   const label = trigger ? 'Edit trigger' : 'Add trigger';
   const title = (

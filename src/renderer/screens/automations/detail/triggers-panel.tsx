@@ -18,7 +18,7 @@ import { AutomationTriggerModal } from './trigger-modal';
 import type { PanelProps } from './use-automation';
 
 export function TriggersPanel({ orgId, ...props }: PanelProps & { orgId?: string }) {
-  const { automation, triggers, canManage } = props.snapshot;
+  const { triggers, canManage } = props.snapshot;
   const [modal, setModal] = useState<{ trigger?: AutomationTrigger } | null>(null);
   return (
     <section>
@@ -40,14 +40,10 @@ export function TriggersPanel({ orgId, ...props }: PanelProps & { orgId?: string
       </Panel>
       {modal && (
         <AutomationTriggerModal
-          automation={automation}
-          trigger={modal.trigger}
+          {...props}
+          trigger={triggers.find(({ id }) => id === modal.trigger?.id) ?? modal.trigger}
           orgId={orgId}
           onClose={() => setModal(null)}
-          onSaved={(saved) => {
-            props.controls.show(saved);
-            setModal(null);
-          }}
         />
       )}
     </section>

@@ -36,7 +36,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
     run(
       async () => {
         await requestLease(orgId, { connectionId: connection.id, reason, roomId });
-        draft.sent(draft.value);
+        draft.saved(draft.value);
       },
       () => {
         onClose();

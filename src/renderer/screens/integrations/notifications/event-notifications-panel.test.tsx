@@ -82,10 +82,7 @@ test('a rule is saved with its trigger, on again, and without a space that is go
   await press('Save rule');
   expect(changes()).toEqual([
     ['POST /automations/deliveries/d1/retry', {}],
-    [
-      'PATCH /automations/a1',
-      { name: 'Triage', actions: [post], notificationOnly: true, timezone: expect.any(String) },
-    ],
-    ['PATCH /automations/a1/triggers/t1', { kind: 'manual', enabled: true }],
+    ['PATCH /automations/a1', { actions: [post], timezone: expect.any(String), editedFrom: expect.any(Object) }],
+    ['PATCH /automations/a1/triggers/t1', { enabled: true, editedFrom: expect.any(Object) }],
   ]);
 });

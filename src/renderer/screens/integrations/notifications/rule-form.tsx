@@ -1,11 +1,10 @@
-import { useMemo, useState } from 'react';
-import type { TriggerInput } from '../../../../common/api/automations';
+import { useState } from 'react';
 import {
-  type AutomationAction,
   type EventNotificationRule,
   MAX_AUTOMATION_NAME_LENGTH,
   type RunTargetRoom,
 } from '../../../../common/automations';
+import { editOf } from '../../../../common/fingerprint';
 import {
   addAutomationTrigger,
   createAutomation,
@@ -20,44 +19,53 @@ import { useConfirm } from '../../../kit/use-confirm';
 import { useLayer } from '../../../lib/layers';
 import type { Resource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
-import { useDraft } from '../../../state/drafts';
+import { useRecordForm } from '../../../state/record-form';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
 import { Section } from '../../../widgets/automations/form-section';
 import { InputField } from '../../../widgets/automations/input-field';
-import { draftFromTrigger, triggerInputFromDraft } from '../../../widgets/automations/trigger/trigger-draft';
+import {
+  draftFromTrigger,
+  triggerEdit,
+  triggerInputFromDraft,
+} from '../../../widgets/automations/trigger/trigger-draft';
 import { TriggerFields } from '../../../widgets/automations/trigger/trigger-fields';
 import { TriggerKindPicker } from '../../../widgets/automations/trigger/trigger-kind-picker';
-import { DraftNote } from '../../../widgets/drafts/draft-note';
+import { ChooseFirst, DraftNote } from '../../../widgets/drafts/draft-note';
 import { DeliveryLog } from './delivery-log';
 
 const DEFAULT_NAME = 'Event notification';
 
-interface Entries {
-  name: string;
-  trigger: TriggerInput;
-  actions: AutomationAction[];
-}
+const formOf = (rule?: EventNotificationRule) => ({
+  name: rule?.automation.name ?? '',
+  trigger: draftFromTrigger(rule?.triggers[0], 'composio_event'),
+  actions: rule?.automation.actions ?? [],
+});
+type Entries = ReturnType<typeof formOf>;
 
 const createRule = (orgId: string, { name, trigger, actions }: Entries) =>
   createAutomation({
     orgId,
-    name: name || DEFAULT_NAME,
+    name: name.trim() || DEFAULT_NAME,
     prompt: 'Send the configured event notifications.',
     mode: 'auto',
     backend: 'cursor',
     modelId: 'auto',
     notificationOnly: true,
-    triggers: [trigger],
+    triggers: [triggerInputFromDraft(trigger)],
     actions,
   });
 
 async function updateRule(
   { automation, triggers: [stored] }: EventNotificationRule,
   { name, trigger, actions }: Entries,
+  began: Entries,
 ) {
   const { id } = automation;
-  await updateAutomation(id, { name: name || automation.name, actions, notificationOnly: true });
-  await (stored ? updateAutomationTrigger(id, stored.id, trigger) : addAutomationTrigger(id, trigger));
+  const input = triggerInputFromDraft(trigger);
+  await updateAutomation(id, editOf(automation, { name: name.trim() || began.name, actions }, began));
+  await (stored
+    ? updateAutomationTrigger(id, stored.id, triggerEdit(stored, trigger, began.trigger))
+    : addAutomationTrigger(id, input));
 }
 
 /** Lies over the dialog's own layer, so that one stray key doesn't throw a long form away. */
@@ -77,30 +85,26 @@ interface Props {
 }
 
 export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChanged }: Props) {
-  const start = useMemo(
-    () => ({
-      name: rule?.automation.name ?? '',
-      trigger: draftFromTrigger(rule?.triggers[0], 'composio_event'),
-      actions: rule?.automation.actions ?? [],
-    }),
-    [rule],
-  );
-  const unsaved = useDraft(`rule:${rule?.automation.id ?? `new:${orgId}`}`, start);
+  const unsaved = useRecordForm({
+    place: `rule:${rule?.automation.id ?? `new:${orgId}`}`,
+    record: rule,
+    formOf,
+    async request(form, began) {
+      if (form.actions.length === 0) throw new Error('Add at least one notification action.');
+      // It went off with a connection that was removed, and a rule has no other switch for it.
+      const entries = { ...form, trigger: { ...form.trigger, enabled: true } };
+      await (rule ? updateRule(rule, entries, began) : createRule(orgId, entries));
+    },
+    show: onChanged,
+    reload: onChanged,
+  });
   const { change } = unsaved;
   const { name, trigger: draft, actions } = unsaved.value;
   const [sample, setSample] = useState<unknown>(null);
   const action = useAction(null, 'Failed to save rule');
   const confirm = useConfirm();
 
-  const save = () =>
-    action.run(async () => {
-      if (actions.length === 0) throw new Error('Add at least one notification action.');
-      // It went off with a connection that was removed, and a rule has no other switch for it.
-      const trigger = { ...triggerInputFromDraft(draft), enabled: true };
-      const entries = { name: name.trim(), trigger, actions };
-      await (rule ? updateRule(rule, entries) : createRule(orgId, entries)).finally(onChanged);
-      unsaved.saved(unsaved.value);
-    }, onClose);
+  const save = () => action.run(unsaved.save, onClose);
   const remove = async ({ automation }: EventNotificationRule) => {
     if (!(await confirm.ask({ title: `Delete “${automation.name}”?`, action: 'Delete', danger: true }))) return;
     await action.run(() => deleteAutomation(automation.id).then(onChanged), onClose);
@@ -109,6 +113,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
   const footer = (
     <>
       <StatusLine error={action.error} className="w-full" />
+      <ChooseFirst draft={unsaved} />
       {rule && (
         <Button variant="danger" className="mr-auto" disabled={action.pending} onClick={() => remove(rule)}>
           Delete

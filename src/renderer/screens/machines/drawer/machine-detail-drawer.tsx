@@ -25,9 +25,18 @@ interface Props {
   onRename: RenameMachine;
   onRemoved: () => void;
   onUpdated: (machine: Machine) => void;
+  reload: () => void;
 }
 
-export function MachineDetailDrawer({ machine, isThisComputer, onClose, onRename, onRemoved, onUpdated }: Props) {
+export function MachineDetailDrawer({
+  machine,
+  isThisComputer,
+  onClose,
+  onRename,
+  onRemoved,
+  onUpdated,
+  reload,
+}: Props) {
   const status = machineStatus(machine);
   return (
     <Modal
@@ -68,7 +77,7 @@ export function MachineDetailDrawer({ machine, isThisComputer, onClose, onRename
         </Section>
         {machine.canManage && (
           <Section title="Settings">
-            <MachineSettingsSection machine={machine} onSaved={onUpdated} />
+            <MachineSettingsSection machine={machine} onSaved={onUpdated} reload={reload} />
           </Section>
         )}
         {machine.canManage && (isServerOrTeam(machine) || !machine.online) && (

@@ -1,11 +1,12 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect } from 'react';
+import { editOf } from '../../../../common/fingerprint';
 import type { Machine } from '../../../../common/workspaces';
 import { updateMachine } from '../../../api/machines';
 import { Button } from '../../../kit/button';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useAction } from '../../../lib/use-action';
 import { useFlash } from '../../../lib/use-flash';
-import { useDraft } from '../../../state/drafts';
+import { useRecordForm } from '../../../state/record-form';
 import { ChooseFirst, DraftNote } from '../../../widgets/drafts/draft-note';
 import { CheckField, FieldGroup } from '../field-group';
 import { MachineAccessFields } from '../machine-access-fields';
@@ -17,31 +18,34 @@ const SAVED_MS = 1600;
 interface Props {
   machine: Machine;
   onSaved: (machine: Machine) => void;
+  reload: () => void;
 }
 
-export function MachineSettingsSection({ machine, onSaved }: Props) {
-  // As one field: once one of them is changed, none follows the server any more.
-  const start = useMemo(() => ({ settings: draftOf(machine) }), [machine]);
-  const unsaved = useDraft(`machine:${machine.id}:settings`, start);
+/** As one field: once one of them is changed, none follows the server any more. */
+const formOf = (machine: Machine) => ({ settings: draftOf(machine) });
+
+export function MachineSettingsSection({ machine, onSaved, reload }: Props) {
+  const unsaved = useRecordForm({
+    place: `machine:${machine.id}:settings`,
+    record: machine,
+    formOf,
+    request: (form, began) =>
+      updateMachine(machine.id, editOf(machine, patchOf(machine, form.settings), patchOf(machine, began.settings))),
+    recordIn: (answer: Machine) => answer,
+    show: onSaved,
+    reload,
+  });
   const draft = unsaved.value.settings;
-  const isEdited = !sameDraft(draft, start.settings);
-  const change = (patch: Partial<MachineSettingsDraft>) => unsaved.change({ settings: { ...draft, ...patch } });
+  const isEdited = !sameDraft(draft, draftOf(machine));
   const { change: changeAll } = unsaved;
+  const change = (patch: Partial<MachineSettingsDraft>) => changeAll({ settings: { ...draft, ...patch } });
   useEffect(() => {
-    if (!isEdited) changeAll(start);
-  }, [isEdited, changeAll, start]);
+    if (!isEdited) changeAll(formOf(machine));
+  }, [isEdited, changeAll, machine]);
 
   const { run, pending, error, setError } = useAction(machine.id, "Couldn't save");
   const [saved, showSaved] = useFlash(SAVED_MS);
-  const save = () =>
-    run(
-      () => updateMachine(machine.id, patchOf(machine, draft)),
-      (answer) => {
-        onSaved(answer);
-        unsaved.saved({ settings: draft });
-        showSaved();
-      },
-    );
+  const save = () => run(unsaved.save, showSaved);
   const discard = () => {
     setError('');
     return unsaved.discard();

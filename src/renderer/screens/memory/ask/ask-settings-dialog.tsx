@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { ASK_BOUNDS, type AskAuditRow, type AskSettings, type AskSettingsResponse } from '../../../../common/ask';
 import { editOf } from '../../../../common/fingerprint';
 import { fetchAskAudit, fetchAskSettings, saveAskSettings } from '../../../api/ask';
-import { reloadAtConflict } from '../../../api/request';
 import { AgentMark } from '../../../kit/brand/agent-mark';
 import { Button } from '../../../kit/button';
 import { Chip } from '../../../kit/chip';
@@ -18,7 +17,7 @@ import { Tabs } from '../../../kit/tabs';
 import { type Resource, useResource } from '../../../lib/resource';
 import { timeAgo } from '../../../lib/time-ago';
 import { useAction } from '../../../lib/use-action';
-import { useDraft } from '../../../state/drafts';
+import { useRecordForm } from '../../../state/record-form';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { dailyLimit } from './ask-state';
 import { formatLatency, OutcomeBadge } from './outcome-badge';
@@ -38,10 +37,20 @@ interface Props {
   onSaved: (response: AskSettingsResponse) => void;
 }
 
+const settingsOf = (settings: AskSettings) => settings;
+
 /** What Ardix may read and how much, for the whole workspace. Changes are saved together. */
 export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) {
   const { canManage, usedToday } = response;
-  const edited = useDraft(`ask-settings:${orgId}`, response.settings);
+  const edited = useRecordForm({
+    place: `ask-settings:${orgId}`,
+    record: response.settings,
+    formOf: settingsOf,
+    request: (form, began) => saveAskSettings(orgId, editOf(began, form, began)),
+    recordIn: (answer: AskSettingsResponse) => answer.settings,
+    show: onSaved,
+    reload: () => fetchAskSettings(orgId).then(onSaved, () => {}),
+  });
   const draft = edited.value;
   const [isSaved, setSaved] = useState(false);
   const [chosenTab, setTab] = useState<(typeof TABS)[number]['id']>('sources');
@@ -59,16 +68,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
       setSaved(false);
     },
   };
-  const save = () =>
-    saving.run(async () => {
-      const saved = await saveAskSettings(orgId, editOf(response.settings, draft)).catch(
-        reloadAtConflict(() => fetchAskSettings(orgId).then(onSaved, () => {})),
-      );
-      // Also when the dialog has been closed meanwhile.
-      onSaved(saved);
-      edited.saved(draft);
-      setSaved(true);
-    });
+  const save = () => saving.run(edited.save, () => setSaved(true));
 
   return (
     <Dialog

@@ -32,7 +32,7 @@ export function CorrectionDialog({ messageId, onSave, onClose }: Props) {
             onClick={() =>
               saving.run(async () => {
                 await onSave(correction);
-                draft.sent(draft.value);
+                draft.saved(draft.value);
               }, onClose)
             }
           >

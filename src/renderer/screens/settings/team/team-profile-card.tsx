@@ -1,32 +1,39 @@
-import { type FormEvent, useMemo } from 'react';
+import type { FormEvent } from 'react';
 import { editOf } from '../../../../common/fingerprint';
+import type { Org } from '../../../../common/workspaces';
 import { updateOrg } from '../../../api/orgs';
-import { reloadAtConflict } from '../../../api/request';
 import { Button } from '../../../kit/button';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { StatusLine } from '../../../kit/settings/status-line';
-import { useDraft } from '../../../state/drafts';
+import { useRecordForm } from '../../../state/record-form';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { useMailEnabled } from '../../../widgets/invites/use-mail-enabled';
 import type { Team } from './team';
 
+const formOf = ({ name, allowedDomains }: Org) => ({ name, domains: allowedDomains.join(', ') });
+const patchOf = ({ name, domains }: ReturnType<typeof formOf>) => ({
+  name: name.trim(),
+  allowedDomains: domains.split(/[\s,]+/).filter(Boolean),
+});
+
 export function TeamProfileCard({ org, canManage, action, setOrg, reload }: Team) {
-  const start = useMemo(() => ({ name: org.name, domains: org.allowedDomains.join(', ') }), [org]);
-  const draft = useDraft(`team:${org.id}:profile`, start);
+  const draft = useRecordForm({
+    place: `team:${org.id}:profile`,
+    record: org,
+    formOf,
+    request: (form, began) => updateOrg(org.id, editOf(org, patchOf(form), patchOf(began))),
+    recordIn: (answer: Org) => answer,
+    show: setOrg,
+    reload,
+  });
   const { name, domains } = draft.value;
   const mailEnabled = useMailEnabled();
 
   const save = (event: FormEvent) => {
     event.preventDefault();
-    void action.run('profile', 'Failed to save', async () => {
-      const allowedDomains = domains.split(/[\s,]+/).filter(Boolean);
-      const change = editOf(org, { name: name.trim(), allowedDomains });
-      setOrg(await updateOrg(org.id, change).catch(reloadAtConflict(reload)));
-      draft.saved(draft.value);
-      return 'Workspace settings saved';
-    });
+    void action.run('profile', 'Failed to save', () => draft.save().then(() => 'Workspace settings saved'));
   };
 
   return (

@@ -1,13 +1,13 @@
-import { useMemo, useState } from 'react';
-import { fingerprintsOf } from '../../../../common/fingerprint';
+import { useState } from 'react';
+import { editOf, wholeWith } from '../../../../common/fingerprint';
 import type { Skill } from '../../../../common/skills';
 import { createSkill, deleteSkill, fetchSkill, updateSkill } from '../../../api/skills';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
-import { useDraft } from '../../../state/drafts';
+import { useRecordForm } from '../../../state/record-form';
 import { draftFromSkill, inputOf, NEW_DRAFT } from './draft';
 
-const EDITED_FIELDS = ['name', 'description', 'visibility', 'categoryId', 'tags', 'files'] as const;
+const formOf = (skill: Skill | null) => (skill ? draftFromSkill(skill) : NEW_DRAFT);
 
 const skillPlace = (skillId: string | undefined, org: string) => `skill:${skillId ?? `new:${org}`}`;
 
@@ -20,8 +20,19 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
   const stored = useResource(skillId ? org : null, () => fetchSkill(skillId!, org));
   const skill = stored.data;
   const action = useAction(org, 'Failed to save skill');
-  const saved = useMemo(() => (skill ? draftFromSkill(skill) : NEW_DRAFT), [skill]);
-  const unsaved = useDraft(skillPlace(skillId, org), saved);
+  const unsaved = useRecordForm({
+    place: skillPlace(skillId, org),
+    record: skill,
+    formOf,
+    async request(form, began) {
+      if (!skill) return createSkill(org, inputOf(form));
+      const now = inputOf(draftFromSkill(await fetchSkill(skill.id, org)));
+      return updateSkill(skill.id, org, wholeWith(now, editOf(skill, inputOf(form), inputOf(began))));
+    },
+    recordIn: (answer: Skill) => answer,
+    show: (answer) => skillId && stored.update(() => answer),
+    reload: stored.reload,
+  });
   const draft = unsaved.value;
   // The sidebar's switch reaches hidden tabs too, so a changed draft stays with the workspace that it was opened in.
   if (chosen !== chosenOrg) setOrgs({ org: unsaved.isUnsent ? org : chosenOrg, chosen: chosenOrg });
@@ -29,26 +40,12 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
   const save = (onSaved?: (skill: Skill, org: string) => void) =>
     action.run(
       async () => {
-        if (!skillId) {
-          const made = await createSkill(org, inputOf(draft));
-          // Also when its writer has left. What was typed meanwhile belongs to the skill that this has become.
-          if (!unsaved.saved(draft)) unsaved.moveTo(skillPlace(made.id, org), draftFromSkill(made));
-          return made;
-        }
-        const editedFrom = { ...fingerprintsOf(skill!, EDITED_FIELDS), ...unsaved.replaced };
-        return updateSkill(skillId, org, { ...inputOf(draft), editedFrom }).catch((failure) => {
-          // Somebody else may have saved: their text is shown beside this one.
-          void stored.reload();
-          throw failure;
-        });
+        const answer = await unsaved.save();
+        // What was typed meanwhile belongs to the skill that a new one has become.
+        if (!skillId) unsaved.moveTo(skillPlace(answer.id, org), draftFromSkill(answer));
+        return answer;
       },
-      (answer) => {
-        if (skillId) {
-          unsaved.saved(draft, draftFromSkill(answer));
-          stored.update(() => answer);
-        }
-        onSaved?.(answer, org);
-      },
+      (answer) => onSaved?.(answer, org),
     );
 
   return {

@@ -59,7 +59,7 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
     if (!input) return;
     void run(async () => {
       const { id } = (await createSwarm(input)).swarm;
-      draft.sent(draft.value);
+      draft.saved(draft.value);
       onCreated(id);
     });
   };

@@ -1,50 +1,63 @@
 import { Trash2 } from 'lucide-react';
-import { type FormEvent, useMemo } from 'react';
-import type { SwarmPatch } from '../../../../common/api/swarms';
+import type { FormEvent } from 'react';
+import { editOf } from '../../../../common/fingerprint';
 import {
   canDeleteSwarm,
   canStopSwarm,
   MAX_SWARM_RUNNING,
   MAX_SWARM_WORKERS,
   type Swarm,
+  type SwarmSnapshot,
 } from '../../../../common/swarms';
+import { updateSwarm } from '../../../api/swarms';
 import { Button } from '../../../kit/button';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
 import { Select } from '../../../kit/select';
 import { cn } from '../../../lib/cn';
 import { moneyText, readMoney } from '../../../lib/money';
-import { useDraft } from '../../../state/drafts';
+import { useRecordForm } from '../../../state/record-form';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { relativeTime } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
+import type { SwarmControls } from './use-swarm';
 
 interface Props {
   swarm: Swarm;
-  busy: boolean;
-  /** Tells whether it was saved. */
-  onSave: (changes: SwarmPatch) => Promise<boolean>;
-  onDelete: () => void;
+  controls: SwarmControls;
   onChoosePlace: () => void;
 }
 
-export function SettingsPanel({ swarm, busy, onSave, onDelete, onChoosePlace }: Props) {
-  const { id, budgetUsd } = swarm;
-  const start = useMemo(
-    () => ({ budget: String(budgetUsd), maxWorkers: swarm.maxWorkers, maxRunning: swarm.maxRunning, hours: '' }),
-    [budgetUsd, swarm.maxWorkers, swarm.maxRunning],
-  );
-  const draft = useDraft(`swarm:${id}:settings`, start);
+const formOf = ({ budgetUsd, maxWorkers, maxRunning }: Swarm) => ({
+  budget: String(budgetUsd),
+  maxWorkers,
+  maxRunning,
+  hours: '',
+});
+
+export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
+  const patchOf = ({ budget, hours, ...limits }: ReturnType<typeof formOf>) => ({
+    budgetUsd: readMoney(budget) || swarm.budgetUsd,
+    ...limits,
+    deadlineHours: hours ? Number(hours) : undefined,
+  });
+  const draft = useRecordForm({
+    place: `swarm:${swarm.id}:settings`,
+    record: swarm,
+    formOf,
+    request: (form, began) => updateSwarm(swarm.id, editOf(swarm, patchOf(form), patchOf(began))),
+    recordIn: (answer: SwarmSnapshot) => answer.swarm,
+    ...controls,
+  });
   const { budget, maxWorkers, maxRunning, hours } = draft.value;
 
+  const busy = controls.busy.includes('settings');
   const hasEnded = !canStopSwarm(swarm.status);
   const isUnreadable = budget !== '' && Number.isNaN(readMoney(budget));
 
-  const save = async (event: FormEvent) => {
+  const save = (event: FormEvent) => {
     event.preventDefault();
-    const budgetUsd = readMoney(budget) || swarm.budgetUsd;
-    const isSaved = await onSave({ budgetUsd, maxWorkers, maxRunning, ...(hours && { deadlineHours: Number(hours) }) });
-    if (isSaved) draft.saved(draft.value);
+    void controls.saveSettings(draft.save);
   };
 
   return (
@@ -91,7 +104,7 @@ export function SettingsPanel({ swarm, busy, onSave, onDelete, onChoosePlace }: 
         </Button>
         {!hasEnded && <Button onClick={onChoosePlace}>Change where it runs</Button>}
         {canDeleteSwarm(swarm.status) && (
-          <Button variant="danger" icon={Trash2} className="ml-auto" onClick={onDelete}>
+          <Button variant="danger" icon={Trash2} className="ml-auto" onClick={controls.remove}>
             Delete swarm
           </Button>
         )}

@@ -7,6 +7,7 @@ import {
   type SwarmSnapshot,
   swarmPause,
 } from '../../../../common/swarms';
+import { updateSwarm } from '../../../api/swarms';
 import { Markdown } from '../../../content/markdown/markdown';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
@@ -85,7 +86,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
   const note = draft.value.text;
   const isBusy = controls.busy.length > 0;
   const decide = async (action: 'approve' | 'reject') => {
-    if (await controls.act(action, { note })) draft.sent({ text: note });
+    if (await controls.act(action, { note })) draft.saved({ text: note });
   };
   return (
     <section aria-label="Build phase approval" className={cn(CARD, 'flex flex-col gap-3 border-warning-line p-4')}>
@@ -127,10 +128,11 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
 function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab, onChoosePlace }: Props) {
   const pause = swarmPause(swarm.stopReason);
   const budgetUsd = raisedBudget(swarm.budgetUsd, swarm.spentUsd);
+  const raise = () => controls.saveSettings(() => updateSwarm(swarm.id, { budgetUsd }));
   const action = (
     <>
       {pause?.endedBy === 'budget' && canEdit && (
-        <Button size="sm" disabled={controls.busy.length > 0} onClick={() => controls.patch({ budgetUsd })}>
+        <Button size="sm" disabled={controls.busy.length > 0} onClick={raise}>
           Raise to {formatUsd(budgetUsd)}
         </Button>
       )}

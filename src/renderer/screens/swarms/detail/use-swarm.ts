@@ -1,12 +1,12 @@
 import { useState } from 'react';
-import type { SwarmPatch, SwarmPlace } from '../../../../common/api/swarms';
+import type { SwarmPlace } from '../../../../common/api/swarms';
 import {
   isActiveSwarmStatus,
   isTerminalSwarmStatus,
   type SwarmAction,
   type SwarmSnapshot,
 } from '../../../../common/swarms';
-import { deleteSwarm, downloadSwarmExport, fetchSwarm, moveSwarm, swarmAction, updateSwarm } from '../../../api/swarms';
+import { deleteSwarm, downloadSwarmExport, fetchSwarm, moveSwarm, swarmAction } from '../../../api/swarms';
 import { useConfirm } from '../../../kit/use-confirm';
 import { keepUnchanged } from '../../../lib/keep-unchanged';
 import { failureText, useAnswersFor } from '../../../lib/resource';
@@ -71,7 +71,9 @@ export function useSwarm(id: string) {
     act,
     stop,
     remove,
-    patch: (changes: SwarmPatch) => run('settings', () => updateSwarm(id, changes), show),
+    show,
+    reload: resource.reload,
+    saveSettings: (request: () => Promise<SwarmSnapshot>) => run('settings', request, show),
     /** Fails with the refusal, which stands in the form. */
     move: (place: SwarmPlace) => answersFor(() => moveSwarm(id, place), show),
     exportAll: () => run('export', () => downloadSwarmExport(id, 'full')),

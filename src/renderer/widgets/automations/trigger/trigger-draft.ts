@@ -1,4 +1,4 @@
-import type { TriggerInput } from '../../../../common/api/automations';
+import type { TriggerInput, TriggerPatch } from '../../../../common/api/automations';
 import type {
   AutomationTrigger,
   EventFilter,
@@ -6,6 +6,7 @@ import type {
   MisfirePolicy,
   TriggerKind,
 } from '../../../../common/automations';
+import { editOf } from '../../../../common/fingerprint';
 import type { JsonRecord } from '../../../../common/json-record';
 import { localTimeZone } from '../../../lib/time-zone';
 import { withoutRrulePrefix } from '../automation-labels';
@@ -113,26 +114,38 @@ function draftRrule({ preset, time, weekday, customRrule }: TriggerDraft): strin
   return `${days[preset]};BYHOUR=${hour};BYMINUTE=${minute}`;
 }
 
-/** Throws a sentence for what is missing. Rule, zone and settings are the server's to check. */
-export function triggerInputFromDraft(draft: TriggerDraft): TriggerInput {
+function inputOf(draft: TriggerDraft): TriggerInput {
   const { kind, enabled, connectionId, misfirePolicy } = draft;
   if (kind === 'manual') return { kind, enabled };
   if (kind === 'schedule') {
-    const rrule = draftRrule(draft);
-    if (!rrule) throw new Error('Choose when it should run.');
-    return { kind, enabled, rrule, timezone: draft.timezone.trim() || 'UTC', misfirePolicy };
+    return { kind, enabled, rrule: draftRrule(draft), timezone: draft.timezone.trim() || 'UTC', misfirePolicy };
   }
-  const triggerSlug = draft.triggerSlug.trim();
-  const concurrencyKey = draft.concurrencyKey.trim();
-  if (!connectionId) throw new Error('Choose the integration to listen to.');
-  if (!triggerSlug) throw new Error('Choose the event that starts a run.');
   return {
     kind,
     enabled,
     connectionId,
-    triggerSlug,
+    triggerSlug: draft.triggerSlug.trim(),
     triggerConfig: draft.config,
-    ...(concurrencyKey && { concurrencyKey }),
+    concurrencyKey: draft.concurrencyKey.trim(),
     eventFilter: buildFilter(draft.allRows, draft.anyRows),
   };
 }
+
+/** Throws a sentence for what is missing. Rule, zone and settings are the server's to check. */
+export function triggerInputFromDraft(draft: TriggerDraft): TriggerInput {
+  const input = inputOf(draft);
+  if (input.rrule === '') throw new Error('Choose when it should run.');
+  if (input.connectionId === '') throw new Error('Choose the integration to listen to.');
+  if (input.triggerSlug === '') throw new Error('Choose the event that starts a run.');
+  return input;
+}
+
+/** What was changed in a stored trigger, whose draft `began` as that. */
+export const triggerEdit = (trigger: AutomationTrigger, draft: TriggerDraft, began: TriggerDraft): TriggerPatch =>
+  editOf(trigger, triggerInputFromDraft(draft), inputOf(began), {
+    rrule: 'scheduleRrule',
+    timezone: 'scheduleTimezone',
+    triggerSlug: 'composioTriggerSlug',
+    triggerConfig: 'config',
+    concurrencyKey: 'config',
+  });

@@ -1,0 +1,87 @@
+import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
+import { type Draft, useDraft, useDraftKey } from './drafts';
+
+/** What a save tells all other forms of the same record, in this window and the person's others. */
+interface Saved<F, A> {
+  form: F;
+  answer: A;
+}
+
+export interface RecordDraft<F, A = unknown> extends Draft<F> {
+  /** Rejects with what `request` does; where others have changed the same, `failureText` leaves it to the `DraftNote`. */
+  save: () => Promise<A>;
+}
+
+interface RecordForm<R, F, A> {
+  /** Where the changes lie until they are saved. */
+  place: string;
+  /** As the server last answered it; undefined for a new one. */
+  record: R;
+  /** What the form shows of it: a function that stays the same. */
+  formOf: (record: R) => F;
+  /** Sends what differs between the form and what it `began` with; `editOf` tells that in the record's own terms. */
+  request: (form: F, began: F) => Promise<A>;
+  recordIn?: (answer: A) => R;
+  /** Shows an answer wherever the record is on view. */
+  show: (answer: A) => void;
+  /** Brings what somebody else may have saved. */
+  reload: () => unknown;
+}
+
+/** Hears what another form has saved at a place, in this window or the person's others. The answer tells them. */
+export function useSavedElsewhere<F, A>(
+  place: string,
+  take: (saved: Saved<F, A>) => void,
+): (saved: Saved<F, A>) => void {
+  const name = `nuvra:saved:${useDraftKey(place)}`;
+  const open = useRef<BroadcastChannel>(null);
+  const onSaved = useEffectEvent(take);
+  useEffect(() => {
+    const channel = new BroadcastChannel(name);
+    channel.onmessage = ({ data }) => onSaved(data);
+    open.current = channel;
+    return () => {
+      open.current = null;
+      channel.close();
+    };
+  }, [name]);
+  return (saved) => {
+    // Its writer may have left meanwhile.
+    const channel = open.current ?? new BroadcastChannel(name);
+    channel.postMessage(saved);
+    if (channel !== open.current) channel.close();
+  };
+}
+
+/**
+ * The form of a stored record. It sends what its writer changed, and what others change in other fields shows meanwhile.
+ * Where two changed the same, the second one chooses first. All windows of a person are one writer: each takes in what
+ * another has saved as if it had done so itself.
+ */
+export function useRecordForm<R, F extends object, A>(options: RecordForm<R, F, A>): RecordDraft<F, A> {
+  const { place, record, formOf, request, recordIn, show, reload } = options;
+  const began = useMemo(() => formOf(record), [formOf, record]);
+  const draft = useDraft(place, began);
+  const form = draft.value;
+  const heldBy = (answer: A): Partial<F> => (recordIn ? formOf(recordIn(answer)) : {});
+  const tellOthers = useSavedElsewhere<F, A>(place, ({ form, answer }) => {
+    show(answer);
+    draft.savedElsewhere(form, heldBy(answer));
+  });
+
+  return {
+    ...draft,
+    async save() {
+      // By a key, or a button elsewhere: the form's own waits for the choice.
+      if (draft.isOutdated) throw new Error('Somebody has saved this.');
+      const answer = await request(form, began).catch((failure) => {
+        void reload();
+        throw failure;
+      });
+      show(answer);
+      draft.saved(form, heldBy(answer));
+      tellOthers({ form, answer });
+      return answer;
+    },
+  };
+}
