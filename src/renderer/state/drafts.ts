@@ -1,11 +1,4 @@
-/**
- * The life of a text. From its first letter it lies in the draft of its place, with all that is chosen beside it: in each
- * pause `useDraft` stores both for all windows, and the host has each letter at once. When it is sent, the draft is empty,
- * and `holdSent` keeps the text until the answer. Refused or lost, it returns in front of what was typed since, and of each
- * choice the stricter one holds. A text that is saved instead never replaces unseen what others have saved meanwhile. When its
- * place goes, it moves to another one, or `LeftBehind` shows it.
- */
-import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { UnsentText } from '../../common/desktop';
 import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/fingerprint';
 import { desktop } from '../api/platform';
@@ -30,6 +23,8 @@ interface Entry {
   /** When the person last typed there; 0 if all of it is the app's doing. */
   typedAt: number;
   returned?: Returned[];
+  /** What the thing is called in which it was written, for when that is gone. */
+  name?: string;
 }
 
 /** What the app has put beside a text. The person may be writing on in another window, which hasn't heard of it. */
@@ -58,6 +53,8 @@ const HEARD_MS = 60_000;
 const RETELL_MS = 30_000;
 
 const entries = new Map<string, Entry | null>();
+/** What is called how, by the beginning of its places, such as "issue:7". */
+const names = new Map<string, string>();
 const listeners = new Set<() => void>();
 /** Since when a change waits to be stored. */
 const unsaved = new Map<string, number>();
@@ -83,9 +80,14 @@ function load(key: string): Entry | null {
 }
 
 function readEntry(record: Record<string, unknown> | null): Entry | null {
-  const { fields, from, at, typedAt, returned } = record ?? {};
+  const { fields, from, at, typedAt, returned, name } = record ?? {};
   if (typeof fields !== 'object' || fields === null || typeof from !== 'object' || from === null) return null;
-  const rest = { begun: 0, typedAt: Number(typedAt) || 0, ...(Array.isArray(returned) && { returned }) };
+  const rest = {
+    begun: 0,
+    typedAt: Number(typedAt) || 0,
+    ...(Array.isArray(returned) && { returned }),
+    ...(typeof name === 'string' && { name }),
+  };
   return { fields: { ...fields }, from: { ...from }, at: Number(at) || 0, ...rest };
 }
 
@@ -119,9 +121,9 @@ const withoutSecrets = (name: string, value: unknown) =>
 const isNobodys = (key: string) => key.startsWith(':');
 
 function recordOf(entry: Entry): string {
-  const { fields, from, at, typedAt } = entry;
+  const { fields, from, at, typedAt, name } = entry;
   const returned = lately(entry);
-  return JSON.stringify({ fields, from, at, typedAt, ...(returned.length > 0 && { returned }) }, withoutSecrets);
+  return JSON.stringify({ fields, from, at, typedAt, name, ...(returned.length > 0 && { returned }) }, withoutSecrets);
 }
 
 /** What its writer is to find there if this window is gone: also what is on its way. */
@@ -222,7 +224,8 @@ const notify = () => {
 
 function setEntry(key: string, entry: Entry | null): void {
   if (!entry) for (const { id } of entries.get(key)?.returned ?? []) over.add(id);
-  entries.set(key, entry);
+  const thing = key.split(':', 3).slice(1).join(':');
+  entries.set(key, entry && { ...entry, name: names.get(thing) ?? entry.name ?? entries.get(key)?.name });
   const now = Date.now();
   const since = unsaved.get(key) ?? now;
   unsaved.set(key, since);
@@ -526,9 +529,17 @@ export function writtenBelow(key: string): string[] {
   );
 }
 
+/** Has what is written in a thing, such as "issue:7", keep its name. */
+export function useDraftName(thing: string, name: string | undefined): void {
+  useEffect(() => {
+    if (name) names.set(thing, name);
+  }, [thing, name]);
+}
+
 /** A text whose place is gone, with all that was written there. */
 export function useLeftBehind(key: string): {
   text: string;
+  name?: string;
   draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'discard'>;
 } {
   const entry = useSyncExternalStore(subscribeToDrafts, () => entryOf(key));
@@ -540,6 +551,7 @@ export function useLeftBehind(key: string): {
   const { notes: _, ...written } = entry?.fields ?? {};
   return {
     text: words(written).join('\n\n'),
+    name: entry?.name,
     draft: {
       isUnsent: entry !== null,
       foundFrom: entry?.at ?? null,

@@ -21,6 +21,9 @@ export const spaceChannel = (spaceId: string): string =>
 export const isSpaceChannel = (channel: string): boolean =>
   channel === SPACE_UNREAD_CHANNEL || channel.startsWith(`${SPACE_UNREAD_CHANNEL}:`);
 
+/** Whether a chat is a space or a thread of one, where the formatting editor writes Markdown. */
+export const isInSpace = (chat: string): boolean => isSpaceChannel(chat) || chat.startsWith('thread:');
+
 /** For each channel the time of the newest post that the person has seen. */
 export type SpaceSeenMap = Record<string, number>;
 

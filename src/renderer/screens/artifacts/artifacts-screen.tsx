@@ -1,6 +1,6 @@
 import { FileText, FolderOpen, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { fetchDocs } from '../../api/docs';
+import { fetchDoc, fetchDocs } from '../../api/docs';
 import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { EmptyHint } from '../../kit/empty-hint';
@@ -9,6 +9,7 @@ import { SearchInput } from '../../kit/search-input';
 import { Tabs } from '../../kit/tabs';
 import { useResource } from '../../lib/resource';
 import { useReadSearch, useRouter } from '../../navigation/router';
+import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { ArtifactsFrame, useArtifactsWorkspace } from './artifacts-frame';
 import { DocList } from './doc-list';
 
@@ -57,6 +58,7 @@ export function ArtifactsScreen() {
       {tab === 'docs' ? (
         <>
           <SearchRow initial={search} onSearch={(text) => (text === search ? void docs.reload() : setSearch(text))} />
+          <LeftInList kind="doc" listed={docs.data} ask={fetchDoc} />
           <DocList docs={docs} isSearch={search !== ''} />
         </>
       ) : (

@@ -1,6 +1,6 @@
 import { Plus, RefreshCw, Zap } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
-import { fetchAutomations } from '../../api/automations';
+import { fetchAutomation, fetchAutomations } from '../../api/automations';
 import { ButtonLink } from '../../kit/button-link';
 import { listRowHeight } from '../../kit/card-row';
 import { EmptyState } from '../../kit/empty-state';
@@ -14,6 +14,7 @@ import { useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { useRouter } from '../../navigation/router';
 import { GroupHeading } from '../../widgets/automations/group-heading';
+import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
@@ -33,6 +34,7 @@ export function AutomationsScreen() {
   const { data, error, loading, reload } = useResource(workspace.scope, fetchAutomations, { every: POLL_MS[pace] });
   const neededPace = data?.some(hasLiveRun) ? 'live' : 'idle';
   if (pace !== neededPace) setPace(neededPace);
+  const listed = useMemo(() => data?.map(({ automation }) => automation) ?? null, [data]);
   const entries = useMemo(() => listEntries(data ?? []), [data]);
   const refresh = useAction(workspace.scope);
 
@@ -69,6 +71,7 @@ export function AutomationsScreen() {
             <LoadError message={error} onRetry={reload} />
           </div>
         )}
+        <LeftInList kind="automation" listed={listed} ask={fetchAutomation} isMarkdown={(rest) => rest === ''} />
         {loading && [1, 2, 3].map((row) => <Skeleton key={row} className="mb-2 h-14" />)}
         {data?.length === 0 && (
           <EmptyState

@@ -1,7 +1,7 @@
 import { Layers, LayoutGrid, List, Plus, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { RoomListItem } from '../../../common/rooms';
-import { archiveRoom } from '../../api/rooms';
+import { archiveRoom, fetchRoom } from '../../api/rooms';
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
@@ -18,9 +18,11 @@ import { readStored, writeStored } from '../../lib/page-storage';
 import { failureText, type Resource } from '../../lib/resource';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
+import { isInSpace } from '../../room/spaces/unread';
 import { noteOpenedByItself } from '../../state/opened-by-itself';
 import { pickTeam } from '../../state/recent-teams';
 import { useSessions } from '../../state/sessions-store';
+import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { removeBoardRoomId } from './board-storage';
@@ -174,6 +176,7 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
           <LoadError message={sessions.error} onRetry={sessions.reload} />
         </div>
       )}
+      <LeftInList kind="room" listed={sessions.data} ask={(id) => fetchRoom(id)} isMarkdown={isInSpace} />
       {sessions.loading && <Placeholders view={view} />}
       {sessions.data?.length === 0 && !sessions.error && (
         <EmptyState icon={Layers} title="No sessions" action={<Button onClick={compose}>Create session</Button>} />

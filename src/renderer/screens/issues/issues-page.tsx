@@ -1,6 +1,6 @@
 import { CircleDot, Download, Plus, Settings } from 'lucide-react';
 import { useMemo } from 'react';
-import { fetchIssues } from '../../api/issues';
+import { fetchIssue, fetchIssues } from '../../api/issues';
 import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { EmptyState } from '../../kit/empty-state';
@@ -11,6 +11,7 @@ import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
 import { issueHref } from '../../navigation/issue-href';
 import { settingsHref } from '../../navigation/settings-href';
+import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
@@ -63,6 +64,7 @@ export function IssuesPage() {
             <LoadError message={issues.error} onRetry={issues.reload} />
           </div>
         )}
+        <LeftInList kind="issue" listed={issues.data} ask={fetchIssue} />
         {issues.loading && [1, 2, 3, 4, 5].map((row) => <Skeleton key={row} className="mb-2 h-14" />)}
         {issues.data?.length === 0 && (
           <EmptyState icon={CircleDot} title="No issues" action={<Button onClick={compose}>Create issue</Button>} />

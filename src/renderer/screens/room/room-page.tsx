@@ -9,9 +9,9 @@ import { RoomDrawers } from '../../room/drawers/room-drawers';
 import { RoomChatPane } from '../../room/pane/room-chat-pane';
 import { TeamNavProvider } from '../../room/pane/team-nav-provider';
 import { expectRichEditor } from '../../room/prompt/lazy-rich-editor';
-import { isSpaceChannel } from '../../room/spaces/unread';
+import { isInSpace } from '../../room/spaces/unread';
 import { useAuth } from '../../state/auth';
-import { useDraftKey, writtenBelow } from '../../state/drafts';
+import { useDraftKey, useDraftName, writtenBelow } from '../../state/drafts';
 import { useRoomSeen } from '../../state/notifications';
 import { wasChosen } from '../../state/opened-by-itself';
 import { isLostTeam, reloadOrgs, useOrgs } from '../../state/orgs-store';
@@ -31,6 +31,7 @@ function OpenedRoom({ roomId }: { roomId: string }) {
   const mine = useDraftKey('');
   const key = mine + roomPlace(roomId);
   const { room, state, error, show, refuse, open } = useOpenedRoom(roomId, () => wasChosen(roomId));
+  useDraftName(`room:${roomId}`, room?.name);
   useRoomSeen(state === 'open' ? roomId : null);
   useEffect(() => {
     if (state === 'open') rememberTeam(roomId);
@@ -59,7 +60,6 @@ function OpenedRoom({ roomId }: { roomId: string }) {
   );
 }
 
-const isInSpace = (chat: string) => isSpaceChannel(chat) || chat.startsWith('thread:');
 const roomPlace = (roomId: string) => `room:${roomId}:`;
 /** Direct messages are the same in all sessions of a workspace. */
 const messagesIn = (orgId: string) => `${roomPlace(orgId)}dm:`;

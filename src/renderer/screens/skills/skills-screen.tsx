@@ -1,6 +1,6 @@
 import { Import, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { fetchSkillCatalog, fetchSkills } from '../../api/skills';
+import { fetchSkill, fetchSkillCatalog, fetchSkills } from '../../api/skills';
 import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { LoadError } from '../../kit/load-error';
@@ -11,6 +11,8 @@ import { useResource } from '../../lib/resource';
 import { useChoice } from '../../lib/use-choice';
 import { Link, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
+import { useOrgs } from '../../state/orgs-store';
+import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { SkillImportDialog } from './import/skill-import-dialog';
 import { skillsHref } from './labels';
 import { SkillBrowser } from './list/skill-browser';
@@ -33,6 +35,7 @@ export function SkillsScreen() {
 
 function SkillsBody({ org }: { org: string }) {
   const router = useRouter();
+  const orgs = useOrgs();
   const { data, error, reload } = useResource(org, () => Promise.all([fetchSkills({ org }), fetchSkillCatalog(org)]));
   const [skills = null, catalog = null] = data ?? [];
   const [view, setView] = useChoice('view', FIRST_VIEW);
@@ -52,6 +55,11 @@ function SkillsBody({ org }: { org: string }) {
             </Button>
           </>
         }
+      />
+      <LeftInList
+        kind="skill"
+        listed={orgs.length > 0 ? skills : null}
+        ask={(id) => Promise.any(orgs.map((team) => fetchSkill(id, team.id)))}
       />
       {error ? (
         <LoadError message={error} onRetry={reload} />

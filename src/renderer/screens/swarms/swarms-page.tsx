@@ -1,12 +1,13 @@
 import { Network, Plus } from 'lucide-react';
 import type { Swarm } from '../../../common/swarms';
-import { fetchSwarms } from '../../api/swarms';
+import { fetchSwarm, fetchSwarms } from '../../api/swarms';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
+import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
@@ -45,6 +46,7 @@ export function SwarmsPage() {
             <LoadError message={swarms.error} onRetry={swarms.reload} />
           </div>
         )}
+        <LeftInList kind="swarm" listed={swarms.data} ask={fetchSwarm} />
         {swarms.loading && [1, 2, 3].map((row) => <Skeleton key={row} className="mb-2 h-16" />)}
         {swarms.data?.length === 0 && (
           <EmptyState icon={Network} title="No swarms" action={<Button onClick={compose}>Launch a swarm</Button>} />

@@ -21,7 +21,7 @@ import { useAction } from '../../lib/use-action';
 import { automationHref } from '../../navigation/automation-href';
 import { roomHref } from '../../navigation/room-href';
 import { Link, useRouter } from '../../navigation/router';
-import { useDraft } from '../../state/drafts';
+import { useDraft, useDraftName } from '../../state/drafts';
 import { useSavedElsewhere } from '../../state/record-form';
 import { DraftNote, StrandedText } from '../drafts/draft-note';
 import { DocEditor, docPlace, docText } from './doc-editor';
@@ -46,6 +46,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   const { data: doc, reload, update } = load;
   const start = useMemo(() => ({ ...docText(doc), isClosed: false }), [doc]);
   const draft = useDraft(docPlace(doc?.id ?? docId), start);
+  useDraftName(docPlace(doc?.id ?? docId), doc?.title);
   useSavedElsewhere<unknown, Doc>(docPlace(doc?.id ?? docId), ({ answer }) => update(() => answer));
   const [chosen, setView] = useState<'read' | 'edit' | 'versions' | null>(null);
   // Whoever left in the middle of an edit comes back to it.

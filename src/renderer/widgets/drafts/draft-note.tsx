@@ -38,6 +38,8 @@ export const StrandedText = ({ draft, text }: Pick<Props, 'draft'> & { text: str
 interface LeftProps {
   place: string;
   isMarkdown?: (rest: string) => boolean;
+  /** Says where it was written: what that is called, or `thing` where nobody knows. */
+  thing?: string;
   className?: string;
 }
 
@@ -45,24 +47,32 @@ interface LeftProps {
  * What the person wrote in a place that has been deleted or closed to them since. `place` is how its name, or those of all
  * places in it, begins; `isMarkdown` tells of which the formatting editor wrote the text.
  */
-export function LeftBehind({ place, isMarkdown = () => false, className }: LeftProps) {
+export function LeftBehind({ place, isMarkdown = () => false, thing, className }: LeftProps) {
   const key = useDraftKey(place);
   // One that is discarded keeps its place for "Undo".
   const [places] = useState(() => writtenBelow(key));
   if (places.length === 0) return null;
   return (
     <div className={cn('mx-auto mt-6 flex w-full max-w-150 flex-col gap-4', className)}>
-      {places.map((each) => (
-        <LeftText key={each} at={each} isMarkdown={isMarkdown(each.slice(key.length))} />
+      {places.map((each, index) => (
+        <LeftText
+          key={each}
+          at={each}
+          isMarkdown={isMarkdown(each.slice(key.length).replace(/^:/, ''))}
+          thing={index === 0 ? thing : undefined}
+        />
       ))}
     </div>
   );
 }
 
-function LeftText({ at, isMarkdown }: { at: string; isMarkdown: boolean }) {
-  const { text, draft } = useLeftBehind(at);
+function LeftText({ at, isMarkdown, thing }: { at: string; isMarkdown: boolean; thing?: string }) {
+  const { text, name, draft } = useLeftBehind(at);
   return (
     <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">
+      {thing && (
+        <h2 className="text-ui text-secondary">{name ? `“${name}”` : thing} was removed, or is closed to you now.</h2>
+      )}
       <DraftNote draft={{ ...draft, ...SETTLED }} what="Unsent text" />
       {text && <ReadOnly>{isMarkdown ? withoutEscapes(text) : text}</ReadOnly>}
     </section>

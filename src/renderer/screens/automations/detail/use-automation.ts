@@ -4,6 +4,7 @@ import type { ActionDraft } from '../../../../common/chat';
 import { fetchAutomation } from '../../../api/automations';
 import { useConfirm } from '../../../kit/use-confirm';
 import { failureText, useAnswersFor, useResource } from '../../../lib/resource';
+import { useDraftName } from '../../../state/drafts';
 import { withDraft } from '../run/run-drafts';
 
 export const POLL_MS = 5000;
@@ -19,6 +20,7 @@ export interface PanelProps {
 /** An automation's snapshot, kept fresh, and the way in which its page changes it. */
 export function useAutomation(id: string) {
   const resource = useResource(id, fetchAutomation, { every: POLL_MS });
+  useDraftName(`automation:${id}`, resource.data?.automation.name);
   const [busy, setBusy] = useState<string[]>([]);
   const [error, setError] = useState('');
   const answersFor = useAnswersFor(id);

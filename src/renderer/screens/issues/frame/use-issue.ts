@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef } from 'react';
 import type { Issue } from '../../../../common/issues';
 import { fetchIssue } from '../../../api/issues';
 import { type Resource, useResource } from '../../../lib/resource';
+import { useDraftName } from '../../../state/drafts';
 
 const COMPARED = ['updatedAt', 'status', 'writeupMd', 'cursorAgentId', 'prUrl', 'error', 'absence'] as const;
 
@@ -14,6 +15,7 @@ export function useIssue(id: string, options?: { every?: number }): Resource<Iss
     return held && COMPARED.every((field) => held[field] === answer[field]) ? held : answer;
   };
   const issue = useResource(id, load, options);
+  useDraftName(`issue:${id}`, issue.data?.title);
   useLayoutEffect(() => {
     shown.current = issue.data;
   });

@@ -4,6 +4,7 @@ import type { Skill } from '../../../../common/skills';
 import { createSkill, deleteSkill, fetchSkill, updateSkill } from '../../../api/skills';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
+import { useDraftName } from '../../../state/drafts';
 import { useRecordForm } from '../../../state/record-form';
 import { draftFromSkill, inputOf, NEW_DRAFT } from './draft';
 
@@ -20,6 +21,7 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
   const stored = useResource(skillId ? org : null, () => fetchSkill(skillId!, org));
   const skill = stored.data;
   const action = useAction(org, 'Failed to save skill');
+  useDraftName(`skill:${skillId}`, skill?.name);
   const unsaved = useRecordForm({
     place: skillPlace(skillId, org),
     record: skill,

@@ -11,6 +11,7 @@ import { useConfirm } from '../../../kit/use-confirm';
 import { keepUnchanged } from '../../../lib/keep-unchanged';
 import { failureText, useAnswersFor } from '../../../lib/resource';
 import { useRouter } from '../../../navigation/router';
+import { useDraftName } from '../../../state/drafts';
 import { useKeptResource } from '../model/use-kept-resource';
 
 type Operation = SwarmAction | 'settings' | 'export' | 'delete';
@@ -27,6 +28,7 @@ export type SwarmControls = ReturnType<typeof useSwarm>['controls'];
 /** One swarm, followed while it can change, and all that a person can do with it. */
 export function useSwarm(id: string) {
   const resource = useKeptResource(id, fetchSwarm, pollInterval);
+  useDraftName(`swarm:${id}`, resource.data?.swarm.title);
   const router = useRouter();
   const answersFor = useAnswersFor(id);
   const { ask, dialog } = useConfirm();

@@ -1,0 +1,53 @@
+// @vitest-environment jsdom
+import { cleanup, render, renderHook, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { installDesktop } from '../../testing/desktop';
+
+installDesktop();
+vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'mia' } }) }));
+const { Refusal } = await import('../../api/request');
+const { changeDraft, useDraftName } = await import('../../state/drafts');
+const { LeftInList } = await import('./left-in-list');
+
+afterEach(cleanup);
+
+test('a list shows what was written in things that are gone, and only there', async () => {
+  const write = (place: string, text: string) => changeDraft(`mia:room:${place}`, { text: '' }, { text });
+  renderHook(() => useDraftName('room:gone', 'Payouts'));
+  write('gone:bolt', 'Half a sentence');
+  write('gone:space', 'Another one');
+  write('closed:bolt', 'Behind a door');
+  write('listed:bolt', 'Still there');
+  write('elsewhere:bolt', 'In another workspace');
+  // Direct messages of a workspace.
+  write('org:dm:tom', 'Hello Tom');
+  const ask = vi.fn(async (id: string) => {
+    if (id !== 'elsewhere') throw new Refusal('No.', id === 'gone' ? 404 : 403);
+  });
+  const list = (listed: { id: string }[]) => <LeftInList kind="room" listed={listed} ask={ask} />;
+  const { rerender } = render(list([{ id: 'listed' }]));
+  const written = () => screen.queryAllByRole('region').map(({ textContent }) => textContent);
+  await screen.findByText('Half a sentence');
+  expect(written()).toEqual([
+    expect.stringMatching(/“Payouts” was removed.*Half a sentence$/),
+    expect.stringMatching(/^Unsent text.*Another one$/),
+    expect.stringMatching(/A session was removed.*Behind a door$/),
+  ]);
+  expect(ask.mock.calls.flat().sort()).toEqual(['closed', 'elsewhere', 'gone']);
+
+  await userEvent.click(screen.getAllByRole('button', { name: 'Discard' })[2]!);
+  await userEvent.click(screen.getByRole('button', { name: 'Undo' }));
+  screen.getByText('Behind a door');
+  // Somebody removes one while the list is on view.
+  rerender(list([]));
+  await screen.findByText('Still there');
+});
+
+test('a server that can’t be reached makes nothing look removed', async () => {
+  changeDraft('mia:doc:far:', { text: '' }, { text: 'Far away' });
+  const ask = vi.fn().mockRejectedValue(new TypeError('Failed to fetch'));
+  const { container } = render(<LeftInList kind="doc" listed={[]} ask={ask} />);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  expect(container.textContent).toBe('');
+});
