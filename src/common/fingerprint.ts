@@ -39,11 +39,15 @@ export function editOf<R extends object, Patch extends object>(
   return { ...changes, editedFrom: fingerprintsOf(record, replaced) };
 }
 
-/** The same for a request that takes the whole record: all else goes back as it is `now`. */
-export const wholeWith = <T extends object>(now: T, edit: Partial<T> & { editedFrom: EditedFrom }) => ({
+/** The same for a request that takes all fields: the others go back as the `record` has them `now`. */
+export const wholeWith = <T extends object>(
+  now: T,
+  edit: Partial<T> & { editedFrom: EditedFrom },
+  record: object = now,
+) => ({
   ...now,
   ...edit,
-  editedFrom: { ...fingerprintsOf(now, Object.keys(now) as (keyof T & string)[]), ...edit.editedFrom },
+  editedFrom: { ...fingerprintsOf(record, Object.keys(now) as never[]), ...edit.editedFrom },
 });
 
 /** Whether somebody has saved another text of these fields since. */

@@ -7,7 +7,7 @@ interface Saved<F, A> {
   answer: A;
 }
 
-export interface RecordDraft<F, A = unknown> extends Draft<F> {
+interface RecordDraft<F, A = unknown> extends Draft<F> {
   /** Rejects with what `request` does; where others have changed the same, `failureText` leaves it to the `DraftNote`. */
   save: () => Promise<A>;
 }

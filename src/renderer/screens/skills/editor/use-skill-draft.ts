@@ -28,8 +28,9 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
     formOf,
     async request(form, began) {
       if (!skill) return createSkill(org, inputOf(form));
-      const now = inputOf(draftFromSkill(await fetchSkill(skill.id, org)));
-      return updateSkill(skill.id, org, wholeWith(now, editOf(skill, inputOf(form), inputOf(began))));
+      const now = await fetchSkill(skill.id, org);
+      const edit = editOf(skill, inputOf(form), inputOf(began));
+      return updateSkill(skill.id, org, wholeWith(inputOf(draftFromSkill(now)), edit, now));
     },
     recordIn: (answer: Skill) => answer,
     show: (answer) => skillId && stored.update(() => answer),
