@@ -71,6 +71,10 @@ function commonIn({ db, table, orgId }: SearchIndex) {
   };
 }
 
+/** In how many texts a phrase occurs, where that was counted already. */
+export const knownCount = (index: SearchIndex, phrase: string): number | undefined =>
+  index.counts?.get(phrase) ?? commonIn(index).get(phrase);
+
 /** Of a text that is weighed, the characters and words that count. */
 export const MAX_READ = 50_000;
 const MAX_WEIGHED = 400;
@@ -124,15 +128,14 @@ export async function counted(index: SearchIndex, texts: string[]): Promise<Sear
 
 /** Says in how many texts a phrase of the query language occurs, and what it weighs for that. */
 export function weigher(index: SearchIndex): (phrase: string) => { count: number; weight: number } {
-  const { db, table, counts } = index;
+  const { db, table } = index;
   const mark = ownTexts(index);
-  const common = commonIn(index);
   const counting = db.prepare<[string], number>(`SELECT count(*) FROM ${table} WHERE ${table} MATCH ?`).pluck();
   function countOf(phrase: string): number {
-    const known = counts?.get(phrase) ?? common.get(phrase);
+    const known = knownCount(index, phrase);
     if (known !== undefined) return known;
     const count = counting.get(`${phrase} AND ${mark}`)!;
-    common.add(phrase, count);
+    commonIn(index).add(phrase, count);
     return count;
   }
   const total = countOf(mark);

@@ -1,7 +1,7 @@
 import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
 import type { Question } from './question';
-import { ownTexts, type SearchIndex } from './search-index';
+import { knownCount, ownTexts, type SearchIndex } from './search-index';
 
 export interface SearchOptions {
   /** The table whose rowids the index has, with a name for the other parts: "memories m". `INDEXED BY` may follow. */
@@ -56,8 +56,8 @@ const SIZE_FOR_MS = 10_000;
 
 /** Whether most texts are the workspace's own. It only chooses between two ways to the same hits. */
 function* areMostlyOwn(index: SearchIndex): Generator<Read, boolean, never[]> {
-  const { db, table, counts } = index;
-  const own = counts?.get(ownTexts(index));
+  const { db, table } = index;
+  const own = knownCount(index, ownTexts(index));
   if (!own) return false;
   const known = sizes.get(db) ?? new Map<string, { texts: number; until: number }>();
   sizes.set(db, known);
@@ -72,16 +72,22 @@ function* hitsOf(question: Question, options: SearchOptions): Generator<Read, Se
   const { index, terms, neighbours, fullWeight } = question;
   const { table } = index;
   const { rows, where, params, limitBy, limit, threshold, rerank } = options;
-  if (terms.length === 0) return [];
+  // A text that holds only the lightest words, which most texts may hold, stays below the threshold.
+  const needed = [...terms];
+  for (let rest = threshold * fullWeight; needed.length > 0 && needed.at(-1)!.weight < rest; ) {
+    rest -= needed.pop()!.weight;
+  }
+  if (needed.length === 0) return [];
   // Lower is better.
   const score = `bm25(${table}, 2, 1, 1, 0.5)`;
   // Picking them out first would take longer than it spares.
   const isMostlyOwn = yield* areMostlyOwn(index);
+  const isAnyHit = isMostlyOwn && needed.length === terms.length;
   // Before the conditions look up each row. In the match itself it would count for the score.
-  const isOwn = isMostlyOwn || `+${table}.rowid IN (SELECT rowid FROM ${table} WHERE ${table} MATCH @searchOwn)`;
+  const mayCount = isAnyHit || `+${table}.rowid IN (SELECT rowid FROM ${table} WHERE ${table} MATCH @searchNeeded)`;
   const matches = `SELECT ${table}.rowid AS rowid, ${limitBy ?? "''"} AS part, ${score} AS score
     FROM ${table} CROSS JOIN ${rows} ON ${rows.split(' ')[1]}.rowid = ${table}.rowid
-    WHERE ${table} MATCH @searchMatch AND ${isOwn} AND (${where})`;
+    WHERE ${table} MATCH @searchMatch AND ${mayCount} AND (${where})`;
   const best = 'ORDER BY score, rowid DESC LIMIT @searchLimit';
   // A few passes that keep only the best take half as long as a window function, which sorts everything.
   const sql = limitBy
@@ -90,11 +96,12 @@ function* hitsOf(question: Question, options: SearchOptions): Generator<Read, Se
          (SELECT json_group_array(json_array(rowid, score))
           FROM (SELECT rowid, score FROM matches WHERE +part = parts.part ${best})))`
     : `${matches} ${best}`;
-  const searchMatch = terms.map(({ phrase }) => phrase).join(' OR ');
-  const searchOwn = `(${searchMatch}) AND ${ownTexts(index)}`;
+  const anyOf = (its: typeof terms) => its.map(({ phrase }) => phrase).join(' OR ');
+  const searchMatch = anyOf(terms);
+  const searchNeeded = `(${anyOf(needed)})${isMostlyOwn ? '' : ` AND ${ownTexts(index)}`}`;
   const matching: { rowid: number; part: string; score: number }[] = yield [
     sql,
-    { ...params, searchMatch, searchOwn, searchLimit: limit + SPARE },
+    { ...params, searchMatch, searchNeeded, searchLimit: limit + SPARE },
   ];
   const found = new Map(matching.map((row) => [row.rowid, { ...row, held: 0 }]));
   if (found.size === 0) return [];
