@@ -11,7 +11,7 @@ import { showNewBuildsOnReload } from './shell/new-build';
 import { applyStoredTheme } from './state/theme';
 
 /** The first picture is the app itself, unless the host takes longer than this to answer. */
-const ANSWER_MS = 100;
+const ANSWER_MS = 400;
 
 async function openPage(): Promise<void> {
   const asked = askHost();
