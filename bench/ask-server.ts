@@ -97,7 +97,7 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
       );
       const times: number[] = [];
       for (let round = 0; round < ROUNDS; round++) times.push(await msToSources(`${asked.join(' ')}?`));
-      figures.push(figure(`the sources for ${name}`, median(times), Math.round(2 * bare + 45)));
+      figures.push(figure(`the sources for ${name}`, median(times), Math.round(1.5 * bare + 30)));
     }
     figures.push(figure('a piece of the model’s text', median(pieceMs), 20));
     figures.push(figure('the digest', await medianMs(() => owner.call('GET', `/ask-nuvra/${orgId}/digest`)), 50));
