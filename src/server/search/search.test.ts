@@ -3,13 +3,21 @@ import { openDatabase } from '../core/database';
 import { bestPassage } from './passages';
 import { questionOf } from './question';
 import { type SearchOptions, search } from './search';
-import { cosine, createIndexSql, indexText, unindexText, wordWeights } from './search-index';
+import {
+  cosine,
+  createIndexSql,
+  indexText,
+  ownTexts,
+  type SearchIndex,
+  unindexText,
+  wordWeights,
+} from './search-index';
 import { wordsOf } from './words';
 
 function storeOf(texts: string[]) {
   const db = openDatabase(':memory:');
   db.exec(`CREATE TABLE texts (body TEXT); ${createIndexSql('text_index')}`);
-  const index = { db, table: 'text_index', orgId: 'team' };
+  const index: SearchIndex = { db, table: 'text_index', orgId: 'team' };
   for (const body of texts) {
     indexText(index, Number(db.prepare('INSERT INTO texts VALUES (?)').run(body).lastInsertRowid), { body });
   }
@@ -49,6 +57,22 @@ test('the rerank prefers words that stand together, and the threshold drops weak
   expect(find('feature flag', { rerank: false })).toEqual([apart, together]);
   expect(find('feature flag')).toEqual([together, apart]);
   expect(find('feature for billing exports', { threshold: 0.5 })).toEqual([]);
+});
+
+test.each([
+  [0.2, /payout|invoice|zebra/],
+  [0.3, /invoice|zebra/],
+])('common words alone make a hit only where they reach the threshold of %d', (threshold, hit) => {
+  const texts = Array.from({ length: 90 }, (_, n) =>
+    ['deploy', n % 2 && 'payout', n % 9 === 0 && 'invoice', n % 40 === 0 && 'zebra'].filter(Boolean).join(' '),
+  );
+  const { index, find } = storeOf(texts);
+  const hits = texts.filter((text) => hit.test(text)).sort();
+  const sorted = () => find('deploy payout invoice zebra', { threshold, limit: 90 }).sort();
+  expect(sorted()).toEqual(hits);
+  // Where it is known that all texts are the workspace's own, they are looked through in another way.
+  index.counts = new Map([[ownTexts(index), texts.length]]);
+  expect(sorted()).toEqual(hits);
 });
 
 test('what other workspaces write changes no word’s weight', () => {
