@@ -16,15 +16,17 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { StatusPill } from '../../kit/settings/status-pill';
 import { Switch } from '../../kit/switch';
 import { useConfirm } from '../../kit/use-confirm';
-import { useResource } from '../../lib/resource';
 import { usePlacedAction } from '../../lib/use-placed-action';
+import { useRefreshed } from '../../lib/use-refreshed';
+import { useCanManageOrg } from '../../state/orgs-store';
 import { toolNames } from '../../widgets/machines/agent-backends';
 import { CardLoading } from './card-loading';
 import { SecretForm, SecretInput } from './secret-form';
 
 /** Whether cloud agents run on the workspace's own account at the sandbox provider. */
 export function CloudSandboxCard({ orgId }: { orgId?: string }) {
-  const account = useResource(orgId ?? 'personal', () => fetchSandboxAccount(orgId));
+  const canManage = useCanManageOrg(orgId ?? '');
+  const account = useRefreshed(orgId ?? 'personal', () => fetchSandboxAccount(orgId), canManage);
   const { data } = account;
   return (
     <SettingsCard

@@ -3,7 +3,7 @@ import type { WorkspaceOverview } from '../../../common/api/keys';
 import { fetchWorkspaceOverview } from '../../api/github';
 import { LoadError } from '../../kit/load-error';
 import { Skeleton } from '../../kit/skeleton';
-import { useResource } from '../../lib/resource';
+import { useRefreshed } from '../../lib/use-refreshed';
 import type { WorkspaceScopeValue } from '../../state/use-workspace-scope';
 import { canManageOrg } from '../../state/workspace-roles';
 import { ProfileEditCard } from '../../widgets/account/profile-edit-card';
@@ -26,7 +26,8 @@ interface Props {
 
 /** The cards of the open tab. */
 export function SettingsCards({ tab, workspace: { scope, orgId, activeOrg, setOrgs }, userId }: Props) {
-  const overview = useResource(scope, () => fetchWorkspaceOverview({ orgId }));
+  // It also says what the person may change.
+  const overview = useRefreshed(scope, () => fetchWorkspaceOverview({ orgId }), activeOrg?.role);
 
   const withOverview = (cards: (data: WorkspaceOverview) => ReactNode) => (
     <>

@@ -20,7 +20,7 @@ vi.mock('../../state/auth', () => ({
 
 const { splitHref, TabNavContext } = await import('../../api/tab-nav');
 const { Refusal } = await import('../../api/request');
-const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
+const { notifyOrgsChanged, readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
 const { scopeHandlerFor } = await import('../../state/scope-handlers');
 const { SettingsPage } = await import('./settings-page');
 
@@ -150,6 +150,20 @@ test('neither the keys of one workspace nor what was typed for it stand under th
   expect(screen.queryByText('…aaaa')).toBeNull();
   other.resolve(overview());
   expect((await screen.findByLabelText<HTMLInputElement>('Workspace OpenAI key')).value).toBe('');
+});
+
+test('whoever is made an admin can change the keys that they look at', async () => {
+  const answerAs = (role: string) => {
+    answers.set('GET /orgs', () => ({ orgs: [{ ...org('a', 'Acme'), role }] }));
+    answers.set('GET /workspace', () => ({ keys: [{ ...slot('openai', 'OpenAI'), canManage: role === 'admin' }] }));
+  };
+  answerAs('member');
+  open('/settings?tab=keys&org=a');
+  await screen.findByText('OpenAI');
+  expect(screen.queryByLabelText('Workspace OpenAI key')).toBeNull();
+  answerAs('admin');
+  act(notifyOrgsChanged);
+  await screen.findByLabelText('Workspace OpenAI key');
 });
 
 test('of two keys saved at once, neither answer undoes the other', async () => {

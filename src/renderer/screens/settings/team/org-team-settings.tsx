@@ -21,8 +21,8 @@ interface Props {
   onOrgChange: (org: Org) => void;
 }
 
-/** Whoever was invited joins in a browser, while the list of members is still open here. */
-const MEMBERS_POLL_MS = 5000;
+/** Whoever was invited joins in a browser, and others give roles, while this is still open here. */
+const POLL_MS = 5000;
 
 async function fetchTeam(orgId: string) {
   const [org, members] = await Promise.all([fetchOrg(orgId), fetchOrgMembers(orgId)]);
@@ -36,7 +36,7 @@ export function OrgTeamSettings({ view, orgId, userId, onOrgChange }: Props) {
     former.current = keepUnchanged(former.current, await fetchTeam(id));
     return former.current;
   };
-  const { data, error, reload, update } = useResource(orgId, ask, { every: view === 'members' ? MEMBERS_POLL_MS : 0 });
+  const { data, error, reload, update } = useResource(orgId, ask, { every: POLL_MS });
   const action: Team['action'] = usePlacedAction();
 
   const org = data?.org;
