@@ -48,6 +48,8 @@ export type TerminalState = 'connecting' | 'open' | 'closed' | 'error';
 
 /** What a person may send along with a message. */
 export interface PloveExtras {
+  /** See `messageIdIn`. Only for servers whose snapshot says that they take it. */
+  id?: string;
   attachmentIds?: string[];
   docIds?: string[];
   memory?: MemoryOverride;
@@ -67,6 +69,8 @@ export interface RoomServerEvents {
     options?: { append?: boolean; thinking?: string } | null,
   ) => void;
   'chat-resync': (answer: { messages: ChatMessage[] }) => void;
+  /** Those of the ids asked for under which the server has a message of this person, also a direct one. */
+  'messages-found': (ids: string[]) => void;
   'changes-reverted': (change: { messageId: string }) => void;
   /** With an agent: its id, status and detail; without one: status and detail of the room. */
   'agent-status': (
@@ -142,6 +146,8 @@ export type Answer = (refusal: string | null, code?: FailureCode) => void;
 export interface RoomClientEvents {
   'load-chat-history': (bound: { agentId?: string; beforeTs?: number; beforeId?: string }) => void;
   'resync-agent-messages': (since: { agentId: string; sinceTs: number }) => void;
+  /** For what was on its way when its window closed. */
+  'find-messages': (ids: readonly string[]) => void;
   /** The answer is why it can't be done, or null once it is. */
   'revert-changes': (
     change: { roomId: string; messageId: string; agentId: string },

@@ -161,6 +161,8 @@ export interface RoomSnapshot {
   openPings: ReviewPing[];
   cloudMeta?: CloudMeta;
   members: RoomMember[];
+  /** Older servers make a message anew each time that it comes. */
+  takesMessageIds?: boolean;
 }
 
 export interface RoomSeat {

@@ -1,5 +1,6 @@
 /** The rules of a room's spaces that the pages and the server share. */
 import type { ChatMessage, SpaceMeta } from './chat';
+import { batchOf, isSentId } from './message-id';
 import { isSpaceMessage } from './message-kinds';
 import type { Space } from './room-events';
 
@@ -33,7 +34,7 @@ export type PostPlace = Pick<SpaceMeta, 'spaceId' | 'threadId'>;
 
 export const spaceIdOf = (place: PostPlace | undefined): string => place?.spaceId ?? GENERAL_SPACE_ID;
 
-/** One post to several agents comes once for each of them, within this time. */
+/** One post to several agents comes once for each of them; without its sender's ids, within this time. */
 const FANOUT_WINDOW_MS = 10_000;
 
 const wentToAgent = (message: ChatMessage) =>
@@ -44,7 +45,7 @@ export const isCopyOfPost = (first: ChatMessage, next: ChatMessage, sentTo: read
   wentToAgent(first) &&
   wentToAgent(next) &&
   !sentTo.includes(next.agentId!) &&
-  next.ts - first.ts <= FANOUT_WINDOW_MS &&
+  (isSentId(next.id) ? batchOf(next.id) === batchOf(first.id) : next.ts - first.ts <= FANOUT_WINDOW_MS) &&
   first.content === next.content &&
   first.senderName === next.senderName &&
   first.senderUserId === next.senderUserId &&

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { DM_TOO_LONG, type DmConversation, type DmPage, MAX_DM_CHARS } from '../dms';
+import { isSentId } from '../message-id';
 import type { DirectMessage } from '../room-events';
 import { answer, type Endpoints } from './endpoint';
 
@@ -13,6 +14,7 @@ export const dmEndpoints = {
   },
   'POST /dms/:peerId/messages': {
     body: inWorkspace.extend({
+      id: z.string().refine(isSentId).optional(),
       content: z.string().max(MAX_DM_CHARS, DM_TOO_LONG).regex(/\S/, 'Write something first.'),
     }),
     answer: answer<{ message: DirectMessage }>(),

@@ -61,9 +61,28 @@ export function messagesOf(db: Database, conversation: Conversation, before = Nu
   return { messages: newest.slice(0, PAGE).reverse(), hasMore: newest.length > PAGE };
 }
 
-export function sendDirectMessage(ctx: ServerContext, conversation: Conversation, content: string): DirectMessage {
+/** Those of the ids under which the person has sent a direct message. */
+export const sentDirectMessages = (db: Database, personId: string, ids: readonly string[]): string[] =>
+  db
+    .prepare<unknown[], string>(
+      'SELECT id FROM direct_messages WHERE sender_id = ? AND id IN (SELECT value FROM json_each(?))',
+    )
+    .pluck()
+    .all(personId, JSON.stringify(ids));
+
+/** With the `id` of one that is here already it answers that one. */
+export function sendDirectMessage(
+  ctx: ServerContext,
+  conversation: Conversation,
+  content: string,
+  id = newId('dm_'),
+): DirectMessage {
   const { db } = ctx;
   const { orgId, personId, peerId } = conversation;
+  const former = db
+    .prepare<unknown[], DirectMessage>(`SELECT ${FIELDS} FROM direct_messages m WHERE id = ? AND sender_id = ?`)
+    .get(id, personId);
+  if (former) return former;
   const pair = pairOf(conversation);
   return transaction(ctx, () => {
     const last = db
@@ -72,7 +91,7 @@ export function sendDirectMessage(ctx: ServerContext, conversation: Conversation
       .get(orgId, pair);
     // Times rise strictly, since pages go back by them alone.
     const createdAt = Math.max(Date.now(), (last ?? 0) + 1);
-    const message = { id: newId('dm_'), orgId, senderId: personId, recipientId: peerId, content, createdAt };
+    const message = { id, orgId, senderId: personId, recipientId: peerId, content, createdAt };
     db.prepare(
       `INSERT INTO direct_messages (id, org_id, sender_id, recipient_id, pair, content, created_at)
        VALUES (@id, @orgId, @senderId, @recipientId, @pair, @content, @createdAt)`,

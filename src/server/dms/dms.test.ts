@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { DmConversation, DmPage } from '../../common/dms';
+import { messageIdIn } from '../../common/message-id';
 import { enter } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
@@ -67,6 +69,14 @@ test('pages go back without a gap, and what is unread survives a restart until i
     ['One', 0, 'Last'],
     ['Two', 1, 'Last'],
   ]);
+});
+
+test('a direct message that is sent again after a lost answer is there once', async () => {
+  const id = messageIdIn(randomUUID(), 'Hello');
+  const again = () => one.call('POST', `/dms/${two.id}/messages`, { orgId, id, content: 'Hello' });
+  const [first, second] = [await again(), await again()];
+  expect(second.body.message).toEqual(first.body.message);
+  expect([(await page(two, one)).body.messages.length, (await inbox(two))[1]]).toEqual([1, ['One', 1, 'Hello']]);
 });
 
 test('refuses what can’t be sent, and ends for both when one leaves the team', async () => {

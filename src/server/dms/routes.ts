@@ -19,7 +19,7 @@ export function dmRoutes(api: App, ctx: ServerContext): void {
     'GET /dms/:peerId/messages': ({ person, params, query }) =>
       messagesOf(db, conversationWith(db, person, query.orgId, params.peerId), query.before),
     'POST /dms/:peerId/messages': ({ person, params, body }) => ({
-      message: sendDirectMessage(ctx, conversationWith(db, person, body.orgId, params.peerId), body.content),
+      message: sendDirectMessage(ctx, conversationWith(db, person, body.orgId, params.peerId), body.content, body.id),
     }),
     'POST /dms/:peerId/read': ({ person, params, body }) =>
       markConversationRead(ctx, conversationWith(db, person, body.orgId, params.peerId)),

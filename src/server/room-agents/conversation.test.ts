@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { WAIT_MS } from '../../../test/limits';
+import { messageIdIn } from '../../common/message-id';
 import type { RoomListItem } from '../../common/rooms';
 import type { AgentEvent } from '../../common/worker';
 import { machineLink, returnPatience } from '../machines/link';
@@ -181,6 +183,29 @@ test('a message waits for a machine that was just there, unless its sender has g
   await vi.waitFor(() => expect(window.chat()).toEqual(['Editor: Go on']));
   back.say(back.prompts[0]!, DONE);
   await vi.waitFor(() => expect(window.statuses[seat]).toBe('idle'));
+});
+
+test('a message that comes again over a new line is made once, also while it waits for the machine', async () => {
+  const laptop = await playAgents(owner, 'comes-and-goes');
+  const seat = await addAgent({ label: 'Sage', machineId: laptop.id });
+  const [window, other] = [await enter(editor, roomId), await enter(owner, roomId)];
+  const extras = { id: messageIdIn(randomUUID(), 'Go on') };
+  const send = (from = window) => from.socket.emitWithAck('plove-message', seat, 'Go on', extras);
+  laptop.socket.disconnect();
+  returnPatience(server.ctx).ms = WAIT_MS;
+  await vi.waitUntil(() => !machineLink(server.ctx).online(laptop.id));
+  const answers = [send(), send()];
+  await vi.waitFor(() => expect(window.statuses[seat]).toBe('running: Waiting for laptop to connect'));
+  const back = await playAgents(owner, 'comes-and-goes');
+  // The agent is busy by the last.
+  expect(await Promise.all([...answers, send()])).toEqual([null, null, null]);
+  expect(window.chat()).toEqual(['Editor: Go on']);
+  await vi.waitFor(() => expect(back.prompts).toHaveLength(1));
+
+  const ids = [extras.id, messageIdIn(randomUUID(), 'Never sent')];
+  for (const { socket } of [window, other]) socket.emit('find-messages', ids);
+  await vi.waitFor(() => expect([window, other].map((each) => each.last('messages-found'))).toEqual([[extras.id], []]));
+  back.say(back.prompts[0]!, DONE);
 });
 
 test('who loses the network in the middle comes back to the whole text', async () => {

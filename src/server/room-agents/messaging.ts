@@ -3,6 +3,7 @@ import { avatarColor } from '../../common/avatar-colors';
 import { ATTACHED_TOO_LARGE, type ChatAttachment, MAX_ATTACHED_BYTES, type SpaceMeta } from '../../common/chat';
 import { docPath } from '../../common/docs';
 import { withoutEscapes } from '../../common/markdown-escapes';
+import { batchOf, isSentId, messageIdIn } from '../../common/message-id';
 import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kinds';
 import type { RunMode } from '../../common/worker';
 import { recordRunDriver } from '../approvals/run-approvals';
@@ -18,7 +19,15 @@ import { type RoomAccess, requireRoomRole, requireWritable, updateRoom } from '.
 import { type SeatRow, seatFolder, seatOf, seatsOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 import { runEngine } from '../runs/engine';
-import { addMessage, messagesBefore, type NewMessage, roomChannel, toChannel } from '../runs/messages';
+import {
+  addMessage,
+  messageRow,
+  messagesBefore,
+  type NewMessage,
+  roomChannel,
+  sentMessages,
+  toChannel,
+} from '../runs/messages';
 import { isExpected } from '../runs/start-run';
 import { noteVoices, type Voice, voicesIn } from '../runs/voices';
 import { recordPost, requirePlace } from '../spaces/post';
@@ -43,6 +52,7 @@ const spaceMeta = z.object({
 
 export const ploveExtras = z
   .object({
+    id: z.string().refine(isSentId).optional(),
     attachmentIds: z.array(id).max(20, 'You can attach up to 20 files.').default([]),
     docIds: z.array(id).max(20, 'You can attach up to 20 docs.').default([]),
     memory: z
@@ -80,14 +90,20 @@ export const said = (
   senderUserId: person.id,
 });
 
+/** Whether it came before: a lost line may have swallowed the answer alone. */
+const isHere = ({ db }: ServerContext, person: Person, { id }: Extras) =>
+  id !== undefined && sentMessages(db, person.id, [id]).length > 0;
+
 /** A post in the room's spaces, for people. */
 export function postInSpace(ctx: ServerContext, person: Person, roomId: string, text: string, extras: Extras): void {
+  if (isHere(ctx, person, extras)) return;
   const access = requireRoomRole(ctx.db, person, roomId, 'read');
   requireWritable(access);
   if (!text.trim()) throw badInput('Write something first.');
   const attachments = attachmentsOf(ctx, person, roomId, extras);
   requirePlace(ctx.db, roomId, extras.space);
   const post = said(person, {
+    id: extras.id,
     roomId,
     agentId: SPACE_CHANNEL_ID,
     content: text,
@@ -191,11 +207,13 @@ export async function messageAgent(
   extras: Extras,
   isWanted = () => true,
 ): Promise<void> {
+  if (isHere(ctx, person, extras)) return;
   let work = readMessage(ctx, person, roomId, agentId, text, extras);
   const wait = work.seat && !work.asked && awaitMachine(ctx, person, work.seat);
   if (wait) {
     await wait;
-    if (!isWanted()) return;
+    // It may have come over a new line meanwhile, and waited as well.
+    if (!isWanted() || isHere(ctx, person, extras)) return;
     work = readMessage(ctx, person, roomId, agentId, text, extras);
   }
   await carryOut(ctx, person, work, extras);
@@ -224,6 +242,7 @@ function readMessage(
   const giver = extras.fromAgentId ? seatOf(db, roomId, extras.fromAgentId) : undefined;
   const message: NewMessage = {
     ...said(person, {
+      id: extras.id,
       roomId,
       ...(seat && { agentId: seat.id }),
       content: text,
@@ -269,7 +288,7 @@ async function carryOut(
     wakeRoom(ctx, access.room);
     const added = addMessage(ctx, message);
     recordPost(ctx, access.room, added);
-    if (extras.echo) echo(ctx, person, seat.room_id, extras.echo);
+    if (extras.echo) echo(ctx, person, seat.room_id, extras.echo, extras.id);
     if (!asked) {
       startAgent(ctx, person, access, seat, {
         prompt,
@@ -286,19 +305,26 @@ async function carryOut(
 
 const ONE_HANDOFF_MS = 10_000;
 
-/** What the person wrote stands in the chat where they wrote it too, once however many agents it went to. */
+/**
+ * What the person wrote stands in the chat where they wrote it too, once however many agents it went to. Older apps give no
+ * ids, by which that can be told.
+ */
 function echo(
   ctx: ServerContext,
   person: Person,
   roomId: string,
   { agentId, content }: NonNullable<Extras['echo']>,
+  sentId?: string,
 ): void {
   const seat = seatOf(ctx.db, roomId, agentId);
-  const isThere = messagesBefore(ctx.db, { roomId, agentId: seat.id, only: 'outsideRuns' }, null, 5).messages.some(
-    (message) =>
-      message.senderUserId === person.id && message.content === content && message.ts > Date.now() - ONE_HANDOFF_MS,
-  );
+  const id = sentId && messageIdIn(batchOf(sentId), { agentId, content });
+  const isThere = id
+    ? messageRow(ctx.db, id) !== undefined
+    : messagesBefore(ctx.db, { roomId, agentId: seat.id, only: 'outsideRuns' }, null, 5).messages.some(
+        (message) =>
+          message.senderUserId === person.id && message.content === content && message.ts > Date.now() - ONE_HANDOFF_MS,
+      );
   if (!isThere && content.trim()) {
-    addMessage(ctx, said(person, { roomId, agentId: seat.id, content, space: { origin: 'agent' } }));
+    addMessage(ctx, said(person, { id, roomId, agentId: seat.id, content, space: { origin: 'agent' } }));
   }
 }

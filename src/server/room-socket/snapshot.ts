@@ -36,6 +36,7 @@ export function roomSnapshot(ctx: ServerContext, room: RoomRow): RoomSnapshot {
     openPings: openPings(db, room.id),
     ...(meta && { cloudMeta: meta }),
     members: membersOfRoom(ctx, room.id),
+    takesMessageIds: true,
   };
 }
 

@@ -2,6 +2,7 @@ import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import { decideApproval } from '../approvals/approvals';
 import type { Person, ServerContext } from '../core/app';
+import { sentDirectMessages } from '../dms/direct-message';
 import { wakeHosted } from '../hosted/hosted';
 import { statusDetail } from '../room-agents/agent-runs';
 import { skipQuestions } from '../room-agents/ask-questions';
@@ -17,7 +18,7 @@ import { ackReview, dismissReview, flagReview } from '../rooms/reviews';
 import { personInRoom, requireRoomRole, roomAccess } from '../rooms/room';
 import { seatOf, seatsOf } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
-import { messagesBefore, roomChannel } from '../runs/messages';
+import { messagesBefore, roomChannel, sentMessages } from '../runs/messages';
 import { HISTORY_PAGE, messagesSince, roomSnapshot } from './snapshot';
 
 const id = z.string().min(1).max(200);
@@ -85,6 +86,9 @@ function listenToTranscript(ctx: ServerContext, connection: RoomConnection): voi
     mayRead();
     runEngine(ctx).flush(roomId);
     socket.emit('chat-resync', { messages: messagesSince(ctx, roomId, since.agentId, since.sinceTs) });
+  });
+  listen(connection, 'find-messages', [z.array(id).max(500)], (ids) => {
+    socket.emit('messages-found', [...sentMessages(db, person.id, ids), ...sentDirectMessages(db, person.id, ids)]);
   });
   listen(connection, 'request-diff', [idOrNone], async (agentId) => {
     const { room } = mayRead();

@@ -149,6 +149,15 @@ export function changeMessage(
 export const messageRow = (db: Database, id: string) =>
   db.prepare<[string], MessageRow>('SELECT * FROM messages WHERE id = ?').get(id);
 
+/** Those of the ids under which the person has sent a message. */
+export const sentMessages = (db: Database, personId: string, ids: readonly string[]): string[] =>
+  db
+    .prepare<unknown[], string>(
+      'SELECT id FROM messages WHERE sender_id = ? AND id IN (SELECT value FROM json_each(?))',
+    )
+    .pluck()
+    .all(personId, JSON.stringify(ids));
+
 /** A message of that room; one of another room counts as absent. */
 export function messageIn(db: Database, roomId: string, id: string): (MessageRow & { message: ChatMessage }) | null {
   const row = messageRow(db, id);

@@ -1,4 +1,5 @@
 import type { ChatMessage, SpaceMeta } from '../../common/chat';
+import { batchOf, isSentId } from '../../common/message-id';
 import { SPACE_CHANNEL_ID } from '../../common/message-kinds';
 import { messageHref } from '../../common/room-link';
 import { ARDIX_NAME, isCopyOfPost, type PostPlace, spaceIdOf } from '../../common/spaces';
@@ -44,6 +45,18 @@ function newestPostOfPeople(db: Database, roomId: string): ChatMessage | undefin
   return row && JSON.parse(row.body);
 }
 
+/** The post that went out in one go with a message: it is another copy of that, however late it comes. */
+function sentWith(db: Database, { id, roomId }: ChatMessage): ChatMessage | undefined {
+  const batch = batchOf(id);
+  const row = db
+    .prepare<unknown[], { body: string }>(
+      `SELECT m.body FROM messages m JOIN space_posts p ON p.room_id = m.room_id AND p.ts = m.ts
+       WHERE m.id > ? AND m.id < ? AND m.room_id = ?`,
+    )
+    .get(`${batch}.`, `${batch}/`, roomId);
+  return row && JSON.parse(row.body);
+}
+
 /** The agents to which a post has gone so far. */
 const sentTo = (db: Database, { roomId, senderUserId, ts, content }: ChatMessage, next: ChatMessage): string[] =>
   db
@@ -60,8 +73,8 @@ const sentTo = (db: Database, { roomId, senderUserId, ts, content }: ChatMessage
  */
 export function recordPost(ctx: ServerContext, room: RoomRow, message: ChatMessage): void {
   if (message.space?.origin !== 'space') return;
-  const newest = newestPostOfPeople(ctx.db, room.id);
-  if (newest && isCopyOfPost(newest, message, sentTo(ctx.db, newest, message))) return;
+  const first = isSentId(message.id) ? sentWith(ctx.db, message) : newestPostOfPeople(ctx.db, room.id);
+  if (first && isCopyOfPost(first, message, sentTo(ctx.db, first, message))) return;
   savePost(ctx.db, message);
   notifyMentioned(ctx, room, message);
   ctx.events.emit('space-post', message);

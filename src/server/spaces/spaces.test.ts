@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { ChatMessage, MessageCards, SpaceMeta } from '../../common/chat';
+import type { ChatMessage, SpaceMeta } from '../../common/chat';
+import { messageIdIn } from '../../common/message-id';
 import type { Space, SpaceTyper } from '../../common/room-events';
 import { addMessage } from '../runs/messages';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
@@ -141,6 +143,28 @@ test('a post to two agents is one notice and one event, and an agent in its thre
   const href = expect.stringMatching(new RegExp(`^/room/${roomId}\\?message=msg_`));
   expect((await editor.call('GET', '/notifications')).body.items).toMatchObject([
     { title: 'Owner mentioned you', href },
+  ]);
+});
+
+test('what goes out in one go is one post and one notice, however late its second half comes', async () => {
+  await enter(editor, roomId);
+  const [one, two, source] = [await addAgent('Bolt'), await addAgent('Patch'), await addAgent('Sage')];
+  const send = async (batch: string, to: string) => {
+    const space = { origin: 'space', mentionUserIds: [editor.id] };
+    const extras = { id: messageIdIn(batch, to), space, echo: { agentId: source, content: '@all Look' } };
+    expect(await window.socket.emitWithAck('plove-message', to, 'Look', extras)).toBeNull();
+  };
+  const batch = randomUUID();
+  await send(batch, one);
+  // As after a minute without a line, in which others wrote there.
+  server.ctx.db.prepare(`UPDATE messages SET body = json_set(body, '$.ts', ts - 60000) WHERE room_id = ?`).run(roomId);
+  await post('Meanwhile');
+  await send(batch, two);
+  const { items } = (await editor.call('GET', '/notifications')).body;
+  const ofRoom = items.filter(({ href }: { href: string }) => href.includes(roomId));
+  expect([ofRoom.length, window.chat()]).toEqual([
+    1,
+    ['Owner: Look', 'Owner: @all Look', 'Owner: Meanwhile', 'Owner: Look'],
   ]);
 });
 
