@@ -7,11 +7,11 @@ import type {
 } from '../../common/api/automations';
 import type { AutomationSnapshot } from '../../common/automations';
 import type { ActionDraft } from '../../common/chat';
-import { untilBack } from '../lib/no-answer';
 import { readAsDataUrl } from '../lib/read-file';
 import { localTimeZone } from '../lib/time-zone';
 import { client } from './client';
 import { workspaceQuery } from './request';
+import { untilBack } from './until-back';
 
 const call = client<typeof automationEndpoints>();
 

@@ -14,11 +14,11 @@ export const fetchDmMessages = (orgId: string, peerId: string, before?: number) 
     fallback: 'Failed to load messages',
   });
 
-export const sendDm = async (orgId: string, peerId: string, content: string) =>
+export const sendDm = async (orgId: string, peerId: string, content: string, id?: string) =>
   (
     await call('POST /dms/:peerId/messages', {
       params: { peerId },
-      body: { orgId, content },
+      body: { orgId, content, id },
       fallback: 'Failed to send',
     })
   ).message;

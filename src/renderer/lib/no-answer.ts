@@ -30,24 +30,3 @@ export function isAway(error: unknown): boolean {
     status === 504
   );
 }
-
-const TRY_AGAIN_MS = 2000;
-const LONGEST_AWAY_MS = 2 * 60_000;
-
-/**
- * For what nobody should have to do a second time: asks again while the server is away, for two minutes. It may have lost
- * the answer alone, so each try has the same `requestId`.
- */
-export async function untilBack<T>(ask: (requestId: string) => Promise<T>): Promise<T> {
-  const requestId = crypto.randomUUID();
-  // Not by the clock, which goes on while a laptop sleeps.
-  const end = performance.now() + LONGEST_AWAY_MS;
-  for (;;) {
-    try {
-      return await ask(requestId);
-    } catch (error) {
-      if (!isAway(error) || performance.now() > end) throw error;
-      await new Promise((next) => setTimeout(next, TRY_AGAIN_MS));
-    }
-  }
-}

@@ -181,6 +181,37 @@ test('a browser that is killed loses no letter, brings back nothing that was sen
   expect(localStorage['nuvra:draft:mia:typed']).toContain('Half a sentence');
 });
 
+const FILE = { id: 'f' };
+const MENTION = { id: 'bolt', start: 0 };
+test.each([
+  ['it was left as it was', { text: '@Bolt go', files: [FILE], meant: [MENTION] }, null],
+  [
+    'its writer has typed on',
+    {
+      text: '@Bolt go\n\nAnd @Sage',
+      files: [FILE, { id: 'g' }],
+      meant: [MENTION, { id: 'sage', start: 14 }],
+    },
+    { text: 'And @Sage', files: [{ id: 'g' }], meant: [{ id: 'sage', start: 4 }] },
+  ],
+  ['it was rewritten', { text: 'Bolt, go', files: [FILE], meant: [] }, { text: 'Bolt, go', files: [FILE], meant: [] }],
+])('a text that has arrived after all goes from its place: %s', async (_, now, left) => {
+  const { changeDraft, getDraft, idsFor, settleDoubts } = await openWindow();
+  const start = { text: '', files: [] as object[], meant: [] as object[], notes: [] as object[] };
+  const written = { text: '@Bolt go', files: [FILE], meant: [MENTION] };
+  const ids = idsFor(['to bolt', 'to sage'], []);
+  const note = { sent: { ids, written } };
+  // The same message once more keeps its id, in whatever order, and a changed one gets another.
+  expect(idsFor(['to sage', 'other'], [note])).toEqual([ids[1], expect.not.stringMatching(ids[0]!)]);
+  expect(idsFor(['other'], [note])[0]!.slice(0, 36)).not.toBe(ids[0]!.slice(0, 36));
+
+  changeDraft('mia:chat', start, { ...now, notes: [note] });
+  settleDoubts([ids[0]!], ids);
+  expect(getDraft('mia:chat', start)).toMatchObject({ ...now, notes: [{ sent: { isMissing: true } }] });
+  settleDoubts(ids, ids);
+  expect(getDraft('mia:chat', start)).toEqual({ ...start, ...left });
+});
+
 test('what two windows have done alike, as when both restore a text, isn’t there twice', async () => {
   const { changeDraft, getDraft } = await openWindow();
   const start = { text: '', files: [] as object[] };

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { UnsentText } from '../../common/desktop';
 import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/fingerprint';
+import { batchOf, messageIdIn } from '../../common/message-id';
 import { desktop } from '../api/platform';
 import { holdPage } from '../lib/leaving';
 import { parseRecord, readStoredRecord, removeStored, storedKeys, tryWriteStored } from '../lib/page-storage';
@@ -470,6 +471,75 @@ function leftBy<T extends object>(
 function takeSent(key: string, left: Entry | null): boolean {
   if (entryOf(key) || left) setEntry(key, left);
   return !left;
+}
+
+/** Messages that a text went out as, of which nobody knows whether they have arrived. It lies in a note beside that text. */
+export interface SentText {
+  ids: readonly string[];
+  written: object;
+  /** The server hasn't all of them. */
+  isMissing?: true;
+}
+
+export interface SentNote {
+  sent?: SentText;
+}
+
+const notesIn = (entry: Entry | null) => listIn(entry?.fields ?? {}, 'notes') as SentNote[];
+
+/**
+ * Gives ids to messages that go out together. What goes out again as it was, beside the notes of the last time, keeps its
+ * id: then it arrives once, whatever became of it.
+ */
+export function idsFor(messages: readonly unknown[], notes: readonly SentNote[]): string[] {
+  const idsIn = (batch: string) => messages.map((message) => messageIdIn(batch, message));
+  const former = notes.flatMap(({ sent }) => sent?.ids ?? []);
+  const again = former[0] ? idsIn(batchOf(former[0])) : [];
+  return again.some((id) => former.includes(id)) ? again : idsIn(crypto.randomUUID());
+}
+
+/** The ids to ask the server for, with a blank between them. */
+export const useIdsInDoubt = (): string =>
+  useSyncExternalStore(subscribe, () =>
+    [...entries.values()]
+      .flatMap(notesIn)
+      .flatMap(({ sent }) => (sent && !sent.isMissing ? sent.ids : []))
+      .join(' '),
+  );
+
+/** What was written beside a text that has arrived after all; null when that is nothing. */
+function writtenSince(now: Written, sent: Written): Written | null {
+  const text = typedSince(textIn(now), textIn(sent));
+  const end = textIn(now).length - text.length;
+  // It was rewritten, which makes it another text.
+  const isOther = end === 0 && textIn(sent) !== '';
+  const lists = Object.entries(now).flatMap(([name, value]) => {
+    if (!Array.isArray(value) || (isOther && name !== 'notes')) return [];
+    const left = listIn(now, name).flatMap((item) => {
+      if (item.start === undefined) return isIn(listIn(sent, name), item) ? [] : [item];
+      return item.start < end ? [] : [{ ...item, start: item.start - end }];
+    });
+    return [[name, left] as const];
+  });
+  const isNothing = text === '' && lists.every(([name, left]) => name === 'notes' || left.length === 0);
+  return isNothing ? null : { ...now, ...Object.fromEntries(lists), text };
+}
+
+/** Takes the server's answer to `asked`: a text goes once each message that it went out as was found. */
+export function settleDoubts(found: readonly string[], asked: readonly string[]): void {
+  for (const [key, entry] of [...entries]) {
+    for (const note of notesIn(entry)) {
+      const { fields } = entryOf(key) ?? {};
+      const { sent } = note;
+      if (!fields || !sent?.ids.every((id) => asked.includes(id))) continue;
+      const missing = { ...note, sent: { ...sent, isMissing: true } };
+      const notes = listIn(fields, 'notes').map((each) => (isSame(each, note) ? missing : each));
+      const left = sent.ids.every((id) => found.includes(id))
+        ? writtenSince(fields, { ...sent.written, notes: [note] })
+        : { ...fields, notes };
+      setEntry(key, left && { ...entry!, fields: left });
+    }
+  }
 }
 
 export interface Draft<T> {

@@ -88,7 +88,8 @@ function listenToTranscript(ctx: ServerContext, connection: RoomConnection): voi
     socket.emit('chat-resync', { messages: messagesSince(ctx, roomId, since.agentId, since.sinceTs) });
   });
   listen(connection, 'find-messages', [z.array(id).max(500)], (ids) => {
-    socket.emit('messages-found', [...sentMessages(db, person.id, ids), ...sentDirectMessages(db, person.id, ids)]);
+    const found = [sentMessages, sentDirectMessages].flatMap((find) => find(db, person.id, ids));
+    socket.emit('messages-found', found, ids);
   });
   listen(connection, 'request-diff', [idOrNone], async (agentId) => {
     const { room } = mayRead();

@@ -8,7 +8,7 @@ import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
 import { createKeptState } from '../../lib/kept-state';
 import { useStore } from '../../lib/store';
-import { holdSent, useDraft, useDraftKey } from '../../state/drafts';
+import { type SentNote, useDraft } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { isForAgent } from '../timeline/for-agent';
 
@@ -17,10 +17,8 @@ type Answers = Record<string, string>;
 export type AnswerQuestions = (
   messageId: string,
   answers: Answers,
-  /** They didn't arrive, or nobody knows. */
-  onMissed?: (isInDoubt: boolean) => void,
-  /** They are no longer on their way; called first. */
-  onEnd?: () => void,
+  /** They didn't arrive or, with a note, nobody knows. */
+  onMissed?: (note?: SentNote) => void,
 ) => void;
 
 /** When people last wrote to each agent: it doesn't wait for answers to what it asked before. */
@@ -40,17 +38,17 @@ interface Props {
 }
 
 /** By the place of the question on the card. */
-const NO_ANSWERS = {
+export const NO_ANSWERS = {
   chosen: [] as (string[] | null)[],
   typed: [] as (string | null)[],
-  /** They were on their way when their writer left. */
-  isInDoubt: false,
+  /** Why they are back. */
+  notes: [] as SentNote[],
 };
 
-const placeOf = (messageId: string) => `answers:${messageId}`;
+export const answersPlace = (messageId: string) => `answers:${messageId}`;
 
 /** What the person has answered there and not yet sent. */
-export const useAnswers = (messageId: string) => useDraft(placeOf(messageId), NO_ANSWERS);
+export const useAnswers = (messageId: string) => useDraft(answersPlace(messageId), NO_ANSWERS);
 
 /** By message. */
 const stateOf = createKeptState<'open' | 'skipped' | 'sent' | 'missed'>('open');
@@ -62,8 +60,7 @@ export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQ
   const store = stateOf(messageId);
   const state = useStore(store, (state) => state);
   const draft = useAnswers(messageId);
-  const key = useDraftKey(placeOf(messageId));
-  const { chosen, typed, isInDoubt } = draft.value;
+  const { chosen, typed, notes } = draft.value;
   const lastAsked = useContext(LastAskedContext).get(asker?.agentId) ?? 0;
   const isPast = asker !== undefined && lastAsked > asker.ts;
   const isBegun = [...chosen, ...typed].some((answer) => answer?.length);
@@ -74,20 +71,19 @@ export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQ
   const choose = (index: number, label: string) => {
     const current = chosen[index] ?? [];
     const others = questions[index]!.multiSelect ? current.filter((each) => each !== label) : [];
-    draft.change({ chosen: withItem(chosen, index, current.includes(label) ? others : [...others, label]) });
+    const now = current.includes(label) ? others : [...others, label];
+    draft.change({ chosen: withItem(chosen, index, now), notes: [] });
   };
 
   const send = () => {
     const answers = questions.map((question, index) => [question.question, answerTo(question, index)] as const);
+    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), (note) => {
+      store.set(note ? 'open' : 'missed');
+      restore();
+      draft.change({ notes: note ? [note] : [] });
+    });
     store.set('sent');
     const restore = draft.discard();
-    const onMissed = (isInDoubt: boolean) => {
-      store.set(isInDoubt ? 'open' : 'missed');
-      restore();
-      draft.change({ isInDoubt });
-    };
-    const onEnd = holdSent(key, { chosen, typed, isInDoubt: true });
-    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), onMissed, onEnd);
   };
 
   const skip = () => {
@@ -134,7 +130,7 @@ export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQ
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="text-warning" />
         Clarifying questions
       </h3>
-      <DraftNote draft={draft} what={isInDoubt ? 'Your text' : 'Unsent text'} className="mt-2" />
+      <DraftNote draft={draft} what={notes.length > 0 ? 'Your text' : 'Unsent text'} className="mt-2" />
       {questions.map((question, index) => (
         <Question
           key={question.id || index}
@@ -143,7 +139,7 @@ export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQ
           typed={typed[index] ?? ''}
           isClosed={!onAnswerQuestions}
           onChoose={(label) => choose(index, label)}
-          onType={(text) => draft.change({ typed: withItem(typed, index, text) })}
+          onType={(text) => draft.change({ typed: withItem(typed, index, text), notes: [] })}
         />
       ))}
       {onAnswerQuestions && (
@@ -154,11 +150,9 @@ export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQ
           <Button size="sm" variant="ghost" onClick={skip}>
             Skip
           </Button>
-          {(state === 'missed' || isInDoubt) && (
+          {state === 'missed' && (
             <p role="alert" className="self-center text-sm text-danger-text">
-              {isInDoubt
-                ? 'You left while these were on their way. Look whether they have arrived before you send them again.'
-                : 'The answers didn’t reach the agent.'}
+              The answers didn’t reach the agent.
             </p>
           )}
         </div>

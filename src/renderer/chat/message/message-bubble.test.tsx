@@ -141,12 +141,7 @@ describe('questions', () => {
     await user.type(screen.getByPlaceholderText('Your answer…'), 'x');
     await user.click(send);
     expect(answer.mock.calls).toEqual([
-      [
-        asking.id,
-        { 'Which ones?': 'A, C', 'Where?': 'Elsewhere', constructor: 'x' },
-        expect.any(Function),
-        expect.any(Function),
-      ],
+      [asking.id, { 'Which ones?': 'A, C', 'Where?': 'Elsewhere', constructor: 'x' }, expect.any(Function)],
     ]);
     expect(screen.getByText('Answers sent')).toBeTruthy();
 

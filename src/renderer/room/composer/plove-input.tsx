@@ -229,11 +229,9 @@ export const PloveInput = memo(function PloveInput({
     suggestions.typed(next);
   };
 
-  // Whoever wants to send hears at once why nothing happens.
-  const [hasTried, setTried] = useState(false);
-  if (connected && hasTried) setTried(false);
-  const isCutOff = useCutOff(connected) || hasTried;
-  const mayAct = connected && canPlove && !uploads.isUploading;
+  const isCutOff = useCutOff(connected);
+  // Without a connection a text waits for it.
+  const mayAct = canPlove && !uploads.isUploading;
   // Ardix answers beside an agent that works.
   const mustWait = agentBusy && !questionToArdix(text)?.question;
   const send = () => {
@@ -369,11 +367,7 @@ export const PloveInput = memo(function PloveInput({
           value={text}
           onValueChange={change}
           onSubmit={send}
-          onKeyDown={(event) => {
-            suggestions.onKeyDown(event);
-            const isToSend = event.key === 'Enter' && !event.shiftKey && !event.isComposing && !event.defaultPrevented;
-            if (isToSend && !connected) setTried(true);
-          }}
+          onKeyDown={suggestions.onKeyDown}
           onBlur={typing.stop}
           activeDescendant={suggestions.activeId}
           aria-label="Message the agent"

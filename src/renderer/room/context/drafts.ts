@@ -44,7 +44,7 @@ const EMPTY: Draft = {
 };
 
 /** How to call a text that is back: nobody knows of each whether it was taken. */
-export const whatIsBack = (note?: ReturnNote) => (note?.after === undefined ? 'Unsent text' : 'Your text');
+export const whatIsBack = (note?: ReturnNote) => (note?.sent && !note.sent.isMissing ? 'Your text' : 'Unsent text');
 
 /** Whether there is nothing to send. A choice may have been made for what comes. */
 export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;

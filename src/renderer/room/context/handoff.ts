@@ -1,9 +1,9 @@
 import { questionToArdix } from '../../../common/ask';
 import type { SpaceMeta } from '../../../common/chat';
 import { isIntegratorAgent } from '../../../common/message-kinds';
-import type { PloveExtras } from '../../../common/room-events';
 import type { RoomAgent } from '../../../common/rooms';
 import { resolveAgentRunStatus } from '../live/agent-status';
+import type { Outgoing } from '../live/room-state';
 import { type Addressed, type Meant, parseAgentMentions } from './mentions';
 import { canPloveWithRole } from './room-roles';
 import type { RoomView } from './room-view';
@@ -17,13 +17,6 @@ export interface Written {
   /** For a post in a space, as is `offRecord`. */
   handoff?: SpaceMeta['handoff'];
   offRecord?: boolean;
-}
-
-/** One message to one agent or to the space channel; without either it is for the room. */
-export interface Outgoing {
-  agentId?: string;
-  text: string;
-  extras: PloveExtras;
 }
 
 /** The agents that an agent's chat can hand its last reply to. */

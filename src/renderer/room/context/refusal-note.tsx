@@ -8,10 +8,9 @@ import { cn } from '../../lib/cn';
 import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
-import { changeDraft, clearDraft, type Draft, draftKey, isEmpty, useDraft, writtenIn } from './drafts';
-import { BROADCAST, besideDraft, refusalAt } from './refusals';
+import { changeDraft, draftKey, isEmpty, useDraft } from './drafts';
+import { besideDraft, type ReturnNote, refusalAt } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
-import type { RoomView } from './room-view';
 
 const MACHINES_POLL_MS = 3000;
 
@@ -89,34 +88,10 @@ function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOn
   return null;
 }
 
-/** Whether the room shows by now what was on its way when its writer left. */
-function hasArrived({ messages, userId }: RoomView, chat: string, draft: Draft): boolean {
-  const { after, agentIds } = draft.notes[0] ?? { agentIds: [] };
-  if (after === undefined) return false;
-  const chats = chat === BROADCAST ? agentIds : [chat];
-  const { text, attachmentIds, docIds = [] } = writtenIn(draft);
-  const files = [...attachmentIds, ...docIds];
-  return chats.every((chat) =>
-    messages.some(
-      ({ ts, role, senderUserId, content, attachments = [], agentId = '', space }) =>
-        ts > after &&
-        role === 'user' &&
-        senderUserId === userId &&
-        content === text &&
-        attachments.length === files.length &&
-        attachments.every(({ id }) => files.includes(id)) &&
-        (agentId === chat || space?.origin === 'space'),
-    ),
-  );
-}
-
-/** The same of the draft of that chat, which goes then: nobody has to look for it, or sends it twice. */
-export function useArrived(chat: string, key: string, draft: Draft): boolean {
-  const isThere = useRoomValue((view) => hasArrived(view, chat, draft));
-  useEffect(() => {
-    if (isThere) clearDraft(key);
-  }, [isThere, key]);
-  return isThere;
+/** The note beside a text that is back, but not while the server is being asked whether that has arrived after all. */
+export function useSettledNote(note: ReturnNote | undefined): ReturnNote | undefined {
+  const isAsked = useRoomValue(({ isLive, connected, takesMessageIds }) => !isLive || (connected && takesMessageIds));
+  return note?.sent && !note.sent.isMissing && isAsked ? undefined : note;
 }
 
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
@@ -137,8 +112,7 @@ export function ComposerRefusals({ chat, className }: { chat: string; className?
     wasBlank.current = isBlank;
     if (isGone) refusalAt(key).set(null);
   }, [isBlank, isGone, key]);
-  useArrived(chat, key, draft);
-  const [note] = draft.notes;
+  const note = useSettledNote(draft.notes[0]);
   useEffect(() => {
     const { noteId } = refusalAt(key).get() ?? {};
     // Read, or answered, in another window.

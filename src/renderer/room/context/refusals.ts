@@ -2,9 +2,10 @@
 import { type FailureCode, isFailure } from '../../../common/failure-codes';
 import { createKeptState } from '../../lib/kept-state';
 import { failureText } from '../../lib/resource';
+import type { SentText } from '../../state/drafts';
 import { resolveAgentRunStatus } from '../live/agent-status';
+import { MAY_HAVE_ARRIVED } from '../live/outbox';
 import { refusedFor } from '../live/room-actions';
-import { LEFT_ON_THE_WAY } from './deliveries';
 import { lockReason, type RoomView } from './room-view';
 
 export interface Refusal {
@@ -27,19 +28,18 @@ export interface ReturnNote {
   agentIds: readonly string[];
   /** The room can tell when it is no longer so. */
   passes: boolean;
-  /** For a text of which nobody knew whether it was taken: the newest message that stood in the room before. */
-  after?: number;
-  /** What it is about, where that may be only a part of what is back. */
-  text?: string;
+  /** For a text of which nobody knew whether it was taken. */
+  sent?: SentText;
 }
 
 /** Lies beside a text on its way, for when its writer leaves before anybody knows whether it was taken. */
-export const noteOnTheWay = (after?: number): ReturnNote => ({
+export const noteOnTheWay = ({ takesMessageIds }: Pick<RoomView, 'takesMessageIds'>, sent: SentText): ReturnNote => ({
   id: crypto.randomUUID(),
-  sentence: LEFT_ON_THE_WAY,
+  // Other servers are asked.
+  sentence: `You left while this was on its way.${takesMessageIds ? '' : ` ${MAY_HAVE_ARRIVED}`}`,
   agentIds: [],
   passes: false,
-  after,
+  sent,
 });
 
 const always = () => true;
@@ -91,8 +91,7 @@ export function refusalFrom(
   return refusalWhile(view, text, isLocked(view) ? isLocked : holds);
 }
 
-/** `after` is the time of the newest message that stood in the room before the text went out. */
-export function noteFrom(view: RoomView, failure: Error, agentIds: readonly string[], after: number): ReturnNote {
+export function noteFrom(view: RoomView, failure: Error, agentIds: readonly string[]): ReturnNote {
   const { text, holds } = refusalFrom(view, failure, agentIds);
   return {
     id: crypto.randomUUID(),
@@ -100,7 +99,6 @@ export function noteFrom(view: RoomView, failure: Error, agentIds: readonly stri
     code: (failure as { code?: FailureCode }).code,
     agentIds: concerned(view, text, agentIds),
     passes: holds !== always,
-    ...(failure.message === LEFT_ON_THE_WAY && { after }),
   };
 }
 

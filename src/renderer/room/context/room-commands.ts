@@ -1,5 +1,6 @@
 import type { ApprovalMode } from '../../../common/approval-modes';
 import { questionToArdix } from '../../../common/ask';
+import type { ChatAttachment } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { ControlMode, RoomVisibility } from '../../../common/rooms';
 import { exportRoomTranscript } from '../../api/room-files';
@@ -15,20 +16,22 @@ import {
   updateRoomModel,
   updateRoomSettings,
 } from '../../api/rooms';
+import { answersPlace, NO_ANSWERS } from '../../chat/message/clarifying-questions-card';
 import { writeAnswers } from '../../chat/timeline/answers';
 import { showToast } from '../../kit/toast';
 import type { Question } from '../../kit/use-confirm';
 import { trackRoomAction } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
-import { holdSent } from '../../state/drafts';
+import { getDraft as draftAt, holdSent, idsFor, type SentNote } from '../../state/drafts';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
+import type { Returned } from '../live/outbox';
 import type { OnRefused } from '../live/room-actions';
+import type { Outgoing } from '../live/room-state';
 import { drivesAgent } from '../live/room-state';
-import { awaitsAgents, deliveriesOver, LEFT_ON_THE_WAY } from './deliveries';
 import { clearDraft, type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
-import { messagesFrom, type Outgoing, type Written } from './handoff';
+import { messagesFrom, type Written } from './handoff';
 import {
   BROADCAST,
   besideDraft,
@@ -53,10 +56,7 @@ const isPlanOpen =
   ({ messages }) =>
     messages.some(({ id, planStatus }) => id === messageId && planStatus === 'pending');
 
-const isCommand = ({ text }: Outgoing) => text.startsWith('/') || questionToArdix(text) !== null;
-
 const DECIDING_MS = 800;
-const CONNECTION_LOST = 'The connection was lost before that arrived. Send it again.';
 
 interface Surroundings {
   room: LiveRoom;
@@ -94,15 +94,15 @@ type Setters = {
 type BusyFlag = { [Field in keyof RoomChoices]: RoomChoices[Field] extends boolean ? Field : never }[keyof RoomChoices];
 type ErrorField = 'actionError' | 'cursorSessionError';
 
+const agentIdsOf = (messages: readonly Outgoing[]) =>
+  messages.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
+
 /** Names the agents that didn't take a broadcast: the busy ones, and the others with the server's reason. */
-function whoMissed({ agents, statusByAgent }: RoomView, undelivered: Outgoing[], refusal: string): string {
+function whoMissed({ agents, statusByAgent }: RoomView, undelivered: readonly Outgoing[], refusal: string): string {
   const missed = agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
   const busy = missed.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
   const names = new Intl.ListFormat('en').format(missed.map(({ label }) => label));
-  if (refusal === LEFT_ON_THE_WAY) {
-    return `You left while this was on its way to ${names}. Look who has it before you send it again.`;
-  }
-  if (busy.length < missed.length || refusal === CONNECTION_LOST) return `Not sent to ${names}. ${refusal}`;
+  if (busy.length < missed.length) return `Not sent to ${names}. ${refusal}`;
   return `Not sent to ${names}, who ${busy.length === 1 ? 'is' : 'are'} still working.`;
 }
 
@@ -222,56 +222,47 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     if (getView().savingModelAgentId === agentId) choose({ savingModelAgentId: null });
   }
 
-  /**
-   * Tells of the last command that was sent, such as /integrate: it may fail long after the room has shown its text. For
-   * early servers, which don't say what they refuse.
-   */
-  let onLateRefusal: OnRefused | null = null;
-
-  /** Puts a text back into the draft: all of it or, when some agents have it already, what is left for the others. */
-  function giveBack(key: string, sent: Draft, messages: Outgoing[], undelivered: Outgoing[]): void {
-    const targets = getView().agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
-    if (undelivered.length === messages.length) {
-      prependDraft(key, sent);
-      return;
-    }
+  /** What is left of a text for those agents that didn't get it. */
+  function restFor(missed: readonly Outgoing[], sent: Draft): Draft {
     let names = '';
-    const meant = targets.map(({ id, label }) => {
-      const start = names.length;
-      names += `@${label} `;
-      return { id, label, start, isPicked: true };
-    });
-    // What the agents get holds the quotes.
-    prependDraft(key, { ...sent, text: names + undelivered[0]!.text, meant, quotes: [] });
+    const meant = getView()
+      .agents.filter(({ id }) => missed.some(({ agentId }) => agentId === id))
+      .map(({ id, label }) => {
+        const start = names.length;
+        names += `@${label} `;
+        return { id, label, start, isPicked: true };
+      });
+    return { ...sent, text: names + missed[0]!.text, meant };
   }
 
-  /**
-   * Sends messages and follows them until the room shows them; `onLate` gets what is refused after that. False without a
-   * socket.
-   */
+  /** Lies beside what is back. Without a reason its writer has left while it was on its way. */
+  function noteOn({ messages, reason, isInDoubt }: Returned, written: object): ReturnNote {
+    const sent = { ids: messages.map(({ id }) => id), written };
+    if (!reason) return noteOnTheWay(getView(), sent);
+    return { ...noteFrom(getView(), reason, agentIdsOf(messages)), ...(isInDoubt && { sent }) };
+  }
+
+  /** Sends what stands at `key` as these messages. `onBack` gets those that never arrive, `onLate` what is refused later. */
   function deliver(
-    messages: Outgoing[],
-    onUndelivered: (undelivered: Outgoing[], refusal: Error) => void,
+    key: string,
+    { notes, ...written }: { notes: readonly SentNote[]; attachments?: ChatAttachment[] },
+    messages: readonly Outgoing[],
+    onBack: (back: Returned) => void,
     onLate: OnRefused,
-    more?: Parameters<ReturnType<typeof deliveriesOver>['follow']>[3],
-  ): boolean {
-    const { socket, userId = '', messages: shown } = getView();
-    if (!socket) {
-      more?.onEnd?.();
-      return false;
-    }
-    const deliveries = deliveriesOver(socket, userId, room.keepOpen);
-    const giveBack = (undelivered: Outgoing[], refusal = new Error(CONNECTION_LOST)) =>
-      onUndelivered(undelivered, refusal);
-    deliveries.follow(messages, shown.at(-1)?.ts ?? 0, giveBack, more);
-    if (messages.some(isCommand)) onLateRefusal = onLate;
-    for (const message of messages) {
-      const { text, agentId, extras } = message;
-      const refused: OnRefused = (reason) => deliveries.refuse(message, reason) || onLate(reason);
-      if (agentId === SPACE_CHANNEL_ID) room.actions.sendSpaceMessage(text, extras, refused);
-      else room.actions.sendPlove(text, agentId, extras, refused);
-    }
-    return true;
+  ): void {
+    const ids = idsFor(messages, notes);
+    const sent = messages.map((message, at) => ({ ...message, id: ids[at]! }));
+    const release = holdSent(key, { ...written, notes: [noteOn({ messages: sent, isInDoubt: true }, written)] });
+    room.actions.send({
+      userId: getView().userId,
+      messages: sent,
+      attachments: written.attachments,
+      onLate,
+      onEnd(back) {
+        release();
+        if (back) onBack(back);
+      },
+    });
   }
 
   /**
@@ -298,24 +289,15 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       return false;
     }
     const sent = getDraft(key);
-    const after = getView().messages.at(-1)?.ts ?? 0;
-    const missed = (undelivered: Outgoing[], reason: Error) => {
-      const agentIds = undelivered.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
-      const note = noteFrom(getView(), reason, agentIds, after);
-      giveBack(key, { ...sent, notes: [note] }, messages, undelivered);
+    const onBack = (back: Returned) => {
+      const isAll = back.messages.length === messages.length;
+      const written = isAll ? sent : restFor(back.messages, sent);
+      const note = noteOn(back, written);
+      prependDraft(key, { ...written, notes: [note] });
       tellElsewhere(chat, note.sentence);
+      onReturned?.(isAll);
     };
-    const isSent = deliver(messages, missed, (reason) => refuseBeside(chat, reason), {
-      attachments: sent.attachments,
-      onEnd: holdSent(key, { ...sent, notes: [noteOnTheWay(after)] }),
-    });
-    if (!isSent) return false;
-    for (const { agentId = chat } of messages) {
-      if (agentId === chat || !getView().splitActive) continue;
-      // Whoever hands work on sees who has it, and writes on where they are.
-      showPane(agentId, chat);
-      choose({ enlargedId: null });
-    }
+    deliver(key, sent, messages, onBack, (reason) => refuseBeside(chat, reason));
     refusal.set(null);
     // Whoever writes on there has read it, and may ask for the same again.
     refusalAt(besideDraft(key)).set(null);
@@ -340,12 +322,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       if (refusal) refusalAt(keyOf(chat)).set(refusal);
       return refusal !== null;
     },
-    /** Call it with what the server refuses, before the message that it may be about is given back. */
-    takeLateRefusal(reason: Error): void {
-      const { socket } = getView();
-      if (socket && !awaitsAgents(socket)) onLateRefusal?.(reason);
-    },
-
     /** Turns to the shown space, for which the split view has no place. */
     openSpaces: () =>
       choose({
@@ -408,34 +384,28 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         refusal.set({ text: reason ?? 'No agent is shown.', holds: () => true });
         return;
       }
+      const written = { text, notes: getDraft(key).notes };
       clearDraft(key);
-      const after = view.messages.at(-1)?.ts ?? 0;
-      const idsOf = (messages: Outgoing[]) => messages.flatMap(({ agentId }) => agentId ?? []);
-      const missed = (undelivered: Outgoing[], reason: Error) => {
-        const sentence = whoMissed(getView(), undelivered, reason.message);
-        const note = { ...noteFrom(getView(), reason, idsOf(undelivered), after), sentence };
-        if (undelivered.length === messages.length || note.after !== undefined) {
-          prependDraft(key, { text, notes: [note] });
+      const onBack = (back: Returned) => {
+        const note = noteOn(back, { text });
+        const sentence = back.isInDoubt ? note.sentence : whoMissed(getView(), back.messages, note.sentence);
+        if (back.isInDoubt || back.messages.length === messages.length) {
+          prependDraft(key, { text, notes: [{ ...note, sentence }] });
           return;
         }
-        beside.set({ ...refusalFrom(getView(), reason, idsOf(undelivered)), text: sentence });
+        beside.set({ ...refusalFrom(getView(), back.reason, agentIdsOf(back.messages)), text: sentence });
         tellElsewhere(BROADCAST, sentence);
       };
-      const sentence = whoMissed(view, messages, LEFT_ON_THE_WAY);
-      const notes = [{ ...noteOnTheWay(after), agentIds: idsOf(messages), sentence }];
-      const onLate: OnRefused = (reason) => beside.set(refusalFrom(getView(), reason));
-      const onEnd = holdSent(key, { text, notes });
-      if (!deliver(messages, missed, onLate, { onEnd })) missed(messages, new Error(CONNECTION_LOST));
+      deliver(key, written, messages, onBack, (reason) => beside.set(refusalFrom(getView(), reason)));
     },
     /**
-     * Answers an agent's questions, given as question and answer, in a message of their own. `onEnd` is called once that is
-     * no longer on its way, and `onMissed` after it when it didn't arrive, or nobody knows.
+     * Answers an agent's questions, given as question and answer, in a message of their own. `onMissed` is called when that
+     * didn't arrive, and gets a note when nobody knows.
      */
     handleAnswerQuestions(
       messageId: string,
       answers: Record<string, string>,
-      onMissed?: (isInDoubt: boolean) => void,
-      onEnd = () => {},
+      onMissed?: (note?: ReturnNote) => void,
     ): void {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
@@ -448,10 +418,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
           refusalAt(messageId).set(null);
           overSocket.skipQuestions(message.agentId, (reason) => {
             refuse(reason);
-            onMissed?.(false);
+            onMissed?.();
           });
         }
-        onEnd();
         return;
       }
       reportSent(room.id, { text, agentId: message.agentId });
@@ -461,15 +430,15 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
           role === 'user' && agentId === message.agentId && ts <= message.ts && !questionToArdix(content),
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
-      const miss = (_: Outgoing[], reason: Error) => {
-        const isInDoubt = reason.message === LEFT_ON_THE_WAY;
-        // The card says that itself.
-        if (!isInDoubt) refuse(reason);
-        onMissed?.(isInDoubt);
-      };
       refusalAt(messageId).set(null);
+      const key = `${getView().userId ?? ''}:${answersPlace(messageId)}`;
+      const { notes, ...written } = draftAt(key, NO_ANSWERS);
+      const onBack = (back: Returned) => {
+        if (!back.isInDoubt) refuse(back.reason!);
+        onMissed?.(back.isInDoubt ? noteOn(back, written) : undefined);
+      };
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      if (!deliver([{ text, agentId: message.agentId, extras }], miss, refuse, { onEnd })) onMissed?.(false);
+      deliver(key, { ...written, notes }, [{ text, agentId: message.agentId, extras }], onBack, refuse);
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {

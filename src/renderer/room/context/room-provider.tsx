@@ -9,15 +9,15 @@ import { failureText } from '../../lib/resource';
 import { roomHref } from '../../navigation/room-href';
 import { useReadSearch, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
-import { useCanManageOrg } from '../../state/orgs-store';
+import { settleDoubts, useIdsInDoubt } from '../../state/drafts';
 import type { OnKicked } from '../live/live-room';
-import { refusedFor } from '../live/room-actions';
 import { useSocket } from '../live/use-socket';
 import { getCachedModels, setCachedModels } from './model-lists';
 import { createRoomCommands } from './room-commands';
 import { RoomContext, useRoomContext, useRoomValue } from './room-context';
 import { createRoomStore, type RoomStore } from './room-store';
 import type { RoomFrame } from './room-view';
+import { useRoomEvent } from './use-live-resource';
 
 interface Props extends Pick<RoomFrame, 'roomId' | 'userName' | 'roomInfo' | 'onRoomInfo'> {
   variant?: RoomFrame['variant'];
@@ -77,7 +77,7 @@ function Upkeep({ store }: { store: RoomStore }) {
   useSettingsPushes(store);
   useRecordAfterReconnecting(store);
   useRecordInStep(store);
-  useLateRefusals();
+  useDoubts();
   useLinkedPing();
   useActivityTracking(store);
   return (
@@ -132,16 +132,14 @@ function useSettingsPushes(store: RoomStore): void {
   }, [socket, roomId, store]);
 }
 
-/** A command such as /integrate is carried out after its text stands in the chat, and can still fail. */
-function useLateRefusals(): void {
-  const { socket, takeLateRefusal } = useRoomContext('socket', 'takeLateRefusal');
+/** Asks the server whether texts that are back have arrived after all. */
+function useDoubts(): void {
+  const { socket, connected, takesMessageIds } = useRoomContext('socket', 'connected', 'takesMessageIds');
+  const ids = useIdsInDoubt();
   useEffect(() => {
-    const take: RoomServerEvents['error'] = (sentence, refused = 'plove-message', code = undefined) => {
-      if (refused === 'plove-message') takeLateRefusal(refusedFor(sentence, code));
-    };
-    socket?.on('error', take);
-    return () => void socket?.off('error', take);
-  }, [socket, takeLateRefusal]);
+    if (ids && connected && takesMessageIds) socket?.emit('find-messages', ids.split(' '));
+  }, [ids, socket, connected, takesMessageIds]);
+  useRoomEvent('messages-found', settleDoubts);
 }
 
 /** What changed while the line was down, nobody tells again. */

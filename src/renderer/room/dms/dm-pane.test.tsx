@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DirectMessage } from '../../../common/room-events';
 import { installDesktop } from '../../testing/desktop';
 import { stubResizeObserver } from '../../testing/resize-observer';
@@ -14,40 +14,49 @@ installDesktop({
     },
   },
 });
-vi.mock('../context/room-context', () => ({ useRoomContext: () => ({ userId: 'me', userName: 'Me' }) }));
+const room = { userId: 'me', userName: 'Me', isLive: true, connected: true, takesMessageIds: false };
+vi.mock('../context/room-context', () => ({
+  useRoomContext: () => room,
+  useRoomValue: (select: (view: typeof room) => unknown) => select(room),
+}));
 vi.mock('../spaces/space-context', () => ({ useSpace: () => ({ avatarFor: () => ({ name: 'Me' }) }) }));
 let messages: DirectMessage[] = [];
-let error = '';
-const send = vi.fn<(text: string) => Promise<DirectMessage | false | null>>();
+const send = vi.fn<(text: string, id: string) => Promise<void>>();
 const peer = { userId: 'ann', name: 'Ann', email: 'ann@example.com' };
 vi.mock('../spaces/team-nav', () => ({
-  useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, error, send } }),
+  useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, send } }),
 }));
-const { changeDraft, clearDraft, draftKey, getDraft } = await import('../context/drafts');
+const { NoAnswer } = await import('../../lib/no-answer');
+const { settleDoubts } = await import('../../state/drafts');
+const { clearDraft, draftKey, getDraft } = await import('../context/drafts');
 const { RoomDmView } = await import('./dm-pane');
 
+const draft = draftKey('me', 'team', 'dm:ann');
+let settle: { resolve: () => void; reject: (failure: Error) => void };
+beforeEach(() => {
+  stubResizeObserver();
+  messages = [];
+  clearDraft(draft);
+  send.mockReset();
+  send.mockImplementation(() => new Promise((resolve, reject) => (settle = { resolve, reject })));
+});
 afterEach(cleanup);
+
+/** Opens the conversation, and sends these one right after the other. */
+function write(...texts: string[]) {
+  render(<RoomDmView />);
+  const field = screen.getByLabelText<HTMLTextAreaElement>('Message Ann');
+  for (const value of texts) {
+    fireEvent.change(field, { target: { value } });
+    fireEvent.keyDown(field, { key: 'Enter' });
+  }
+  return field;
+}
 
 const said = (content: string, createdAt: number, senderId = 'me') =>
   ({ id: `${senderId} ${createdAt}`, orgId: 'team', senderId, content, createdAt }) as DirectMessage;
 
-test('a direct message that was on its way when the window closed goes from the composer once it stands above', async () => {
-  stubResizeObserver();
-  const note = { id: 'n', sentence: 'Look whether it has arrived.', agentIds: [], passes: false, after: 5 };
-  changeDraft(draftKey('me', 'team', 'dm:ann'), () => ({ text: 'Hello', notes: [note] }));
-  messages = [said('Hello', 5), said('Hello', 6, 'ann')];
-  const { rerender } = render(<RoomDmView />);
-  const text = () => screen.getByLabelText<HTMLTextAreaElement>('Message Ann').value;
-  screen.getByText('Look whether it has arrived.');
-  expect(text()).toBe('Hello');
-  messages = [...messages, said('Hello', 7)];
-  rerender(<RoomDmView key="later" />);
-  await waitFor(() => expect(text()).toBe(''));
-  expect(screen.queryByText('Look whether it has arrived.')).toBeNull();
-});
-
 test('code in a direct message reads as it was typed, and words between signs get their format', () => {
-  stubResizeObserver();
   const code = [
     'see src/__init__.py',
     'f(a, **rest, b**2) # a*b*c',
@@ -72,83 +81,45 @@ test('code in a direct message reads as it was typed, and words between signs ge
 });
 
 test('what waits behind a direct message on its way is its writer’s again when somebody else signs in', async () => {
-  stubResizeObserver();
-  messages = [];
-  let arrive = (_sent: DirectMessage) => {};
-  send.mockImplementation(() => new Promise((resolve) => (arrive = resolve)));
-  render(<RoomDmView />);
-  const field = screen.getByLabelText('Message Ann');
-  for (const value of ['First', 'Second']) {
-    fireEvent.change(field, { target: { value } });
-    fireEvent.keyDown(field, { key: 'Enter' });
-  }
+  write('First', 'Second');
   act(() => {
     for (const changed of [...onAuthChange]) changed();
   });
-  await act(async () => arrive(said('First', 5)));
-  expect(send.mock.calls).toEqual([['First']]);
-  expect(getDraft(draftKey('me', 'team', 'dm:ann')).text).toBe('First\n\nSecond');
+  await act(async () => settle.resolve());
+  expect(send.mock.calls.map(([text]) => text)).toEqual(['First']);
+  expect(getDraft(draft).text).toBe('First\n\nSecond');
 });
 
 test('of messages that wait behind one whose answer was lost, only that one goes once it has arrived', async () => {
-  stubResizeObserver();
-  messages = [];
-  clearDraft(draftKey('me', 'team', 'dm:ann'));
-  let answer = (_sent: DirectMessage | null) => {};
-  send.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
-  const { rerender } = render(<RoomDmView />);
-  const field = screen.getByLabelText<HTMLTextAreaElement>('Message Ann');
-  for (const value of ['Yes', 'Yes', 'Or no']) {
-    fireEvent.change(field, { target: { value } });
-    fireEvent.keyDown(field, { key: 'Enter' });
-  }
-  error = 'The server doesn’t answer.';
-  await act(async () => answer(null));
+  const field = write('Yes', 'Yes', 'Or no');
+  await act(async () => settle.reject(new NoAnswer()));
   expect(field.value).toBe('Yes\n\nYes\n\nOr no');
-  screen.getByText(/^The connection was lost/);
-  messages = [said('Yes', 5)];
-  rerender(<RoomDmView key="later" />);
-  const text = () => screen.getByLabelText<HTMLTextAreaElement>('Message Ann').value;
-  await waitFor(() => expect(text()).toBe('Yes\n\nOr no'));
+  screen.getByText('This may have arrived.');
+  const [[, id]] = send.mock.calls as [[string, string]];
+  act(() => settleDoubts([id], [id]));
+  expect(field.value).toBe('Yes\n\nOr no');
   screen.getByText(/wasn’t sent/);
 });
 
-test('the same words as a message before them have only arrived when they stand there twice', async () => {
-  stubResizeObserver();
-  messages = [];
-  error = '';
-  clearDraft(draftKey('me', 'team', 'dm:ann'));
-  let answer = (_sent: DirectMessage | null) => {};
-  send.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
-  const { rerender } = render(<RoomDmView />);
-  const field = () => screen.getByLabelText<HTMLTextAreaElement>('Message Ann');
-  for (const value of ['ok', 'ok']) {
-    fireEvent.change(field(), { target: { value } });
-    fireEvent.keyDown(field(), { key: 'Enter' });
-  }
-  messages = [said('ok', 5)];
-  await act(async () => answer(said('ok', 5)));
-  await act(async () => answer(null));
-  rerender(<RoomDmView key="later" />);
-  expect(field().value).toBe('ok');
-  messages = [...messages, said('ok', 6)];
-  rerender(<RoomDmView key="latest" />);
-  await waitFor(() => expect(field().value).toBe(''));
+test('a direct message goes on while another page is open, and keeps its id when it has to go again', async () => {
+  write('Hello');
+  cleanup();
+  await act(async () => settle.reject(new NoAnswer()));
+  const field = write();
+  expect(field.value).toBe('Hello');
+  fireEvent.keyDown(field, { key: 'Enter' });
+  const [first, again] = send.mock.calls;
+  expect(again).toEqual(first);
+  await act(async () => settle.resolve());
+  expect(field.value).toBe('');
 });
 
 test('why a direct message was refused is forgotten with its text', async () => {
-  stubResizeObserver();
-  error = 'That is too long.';
-  send.mockResolvedValue(false);
-  render(<RoomDmView />);
-  const field = screen.getByLabelText('Message Ann');
-  const type = (value: string) => fireEvent.change(field, { target: { value } });
-  type('Long');
-  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
-  screen.getByText(error);
-  type('');
-  type('Short');
-  expect(screen.queryByText(error)).toBeNull();
-  await act(async () => fireEvent.keyDown(field, { key: 'Enter' }));
-  screen.getByText(error);
+  const field = write('Long');
+  await act(async () => settle.reject(new Error('That is too long.')));
+  expect(field.value).toBe('Long');
+  screen.getByText('That is too long.');
+  fireEvent.change(field, { target: { value: '' } });
+  fireEvent.change(field, { target: { value: 'Short' } });
+  expect(screen.queryByText('That is too long.')).toBeNull();
 });

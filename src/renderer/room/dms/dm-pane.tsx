@@ -2,7 +2,6 @@ import { Lock, X } from 'lucide-react';
 import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { DmConversation } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
-import { desktop } from '../../api/platform';
 import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
 import { textHeight } from '../../chat/list/row-text';
 import { Markdown } from '../../content/markdown/markdown';
@@ -15,21 +14,12 @@ import { Spinner } from '../../kit/spinner';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
 import { moveCaretToEnd } from '../../lib/replace-as-typed';
-import { holdSent } from '../../state/drafts';
+import { useStore } from '../../lib/store';
 import { DraftNote } from '../../widgets/drafts/draft-note';
-import { SHOWN_AFTER_MS } from '../context/deliveries';
-import {
-  changeDraft,
-  clearDraft,
-  type Draft,
-  draftKey,
-  prependDraft,
-  useRoomDraft,
-  whatIsBack,
-} from '../context/drafts';
-import { ErrorNote } from '../context/refusal-note';
-import { noteOnTheWay, type ReturnNote } from '../context/refusals';
+import { changeDraft, draftKey, useRoomDraft, whatIsBack } from '../context/drafts';
+import { ErrorNote, useSettledNote } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
+import { SHOWN_AFTER_MS } from '../live/outbox';
 import { HINTED_CLASS, LongHint } from '../prompt/long-hint';
 import { trimPrompt } from '../prompt/prompt-text';
 import { SendButton } from '../prompt/send-button';
@@ -39,6 +29,7 @@ import { markdownOfTyped } from '../spaces/post-text';
 import { useSpace } from '../spaces/space-context';
 import { type DmInbox, useTeamNav } from '../spaces/team-nav';
 import { buildRows, type DmRow, startsAnew } from './conversations';
+import { sendInTurn, sendingFrom } from './dm-outbox';
 
 interface ViewProps {
   /** Leads to the side panel. */
@@ -54,13 +45,14 @@ export function RoomDmView(props: ViewProps) {
 const rowHeight = (row: DmRow) => (row.message ? (row.head ? 40 : 4) + textHeight(row.message.content) : 36);
 const rowText = ({ message }: DmRow) => plainText(message?.content ?? '');
 
-function DmPane({ peer, dm, panelButton }: ViewProps & { peer: DmConversation; dm: DmInbox }) {
-  const { userId = '', userName } = useRoomContext('userId', 'userName');
+function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
+  const { userId = '', userName, takesMessageIds } = useRoomContext('userId', 'userName', 'takesMessageIds');
   const { dmOrgId } = useTeamNav()!;
   const me = useSpace().avatarFor(userId, userName);
   const rows = useMemo(() => buildRows(dm.messages), [dm.messages]);
   const scroller = useRef<RowScrollerHandle>(null);
-  const [sending, setSending] = useState<readonly string[]>([]);
+  // The conversation is the same in every room of the workspace.
+  const draft = draftKey(userId, dmOrgId ?? '', `dm:${peer.userId}`);
   const renderRow = (row: DmRow) => {
     if (!row.message) {
       return (
@@ -98,19 +90,14 @@ function DmPane({ peer, dm, panelButton }: ViewProps & { peer: DmConversation; d
         isLoadingOlder={dm.hasMore && dm.loadingOlder}
         renderHead={(loadOlder) => <Beginning peer={peer} dm={dm} onLoadOlder={loadOlder} />}
       >
-        <SendingMessages texts={sending} before={dm.messages.at(-1)} name={me.name} avatarUrl={me.avatarUrl} />
+        <SendingMessages draft={draft} before={dm.messages.at(-1)} name={me.name} avatarUrl={me.avatarUrl} />
       </RowScroller>
       <DmComposer
-        // The conversation is the same in every room of the workspace.
-        draft={draftKey(userId, dmOrgId ?? '', `dm:${peer.userId}`)}
+        draft={draft}
         peerName={peer.name}
-        error={dm.error}
-        mine={dm.loadingMessages ? null : dm.messages.filter(({ senderId }) => senderId === userId)}
-        isSending={sending.length > 0}
-        onSending={setSending}
         onSend={(text) => {
           scroller.current?.toEnd();
-          return dm.send(text);
+          void sendInTurn(draft, text, takesMessageIds, dm.send);
         }}
       />
     </section>
@@ -175,87 +162,44 @@ const MessageRow = memo(function MessageRow({
 });
 
 /** What the server takes its time with. */
-function SendingMessages({
-  texts,
-  before,
-  ...me
-}: Pick<RowProps, 'name' | 'avatarUrl'> & { texts: readonly string[]; before?: DirectMessage }) {
+function SendingMessages({ draft, before, ...me }: Pick<RowProps, 'name' | 'avatarUrl'> & SendingProps) {
   const { userId = '' } = useRoomContext('userId');
-  const [late, setLate] = useState<{ texts: readonly string[]; at: number }>({ texts: [], at: 0 });
+  const sending = useStore(sendingFrom(draft), (all) => all);
+  const [lookedAt, setLookedAt] = useState(0);
   useEffect(() => {
-    if (texts.length === 0) return;
-    const timer = setTimeout(() => setLate({ texts, at: Date.now() }), SHOWN_AFTER_MS);
+    if (sending.length === 0) return;
+    const timer = setTimeout(() => setLookedAt(Date.now()), SHOWN_AFTER_MS);
     return () => clearTimeout(timer);
-  }, [texts]);
-  return texts.map((content, index) => {
-    if (!late.texts.includes(content)) return null;
-    const message = {
-      id: `sending-${index}`,
-      orgId: '',
-      senderId: userId,
-      recipientId: '',
-      content,
-      createdAt: late.at,
-    };
+  }, [sending]);
+  return sending.map(({ id, content, at }, index) => {
+    if (at >= lookedAt) return null;
+    const message = { id, orgId: '', senderId: userId, recipientId: '', content, createdAt: at };
     return (
-      <div key={message.id} title="On its way" className="dimmed">
+      <div key={id} title="On its way" className="dimmed">
         <MessageRow message={message} head={index === 0 && startsAnew(message, before)} {...me} />
       </div>
     );
   });
 }
 
+interface SendingProps {
+  draft: string;
+  before?: DirectMessage;
+}
+
 interface ComposerProps {
   /** Each conversation has its own, which outlasts a look at something else. */
   draft: string;
   peerName: string;
-  error: string;
-  /** What the person has said there; null until that is known. */
-  mine: readonly DirectMessage[] | null;
-  isSending: boolean;
-  /** Gets what is on its way. */
-  onSending: (texts: readonly string[]) => void;
-  onSend: DmInbox['send'];
-}
-
-const CONNECTION_LOST =
-  'The connection was lost while this was on its way. Look whether it has arrived before you send it again.';
-
-const HELD_BACK = 'This waited for the message before it, and wasn’t sent.';
-
-/** What is left of a text that is back once its first message stands in the conversation after all; null before. */
-function withoutArrived({ text, notes }: Draft, mine: readonly DirectMessage[]): Partial<Draft> | null {
-  for (const note of notes) {
-    const { after, text: own = text } = note;
-    if (after === undefined || (text !== own && !text.startsWith(`${own}\n\n`))) continue;
-    const arrived = mine.find(({ createdAt, content }) => createdAt > after && content === own);
-    if (!arrived) continue;
-    // The same words may wait a second time, and this message isn't those.
-    const others = notes.flatMap((other) => {
-      if (other === note) return [];
-      return other.after === undefined ? other : { ...other, after: Math.max(other.after, arrived.createdAt) };
-    });
-    return { text: text.slice(own.length + 2), notes: others };
-  }
-  return null;
+  onSend: (text: string) => void;
 }
 
 /** A text that is too long isn't cut here: the server refuses it with a sentence, and it stays. */
-function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend }: ComposerProps) {
+function DmComposer({ draft, peerName, onSend }: ComposerProps) {
   const written = useRoomDraft(draft);
-  const {
-    text,
-    notes: [note],
-  } = written.value;
-  const rest = mine && withoutArrived(written.value, mine);
-  useEffect(() => {
-    if (rest) changeDraft(draft, (now) => withoutArrived(now, mine) ?? {});
-  }, [rest, draft, mine]);
-  /** They go out one after the other, so that they arrive in their order. */
-  const waiting = useRef<{ text: string; note: ReturnNote; release: () => void }[]>([]);
-  /** The text that the server refused is gone. */
-  const [isGivenUp, setGivenUp] = useState(false);
-  if (!text && !isGivenUp) setGivenUp(true);
+  const { text, notes } = written.value;
+  const note = useSettledNote(notes[0]);
+  const isSending = useStore(sendingFrom(draft), (all) => all.length > 0);
   const field = useRef<HTMLTextAreaElement>(null);
   const { turnedTo } = useRoomContext('turnedTo');
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to the open conversation writes on there
@@ -263,60 +207,22 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
     const element = field.current!;
     element.focus();
     moveCaretToEnd(element);
-  }, [turnedTo]);
-
-  const tell = () => onSending(waiting.current.map(({ text }) => text));
-  /** In front of what was typed on. With a sentence nobody knows whether the first has arrived; the others never went. */
-  const returnWaiting = (sentence?: string) => {
-    const lost = waiting.current.splice(0);
-    for (const { release } of lost) release();
-    const notes = lost.map(({ note: { after, ...note } }, index) =>
-      index === 0 ? { ...note, after, sentence: sentence! } : { ...note, sentence: HELD_BACK },
-    );
-    prependDraft(draft, { text: lost.map(({ text }) => text).join('\n\n'), notes: sentence ? notes : [] });
-    setGivenUp(false);
-  };
-
-  const send = async () => {
+  }, []);
+  const send = () => {
     field.current?.focus();
     const message = trimPrompt(text);
-    if (!message) return;
-    clearDraft(draft);
-    const note = { ...noteOnTheWay(mine ? (mine.at(-1)?.createdAt ?? 0) : undefined), text: message };
-    waiting.current.push({ text: message, note, release: holdSent(draft, { text: message, notes: [note] }) });
-    tell();
-    if (waiting.current.length > 1) return;
-    // A window that closes learns no more whether they arrived, also when another conversation is open by then.
-    const leave = () => returnWaiting(note.sentence);
-    window.addEventListener('pagehide', leave);
-    // What waits behind the first must not go out in the name of the next person.
-    const stopListening = desktop.auth.onChange(leave);
-    while (waiting.current[0]) {
-      const sent = await onSend(waiting.current[0].text);
-      if (sent) {
-        waiting.current.shift()?.release();
-        // That one isn't the next, which may say the same.
-        const next = waiting.current[0]?.note;
-        if (next) next.after = sent.createdAt;
-      }
-      // None of them may overtake it.
-      else returnWaiting(sent === null ? CONNECTION_LOST : undefined);
-      tell();
-    }
-    window.removeEventListener('pagehide', leave);
-    stopListening();
+    if (message) onSend(message);
   };
   return (
     <form
       className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-1 pb-1')}
       onSubmit={(event) => {
         event.preventDefault();
-        void send();
+        send();
       }}
     >
-      {/* It is about the text that has come back, until that is gone. Its own note says more than the failure. */}
-      <ErrorNote text={text ? (note?.sentence ?? (isGivenUp ? '' : error)) : ''} className="pl-0" />
-      <DraftNote draft={written} what={whatIsBack(note)} />
+      <ErrorNote text={note?.sentence ?? ''} className="pl-0" />
+      <DraftNote draft={written} what={whatIsBack(notes[0])} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <div className="relative min-w-0 flex-1">
           <textarea
@@ -329,7 +235,7 @@ function DmComposer({ draft, peerName, error, mine, isSending, onSending, onSend
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
               event.preventDefault();
-              void send();
+              send();
             }}
             className={cn(
               HINTED_CLASS,

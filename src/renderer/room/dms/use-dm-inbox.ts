@@ -2,9 +2,10 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { DmConversation, DmPage } from '../../../common/dms';
 import type { DirectMessage } from '../../../common/room-events';
 import { fetchDmConversations, fetchDmMessages, markDmRead, sendDm } from '../../api/dms';
-import { isAway } from '../../lib/no-answer';
+import { untilBack } from '../../api/until-back';
 import { useOnView } from '../../lib/on-view';
 import { useAction } from '../../lib/use-action';
+import { useRoomContext } from '../context/room-context';
 import { useLiveResource, useRoomEvent } from '../context/use-live-resource';
 import type { DmInbox } from '../spaces/team-nav';
 import { joinNewestPage, peerOf, sortConversations, withLastMessage, withMessages } from './conversations';
@@ -39,8 +40,7 @@ function useConversation(orgId: string | null, peerId: string | null) {
     [update],
   );
 
-  const { run: runSend, error: sendError } = useAction(key, 'Failed to send');
-  return { ...page, loadOlder, loadingOlder, add, runSend, sendError };
+  return { ...page, loadOlder, loadingOlder, add };
 }
 
 /** The person's direct messages in a team; without `orgId` there are none. */
@@ -54,17 +54,7 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
   const openConversation = conversations.find((peer) => peer.userId === former?.userId) ?? former ?? null;
   const openPeerId = openConversation?.userId ?? null;
   const page = useConversation(orgId, openPeerId);
-  const {
-    data,
-    loading,
-    error: loadError,
-    reload: reloadMessages,
-    loadOlder,
-    loadingOlder,
-    add,
-    runSend,
-    sendError,
-  } = page;
+  const { data, loading, error: loadError, reload: reloadMessages, loadOlder, loadingOlder, add } = page;
 
   const take = useCallback(
     (message: DirectMessage) => {
@@ -73,6 +63,12 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
     },
     [userId, openPeerId, add, update],
   );
+  /** What was sent may be answered when another conversation is open. */
+  const takeNow = useRef(take);
+  useLayoutEffect(() => {
+    takeNow.current = take;
+  });
+  const { takesMessageIds } = useRoomContext('takesMessageIds');
   useRoomEvent('dm-message', (message) => {
     if (message?.orgId !== orgId) return;
     take(message);
@@ -122,24 +118,12 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
       loadingOlder,
       loadError,
       reloadMessages,
-      error: sendError,
       open: (peerId) => setOpened({ orgId, peer: conversations.find((peer) => peer.userId === peerId) }),
       close: () => setOpened({ orgId }),
       loadOlder,
-      async send(text) {
-        let sent: DirectMessage | false | null = false;
-        if (!orgId || !openPeerId || !text.trim()) return sent;
-        await runSend(async () => {
-          try {
-            // Also when another conversation is open by now.
-            sent = await sendDm(orgId, openPeerId, text);
-            return sent;
-          } catch (failure) {
-            if (isAway(failure)) sent = null;
-            throw failure;
-          }
-        }, take);
-        return sent;
+      async send(text, id) {
+        const send = () => sendDm(orgId!, openPeerId!, text, id);
+        takeNow.current(await (takesMessageIds ? untilBack(send, Date.now) : send()));
       },
     }),
     [
@@ -155,10 +139,8 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
       loadingOlder,
       loadError,
       reloadMessages,
-      sendError,
       loadOlder,
-      runSend,
-      take,
+      takesMessageIds,
     ],
   );
 }

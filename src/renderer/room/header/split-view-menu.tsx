@@ -7,7 +7,7 @@ import { Popover } from '../../kit/popover';
 import { showToast } from '../../kit/toast';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { changeDraft, draftKey, useDraft, useRoomDraft, whatIsBack } from '../context/drafts';
-import { ComposerRefusals, useArrived } from '../context/refusal-note';
+import { ComposerRefusals, useSettledNote } from '../context/refusal-note';
 import { BROADCAST } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { SplitAgentPicker } from './split-agent-picker';
@@ -49,17 +49,14 @@ function useBroadcastKey(): string {
 /** While the menu is closed, nobody would see that a text is back in it. */
 function useNewsOfBroadcast(isOpen: boolean): void {
   const { isLive, tellOfReturned } = useRoomContext('isLive', 'tellOfReturned');
-  const key = useBroadcastKey();
-  const draft = useDraft(key);
-  const hasArrived = useArrived(BROADCAST, key, draft);
-  const note = hasArrived ? undefined : draft.notes[0];
+  const note = useSettledNote(useDraft(useBroadcastKey()).notes[0]);
   useEffect(() => {
     if (note && isLive && !isOpen && tellOfReturned(BROADCAST, note)) showToast(note.sentence, 'danger');
   }, [note, isLive, isOpen, tellOfReturned]);
 }
 
 function BroadcastBox() {
-  const room = useRoomContext('visibleIds', 'connected', 'handleBroadcast');
+  const room = useRoomContext('visibleIds', 'handleBroadcast');
   const key = useBroadcastKey();
   const draft = useRoomDraft(key);
   const { text, notes } = draft.value;
@@ -88,7 +85,7 @@ function BroadcastBox() {
         <IconButton
           icon={ArrowUp}
           label="Broadcast message"
-          disabled={!text.trim() || !room.connected}
+          disabled={!text.trim()}
           onClick={send}
           className="bg-inverse text-on-inverse hover:bg-inverse-hover hover:text-on-inverse"
         />

@@ -1,6 +1,7 @@
 import type { RoomClientEvents } from '../../../common/room-events';
 import { desktop } from '../../api/platform';
 import { showToast } from '../../kit/toast';
+import { createOutbox, type Outbox } from './outbox';
 import { type RoomActions, roomActions } from './room-actions';
 import { openRoomLine, type RoomLine } from './room-socket';
 import { EMPTY_ROOM, ROOM_REDUCERS, type RoomSocketState, withChange } from './room-state';
@@ -19,19 +20,21 @@ export type OnKicked = (reason?: string) => unknown;
  * `useRoomState`.
  */
 export class LiveRoom {
-  readonly actions: RoomActions & Pick<RoomTranscript, 'loadOlderHistory'>;
+  readonly actions: RoomActions & Pick<RoomTranscript, 'loadOlderHistory'> & Pick<Outbox, 'send'>;
   private state = EMPTY_ROOM;
   private readonly listeners = new Set<() => void>();
   private readonly views = new Set<{ onKicked: OnKicked }>();
-  /** What is on its way to the server: how to tell each sender that the connection ends before. */
-  private readonly errands = new Set<() => void>();
   /** The reload count with which each tab has entered since the connection was opened. */
   private readonly reloadKeys = new Map<string, number>();
   private running: { line: RoomLine; transcript: RoomTranscript } | null = null;
+  private readonly outbox: Outbox;
 
   constructor(readonly id: string) {
+    const actions = roomActions(id, this.getState, this.change);
+    this.outbox = createOutbox(this.getState, this.change, actions, () => this.stopIfUnused());
     this.actions = {
-      ...roomActions(id, this.getState, this.change),
+      ...actions,
+      send: this.outbox.send,
       loadOlderHistory: (agentId) => this.running?.transcript.loadOlderHistory(agentId),
     };
   }
@@ -71,24 +74,14 @@ export class LiveRoom {
     return this.views.size > 0;
   }
 
-  /**
-   * Keeps the connection until the answer is called: whoever sends something may look elsewhere before it has arrived.
-   * `onCut` is called if the connection ends all the same.
-   */
-  keepOpen = (onCut: () => void): (() => void) => {
-    this.errands.add(onCut);
-    return () => {
-      if (this.errands.delete(onCut)) this.stopIfUnused();
-    };
-  };
-
-  cutErrands(): void {
-    for (const onCut of [...this.errands]) onCut();
+  /** What is on its way goes back to its writer. */
+  returnSent(): void {
+    this.outbox.leave();
   }
 
   private stopIfUnused(): void {
     // The room often opens again at once, in another view or under another name.
-    setTimeout(() => this.views.size + this.errands.size > 0 || this.stop());
+    setTimeout(() => this.views.size > 0 || !this.outbox.isEmpty() || this.stop());
   }
 
   private start(name: string): void {
@@ -104,12 +97,14 @@ export class LiveRoom {
       const over = { pendingOutgoingDrive: null, pendingRequest: null, spaceTypists: [], typingByAgent: {} };
       this.change({ connected: false, ...over });
       transcript.disconnected();
+      this.outbox.disconnected();
     });
     for (const [event, reduce] of Object.entries(ROOM_REDUCERS)) {
       const take = reduce as (state: RoomSocketState, ...args: unknown[]) => Partial<RoomSocketState> | null;
       socket.on(event as 'error', (...args) => this.change(take(this.state, ...args)));
     }
-    for (const [event, handler] of Object.entries(transcript.handlers)) socket.on(event as 'error', handler as never);
+    for (const { handlers } of [transcript, this.outbox])
+      for (const [event, handler] of Object.entries(handlers)) socket.on(event as 'error', handler as never);
     socket.on('error', (sentence, refused = 'plove-message') => {
       console.warn('Server error:', sentence);
       // Whoever sent it says so in place of the rest.
@@ -118,13 +113,13 @@ export class LiveRoom {
     socket.on('drive-request-expired', () => showToast('Nobody answered your request for control.'));
     socket.on('kicked', (reason) => {
       console.warn('Kicked:', reason);
-      this.cutErrands();
+      this.returnSent();
       for (const { onKicked } of [...this.views]) onKicked(reason || undefined);
     });
   }
 
   private stop(): void {
-    this.cutErrands();
+    this.returnSent();
     this.running?.line.close();
     this.running?.transcript.end();
     this.running = null;
@@ -135,10 +130,12 @@ export class LiveRoom {
 
 const rooms = new Map<string, LiveRoom>();
 
+const returnAllSent = () => {
+  for (const room of rooms.values()) room.returnSent();
+};
 // What one person has sent never goes out in the name of the next.
-desktop.auth.onChange(() => {
-  for (const room of rooms.values()) room.cutErrands();
-});
+desktop.auth.onChange(returnAllSent);
+window.addEventListener('pagehide', returnAllSent);
 
 /** The window's one record of that room; next to nothing while no view shows it. */
 export function liveRoom(roomId: string): LiveRoom {

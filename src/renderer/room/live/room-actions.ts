@@ -43,22 +43,20 @@ export function roomActions(
     (refusal, code) =>
       refusal !== null && onRefused(refusedFor(refusal, code));
 
-  const answerTo = (onRefused?: OnRefused): [answer?: Answer] => (onRefused ? [unlessRefused(onRefused)] : []);
-
   return {
     /** A message to an agent or, without one, to the room as a whole. */
-    sendPlove(text: string, agentId?: string, extras: PloveExtras = {}, onRefused?: OnRefused): void {
+    sendPlove(text: string, agentId?: string, extras: PloveExtras = {}, ...answer: [answer?: Answer]): void {
       notifyTypingStop(agentId);
       const [first, second] = agentId ? [agentId, text] : [text, null];
-      emit('plove-message', first, second, givenExtras(extras), ...answerTo(onRefused));
+      emit('plove-message', first, second, givenExtras(extras), ...answer);
     },
     /** A post in the room's spaces that goes to no agent. */
     sendSpaceMessage(
       text: string,
-      extras: Pick<PloveExtras, 'attachmentIds' | 'docIds' | 'space'> = {},
-      onRefused?: OnRefused,
+      extras: Pick<PloveExtras, 'id' | 'attachmentIds' | 'docIds' | 'space'> = {},
+      ...answer: [answer?: Answer]
     ): void {
-      emit('space-message', text, givenExtras(extras) ?? {}, ...answerTo(onRefused));
+      emit('space-message', text, givenExtras(extras) ?? {}, ...answer);
     },
     notifyTyping(agentId: string): void {
       if (agentId) emit('typing', agentId);

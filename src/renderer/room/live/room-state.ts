@@ -1,6 +1,6 @@
 /** What a window knows of an open room, and how it changes with what the server says. All of it is plain data. */
-import type { ChatMessage, ToolApprovalRequest } from '../../../common/chat';
-import type { RoomServerEvents, SpaceTyper } from '../../../common/room-events';
+import type { ChatAttachment, ChatMessage, ToolApprovalRequest } from '../../../common/chat';
+import type { PloveExtras, RoomServerEvents, SpaceTyper } from '../../../common/room-events';
 import type {
   CloudMeta,
   DriveRequest,
@@ -19,6 +19,21 @@ export interface TypingEntry {
   agentId: string;
 }
 
+/** One message to one agent or to the space channel; without either it is for the room. */
+export interface Outgoing {
+  agentId?: string;
+  text: string;
+  extras: PloveExtras;
+}
+
+/** A message on its way, with the id that the server stores it under. */
+export type Sent = Outgoing & { id: string };
+
+export interface Sending extends Sent {
+  attachments?: ChatAttachment[];
+  at: number;
+}
+
 type ByAgent<T> = Record<string, T>;
 
 export interface RoomSocketState {
@@ -28,6 +43,10 @@ export interface RoomSocketState {
   mySocketId: string | null;
   /** Whether the server's transcript has come since the room was opened; until then there is the offline copy at most. */
   isLive: boolean;
+  /** Whether the server makes a message once, however often it comes under its sender's id. */
+  takesMessageIds: boolean;
+  /** What this person has sent and the room doesn't show yet, the oldest first. */
+  sending: readonly Sending[];
 
   /** In order of time. While a message streams, its newest text stands in the stream store. */
   messages: ChatMessage[];
@@ -73,6 +92,8 @@ export const EMPTY_ROOM: RoomSocketState = {
   connected: false,
   mySocketId: null,
   isLive: false,
+  takesMessageIds: false,
+  sending: [],
   messages: [],
   hasMoreHistory: false,
   historyReachedTs: null,

@@ -184,6 +184,7 @@ export function createTranscript(
       settle(messages);
       commit(hasMoreHistory ? joinWindow(messages) : replaceWithCompleteHistory(getState().messages, messages), {
         isLive: true,
+        takesMessageIds: snapshot.takesMessageIds === true,
         hasMoreHistory,
         hasMoreByAgent,
         loadingOlderHistory: false,

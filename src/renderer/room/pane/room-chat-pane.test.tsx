@@ -136,8 +136,8 @@ const mine = (id: string, more = {}) => agent(id, { createdBy: 'me', ...more });
 const turnTo = (name: string) => fireEvent.click(screen.getAllByLabelText(`Open ${name}`)[0]!);
 
 /** Enters, and turns to the agent Bolt, who has said "Hi". Scout is there too. */
-async function enterBoltsChat(more: Partial<RoomAgent> = {}): Promise<void> {
-  enter({ agents: [mine('Bolt', more), mine('Scout')], messages: [message('Hi', 1, { agentId: 'Bolt' })] });
+async function enterBoltsChat(more: Partial<RoomAgent> = {}, room: Partial<RoomSnapshot> = {}): Promise<void> {
+  enter({ agents: [mine('Bolt', more), mine('Scout')], messages: [message('Hi', 1, { agentId: 'Bolt' })], ...room });
   await screen.findAllByLabelText('Open Bolt');
   turnTo('Bolt');
   await screen.findByText('Hi');
@@ -376,20 +376,18 @@ test('what was written before the agents were known is for an agent, and hides n
   await waitFor(() => expect(text()).toBe('Half a thought\n\nAnd then'));
 });
 
-test('Enter without a connection says so at once, keeps the text and sends nothing later', async () => {
+test('a text that is sent without a connection is on its way, and goes out when there is one', async () => {
   await enterBoltsChat();
-  server.received.length = 0;
   server.refuses = () => true;
   const composer = screen.getByLabelText<HTMLTextAreaElement>('Message the agent');
   fireEvent.change(composer, { target: { value: 'Hello' } });
+  server.received.length = 0;
   server.drop();
-  await waitFor(() => expect(screen.getByLabelText<HTMLButtonElement>('Send prompt').disabled).toBe(true));
+  await screen.findByText('Reconnecting…');
   fireEvent.keyDown(composer, { key: 'Enter' });
-  screen.getByText('Reconnecting…');
+  expect(composer.value).toBe('');
+  expect((await screen.findByTitle('On its way')).textContent).toContain('Hello');
   server.refuses = () => false;
-  await waitFor(() => expect(screen.queryByText('Reconnecting…')).toBeNull());
-  expect(composer.value).toBe('Hello');
-  fireEvent.keyDown(composer, { key: 'Enter' });
   const sent = () => server.received.filter(([event]) => event === 'plove-message').map(([, , text]) => text);
   await vi.waitFor(() => expect(sent()).toEqual(['Hello']));
 });
@@ -420,60 +418,75 @@ test('why a text is back is said in the person’s other windows too, for as lon
   await waitFor(() => expect(screen.queryByText('Bolt is still working.')).toBeNull());
 });
 
-test('what was on its way when the window closed goes from the composer once the room shows it', async () => {
-  const key = draftKey('me', roomId, 'Bolt');
-  const note = { id: 'closed', sentence: 'Look whether it has arrived.', agentIds: [], passes: false, after: 5 };
-  changeDraft(key, () => ({ text: 'Go on', notes: [note] }));
-  const said = (ts: number, senderUserId: string) =>
-    message(`${senderUserId} ${ts}`, ts, { role: 'user', agentId: 'Bolt', content: 'Go on', senderUserId });
-  await enterBoltsChat();
-  await screen.findByText('Look whether it has arrived.');
-  for (const other of [said(5, 'me'), said(6, 'Ann')]) server.io.emit('chat-message', other);
-  await waitFor(() => expect(screen.getAllByText('Go on')).toHaveLength(3));
-  expect(getDraft(key).text).toBe('Go on');
-  server.io.emit('chat-message', said(7, 'me'));
-  await waitFor(() => expect(getDraft(key).text).toBe(''));
-  await waitFor(() => expect(screen.queryByText('Look whether it has arrived.')).toBeNull());
+/** Waits until the page asks for these messages, and says that the server has only some of them. */
+async function find(asked: string[], found: string[]) {
+  const isAsked = ([event, ids]: unknown[]) => event === 'find-messages' && (ids as string[]).includes(asked[0]!);
+  await vi.waitUntil(() => server.received.some(isAsked));
+  server.io.emit('messages-found', found, asked);
+}
 
-  const file = { id: 'f', name: 'a.txt', mime: 'text/plain', size: 1, url: '' };
-  act(() => changeDraft(key, () => ({ attachments: [file], notes: [{ ...note, id: 'file', after: 7 }] })));
-  server.io.emit('chat-message', { ...said(8, 'me'), content: '(attached files)', attachments: [file] });
-  await waitFor(() => expect(getDraft(key).attachments).toEqual([]));
+test.each([
+  [true, ''],
+  [false, 'Go on\n\nAnd then'],
+])('what was on its way when the window closed goes once the server has it: %s', async (isThere, left) => {
+  const key = draftKey('me', roomId, 'Bolt');
+  const sent = { ids: ['sent'], written: { text: 'Go on' } };
+  const note = { id: `closed ${isThere}`, sentence: 'You left.', agentIds: [], passes: false, sent };
+  changeDraft(key, () => ({ text: isThere ? 'Go on' : 'Go on\n\nAnd then', notes: [note] }));
+  server.received.length = 0;
+  await enterBoltsChat({}, { takesMessageIds: true });
+  // Nobody is told of what may have arrived, as long as the server is asked.
+  await screen.findByText(/^Your text/);
+  expect(screen.queryByText('You left.')).toBeNull();
+  await find(['sent'], isThere ? ['sent'] : []);
+  if (!isThere) await screen.findByText('You left.');
+  await waitFor(() => expect(getDraft(key).text).toBe(left));
 });
 
 test('a text to all agents that was on its way when the window closed is back until each of them has it', async () => {
   localStorage.setItem(`plove:roomView:${roomId}`, '{"viewMode":"split"}');
-  enter({ agents: [mine('Bolt'), mine('Scout')] });
+  server.received.length = 0;
+  enter({ agents: [mine('Bolt'), mine('Scout')], takesMessageIds: true });
   await screen.findByRole('region', { name: 'Scout' });
   fireEvent.click(screen.getByRole('button', { name: 'Visible agents' }));
   const box = await screen.findByRole<HTMLInputElement>('textbox', { name: 'Broadcast' });
-  fireEvent.change(box, { target: { value: 'Stop there' } });
-  fireEvent.keyDown(box, { key: 'Enter' });
-  expect(box.value).toBe('');
+  const sent = () =>
+    server.received.flatMap(([event, agentId, , extras]) =>
+      event === 'plove-message' ? [[agentId, (extras as { id: string }).id]] : [],
+    );
+  const send = async (text: string, count: number) => {
+    fireEvent.change(box, { target: { value: text } });
+    fireEvent.keyDown(box, { key: 'Enter' });
+    expect(box.value).toBe('');
+    await vi.waitFor(() => expect(sent()).toHaveLength(count));
+  };
+  await send('Stop there', 2);
   window.dispatchEvent(new Event('pagehide'));
-  await screen.findByText(/^You left while this was on its way to Bolt and Scout\./);
-  expect(box.value).toBe('Stop there');
-  const said = (agentId: string) =>
-    message(`to ${agentId}`, 9, { role: 'user', agentId, content: 'Stop there', senderUserId: 'me' });
-  server.io.emit('chat-message', said('Bolt'));
-  await waitFor(() => expect(screen.getAllByText('Stop there')).toHaveLength(1));
-  expect(box.value).toBe('Stop there');
-  server.io.emit('chat-message', said('Scout'));
-  await waitFor(() => expect(box.value).toBe(''));
+  await waitFor(() => expect(box.value).toBe('Stop there'));
+  const first = sent();
+  const ids = first.map(([, id]) => id as string);
+  await find(ids, ids.slice(1));
+  await screen.findByText('You left while this was on its way.');
+  // Whoever has it doesn't get it twice, and whatever was changed is another message.
+  await send('Stop there', 4);
+  expect(sent().slice(2)).toEqual(first);
+  window.dispatchEvent(new Event('pagehide'));
+  await send('Stop there!', 6);
+  expect(first.flat()).not.toContain(sent()[4]![1]);
 });
 
-test('a text to all agents that each of them has by now is gone, and nobody is sent to look for it', async () => {
+test('a text to all agents that each of them has by now is gone, and nobody is told of it', async () => {
   localStorage.setItem(`plove:roomView:${roomId}`, '{"viewMode":"split"}');
   const key = draftKey('me', roomId, 'broadcast');
-  const agentIds = ['Bolt', 'Scout'];
-  const note = { id: 'all', sentence: 'Look who has it.', agentIds, passes: false, after: 5 };
+  const sent = { ids: ['to-Bolt', 'to-Scout'], written: { text: 'Stop there' } };
+  const note = { id: 'all', sentence: 'You left.', agentIds: [], passes: false, sent };
   changeDraft(key, () => ({ text: 'Stop there', notes: [note] }));
-  const had = { role: 'user', content: 'Stop there', senderUserId: 'me' } as const;
-  const messages = agentIds.map((agentId) => message(`to ${agentId}`, 9, { ...had, agentId }));
-  enter({ agents: agentIds.map((id) => mine(id)), messages });
+  server.received.length = 0;
+  enter({ agents: ['Bolt', 'Scout'].map((id) => mine(id)), takesMessageIds: true });
   render(<Toasts />);
+  await find(sent.ids, sent.ids);
   await waitFor(() => expect(getDraft(key).text).toBe(''));
-  expect(screen.queryByText('Look who has it.')).toBeNull();
+  expect(screen.queryByText('You left.')).toBeNull();
 });
 
 test('whoever speaks to an agent while it is stopped keeps the words, and says no more to it', async () => {

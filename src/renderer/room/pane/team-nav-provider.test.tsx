@@ -173,7 +173,7 @@ test('a late answer stays out of the next conversation, and two clicks list an o
   api.sendDm.mockReturnValue(new Promise((resolve) => (answer = resolve)));
   let sent!: ReturnType<typeof now.dm.send>;
   act(() => {
-    sent = now.dm.send('Hi');
+    sent = now.dm.send('Hi', 'id');
   });
   api.fetchDmMessages.mockImplementation(async (_org, _peer, before) => ({
     messages: [dm('two', before ? 1 : 2)],
@@ -181,7 +181,7 @@ test('a late answer stays out of the next conversation, and two clicks list an o
   }));
   await openDm('two');
   await act(async () => answer(dm('me', 3, 'one')));
-  expect(await sent).toBeTruthy();
+  await sent;
   await act(() => Promise.all([now.dm.loadOlder(), now.dm.loadOlder()]));
   expect(now.dm.messages.map(({ id }) => id)).toEqual(['d1', 'd2']);
 });

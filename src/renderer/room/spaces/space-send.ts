@@ -3,15 +3,9 @@ import type { SpaceMeta } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
-import {
-  attachedOnlyText,
-  type Outgoing,
-  type TargetRoom,
-  type Written,
-  whyNotTo,
-  whyUnclear,
-} from '../context/handoff';
+import { attachedOnlyText, type TargetRoom, type Written, whyNotTo, whyUnclear } from '../context/handoff';
 import { findMentions, parseAgentMentions } from '../context/mentions';
+import type { Outgoing } from '../live/room-state';
 import type { SpacePerson } from './space-context';
 
 /** What a person sends from a space or one of its threads. */

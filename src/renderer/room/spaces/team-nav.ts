@@ -40,13 +40,11 @@ export interface DmInbox {
   /** Why the messages couldn't be loaded, else "". */
   loadError: string;
   reloadMessages: () => void;
-  /** Why the last one wasn't sent, else "". */
-  error: string;
   open: (peerId: string) => void;
   close: () => void;
   loadOlder: () => Promise<void>;
-  /** False when it was refused, null when nobody knows whether it has arrived. */
-  send: (text: string) => Promise<DirectMessage | false | null>;
+  /** Sends it to whoever is open now, again and again while the server is away. */
+  send: (text: string, id: string) => Promise<void>;
 }
 
 export interface TeamNavValue {

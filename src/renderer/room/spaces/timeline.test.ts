@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage, SpaceMeta } from '../../../common/chat';
+import { messageIdIn } from '../../../common/message-id';
 import type { SpaceEntry } from './space-entry';
 import { buildSpaceTimeline, filterTimelineBySpace, reuseUnchanged } from './timeline';
 
 type Draft = Partial<ChatMessage>;
+const BATCH = '00000000-0000-4000-8000-000000000000';
 const post = (content: string, agentId = 'space', space: SpaceMeta = {}): Draft => ({
   role: 'user',
   agentId,
@@ -61,6 +63,15 @@ test.each<[string, Draft[], string[], string[]?]>([
     ['Go @a @b', 'a: Done', 'Go @a'],
   ],
   ['a late copy is another post', [post('Go', 'a'), { ...post('Go', 'b'), ts: 10_001 }], ['Go @a', 'Go @b']],
+  [
+    'unless both went out in one go, and the second waited for a line',
+    [
+      { ...post('Go', 'a'), id: messageIdIn(BATCH, 'a') },
+      post('Meanwhile'),
+      { ...post('Go', 'b'), id: messageIdIn(BATCH, 'b'), ts: 90_000 },
+    ],
+    ['Go @a @b', 'Meanwhile'],
+  ],
   ['a post to nobody absorbs nothing', [post('Go'), post('Go', 'a')], ['Go', 'Go @a']],
   ['an agent’s own chat stays there', [chat('Private'), reply('Secret')], []],
   ['a turn without its beginning is no post', [step(), reply('Done', RESULT)], []],

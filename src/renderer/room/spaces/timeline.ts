@@ -1,5 +1,6 @@
 /** Folds a room's one transcript into the posts of its spaces. */
-import { type ChatMessage, cardKindsOf } from '../../../common/chat';
+import type { ChatMessage } from '../../../common/chat';
+import { batchOf } from '../../../common/message-id';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';
 import { diffStats } from '../../chat/timeline/diff-stats';
@@ -92,12 +93,19 @@ function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
   return entry;
 }
 
+interface PersonPost {
+  message: ChatMessage;
+  index: number;
+}
+
 /** The posts in the order in which they are made, and what is needed to go on with the next message. */
 interface Fold {
   posts: SpaceEntry[];
   turns: Map<string, SpaceTurn>;
   /** The newest post of a person, and where it stands among the posts. */
-  newest?: { message: ChatMessage; index: number };
+  newest?: PersonPost;
+  /** The same of each that has its sender's id: a copy may come late. */
+  sent: Map<string, PersonPost>;
   cutResults: ChatMessage[];
 }
 
@@ -115,18 +123,21 @@ function startTurn(fold: Fold, agentId: string, turn: SpaceTurn): SpaceTurn {
 
 function addPersonMessage(fold: Fold, message: ChatMessage): void {
   const { agentId, space } = message;
-  const { posts, newest } = fold;
+  const { posts, sent } = fold;
+  const batch = batchOf(message.id);
   if (!isSpaceMessage(message)) {
     // The agent may be in the middle of its turn.
     if (agentId && isForAgent(message))
       startTurn(fold, agentId, newTurn(space?.threadId, isFromSpace(message), spaceIdOf(space)));
     if (!isFromSpace(message)) return;
   }
-  const post = newest && (posts[newest.index] as HumanEntry);
-  if (post && isCopyOfPost(newest.message, message, post.agentIds)) {
-    posts[newest.index] = { ...post, agentIds: [...post.agentIds, agentId!] };
+  const first = sent.get(batch) ?? fold.newest;
+  const post = first && (posts[first.index] as HumanEntry);
+  if (post && isCopyOfPost(first.message, message, post.agentIds)) {
+    posts[first.index] = { ...post, agentIds: [...post.agentIds, agentId!] };
   } else {
     fold.newest = { message, index: posts.push(humanEntry(message)) - 1 };
+    sent.set(batch, fold.newest);
   }
 }
 
@@ -159,7 +170,7 @@ export function buildSpaceTimeline(
   messages: readonly ChatMessage[],
   runningAgentIds: ReadonlySet<string>,
 ): SpaceTimeline {
-  const fold: Fold = { posts: [], turns: new Map(), cutResults: [] };
+  const fold: Fold = { posts: [], sent: new Map(), turns: new Map(), cutResults: [] };
   for (const message of messages) {
     if (message.role === 'user') addPersonMessage(fold, message);
     else if (isSpaceMessage(message)) {

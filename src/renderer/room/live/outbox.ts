@@ -1,0 +1,175 @@
+import type { ChatAttachment } from '../../../common/chat';
+import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
+import type { Answer, RoomServerEvents } from '../../../common/room-events';
+import { type OnRefused, type RoomActions, refusedFor } from './room-actions';
+import type { RoomSocketState, Sending, Sent } from './room-state';
+
+/** What somebody has sent in one go. */
+interface Dispatch {
+  userId?: string;
+  messages: readonly Sent[];
+  attachments?: ChatAttachment[];
+  /** Called once nothing of it is on its way any more, with what hasn't arrived and why. */
+  onEnd: (back: Returned | null) => void;
+  /** Gets what is refused after the room has shown it: a command such as /integrate may fail much later. */
+  onLate: OnRefused;
+}
+
+/** Messages that haven't arrived. */
+export interface Returned {
+  messages: readonly Sent[];
+  /** Absent when their writer has left. */
+  reason?: Error;
+  /** Nobody knows whether the server has taken them. */
+  isInDoubt: boolean;
+}
+
+interface Pending extends Dispatch {
+  at: number;
+  /** It has gone out over some line. */
+  isOut: boolean;
+  waiting: readonly Sent[];
+  back: Returned | null;
+}
+
+/** Most are there sooner. The server may wait for the agent's machine, for some seconds. */
+export const SHOWN_AFTER_MS = 400;
+
+/** Nobody wants to find an order carried out the next morning, when the laptop opens. */
+export const LONGEST_WAY_MS = 2 * 60_000;
+const LOOK_EVERY_MS = 1000;
+
+export const MAY_HAVE_ARRIVED = 'This may have arrived.';
+export const NO_LINE = 'There was no connection for two minutes.';
+
+export type Outbox = ReturnType<typeof createOutbox>;
+
+/**
+ * What this person has sent and the server hasn't answered, wherever they look by now. Each message goes out again with each
+ * new line, under its id, until it is answered; the server makes it once. What is refused, or finds no line, comes back.
+ */
+export function createOutbox(
+  getState: () => RoomSocketState,
+  change: (change: Partial<RoomSocketState>) => void,
+  { sendPlove, sendSpaceMessage }: Pick<RoomActions, 'sendPlove' | 'sendSpaceMessage'>,
+  onEmpty: () => void,
+) {
+  let pending: readonly Pending[] = [];
+  /** Whether the server has shown the room over the line that is up now. */
+  let isUp = false;
+  let looking: ReturnType<typeof setInterval> | undefined;
+  /** The last one that the room has shown: early servers don't say what they refuse. */
+  let lastShown: Dispatch | undefined;
+
+  const show = (ids: ReadonlySet<string>, more: readonly Sending[] = []) => {
+    const left = getState().sending.filter(({ id }) => !ids.has(id));
+    if (left.length + more.length !== getState().sending.length) change({ sending: [...left, ...more] });
+  };
+
+  /** Takes messages out of what is on its way: they have arrived or come back. */
+  function settle(dispatch: Pending, messages: readonly Sent[], why?: Omit<Returned, 'messages'>): void {
+    const { back } = dispatch;
+    dispatch.waiting = dispatch.waiting.filter((message) => !messages.includes(message));
+    if (why) {
+      const isInDoubt = why.isInDoubt || back?.isInDoubt === true;
+      dispatch.back = { ...why, isInDoubt, messages: [...(back?.messages ?? []), ...messages] };
+    } else lastShown = dispatch;
+    show(new Set(messages.map(({ id }) => id)));
+    if (dispatch.waiting.length > 0) return;
+    pending = pending.filter((other) => other !== dispatch);
+    dispatch.onEnd(dispatch.back);
+    if (pending.length > 0) return;
+    clearInterval(looking);
+    onEmpty();
+  }
+
+  const refuse = (dispatch: Pending, message: Sent, reason: Error) =>
+    settle(dispatch, [message], { reason, isInDoubt: false });
+
+  const isTooLate = ({ at }: Pending) => Date.now() - at > LONGEST_WAY_MS;
+  const returnLate = () => {
+    for (const dispatch of pending) {
+      if (isTooLate(dispatch))
+        settle(dispatch, dispatch.waiting, { reason: new Error(NO_LINE), isInDoubt: dispatch.isOut });
+    }
+  };
+
+  function emit(dispatch: Pending): void {
+    dispatch.isOut = true;
+    for (const message of dispatch.waiting) {
+      const { id, agentId, text, extras } = message;
+      const carried = getState().takesMessageIds ? { ...extras, id } : extras;
+      const answer: Answer = (refusal, code) => {
+        const isWaiting = dispatch.waiting.includes(message);
+        if (refusal === null) isWaiting && settle(dispatch, [message]);
+        else if (isWaiting) refuse(dispatch, message, refusedFor(refusal, code));
+        else dispatch.onLate(refusedFor(refusal, code));
+      };
+      if (agentId === SPACE_CHANNEL_ID) sendSpaceMessage(text, carried, answer);
+      else sendPlove(text, agentId, carried, answer);
+    }
+  }
+
+  function begin(): void {
+    isUp = true;
+    returnLate();
+    for (const dispatch of pending) {
+      if (!dispatch.isOut || getState().takesMessageIds) emit(dispatch);
+      else settle(dispatch, dispatch.waiting, { reason: new Error(MAY_HAVE_ARRIVED), isInDoubt: true });
+    }
+  }
+
+  const handlers = {
+    'room-snapshot': begin,
+    'chat-history': begin,
+    'chat-message'(shown) {
+      // Without ids one's own words count as arrived.
+      const isShown = ({ userId }: Pending, { id, agentId, text }: Sent) =>
+        getState().takesMessageIds
+          ? shown.id === id
+          : shown.role === 'user' &&
+            shown.senderUserId === userId &&
+            shown.content === text &&
+            (agentId === undefined || shown.agentId === agentId);
+      for (const dispatch of pending) {
+        const message = dispatch.waiting.find((message) => isShown(dispatch, message));
+        if (message) return settle(dispatch, [message]);
+      }
+    },
+    /** From early servers, which give no answers. */
+    error(sentence, refused = 'plove-message', code = undefined) {
+      const isMeant = ({ agentId }: Sent) =>
+        refused === (agentId === SPACE_CHANNEL_ID ? 'space-message' : 'plove-message');
+      const first = pending.find(({ waiting }) => waiting.some(isMeant));
+      const reason = refusedFor(sentence, code);
+      if (first) refuse(first, first.waiting.find(isMeant)!, reason);
+      else if (refused === 'plove-message') lastShown?.onLate(reason);
+    },
+  } satisfies Partial<RoomServerEvents>;
+
+  return {
+    handlers,
+    isEmpty: () => pending.length === 0,
+    disconnected(): void {
+      isUp = false;
+    },
+    /** The window closes, or its person leaves the room or signs out: they learn no more whether anything arrives. */
+    leave(): void {
+      for (const dispatch of pending) settle(dispatch, dispatch.waiting, { isInDoubt: true });
+    },
+    send(sent: Dispatch): void {
+      const { messages, attachments } = sent;
+      const dispatch: Pending = { ...sent, at: Date.now(), isOut: false, waiting: messages, back: null };
+      if (pending.length === 0) looking = setInterval(() => isUp || returnLate(), LOOK_EVERY_MS);
+      pending = [...pending, dispatch];
+      setTimeout(() => {
+        const { waiting, at } = dispatch;
+        show(
+          new Set(),
+          waiting.map((message) => ({ ...message, attachments, at })),
+        );
+      }, SHOWN_AFTER_MS);
+      if (isUp) emit(dispatch);
+    },
+  };
+}
