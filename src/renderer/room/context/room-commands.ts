@@ -223,7 +223,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   }
 
   /** What is left of a text for those agents that didn't get it. */
-  function restFor(missed: readonly Outgoing[], sent: Draft): Draft {
+  function restFor(missed: readonly Outgoing[], sent: Omit<Draft, 'notes'>): Omit<Draft, 'notes'> {
     let names = '';
     const meant = getView()
       .agents.filter(({ id }) => missed.some(({ agentId }) => agentId === id))
@@ -242,15 +242,18 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     return { ...noteFrom(getView(), reason, agentIdsOf(messages)), ...(isInDoubt && { sent }) };
   }
 
-  /** Sends what stands at `key` as these messages. `onBack` gets those that never arrive, `onLate` what is refused later. */
+  /**
+   * Sends what was written at `key`, and still stands there, as these messages. `onBack` gets those that never arrive,
+   * `onLate` what is refused later.
+   */
   function deliver(
     key: string,
-    { notes, ...written }: { notes: readonly SentNote[]; attachments?: ChatAttachment[] },
+    written: Record<string, unknown> & { attachments?: ChatAttachment[] },
     messages: readonly Outgoing[],
     onBack: (back: Returned) => void,
     onLate: OnRefused,
   ): void {
-    const ids = idsFor(messages, notes);
+    const ids = idsFor(messages, draftAt(key, { notes: [] as SentNote[] }).notes);
     const sent = messages.map((message, at) => ({ ...message, id: ids[at]! }));
     const release = holdSent(key, { ...written, notes: [noteOn({ messages: sent, isInDoubt: true }, written)] });
     room.actions.send({
@@ -288,7 +291,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
       return false;
     }
-    const sent = getDraft(key);
+    const { notes: _, ...sent } = getDraft(key);
     const onBack = (back: Returned) => {
       const isAll = back.messages.length === messages.length;
       const written = isAll ? sent : restFor(back.messages, sent);
@@ -384,8 +387,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         refusal.set({ text: reason ?? 'No agent is shown.', holds: () => true });
         return;
       }
-      const written = { text, notes: getDraft(key).notes };
-      clearDraft(key);
       const onBack = (back: Returned) => {
         const note = noteOn(back, { text });
         const sentence = back.isInDoubt ? note.sentence : whoMissed(getView(), back.messages, note.sentence);
@@ -396,7 +397,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         beside.set({ ...refusalFrom(getView(), back.reason, agentIdsOf(back.messages)), text: sentence });
         tellElsewhere(BROADCAST, sentence);
       };
-      deliver(key, written, messages, onBack, (reason) => beside.set(refusalFrom(getView(), reason)));
+      deliver(key, { text }, messages, onBack, (reason) => beside.set(refusalFrom(getView(), reason)));
+      clearDraft(key);
     },
     /**
      * Answers an agent's questions, given as question and answer, in a message of their own. `onMissed` is called when that
@@ -432,13 +434,13 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const { origin, spaceId, threadId } = task?.space ?? {};
       refusalAt(messageId).set(null);
       const key = `${getView().userId ?? ''}:${answersPlace(messageId)}`;
-      const { notes, ...written } = draftAt(key, NO_ANSWERS);
+      const { notes: _, ...written } = draftAt(key, NO_ANSWERS);
       const onBack = (back: Returned) => {
         if (!back.isInDoubt) refuse(back.reason!);
         onMissed?.(back.isInDoubt ? noteOn(back, written) : undefined);
       };
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      deliver(key, { ...written, notes }, [{ text, agentId: message.agentId, extras }], onBack, refuse);
+      deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, refuse);
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {

@@ -111,6 +111,7 @@ export function createOutbox(
   }
 
   function begin(): void {
+    if (isUp) return;
     isUp = true;
     returnLate();
     for (const dispatch of pending) {
