@@ -122,8 +122,10 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
       close: () => setOpened({ orgId }),
       loadOlder,
       async send(text, id) {
-        const send = () => sendDm(orgId!, openPeerId!, text, id);
-        takeNow.current(await (takesMessageIds ? untilBack(send, Date.now) : send()));
+        const send = takesMessageIds
+          ? untilBack(() => sendDm(orgId!, openPeerId!, text, id), Date.now)
+          : sendDm(orgId!, openPeerId!, text);
+        takeNow.current(await send);
       },
     }),
     [

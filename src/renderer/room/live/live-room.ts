@@ -120,6 +120,7 @@ export class LiveRoom {
 
   private stop(): void {
     this.returnSent();
+    this.outbox.disconnected();
     this.running?.line.close();
     this.running?.transcript.end();
     this.running = null;

@@ -2,7 +2,7 @@ import type { ChatAttachment } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { Answer, RoomServerEvents } from '../../../common/room-events';
 import { type OnRefused, type RoomActions, refusedFor } from './room-actions';
-import type { RoomSocketState, Sending, Sent } from './room-state';
+import type { RoomSocketState, Sent } from './room-state';
 
 /** What somebody has sent in one go. */
 interface Dispatch {
@@ -28,6 +28,8 @@ interface Pending extends Dispatch {
   at: number;
   /** It has gone out over some line. */
   isOut: boolean;
+  /** The room shows it as on its way. */
+  isSlow: boolean;
   waiting: readonly Sent[];
   back: Returned | null;
 }
@@ -36,7 +38,7 @@ interface Pending extends Dispatch {
 export const SHOWN_AFTER_MS = 400;
 
 /** Nobody wants to find an order carried out the next morning, when the laptop opens. */
-export const LONGEST_WAY_MS = 2 * 60_000;
+const LONGEST_WAY_MS = 2 * 60_000;
 const LOOK_EVERY_MS = 1000;
 
 export const MAY_HAVE_ARRIVED = 'This may have arrived.';
@@ -61,10 +63,12 @@ export function createOutbox(
   /** The last one that the room has shown: early servers don't say what they refuse. */
   let lastShown: Dispatch | undefined;
 
-  const show = (ids: ReadonlySet<string>, more: readonly Sending[] = []) => {
-    const left = getState().sending.filter(({ id }) => !ids.has(id));
-    if (left.length + more.length !== getState().sending.length) change({ sending: [...left, ...more] });
-  };
+  function show(): void {
+    const sending = pending.flatMap(({ isSlow, waiting, attachments, at }) =>
+      isSlow ? waiting.map((message) => ({ ...message, attachments, at })) : [],
+    );
+    if (sending.length !== getState().sending.length) change({ sending });
+  }
 
   /** Takes messages out of what is on its way: they have arrived or come back. */
   function settle(dispatch: Pending, messages: readonly Sent[], why?: Omit<Returned, 'messages'>): void {
@@ -74,9 +78,9 @@ export function createOutbox(
       const isInDoubt = why.isInDoubt || back?.isInDoubt === true;
       dispatch.back = { ...why, isInDoubt, messages: [...(back?.messages ?? []), ...messages] };
     } else lastShown = dispatch;
-    show(new Set(messages.map(({ id }) => id)));
+    if (dispatch.waiting.length === 0) pending = pending.filter((other) => other !== dispatch);
+    show();
     if (dispatch.waiting.length > 0) return;
-    pending = pending.filter((other) => other !== dispatch);
     dispatch.onEnd(dispatch.back);
     if (pending.length > 0) return;
     clearInterval(looking);
@@ -86,13 +90,12 @@ export function createOutbox(
   const refuse = (dispatch: Pending, message: Sent, reason: Error) =>
     settle(dispatch, [message], { reason, isInDoubt: false });
 
-  const isTooLate = ({ at }: Pending) => Date.now() - at > LONGEST_WAY_MS;
-  const returnLate = () => {
-    for (const dispatch of pending) {
-      if (isTooLate(dispatch))
-        settle(dispatch, dispatch.waiting, { reason: new Error(NO_LINE), isInDoubt: dispatch.isOut });
-    }
-  };
+  const returnAll = (dispatch: Pending, reason: string) =>
+    settle(dispatch, dispatch.waiting, { reason: new Error(reason), isInDoubt: dispatch.isOut });
+
+  function returnLate(): void {
+    for (const dispatch of pending) if (Date.now() - dispatch.at > LONGEST_WAY_MS) returnAll(dispatch, NO_LINE);
+  }
 
   function emit(dispatch: Pending): void {
     dispatch.isOut = true;
@@ -116,7 +119,7 @@ export function createOutbox(
     returnLate();
     for (const dispatch of pending) {
       if (!dispatch.isOut || getState().takesMessageIds) emit(dispatch);
-      else settle(dispatch, dispatch.waiting, { reason: new Error(MAY_HAVE_ARRIVED), isInDoubt: true });
+      else returnAll(dispatch, MAY_HAVE_ARRIVED);
     }
   }
 
@@ -159,16 +162,13 @@ export function createOutbox(
       for (const dispatch of pending) settle(dispatch, dispatch.waiting, { isInDoubt: true });
     },
     send(sent: Dispatch): void {
-      const { messages, attachments } = sent;
-      const dispatch: Pending = { ...sent, at: Date.now(), isOut: false, waiting: messages, back: null };
+      const way = { at: Date.now(), isOut: false, isSlow: false, waiting: sent.messages, back: null };
+      const dispatch: Pending = { ...sent, ...way };
       if (pending.length === 0) looking = setInterval(() => isUp || returnLate(), LOOK_EVERY_MS);
       pending = [...pending, dispatch];
       setTimeout(() => {
-        const { waiting, at } = dispatch;
-        show(
-          new Set(),
-          waiting.map((message) => ({ ...message, attachments, at })),
-        );
+        dispatch.isSlow = true;
+        show();
       }, SHOWN_AFTER_MS);
       if (isUp) emit(dispatch);
     },
