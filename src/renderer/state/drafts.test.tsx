@@ -194,7 +194,11 @@ test.each([
     },
     { text: 'And @Sage', files: [{ id: 'g' }], meant: [{ id: 'sage', start: 4 }] },
   ],
-  ['it was rewritten', { text: 'Bolt, go', files: [FILE], meant: [] }, { text: 'Bolt, go', files: [FILE], meant: [] }],
+  [
+    'it was rewritten',
+    { text: '@Bolt go on', files: [FILE], meant: [MENTION] },
+    { text: '@Bolt go on', files: [FILE], meant: [MENTION] },
+  ],
 ])('a text that has arrived after all goes from its place: %s', async (_, now, left) => {
   const { changeDraft, getDraft, idsFor, settleDoubts } = await openWindow();
   const start = { text: '', files: [] as object[], meant: [] as object[], notes: [] as object[] };

@@ -509,10 +509,12 @@ export const useIdsInDoubt = (): string =>
 
 /** What was written beside a text that has arrived after all; null when that is nothing. */
 function writtenSince(now: Written, sent: Written): Written | null {
-  const text = typedSince(textIn(now), textIn(sent));
-  const end = textIn(now).length - text.length;
+  const own = textIn(sent);
+  const front = own === '' || own === textIn(now) ? own : `${own}\n\n`;
   // It was rewritten, which makes it another text.
-  const isOther = end === 0 && textIn(sent) !== '';
+  const isOther = !textIn(now).startsWith(front);
+  const end = isOther ? 0 : front.length;
+  const text = textIn(now).slice(end);
   const lists = Object.entries(now).flatMap(([name, value]) => {
     if (!Array.isArray(value) || (isOther && name !== 'notes')) return [];
     const left = listIn(now, name).flatMap((item) => {

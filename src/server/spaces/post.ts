@@ -48,10 +48,11 @@ function newestPostOfPeople(db: Database, roomId: string): ChatMessage | undefin
 /** The post that went out in one go with a message: it is another copy of that, however late it comes. */
 function sentWith(db: Database, { id, roomId }: ChatMessage): ChatMessage | undefined {
   const batch = batchOf(id);
+  // The sign keeps SQLite from reading the whole room for it.
   const row = db
     .prepare<unknown[], { body: string }>(
       `SELECT m.body FROM messages m JOIN space_posts p ON p.room_id = m.room_id AND p.ts = m.ts
-       WHERE m.id > ? AND m.id < ? AND m.room_id = ?`,
+       WHERE m.id > ? AND m.id < ? AND +m.room_id = ?`,
     )
     .get(`${batch}.`, `${batch}/`, roomId);
   return row && JSON.parse(row.body);

@@ -35,7 +35,7 @@ export interface ReturnNote {
 /** Lies beside a text on its way, for when its writer leaves before anybody knows whether it was taken. */
 export const noteOnTheWay = ({ takesMessageIds }: Pick<RoomView, 'takesMessageIds'>, sent: SentText): ReturnNote => ({
   id: crypto.randomUUID(),
-  // Other servers are asked.
+  // A server that takes ids is asked.
   sentence: `You left while this was on its way.${takesMessageIds ? '' : ` ${MAY_HAVE_ARRIVED}`}`,
   agentIds: [],
   passes: false,

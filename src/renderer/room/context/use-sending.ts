@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import type { ChatMessage } from '../../../common/chat';
+import { batchOf, messageIdIn } from '../../../common/message-id';
 import { useRoomContext } from './room-context';
 
 /** What this person has sent and the room doesn't show yet, as it will stand there. */
@@ -10,11 +11,9 @@ export function useSending(): ChatMessage[] {
       const { space, echo } = extras;
       const mine = { roomId, ts: at, role: 'user', senderUserId: userId, senderName: userName, attachments } as const;
       const sent = { ...mine, id, agentId, content: text, space };
-      // A hand-off also stands in the chat where it was written.
-      return echo ? [sent, { ...mine, id: `${id}-echo`, agentId: echo.agentId, content: echo.content }] : [sent];
+      // A hand-off also stands in the chat where it was written, once for all who get it.
+      return echo ? [sent, { ...mine, ...echo, id: messageIdIn(batchOf(id), echo) }] : [sent];
     });
-    const isFirst = ({ agentId, content }: ChatMessage, index: number) =>
-      messages.findIndex((other) => other.agentId === agentId && other.content === content) === index;
-    return messages.filter((message, index) => !message.id.endsWith('-echo') || isFirst(message, index));
+    return [...new Map(messages.map((message) => [message.id, message])).values()];
   }, [sending, roomId, userId, userName]);
 }

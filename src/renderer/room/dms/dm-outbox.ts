@@ -64,20 +64,16 @@ export async function sendInTurn(
   store.set([...store.get(), { id, content, at: Date.now(), note, release }]);
   if (store.get().length > 1) return;
   for (let first = store.get()[0]; first; first = store.get()[0]) {
-    const failure = await send(first.content, first.id).then(
-      () => null,
-      (error) => ({ error }),
-    );
+    let why: Partial<ReturnNote> | null = null;
+    try {
+      await send(first.content, first.id);
+    } catch (error) {
+      if (isAway(error)) why = { sentence: takesMessageIds ? NO_LINE : MAY_HAVE_ARRIVED };
+      else why = { sentence: failureText(error, 'Failed to send'), sent: undefined };
+    }
     // It went back to its writer meanwhile.
     if (store.get()[0] !== first) return;
-    if (failure) {
-      const { error } = failure;
-      const away = takesMessageIds ? NO_LINE : MAY_HAVE_ARRIVED;
-      return returnSent(
-        draft,
-        isAway(error) ? { sentence: away } : { sentence: failureText(error, 'Failed to send'), sent: undefined },
-      );
-    }
+    if (why) return returnSent(draft, why);
     first.release();
     store.set(store.get().slice(1));
   }
