@@ -91,12 +91,12 @@ export const said = (
 });
 
 /** Whether it came before: a lost line may have swallowed the answer alone. */
-const isHere = ({ db }: ServerContext, person: Person, { id }: Extras) =>
+const isStored = ({ db }: ServerContext, person: Person, { id }: Extras) =>
   id !== undefined && sentMessages(db, person.id, [id]).length > 0;
 
 /** A post in the room's spaces, for people. */
 export function postInSpace(ctx: ServerContext, person: Person, roomId: string, text: string, extras: Extras): void {
-  if (isHere(ctx, person, extras)) return;
+  if (isStored(ctx, person, extras)) return;
   const access = requireRoomRole(ctx.db, person, roomId, 'read');
   requireWritable(access);
   if (!text.trim()) throw badInput('Write something first.');
@@ -207,13 +207,13 @@ export async function messageAgent(
   extras: Extras,
   isWanted = () => true,
 ): Promise<void> {
-  if (isHere(ctx, person, extras)) return;
+  if (isStored(ctx, person, extras)) return;
   let work = readMessage(ctx, person, roomId, agentId, text, extras);
   const wait = work.seat && !work.asked && awaitMachine(ctx, person, work.seat);
   if (wait) {
     await wait;
     // It may have come over a new line meanwhile, and waited as well.
-    if (!isWanted() || isHere(ctx, person, extras)) return;
+    if (!isWanted() || isStored(ctx, person, extras)) return;
     work = readMessage(ctx, person, roomId, agentId, text, extras);
   }
   await carryOut(ctx, person, work, extras);

@@ -112,14 +112,15 @@ export function ComposerRefusals({ chat, className }: { chat: string; className?
     wasBlank.current = isBlank;
     if (isGone) refusalAt(key).set(null);
   }, [isBlank, isGone, key]);
+  const latestId = draft.notes[0]?.id;
   const note = useSettledNote(draft.notes[0]);
   useEffect(() => {
     const { noteId } = refusalAt(key).get() ?? {};
     // Read, or answered, in another window.
-    if (noteId && noteId !== note?.id) refusalAt(key).set(null);
+    if (noteId && noteId !== latestId) refusalAt(key).set(null);
     // Whether it is still so, the room can tell only then.
     if (note && (isLive || !note.passes)) tellOfReturned(chat, note);
-  }, [chat, key, note, isLive, tellOfReturned]);
+  }, [chat, key, latestId, note, isLive, tellOfReturned]);
   return (
     <>
       <RefusalNote owner={besideDraft(key)} className={className} />

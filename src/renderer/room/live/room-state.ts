@@ -29,7 +29,7 @@ export interface Outgoing {
 /** A message on its way, with the id that the server stores it under. */
 export type Sent = Outgoing & { id: string };
 
-export interface Sending extends Sent {
+interface Sending extends Sent {
   attachments?: ChatAttachment[];
   at: number;
 }

@@ -443,6 +443,22 @@ test.each([
   await waitFor(() => expect(getDraft(key).text).toBe(left));
 });
 
+test('why a text is back is said also once there is a connection again', async () => {
+  const key = draftKey('me', roomId, 'Bolt');
+  await enterBoltsChat({}, { takesMessageIds: true });
+  server.refuses = () => true;
+  server.drop();
+  await screen.findByText('Reconnecting…');
+  const sent = { ids: ['no-line'], written: { text: 'Go on' } };
+  const note = { id: 'no-line', sentence: 'There was no connection.', agentIds: [], passes: false, sent };
+  act(() => changeDraft(key, () => ({ text: 'Go on', notes: [note] })));
+  await screen.findByText('There was no connection.');
+  server.refuses = () => false;
+  await find(['no-line'], []);
+  await waitFor(() => expect(getDraft(key).notes[0]?.sent?.isMissing).toBe(true));
+  screen.getByText('There was no connection.');
+});
+
 test('a text to all agents that was on its way when the window closed is back until each of them has it', async () => {
   localStorage.setItem(`plove:roomView:${roomId}`, '{"viewMode":"split"}');
   server.received.length = 0;
