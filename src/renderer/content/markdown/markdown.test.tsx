@@ -53,11 +53,11 @@ test.each([
   }
 });
 
-test('tabs that a person typed before a line are copied as tabs', () => {
-  const { container } = show('all:  \n\u2001\u2001go *now*');
-  const tabs = [...container.querySelectorAll('span')].find(({ textContent }) => textContent === '\t\t');
-  expect(tabs?.className).toContain('whitespace-pre');
-  expect(container.textContent).toBe('all:\n\t\tgo now');
+test('tabs and blanks that a person typed are copied as such', () => {
+  const { container } = show('all:  \n\u2001\u2001go *now*\tor   later');
+  const kept = [...container.querySelectorAll('.whitespace-pre')].map(({ textContent }) => textContent);
+  expect(kept).toEqual(['\t\t', '\t', '   ']);
+  expect(container.textContent).toBe('all:\n\t\tgo now\tor   later');
 });
 
 test.each([

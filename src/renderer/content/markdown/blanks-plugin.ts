@@ -8,23 +8,24 @@ interface Node {
   children?: Node[];
 }
 
-const TABS = new RegExp(`(${TAB}+)`);
+const BLANKS = new RegExp(`([\t${TAB}]+| {2,})`);
 
 const text = (value: string): Node => ({ type: 'text', value });
-const tabs = (value: string): Node => ({
-  type: 'tabs',
+const blanks = (value: string): Node => ({
+  type: 'blanks',
   data: { hName: 'span', hProperties: { className: 'whitespace-pre [tab-size:4]' } },
   // The first text after a line break loses its white space.
   children: [text(''), text(value.replaceAll(TAB, '\t'))],
 });
 
-function readTabs(parent: Node): void {
-  parent.children?.forEach(readTabs);
+function readBlanks(parent: Node): void {
+  parent.children?.forEach(readBlanks);
   parent.children &&= parent.children.flatMap((node) => {
-    if (node.type !== 'text' || !node.value?.includes(TAB)) return node;
-    return node.value.split(TABS).map((part) => (part.startsWith(TAB) ? tabs(part) : text(part)));
+    if (node.type !== 'text' || !node.value) return node;
+    const parts = node.value.split(BLANKS);
+    return parts.length === 1 ? node : parts.map((part, index) => (index % 2 ? blanks(part) : text(part)));
   });
 }
 
-/** The tabs that a person typed are drawn as tabs: whoever copies code needs them. */
-export const tabPlugin = () => readTabs;
+/** Tabs, and blanks in a row, are drawn as they were typed: whoever copies code or a table needs them. */
+export const blanksPlugin = () => readBlanks;
