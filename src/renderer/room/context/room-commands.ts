@@ -56,7 +56,9 @@ const isPlanOpen =
   ({ messages }) =>
     messages.some(({ id, planStatus }) => id === messageId && planStatus === 'pending');
 
-const DECIDING_MS = 800;
+const isCommand = ({ text }: Outgoing) => text.startsWith('/') || questionToArdix(text) !== null;
+
+const CONNECTION_LOST = 'The connection was lost before that arrived. Send it again.';
 
 interface Surroundings {
   room: LiveRoom;
@@ -444,11 +446,15 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {
-      choose({ decidingApprovalId: requestId });
+      const others = () => getView().decidingApprovalIds.filter((id) => id !== requestId);
+      choose({ decidingApprovalIds: [...others(), requestId] });
       const isOpen: Refusal['holds'] = ({ pendingApprovals }) => pendingApprovals.some(({ id }) => id === requestId);
       const agentId = getView().pendingApprovals.find(({ id }) => id === requestId)?.agentId;
-      overSocket.decideApproval(requestId, approved, alwaysAllow === true, refuseOn(requestId, agentId, isOpen));
-      setTimeout(() => getView().decidingApprovalId === requestId && choose({ decidingApprovalId: null }), DECIDING_MS);
+      const refuse = refuseOn(requestId, agentId, isOpen);
+      overSocket.decideApproval(requestId, approved, alwaysAllow === true, (reason) => {
+        choose({ decidingApprovalIds: others() });
+        if (reason) refuse(reason);
+      });
     },
     handleGrantDrive(): void {
       const { pendingRequest, selectedAgentId } = getView();

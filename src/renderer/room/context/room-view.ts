@@ -88,8 +88,8 @@ export interface RoomChoices {
   exporting: boolean;
   stopping: boolean;
   aborting: boolean;
-  /** The request that was decided a moment ago. */
-  decidingApprovalId: string | null;
+  /** The requests that this person has decided, unless that was refused. */
+  decidingApprovalIds: readonly string[];
   integratingAgentId: string | null;
   cursorSessionError: string;
   actionError: string;
@@ -131,7 +131,7 @@ export function startingChoices(roomId: string): RoomChoices {
     exporting: false,
     stopping: false,
     aborting: false,
-    decidingApprovalId: null,
+    decidingApprovalIds: [],
     integratingAgentId: null,
     cursorSessionError: '',
     actionError: '',

@@ -17,6 +17,7 @@ export const refusedFor = (sentence: string, code?: FailureCode): Error => Objec
 
 /** A hosted agent's machine may have to be started for it. */
 const REVERT_MS = 150_000;
+const DECISION_MS = 2 * 60_000;
 
 /** Only what says something; null when nothing does. */
 function givenExtras(extras: PloveExtras): PloveExtras | null {
@@ -91,14 +92,20 @@ export function roomActions(
       void emit('dismiss-plan', { messageId }, unlessRefused(onRefused)),
     skipQuestions: (agentId: string, onRefused: OnRefused) =>
       void emit('skip-questions', agentId, unlessRefused(onRefused)),
-    decideApproval: (requestId: string, approved: boolean, alwaysAllow: boolean, onRefused: OnRefused) =>
-      void emit(
-        'tool-approval-decision',
-        requestId,
-        approved,
-        alwaysAllow ? { alwaysAllow } : null,
-        unlessRefused(onRefused),
-      ),
+    /** `onOpen` is called when it has to be decided anew: with the reason, or when no line was found for two minutes. */
+    decideApproval(
+      requestId: string,
+      approved: boolean,
+      alwaysAllow: boolean,
+      onOpen: (refusal?: Error) => void,
+    ): void {
+      const options = alwaysAllow ? ({ alwaysAllow } as const) : null;
+      getState()
+        .socket?.timeout(DECISION_MS)
+        .emit('tool-approval-decision', requestId, approved, options, (isLost, ...answer) =>
+          isLost ? onOpen() : unlessRefused(onOpen)(...answer),
+        );
+    },
 
     requestDrive(agentId: string | undefined, onRefused: OnRefused): void {
       change({ pendingOutgoingDrive: { agentId } });

@@ -23,7 +23,7 @@ function useApproval(recorded: ToolApprovalRequest) {
   // What was decided is known from the transcript first.
   const pending = useRoomValue(({ pendingApprovals }) => pendingApprovals.find((request) => request.id === id));
   const agentName = useRoomValue(({ agents }) => agents.find((agent) => agent.id === agentId)?.label);
-  const deciding = useRoomValue(({ decidingApprovalId }) => decidingApprovalId === id);
+  const deciding = useRoomValue(({ decidingApprovalIds }) => decidingApprovalIds.includes(id));
   const canDecide = useRoomValue((view) => mayDecide(view, recorded));
   const isOthersAccount = useRoomValue(({ userId }) => accountUserId !== undefined && accountUserId !== userId);
   return {

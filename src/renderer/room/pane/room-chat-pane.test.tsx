@@ -287,6 +287,19 @@ test('what was pressed on a card is refused there', async () => {
   await waitFor(() => expect(screen.queryByText(/already\.$/)).toBeNull());
 });
 
+test('a decision is on its way until it is answered, whatever else is decided, and is asked for anew once it is lost', async () => {
+  enter({ agents: [mine('Bolt')], pendingApprovals: [asks('one', 'Bolt'), asks('two', 'Bolt')] });
+  await screen.findAllByLabelText('Open Bolt');
+  turnTo('Bolt');
+  const open = () => screen.queryAllByRole('button', { name: 'Allow once' });
+  await waitFor(() => expect(open()).toHaveLength(2));
+  for (const button of open()) fireEvent.click(button);
+  expect(screen.getAllByText('Approving')).toHaveLength(2);
+  await waitFor(() => expect(server.received.map(([, id]) => id)).toEqual(expect.arrayContaining(['one', 'two'])));
+  server.drop();
+  await waitFor(() => expect(open()).toHaveLength(2));
+});
+
 test('of two agents that are in the way, the refusal goes on to tell of the one that still is', async () => {
   const agents = ['Bolt', 'Scout', 'Patch'].map((id) => mine(id, { status: id === 'Bolt' ? 'idle' : 'running' }));
   enter({ agents, messages: [message('Hi', 1, { agentId: 'Bolt' })] });
