@@ -200,6 +200,7 @@ it('an agent’s questions are answered in its post, and the result comes back t
   expect(await sentPrompt('greet in')).toContain('src/__init__.py\n```py\nx[0] = 1 # @Patch\n```');
   await posts('I wait.').getByRole('button', { name: 'Open doc: Greetings' }).waitFor();
   await posts('I wait.').getByRole('button', { name: 'Preview greetings.txt' }).waitFor();
+  expect(await posts('I wait.').textContent()).toMatch(/greetings\.txt.*Which greeting/);
   await posts('I wait.').getByRole('button', { name: 'Good morning' }).click();
   await page.getByRole('button', { name: 'Send answers' }).click();
   await posts('Greeting changed.').waitFor();

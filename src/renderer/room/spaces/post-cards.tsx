@@ -11,7 +11,9 @@ export function PostCards({ entry: { agentId, content, cards } }: { entry: Agent
   const { handleAnswerQuestions } = useRoomContext('handleAnswerQuestions');
   const mayDirect = useRoomValue((view) => lockReason(view, agentId) === null);
   const isStopped = useRoomValue(({ agents }) => isStoppedAgent(agents, agentId));
-  return cards?.map((message) => (
+  // What waits for an answer stands below the rest.
+  const ordered = cards?.toSorted((a, b) => Number('questions' in a) - Number('questions' in b));
+  return ordered?.map((message) => (
     <div key={message.id} className="max-w-140">
       <MessageCards
         message={message}
