@@ -7,7 +7,7 @@ afterEach(cleanup);
 
 test('the second half of a double click counts only where the first one fell', () => {
   const pressed: string[] = [];
-  const view = (ids: string[], busy = false) => (
+  const view = (ids: string[], busy = false, words = '') => (
     <form
       onSubmit={(event) => {
         event.preventDefault();
@@ -18,6 +18,7 @@ test('the second half of a double click counts only where the first one fell', (
       {ids.map((id) => (
         <Button key={id} type="submit" busy={busy} onClick={() => pressed.push(id)}>
           {id}
+          {words}
         </Button>
       ))}
     </form>
@@ -38,6 +39,12 @@ test('the second half of a double click counts only where the first one fell', (
   expect(pressedBy(() => click('b', 2))).toBe('');
   // By key, and by a script.
   expect(pressedBy(() => click('b', 0))).toBe('b sent');
+
+  // It asks for something else by now.
+  click('b', 1);
+  rerender(view(['b'], false, ', really'));
+  expect(pressedBy(() => click('b, really', 2))).toBe('');
+  rerender(view(['b']));
 
   // What it was busy with doesn't happen a second time, however quickly that was done.
   click('b', 1);
