@@ -30,10 +30,7 @@ export function LastAsked({ messages, children }: { messages: ChatMessage[]; chi
 }
 
 interface Props {
-  messageId: string;
-  /** Who asks, and when. */
-  asker?: Pick<ChatMessage, 'agentId' | 'ts'>;
-  questions: ClarifyingQuestion[];
+  message: ChatMessage;
   onAnswerQuestions?: AnswerQuestions;
 }
 
@@ -56,13 +53,15 @@ const stateOf = createKeptState<'open' | 'skipped' | 'sent' | 'missed'>('open');
 const withItem = <T,>(list: (T | null)[], index: number, item: T): (T | null)[] =>
   Array.from({ length: Math.max(list.length, index + 1) }, (_, at) => (at === index ? item : (list[at] ?? null)));
 
-export function ClarifyingQuestionsCard({ messageId, asker, questions, onAnswerQuestions }: Props) {
+export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
+  const { id: messageId, agentId, ts, questions = [] } = message;
   const store = stateOf(messageId);
   const state = useStore(store, (state) => state);
   const draft = useAnswers(messageId);
-  const { chosen, typed, notes } = draft.value;
-  const lastAsked = useContext(LastAskedContext).get(asker?.agentId) ?? 0;
-  const isPast = asker !== undefined && lastAsked > asker.ts;
+  const key = useDraftKey(placeOf(messageId));
+  const { chosen, typed, isInDoubt } = draft.value;
+  const lastAsked = useContext(LastAskedContext).get(agentId) ?? 0;
+  const isPast = lastAsked > ts;
   const isBegun = [...chosen, ...typed].some((answer) => answer?.length);
   const [isReopened, setReopened] = useState(false);
 

@@ -58,14 +58,7 @@ const CARDS: Record<keyof Cards, CardKind> = {
     words: ({ actionDrafts = [] }) => actionDrafts.map(({ title }) => title),
   },
   questions: {
-    Card: ({ message, onAnswerQuestions }) => (
-      <ClarifyingQuestionsCard
-        messageId={message.id}
-        asker={message}
-        questions={message.questions ?? []}
-        onAnswerQuestions={onAnswerQuestions}
-      />
-    ),
+    Card: ClarifyingQuestionsCard,
     // Most are folded to one line, since people have gone on.
     height: () => 44,
     words: ({ questions = [] }) => questions.map(({ question }) => question),
