@@ -179,7 +179,7 @@ export function ToolApproval({
 }
 
 interface DecisionsProps extends Pick<Props, 'onApprove' | 'onAlwaysAllow' | 'onDeny'> {
-  ref?: ComponentProps<'div'>['ref'];
+  ref?: ComponentProps<'fieldset'>['ref'];
   isPending: boolean;
   /** Short enough for one line of a tile. */
   compact?: boolean;
@@ -187,12 +187,14 @@ interface DecisionsProps extends Pick<Props, 'onApprove' | 'onAlwaysAllow' | 'on
 
 export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
   return (
-    <div
+    <fieldset
       ref={ref}
-      inert={!isPending}
+      disabled={!isPending}
       className={cn(
-        'flex flex-wrap gap-2 pt-1',
-        isPending ? 'animate-rise' : 'animate-[leave_var(--time-close)_ease-in_both]',
+        'flex min-w-0 flex-wrap gap-2 pt-1',
+        isPending && 'animate-rise',
+        // In a tile they stay until the next request is there.
+        !isPending && !compact && 'animate-[leave_var(--time-close)_ease-in_both]',
       )}
     >
       {onApprove && (
@@ -214,7 +216,7 @@ export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, o
           Deny
         </Decision>
       )}
-    </div>
+    </fieldset>
   );
 }
 
