@@ -37,7 +37,7 @@ test('the choice names the workspace that the session will be made in, also with
   expect([...next.options].map(({ text }) => text)).toEqual(['Personal', 'Sailors']);
 });
 
-test('a session that was begun as a private one is still that when its writer comes back', () => {
+test('a session that was begun as a private or personal one is still that when its writer comes back', () => {
   fetchOrgs.mockReturnValue(new Promise(() => {}));
   open();
   fireEvent.click(screen.getByRole('radio', { name: /^Private/ }));
@@ -48,4 +48,8 @@ test('a session that was begun as a private one is still that when its writer co
   expect(screen.getByRole<HTMLInputElement>('radio', { name: /^Private/ }).checked).toBe(true);
   const chosen = ['Control mode', 'Approval gates'].map((name) => screen.getByLabelText<HTMLSelectElement>(name).value);
   expect(chosen).toEqual(['host', 'all']);
+
+  fireEvent.change(screen.getByLabelText('Workspace'), { target: { value: 'personal' } });
+  cleanup();
+  expect(open().value).toBe('personal');
 });

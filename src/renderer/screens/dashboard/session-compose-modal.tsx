@@ -1,5 +1,5 @@
 import { Lock, Users } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, useEffect, useMemo, useState } from 'react';
 import {
   APPROVAL_MODES,
   type ApprovalMode,
@@ -7,7 +7,6 @@ import {
   approvalModeShortOption,
 } from '../../../common/approval-modes';
 import type { ControlMode, RoomVisibility } from '../../../common/rooms';
-import type { Org } from '../../../common/workspaces';
 import { fetchOrgs } from '../../api/orgs';
 import { createRoom } from '../../api/rooms';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../../api/workspace-scope';
@@ -19,6 +18,7 @@ import { Input } from '../../kit/input';
 import { type RadioCard, RadioCards } from '../../kit/radio-cards';
 import { Select } from '../../kit/select';
 import { trackSessionCreated } from '../../lib/analytics';
+import { useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
@@ -65,43 +65,26 @@ interface Props {
 /** Asks for the name and settings of a new session, makes it and goes on to its first agent. */
 export function SessionComposeModal({ startingWorkspace, workspaceName, onClose }: Props) {
   const router = useRouter();
-  const draft = useDraft('session:new', NEW_SESSION);
-  const { text: name, visibility, controlMode, approvalMode } = draft.value;
-  const [workspace, setWorkspace] = useState<WorkspaceScope>(startingWorkspace ?? 'personal');
-  const [orgs, setOrgs] = useState<Org[]>([]);
+  const start = useMemo(() => {
+    const isInTeam = startingWorkspace && startingWorkspace !== 'personal';
+    return { ...NEW_SESSION, workspace: isInTeam ? startingWorkspace : readSelectedWorkspace() };
+  }, [startingWorkspace]);
+  const draft = useDraft('session:new', start);
   const { run, pending, error, setError } = useAction(null, 'Failed to create session');
   // The dialog stays until the room's screen has loaded.
-  const [created, setCreated] = useState(false);
-  const creating = pending || created;
+  const [created, setCreated] = useState<typeof start>();
+  const creating = pending || created !== undefined;
+  const { text: name, workspace: chosen, visibility, controlMode, approvalMode } = created ?? draft.value;
+  const orgs = useResource('workspaces', fetchOrgs).data;
+  const org = orgs?.find(({ id }) => id === chosen);
+  // The person may have left it meanwhile.
+  const workspace = orgs && !org ? 'personal' : chosen;
+  useEffect(() => writeSelectedWorkspace(workspace), [workspace]);
 
-  useEffect(() => {
-    let open = true;
-    const select = (scope: WorkspaceScope) => {
-      setWorkspace(scope);
-      writeSelectedWorkspace(scope);
-    };
-    const start = startingWorkspace && startingWorkspace !== 'personal' ? startingWorkspace : readSelectedWorkspace();
-    select(start);
-    fetchOrgs().then(
-      (list) => {
-        if (!open) return;
-        setOrgs(list);
-        // The person may have chosen another one meanwhile.
-        const chosen = readSelectedWorkspace();
-        if (chosen !== 'personal' && !list.some((org) => org.id === chosen)) select('personal');
-      },
-      () => {},
-    );
-    return () => {
-      open = false;
-    };
-  }, [startingWorkspace]);
-
-  const shownName =
-    workspace === 'personal' ? 'Personal' : (orgs.find((org) => org.id === workspace)?.name ?? workspaceName);
+  const shownName = workspace === 'personal' ? 'Personal' : (org?.name ?? workspaceName);
   const workspaces = [
     { value: 'personal', label: 'Personal' },
-    ...orgs.filter(({ isPersonal }) => !isPersonal).map(({ id, name }) => ({ value: id, label: name })),
+    ...(orgs ?? []).filter(({ isPersonal }) => !isPersonal).map(({ id, name }) => ({ value: id, label: name })),
   ];
   // Without the list the choice still shows where the session will be made.
   if (!workspaces.some(({ value }) => value === workspace)) workspaces.push({ value: workspace, label: shownName });
@@ -114,12 +97,12 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
     void run(
       async () => {
         const room = await createRoom({ name: trimmed, controlMode, approvalMode, ...inTeam });
+        setCreated(draft.value);
         draft.saved(draft.value);
         return room;
       },
       (room) => {
         trackSessionCreated({ roomId: room.id, controlMode, approvalMode, ...inTeam });
-        setCreated(true);
         router.push(`${roomHref(room.id)}?addAgent=1`);
       },
     );
@@ -172,9 +155,8 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
           label="Workspace"
           value={workspace}
           options={workspaces}
-          onChange={(scope) => {
-            setWorkspace(scope);
-            writeSelectedWorkspace(scope);
+          onChange={(workspace) => {
+            draft.change({ workspace });
             setError('');
           }}
         />
