@@ -233,6 +233,9 @@ it('an issue is asked about, and a correction becomes a proposal', SCENE, async 
   await button('Ask Ardix').click();
   await button('Remove tagged context').waitFor();
   await box().fill('What is this about?');
+  // The question is found again with what it is about.
+  await askScreen();
+  await button('Remove tagged context').waitFor();
   const answer = await answered();
   await answer.getByRole('link', { name: WAITING }).first().waitFor();
   await button('Correct this', answer).click();

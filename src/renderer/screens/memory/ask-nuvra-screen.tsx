@@ -1,6 +1,5 @@
 import { useEffect, useMemo } from 'react';
 import { query } from '../../api/request';
-import { useTabNav } from '../../api/tab-nav';
 import { type ArdixContext, onArdixContext, takeArdixContext } from '../../chat/ardix/ardix-context';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
@@ -25,9 +24,9 @@ export const AskNuvraScreen = () => (
 
 const NO_CONTEXT = { context: null as ArdixContext | null };
 
-/** What was handed over for the tab's next question, whatever its reader looks at meanwhile. Only the screen on view takes it. */
+/** What was handed over for the next question, of which half may be written. Only the screen on view takes it. */
 function usePinnedContext(): Store<ArdixContext | null> {
-  const key = useDraftKey(`ask:context:${useTabNav().tabId}`);
+  const key = useDraftKey('ask:context');
   const pinned = useMemo(
     () => ({
       get: () => getDraft(key, NO_CONTEXT).context,
