@@ -1,10 +1,10 @@
-import { createStore, type Store } from './store';
+import { createStore, type WatchedStore } from './store';
 
 const kinds = new Set<Map<string, unknown>>();
 
 /** State by id that outlasts its component: what was begun in it is still there after a look at another page. */
-export function createKeptState<T>(first: T): (id: string) => Store<T> {
-  const stores = new Map<string, Store<T>>();
+export function createKeptState<T>(first: T): (id: string) => WatchedStore<T> {
+  const stores = new Map<string, WatchedStore<T>>();
   kinds.add(stores);
   return (id) => {
     const store = stores.get(id) ?? createStore(first);

@@ -7,7 +7,12 @@ export interface Store<T> {
   subscribe: (changed: () => void) => () => void;
 }
 
-export function createStore<T>(value: T): Store<T> {
+export interface WatchedStore<T> extends Store<T> {
+  /** Whether anything that is drawn now shows it. */
+  isOnView: () => boolean;
+}
+
+export function createStore<T>(value: T): WatchedStore<T> {
   const listeners = new Set<() => void>();
   return {
     get: () => value,
@@ -20,6 +25,7 @@ export function createStore<T>(value: T): Store<T> {
       listeners.add(changed);
       return () => listeners.delete(changed);
     },
+    isOnView: () => listeners.size > 0,
   };
 }
 

@@ -118,11 +118,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
 
   /** The composer of a chat says why something was refused; whoever has turned elsewhere by then is told there as well. */
   function tellElsewhere(chat: string | null, sentence: string): void {
-    const { splitActive, visibleIds, chatFilterAgentId, agents, splitViewMenuOpen } = getView();
-    const agentId = agents.find(({ id }) => id === chat)?.id ?? null;
-    const isChatOnView = splitActive ? visibleIds.some((id) => id === agentId) : chatFilterAgentId === agentId;
-    const isOnView = chat === BROADCAST ? splitViewMenuOpen : isChatOnView;
-    if (!isOnView || !room.isShown) showToast(sentence, 'danger');
+    if (!refusalAt(keyOf(chat)).isOnView()) showToast(sentence, 'danger');
   }
   /** Has the chat's composer say why something beside its text wasn't done for the agent. */
   function refuseBeside(chat: string | null, reason: unknown, more?: Parameters<typeof refusalFrom>[3]): void {

@@ -70,10 +70,6 @@ export class LiveRoom {
     };
   }
 
-  get isShown(): boolean {
-    return this.views.size > 0;
-  }
-
   /** What is on its way goes back to its writer. */
   returnSent(): void {
     this.outbox.leave();

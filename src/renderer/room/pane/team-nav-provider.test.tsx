@@ -30,6 +30,7 @@ vi.mock('../../api/request', async (original) => ({
   apiJson: () => new Promise(() => {}),
 }));
 const { TabNavContext } = await import('../../api/tab-nav');
+const { Toasts } = await import('../../kit/toast');
 const { setTokenGetter } = await import('../../api/token');
 const { isWorkspaceUnchosen, readSelectedWorkspace, writeSelectedWorkspace } = await import(
   '../../api/workspace-scope'
@@ -186,7 +187,7 @@ test('a late answer stays out of the next conversation, and two clicks list an o
   expect(now.dm.messages.map(({ id }) => id)).toEqual(['d1', 'd2']);
 });
 
-test('a refused post returns to its composer with the server’s sentence', async () => {
+test('a refused post returns to its composer, and its writer hears of it wherever they look by then', async () => {
   server.joined = (socket) => {
     socket.emit('room-snapshot', snapshot());
     socket.on('space-message', () => socket.emit('error', 'That space is gone.', 'space-message'));
@@ -201,6 +202,8 @@ test('a refused post returns to its composer with the server’s sentence', asyn
   await waitFor(() =>
     expect([getDraft(key).notes[0]?.sentence, getDraft(key).text]).toEqual(['That space is gone.', 'Hello']),
   );
+  render(<Toasts />);
+  await screen.findByText('That space is gone.');
 });
 
 test('a text in a space that is removed moves to the default one', async () => {
