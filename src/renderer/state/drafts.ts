@@ -593,11 +593,14 @@ const hasWords = (value: unknown, field = ''): boolean =>
       value !== null &&
       Object.entries(value).some(([name, inner]) => hasWords(inner, name));
 
+/** Without the app's sentences about it, and what others have said: a quote, or a post that is handed on. */
+const ownWords = ({ notes: _, quotes: __, handoff: ___, ...own }: Written = {}): Written => own;
+
 /** Where somebody has written something, among the places whose names begin like this. */
 export function writtenBelow(key: string): string[] {
   const stored = storedKeys(PREFIX + key).map((name) => name.slice(PREFIX.length));
   return [...new Set([...entries.keys(), ...stored])].filter(
-    (at) => at.startsWith(key) && hasWords(entryOf(at)?.fields),
+    (at) => at.startsWith(key) && hasWords(ownWords(entryOf(at)?.fields)),
   );
 }
 
@@ -619,10 +622,8 @@ export function useLeftBehind(key: string): {
     if (typeof value === 'string') return hasWords(value, field) ? [value] : [];
     return Object.entries(value ?? {}).flatMap(([name, inner]) => words(inner, name));
   };
-  // The app's own sentences about it.
-  const { notes: _, ...written } = entry?.fields ?? {};
   return {
-    text: words(written).join('\n\n'),
+    text: words(ownWords(entry?.fields)).join('\n\n'),
     name: entry?.name,
     draft: {
       isUnsent: entry !== null,

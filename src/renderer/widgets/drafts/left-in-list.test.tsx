@@ -16,7 +16,9 @@ test('a list shows what was written in things that are gone, and only there', as
   const write = (place: string, text: string) => changeDraft(`mia:room:${place}`, { text: '' }, { text });
   renderHook(() => useDraftName('room:gone', 'Payouts'));
   write('gone:bolt', 'Half a sentence');
-  write('gone:space', 'Another one');
+  const handoff = { preview: 'An agent’s own words' };
+  changeDraft('mia:room:gone:space', { text: '', handoff: null as object | null }, { text: 'Another one', handoff });
+  changeDraft('mia:room:gone:space:b', { handoff: null as object | null }, { handoff });
   write('closed:bolt', 'Behind a door');
   write('listed:bolt', 'Still there');
   write('elsewhere:bolt', 'In another workspace');
