@@ -585,10 +585,10 @@ export function moveDraft(from: string, to: string): boolean {
   return true;
 }
 
-/** Choices and ids hold no blank. */
+/** Choices and ids hold no blank, and are ASCII: some languages write without blanks. */
 const hasWords = (value: unknown, field = ''): boolean =>
   typeof value === 'string'
-    ? /\S\s+\S/.test(value) || (field === 'text' && value.trim() !== '')
+    ? /\S\s+\S|[^\s!-~]/.test(value) || (field === 'text' && value.trim() !== '')
     : typeof value === 'object' &&
       value !== null &&
       Object.entries(value).some(([name, inner]) => hasWords(inner, name));

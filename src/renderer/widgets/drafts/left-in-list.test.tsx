@@ -47,7 +47,7 @@ test('a list shows what was written in things that are gone, and only there', as
 });
 
 test('a server that can’t be reached makes nothing look removed', async () => {
-  changeDraft('mia:doc:far:', { text: '' }, { text: 'Far away' });
+  changeDraft('mia:doc:far', { content: '' }, { content: '遠く' });
   const ask = vi.fn().mockRejectedValue(new TypeError('Failed to fetch'));
   const { container } = render(<LeftInList kind="doc" listed={[]} ask={ask} />);
   await vi.waitFor(() => expect(ask).toHaveBeenCalled());

@@ -15,6 +15,7 @@ import { useResource } from '../../lib/resource';
 import { timeAgo } from '../../lib/time-ago';
 import { useOpening } from '../../lib/use-opening';
 import { Link } from '../../navigation/router';
+import { LeftBehind } from '../drafts/draft-note';
 import { KindBadge, PinnedBadge, ScopeBadge, StatusPill } from './memory-badges';
 import { isWebAddress, placeLink, runKindLabel, textBelow } from './memory-labels';
 
@@ -74,6 +75,8 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id
               byAgent={memory.isByAgent === true || memory.source !== 'human'}
               content={textBelow(memory.title, memory.content || memory.preview)}
             />
+            {/* Nobody can edit it any more. */}
+            {memory.status === 'archived' && <LeftBehind place={`memory:${id}`} />}
             {memory.status === 'proposed' && <Similar {...{ orgId, memory, onOpen }} onAccept={onAccept && accept} />}
             <Origins memory={memory} onOpen={onOpen} />
           </>
