@@ -33,7 +33,7 @@ const OLD_SENTENCES = {
   /** A proposal reads otherwise than when it was opened. */
   memory_changed: null,
   /** Somebody else has saved what a form replaces. The form asks whose text to keep, so the sentence shows nowhere else. */
-  record_changed: /^Somebody has saved this since you began/,
+  record_changed: /^(Somebody|Someone else) has saved this (doc )?since you began/,
   /** A pull request has other commits than those that were on screen. Nothing was sent. */
   pull_request_moved: null,
   plan_limit: null,

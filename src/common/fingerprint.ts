@@ -18,8 +18,10 @@ export function fingerprint(value: unknown): string {
 /** By field, what somebody's edit replaces. */
 export type EditedFrom = Record<string, string>;
 
-export const fingerprintsOf = <T extends object>(record: T, fields: readonly (keyof T & string)[]): EditedFrom =>
-  Object.fromEntries(fields.map((field) => [field, fingerprint(record[field])]));
+export const fingerprintsOf = <T extends object>(
+  record: T,
+  fields: readonly (keyof T & string)[] = Object.keys(record) as never[],
+): EditedFrom => Object.fromEntries(fields.map((field) => [field, fingerprint(record[field])]));
 
 /**
  * What a form changes in a record, so that nobody who changes another field of it meanwhile is in the way: of a request's
@@ -38,17 +40,6 @@ export function editOf<R extends object, Patch extends object>(
   const replaced = fields.map((field) => names[field] ?? field) as (keyof R & string)[];
   return { ...changes, editedFrom: fingerprintsOf(record, replaced) };
 }
-
-/** The same for a request that takes all fields: the others go back as the `record` has them `now`. */
-export const wholeWith = <T extends object>(
-  now: T,
-  edit: Partial<T> & { editedFrom: EditedFrom },
-  record: object = now,
-) => ({
-  ...now,
-  ...edit,
-  editedFrom: { ...fingerprintsOf(record, Object.keys(now) as never[]), ...edit.editedFrom },
-});
 
 /** Whether somebody has saved another text of these fields since. */
 export const hasChangedSince = <T extends object>(record: T, from: EditedFrom = {}): boolean =>

@@ -555,6 +555,8 @@ export interface Draft<T> {
   isOutdated: boolean;
   /** They have, and want their own. */
   overrule: () => void;
+  /** What the person has changed, and whether that is outdated, where the place has come to hold `start`. */
+  over(start: T): { changed: Partial<T>; isOutdated: boolean };
   /** It went out as a message: only what was typed on stays. Tells whether nothing is left. */
   sent: (value: Partial<T>) => boolean;
   /**
@@ -657,6 +659,7 @@ export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
     isUnsent: value !== start,
     foundFrom: entry && value !== start && entry.begun <= opened.turn ? entry.at : null,
     isOutdated,
+    over: (start) => ({ changed: changedFields(entry, start) ?? {}, isOutdated: isReplaced(entry, start) }),
     overrule: () =>
       entry && setEntry(key, { ...entry, from: fingerprintsOf(start as Entry['fields'], Object.keys(entry.fields)) }),
     sent: (value) => takeSent(key, leftBy(key, start, value, typedOn)),

@@ -35,16 +35,15 @@ async function openWindow() {
   const { useRecordForm } = await import('./record-form');
   const { result } = renderHook(() => {
     const [record, show] = useState(stored);
-    const reload = () => show(stored);
     const recordIn = (answer: Plan) => answer;
     return useRecordForm({
       place: 'plan:1',
       record,
       formOf,
-      request: (form, began) => request(record, form, began),
+      request: (form, began, record) => request(record, form, began),
       recordIn,
       show,
-      reload,
+      load: async () => stored,
     });
   });
   return { form: () => result.current, type: (change: object) => act(() => result.current.change(change)) };

@@ -1,9 +1,12 @@
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
+import { isFailure } from '../../common/failure-codes';
+import { Refusal } from '../api/request';
 import { type Draft, useDraft, useDraftKey } from './drafts';
 
 /** What a save tells all other forms of the same record, in this window and the person's others. */
 interface Saved<F, A> {
-  form: F;
+  /** The fields that were changed. */
+  form: Partial<F>;
   answer: A;
 }
 
@@ -20,12 +23,12 @@ interface RecordForm<R, F, A> {
   /** What the form shows of it: a function that stays the same. */
   formOf: (record: R) => F;
   /** Sends what differs between the form and what it `began` with; `editOf` tells that in the record's own terms. */
-  request: (form: F, began: F) => Promise<A>;
-  recordIn?: (answer: A) => R;
+  request: (form: F, began: F, record: R) => Promise<A>;
+  recordIn: (answer: A) => R;
   /** Shows an answer wherever the record is on view. */
   show: (answer: A) => void;
-  /** Brings what somebody else may have saved. */
-  reload: () => unknown;
+  /** Asks what the server holds now, as a save answers it. */
+  load?: () => Promise<A>;
 }
 
 /** Hears what another form has saved at a place, in this window or the person's others. The answer tells them. */
@@ -59,29 +62,36 @@ export function useSavedElsewhere<F, A>(
  * another has saved as if it had done so itself.
  */
 export function useRecordForm<R, F extends object, A>(options: RecordForm<R, F, A>): RecordDraft<F, A> {
-  const { place, record, formOf, request, recordIn, show, reload } = options;
-  const began = useMemo(() => formOf(record), [formOf, record]);
-  const draft = useDraft(place, began);
-  const form = draft.value;
-  const heldBy = (answer: A): Partial<F> => (recordIn ? formOf(recordIn(answer)) : {});
+  const { place, record, formOf, request, recordIn, show, load } = options;
+  const draft = useDraft(
+    place,
+    useMemo(() => formOf(record), [formOf, record]),
+  );
   const tellOthers = useSavedElsewhere<F, A>(place, ({ form, answer }) => {
     show(answer);
-    draft.savedElsewhere(form, heldBy(answer));
+    draft.savedElsewhere(form, formOf(recordIn(answer)));
   });
+
+  async function saveOver(record: R): Promise<A> {
+    const began = formOf(record);
+    const { changed, isOutdated } = draft.over(began);
+    if (isOutdated) throw new Refusal('Somebody has saved this.', 409, 'record_changed');
+    const answer = await request({ ...began, ...changed }, began, record);
+    show(answer);
+    draft.saved(changed, formOf(recordIn(answer)));
+    tellOthers({ form: changed, answer });
+    return answer;
+  }
 
   return {
     ...draft,
-    async save() {
-      // By a key, or a button elsewhere: the form's own waits for the choice.
-      if (draft.isOutdated) throw new Error('Somebody has saved this.');
-      const answer = await request(form, began).catch((failure) => {
-        void reload();
-        throw failure;
-      });
-      show(answer);
-      draft.saved(form, heldBy(answer));
-      tellOthers({ form, answer });
-      return answer;
-    },
+    save: () =>
+      saveOver(record).catch(async (failure) => {
+        const latest = await load?.().catch(() => null);
+        if (latest) show(latest);
+        // Others may have changed nothing that this writer did.
+        if (!latest || !isFailure(failure, 'record_changed')) throw failure;
+        return saveOver(recordIn(latest));
+      }),
   };
 }

@@ -66,7 +66,10 @@ export function saveDoc(
   }
   const saved = addVersion(ctx, doc.id, expectedVersion, { title, summary, content }, writerId);
   if (!saved)
-    throw conflict('Someone else has saved this doc since you began. Look at their text before yours replaces it.');
+    throw conflict(
+      'Someone else has saved this doc since you began. Look at their text before yours replaces it.',
+      'record_changed',
+    );
   return { ...access, doc: saved };
 }
 

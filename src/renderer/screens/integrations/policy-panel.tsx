@@ -166,18 +166,18 @@ function ListCard({ field, title, description, orgId, policy, canManage, onSaved
     place: `policy:${orgId}:${field}`,
     record: policy[field],
     formOf,
-    request: (form, began) =>
+    request: (form, began, list) =>
       savePolicy(
         orgId,
-        editOf<IntegrationPolicy, Partial<IntegrationPolicy>>(
-          policy,
+        editOf<Partial<IntegrationPolicy>, Partial<IntegrationPolicy>>(
+          { [field]: list },
           { [field]: listOf(form) },
           { [field]: listOf(began) },
         ),
       ),
     recordIn: (answer: IntegrationPolicy) => answer[field],
     show: onSaved,
-    reload: () => fetchPolicy(orgId).then(onSaved, () => {}),
+    load: () => fetchPolicy(orgId),
   });
   return (
     <Panel className="flex flex-col gap-2 p-4">

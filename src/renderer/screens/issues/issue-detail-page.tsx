@@ -2,7 +2,7 @@ import { MonitorOff } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
 import { editOf } from '../../../common/fingerprint';
 import { type Issue, issueStatusIsActive } from '../../../common/issues';
-import { updateIssue } from '../../api/issues';
+import { fetchIssue, updateIssue } from '../../api/issues';
 import { useParams } from '../../api/tab-nav';
 import { AttachmentList, issueViewerFile } from '../../content/files/attachments';
 import { Banner } from '../../kit/banner';
@@ -56,10 +56,10 @@ export function IssueDetailPage() {
     place: `issue:${id}:writeup`,
     record: issue,
     formOf,
-    request: ({ writeupMd }, began) => updateIssue(id, editOf(issue!, { writeupMd }, began)),
+    request: ({ writeupMd }, began, now) => updateIssue(id, editOf(now!, { writeupMd }, began)),
     recordIn: (answer: Issue) => answer,
     show,
-    reload,
+    load: () => fetchIssue(id),
   });
   const [isEditing, setEditing] = useState<boolean>();
   // Whoever left in the middle of an edit comes back to it.
@@ -119,7 +119,6 @@ export function IssueDetailPage() {
               busy={action.pending}
               onOpenChange={openWriteup}
               onSave={() => action.run(saveWriteup)}
-              onChosen={() => action.setError('')}
             />
             {issue.orgId && <IssueMemory orgId={issue.orgId} issueId={issue.id} repoUrl={issue.repoUrl} />}
             {issue.events && issue.events.length > 0 && <IssueActivity events={issue.events} />}

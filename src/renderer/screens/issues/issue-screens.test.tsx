@@ -21,6 +21,7 @@ vi.mock('../../content/code/highlight', async () => {
 });
 
 const { alert, open, press, settle, type, typed } = await import('../../testing/screen-tab');
+const { Refusal } = await import('../../api/request');
 const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
 const { broadcastScope } = await import('../../state/scope-handlers');
 const { IssueDetailPage } = await import('./issue-detail-page');
@@ -342,7 +343,7 @@ describe('the page of an issue', () => {
     let stored = issue({ status: 'needs_input', writeupMd: 'Which countries?' });
     answers.set('GET /issues/i1', () => stored);
     answers.set('PATCH /issues/i1', ({ editedFrom, ...patch }: { editedFrom: EditedFrom }) => {
-      if (hasChangedSince(stored, editedFrom)) throw new Error('Somebody has saved this.');
+      if (hasChangedSince(stored, editedFrom)) throw new Refusal('Somebody has saved this.', 409, 'record_changed');
       stored = { ...stored, ...patch };
       return stored;
     });

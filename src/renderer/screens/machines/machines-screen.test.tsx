@@ -90,7 +90,7 @@ test('no failed load looks like an answer', async () => {
   expect(screen.queryByText(/Nothing running|No members yet/)).toBeNull();
 });
 
-test('the settings follow the server until they are edited, and a refusal keeps the draft', async () => {
+test('the settings follow the server but for what is edited, and a refusal keeps the draft', async () => {
   await open();
   await press(/^vm/);
   const serverSets = (maxConcurrent: number) => {
@@ -102,19 +102,15 @@ test('the settings follow the server until they are edited, and a refusal keeps 
   type('Folder to allow', ' code ');
   await press('Add');
   await serverSets(9);
-  // After a look elsewhere all of it is there as it was.
+  // After a look elsewhere it is there as it was.
   cleanup();
   await open();
   await press(/^vm/);
-  screen.getByText('1 agent');
   answers.set('PATCH /machines/vm', refuse('Give the whole path.'));
-  // Somebody else's change isn't undone unseen.
-  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save changes' }).disabled).toBe(true);
-  await press('Keep mine');
   await press('Save changes');
-  for (const text of ['Give the whole path.', 'code', '1 agent']) screen.getByText(text);
+  for (const text of ['Give the whole path.', 'code', '9 agents']) screen.getByText(text);
   await press('Discard');
-  screen.getByText('9 agents');
+  expect(screen.queryByText('code')).toBeNull();
 });
 
 test('the dialog waits for a machine that is new since the token and online', async () => {

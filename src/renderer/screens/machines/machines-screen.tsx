@@ -167,7 +167,6 @@ function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProp
             dropMachine(opened.id);
           }}
           onUpdated={replaceMachine}
-          reload={load}
         />
       )}
       {adding && (

@@ -1,6 +1,6 @@
 import { Bot, Cloud, Cpu, Layers, ListChecks, type LucideIcon, Timer, Users } from 'lucide-react';
 import { useCallback, useState } from 'react';
-import { editOf, wholeWith } from '../../../common/fingerprint';
+import { editOf, fingerprintsOf } from '../../../common/fingerprint';
 import type { IssuePickupSettings } from '../../../common/issues';
 import { fetchIssueSettings, updateIssueSettings } from '../../api/issues';
 import { Button } from '../../kit/button';
@@ -31,16 +31,15 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
     place: `issue-pickup:${scopeOf(orgId)}`,
     record: settings.data,
     formOf: useCallback((held: IssuePickupSettings | null) => pickupFormOf(held, savedMinutes), [savedMinutes]),
-    async request(form, began) {
-      const now = await fetchIssueSettings({ orgId: scopeOf(orgId) });
-      const edit = editOf(settings.data ?? now, pickupSettingsOf(form), pickupSettingsOf(began));
-      const answer = await updateIssueSettings({ ...wholeWith(now, edit), orgId });
+    async request(form, began, now) {
+      const edit = editOf(now!, pickupSettingsOf(form), pickupSettingsOf(began));
+      const answer = await updateIssueSettings({ ...now!, ...edit, editedFrom: fingerprintsOf(now!), orgId });
       setSavedMinutes(form.delayMinutes);
       return answer;
     },
     recordIn: (answer: IssuePickupSettings) => answer,
     show: (answer) => settings.update(() => answer),
-    reload: settings.reload,
+    load: () => fetchIssueSettings({ orgId: scopeOf(orgId) }),
   });
   const form = draft.value;
   const [saved, setSaved] = useState(false);
@@ -66,7 +65,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
     >
       {canManage && settings.data && <DraftNote draft={draft} what="Unsaved changes" className="px-4 py-3" />}
       {/* What is changed before the settings are there would count as changed by somebody else. */}
-      <fieldset disabled={!canManage || settings.loading} className="min-w-0 divide-y divide-line">
+      <fieldset disabled={!canManage || !settings.data} className="min-w-0 divide-y divide-line">
         <AgentRows orgId={orgId} form={form} onChange={draft.change} />
         <QueueRows form={form} onChange={draft.change} />
       </fieldset>
@@ -79,7 +78,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
               variant="primary"
               className="ml-auto"
               busy={pending}
-              disabled={settings.loading || draft.isOutdated}
+              disabled={!settings.data || draft.isOutdated}
               onClick={save}
             >
               {pending ? 'Saving…' : 'Save pickup'}

@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type EditedFrom, hasChangedSince } from '../../../common/fingerprint';
 import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
@@ -247,7 +248,7 @@ test('the links that end with an admin’s demotion leave the list', async () =>
 });
 
 test('the delay before an issue starts stays as it was typed and saved', async () => {
-  const settings = {
+  let settings = {
     defaultPickupDelayMs: 600_000,
     autoStart: true,
     maxConcurrent: 2,
@@ -255,17 +256,18 @@ test('the delay before an issue starts stays as it was typed and saved', async (
     modelId: 'auto',
   };
   answers.set('GET /issues/settings', () => settings);
-  const saved = { ...settings, maxConcurrent: 5, defaultPickupDelayMs: 30_000 };
   answers.set('PUT /issues/settings', (_query, body) => {
-    expect(body).toMatchObject(saved);
-    return saved;
+    const { editedFrom, ...wanted } = body as typeof settings & { editedFrom: EditedFrom };
+    if (hasChangedSince(settings, editedFrom)) throw new Refusal('Somebody has saved this.', 409, 'record_changed');
+    settings = wanted;
+    return settings;
   });
   open('/settings?tab=automation&org=a');
   await screen.findByText('10 min · 2 at a time');
   const delay = screen.getByLabelText<HTMLInputElement>('Delay (minutes)');
   fireEvent.change(delay, { target: { value: '0.5' } });
   // Another admin has saved something else since.
-  answers.set('GET /issues/settings', () => ({ ...settings, maxConcurrent: 5 }));
+  settings = { ...settings, maxConcurrent: 5 };
   await press('Save pickup');
   await screen.findByText('Pickup settings saved');
   expect(delay.value).toBe('0.5');

@@ -246,7 +246,7 @@ describe('the page of a swarm', () => {
     type('New deadline (hours from now)', '0h');
     await press('Save');
     expect(patch.mock.calls.flat()).toEqual([
-      { budgetUsd: 38 },
+      { budgetUsd: 38, editedFrom: { budgetUsd: expect.any(String) } },
       { maxWorkers: 2, editedFrom: { maxWorkers: expect.any(String) } },
       { budgetUsd: 1000, deadlineHours: 0, editedFrom: expect.any(Object) },
     ]);

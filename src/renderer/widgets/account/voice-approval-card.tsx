@@ -34,7 +34,6 @@ export function VoiceApprovalCard() {
       updateVoiceApprovalSettings({ phoneE164: phone, optIn: optIn && phone.trim() !== '' }),
     recordIn: (answer: VoiceApprovalSettings) => answer,
     show: (answer) => stored.update(() => answer),
-    reload: stored.reload,
   });
   const { phone, optIn } = draft.value;
 

@@ -1,7 +1,7 @@
 import { Eye, Pencil } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { DOC_SUMMARY_MAX, DOC_TITLE_MAX, type Doc } from '../../../common/docs';
-import { createDoc, updateDoc } from '../../api/docs';
+import { createDoc, fetchDoc, updateDoc } from '../../api/docs';
 import { uploadRoomFile } from '../../api/room-files';
 import { DocContent } from '../../content/markdown/doc-content';
 import { Button } from '../../kit/button';
@@ -25,8 +25,8 @@ interface Props {
   orgId?: string | null;
   onSaved: (doc: Doc) => void;
   onCancel: () => void;
-  /** Loads `doc` again. */
-  reload?: () => void;
+  /** Takes `doc` as others have saved it meanwhile. */
+  show?: (doc: Doc) => void;
 }
 
 export const docPlace = (docId: string) => `doc:${docId}`;
@@ -44,32 +44,30 @@ const SAMPLE = '## Overview\n\nWrite in Markdown…\n\n- [ ] First task\n\n```ts
  * Writes or changes a doc, filling its parent. Whatever ends it, only a save or "Discard" ends the draft. A save waits for
  * uploads, and while it runs nothing can be changed or cancelled.
  */
-export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, reload = () => {} }: Props) {
+export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => {} }: Props) {
   const images = useRef<UploadedImage[]>([]);
   const draft = useRecordForm({
     place: doc ? docPlace(doc.id) : newDocPlace(orgId),
     record: doc,
     formOf: docText,
-    async request(form) {
+    async request(form, _, now) {
       const text = {
         title: form.title.trim(),
         summary: form.summary.trim(),
         content: await withImagesIn(roomId, form.content, images.current),
       };
-      return doc
-        ? updateDoc(doc.id, { ...text, expectedVersion: doc.version })
+      return now
+        ? updateDoc(now.id, { ...text, expectedVersion: now.version })
         : createDoc(roomId ?? null, { ...text, summary: text.summary || undefined }, orgId);
     },
     recordIn: (answer: Doc) => doc && answer,
-    show() {},
-    reload,
+    show,
+    load: doc && (() => fetchDoc(doc.id)),
   });
   const { title, summary, content } = draft.value;
   const [isPreview, setPreview] = useState(false);
   const [uploads, setUploads] = useState(0);
-  // The note that asks whose text to keep says what a refused save did, and the choice answers it.
-  const step = draft.isOutdated ? 'choose' : 'write';
-  const { run, pending: isSaving, error, setError } = useAction(step, 'Failed to save doc');
+  const { run, pending: isSaving, error, setError } = useAction(null, 'Failed to save doc');
   const field = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
 

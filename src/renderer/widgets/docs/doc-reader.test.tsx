@@ -61,7 +61,8 @@ test('HTML in a doc stays text, and a link that would run something leads nowher
 });
 
 test('the toolbar wraps the selection, and of a refused save only the choice is left, with what was typed', async () => {
-  open({}, 'Someone else saved this doc.', { doc: { ...DOC, version: 4, content: 'Their words' } });
+  const refusal = { error: 'Someone else saved this doc.', code: 'record_changed' };
+  open({}, refusal, { doc: { ...DOC, version: 4, content: 'Their words' } });
   await press('Edit doc');
   field().setSelectionRange(4, 7);
   await press('Bold');

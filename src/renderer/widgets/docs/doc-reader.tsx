@@ -23,7 +23,7 @@ import { roomHref } from '../../navigation/room-href';
 import { Link, useRouter } from '../../navigation/router';
 import { useDraft, useDraftName } from '../../state/drafts';
 import { useSavedElsewhere } from '../../state/record-form';
-import { DraftNote, StrandedText } from '../drafts/draft-note';
+import { DraftNote, LeftBehind } from '../drafts/draft-note';
 import { DocEditor, docPlace, docText } from './doc-editor';
 import { DocShareMenu } from './doc-share-menu';
 import { DocVersionsPanel } from './doc-versions-panel';
@@ -47,7 +47,8 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   const start = useMemo(() => ({ ...docText(doc), isClosed: false }), [doc]);
   const draft = useDraft(docPlace(doc?.id ?? docId), start);
   useDraftName(docPlace(doc?.id ?? docId), doc?.title);
-  useSavedElsewhere<unknown, Doc>(docPlace(doc?.id ?? docId), ({ answer }) => update(() => answer));
+  const show = (latest: Doc) => update(() => latest);
+  useSavedElsewhere<unknown, Doc>(docPlace(doc?.id ?? docId), ({ answer }) => show(answer));
   const [chosen, setView] = useState<'read' | 'edit' | 'versions' | null>(null);
   // Whoever left in the middle of an edit comes back to it.
   const isLeftOpen = draft.isUnsent && !draft.value.isClosed;
@@ -68,7 +69,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   }, [view]);
 
   const readAgain = (saved: Doc) => {
-    update(() => saved);
+    show(saved);
     setScrolled(false);
     setView('read');
   };
@@ -96,9 +97,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   };
 
   if (doc && view === 'edit') {
-    return (
-      <DocEditor doc={doc} roomId={doc.roomId} onSaved={readAgain} onCancel={() => cancelEdit(doc)} reload={reload} />
-    );
+    return <DocEditor doc={doc} roomId={doc.roomId} onSaved={readAgain} onCancel={() => cancelEdit(doc)} show={show} />;
   }
   return (
     <div className="flex h-full">
@@ -142,7 +141,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
                 />
               )}
               {onClose && <OpenInTab docId={doc.id} />}
-              <DocShareMenu doc={doc} onChange={(shared) => update(() => shared)} />
+              <DocShareMenu doc={doc} onChange={show} />
             </div>
           )}
         </header>
@@ -151,7 +150,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
           {error ? (
             <>
               <Unavailable error={error} onRetry={isGone ? undefined : retry} />
-              {!doc && <StrandedText draft={draft} text={draft.value.content} />}
+              {!doc && <LeftBehind place={docPlace(docId)} />}
             </>
           ) : doc ? (
             <Article doc={doc} />
@@ -165,7 +164,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
           <DocVersionsPanel
             doc={doc}
             onRestored={(restored) => {
-              update(() => restored);
+              show(restored);
               setView('read');
             }}
           />

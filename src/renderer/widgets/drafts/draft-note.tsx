@@ -12,8 +12,6 @@ interface Props {
   what?: 'Unsaved text' | 'Unsaved changes' | 'Unsent text' | 'Your text';
   /** What has been saved meanwhile, to be read beside one's own. */
   saved?: string;
-  /** Their choice answers what a refused save said. */
-  onChosen?: () => void;
   className?: string;
 }
 
@@ -84,17 +82,12 @@ export const ChooseFirst = ({ draft, where = 'above' }: { draft: Pick<Draft<obje
   draft.isOutdated && <span className="text-sm text-warning-text">{`Choose ${where} whose changes to keep.`}</span>;
 
 /** Stands beside a text that was written earlier and is back: where it comes from, and the way to be rid of it. */
-export function DraftNote({ draft, what = 'Unsaved text', saved, onChosen, className }: Props) {
+export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Props) {
   const [restore, setRestore] = useState<(() => void) | null>(null);
   if (restore && draft.isUnsent) setRestore(null);
   const discard = () => {
     const undo = draft.discard();
     setRestore(() => undo);
-    onChosen?.();
-  };
-  const overrule = () => {
-    draft.overrule();
-    onChosen?.();
   };
 
   if (draft.isOutdated) {
@@ -104,7 +97,7 @@ export function DraftNote({ draft, what = 'Unsaved text', saved, onChosen, class
           tone="warning"
           action={
             <>
-              <Button size="sm" onClick={overrule}>
+              <Button size="sm" onClick={draft.overrule}>
                 Keep mine
               </Button>
               <Button size="sm" onClick={discard}>

@@ -28,8 +28,8 @@ interface Props {
   create: (input: MemoryInput) => Promise<MemoryItem>;
   update: (id: string, patch: MemoryPatch) => Promise<MemoryItem>;
   show: (memory: MemoryItem) => void;
-  /** Loads `initial` again. */
-  reload: () => void;
+  /** Asks for one with its whole content. */
+  load: (id: string) => Promise<MemoryItem>;
   /** The memory to edit, with its whole content. */
   initial?: MemoryItem;
   /** Where a new one may live; the first is chosen. */
@@ -64,16 +64,16 @@ function EditorDialog(props: Props) {
     place: `memory:${initial?.id ?? `new:${place}`}`,
     record: initial,
     formOf,
-    request({ kind, pinned, ...form }, began): Promise<MemoryItem> {
+    request({ kind, pinned, ...form }, began, now): Promise<MemoryItem> {
       const text = { kind, title: form.title.trim(), content: form.content.trim(), pinned };
-      if (initial) return update(initial.id, editOf(initial, text, began));
+      if (now) return update(now.id, editOf(now, text, began));
       // An address left in the hidden field would be refused, or bind the memory to another repository.
       const repoUrl = (needsRepo ? form.repoUrl.trim() : defaultRepoUrl) || undefined;
       return create({ scope: choice.scope, scopeId: choice.scopeId, repoUrl, ...text });
     },
     recordIn: (answer: MemoryItem) => (initial ? answer : undefined),
     show: props.show,
-    reload: props.reload,
+    load: initial && (() => props.load(initial.id)),
   });
   const { kind, title, content, pinned, repoUrl, home } = draft.value;
   const choice = scopes.find((scope) => idOf(scope) === home) ?? scopes[0] ?? WORKSPACE;

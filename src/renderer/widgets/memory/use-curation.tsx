@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { MemoryItem } from '../../../common/memory';
-import { createMemory, updateMemory } from '../../api/memories';
+import { createMemory, getMemory, updateMemory } from '../../api/memories';
 import type { CardActions } from './memory-card';
 import { MemoryDetail } from './memory-detail';
 import { MemoryEditor } from './memory-editor';
@@ -73,7 +73,7 @@ export function useCuration(options: Options) {
           options.onSaved?.(memory);
           void reload();
         }}
-        reload={() => edited && loadWhole(edited, showEdited)}
+        load={(id) => getMemory(orgId, id)}
         onClose={() => setEditing(null)}
       />
       <PromoteDialog

@@ -31,11 +31,6 @@ export const storedForm = ({
   toolScopes: toolScopes.join(', '),
 });
 
-export function isDirty(form: SettingsForm, stored: SettingsForm): boolean {
-  const trimmed = { ...form, name: form.name.trim(), toolScopes: form.toolScopes.trim() };
-  return JSON.stringify(trimmed) !== JSON.stringify(stored);
-}
-
 /** Throws a sentence for what is missing. */
 export function patchOf(settings: SettingsForm): AutomationPatch {
   const { agent, maxRunsPerDay, approvalTtlHours, maxRunMinutes, ...form } = settings;

@@ -44,7 +44,7 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
 
   return (
     <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4 **:scroll-mb-20">
-      {canManage && <DraftNote draft={draft} saved={automation.prompt} onChosen={controls.dismissError} />}
+      {canManage && <DraftNote draft={draft} saved={automation.prompt} />}
       <InstructionsCard {...card} />
       <div className="grid items-start gap-4 @3xl:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
         <RunnerCard {...card} />

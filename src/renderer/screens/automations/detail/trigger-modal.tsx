@@ -34,9 +34,9 @@ export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onC
     place: `automation:${automation.id}:trigger:${trigger?.id ?? 'new'}`,
     record: trigger,
     formOf,
-    request: (draft, began) =>
-      trigger
-        ? updateAutomationTrigger(automation.id, trigger.id, triggerEdit(trigger, draft, began))
+    request: (draft, began, stored) =>
+      stored
+        ? updateAutomationTrigger(automation.id, stored.id, triggerEdit(stored, draft, began))
         : addAutomationTrigger(automation.id, triggerInputFromDraft(draft)),
     recordIn: ({ triggers }: AutomationSnapshot) => triggers.find(({ id }) => id === trigger?.id),
     ...controls,

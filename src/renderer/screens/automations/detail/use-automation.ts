@@ -33,6 +33,7 @@ export function useAutomation(id: string) {
     isBusy: (key: string) => busy.includes(key),
     show,
     reload: resource.reload,
+    load: () => fetchAutomation(id),
     confirm: (title: string, action: string, more: { text?: string; cancel?: string } = {}) =>
       confirm.ask({ title, action, danger: true, ...more }),
     /** Makes the request of the control `key`, shows the snapshot that it answers, and its failure in the error line. */

@@ -2,7 +2,7 @@ import type { AutomationSnapshot } from '../../../../common/automations';
 import { editOf } from '../../../../common/fingerprint';
 import { updateAutomation } from '../../../api/automations';
 import { useRecordForm } from '../../../state/record-form';
-import { isDirty, patchOf, storedForm } from './settings-form';
+import { patchOf, storedForm } from './settings-form';
 import type { AutomationControls } from './use-automation';
 
 /** An automation's settings with this person's changes, for the form and for “Run now”. */
@@ -11,10 +11,10 @@ export function useUnsavedSettings({ automation, canManage }: AutomationSnapshot
     place: `automation:${automation.id}`,
     record: automation,
     formOf: storedForm,
-    request: (form, began) =>
+    request: (form, began, now) =>
       updateAutomation(
         automation.id,
-        editOf(automation, patchOf(form), patchOf(began), {
+        editOf(now, patchOf(form), patchOf(began), {
           backend: 'executorBackend',
           modelId: 'executorModelId',
           machineId: 'executorMachineId',
@@ -23,5 +23,5 @@ export function useUnsavedSettings({ automation, canManage }: AutomationSnapshot
     recordIn: (answer: AutomationSnapshot) => answer.automation,
     ...controls,
   });
-  return { draft, isChanged: canManage && isDirty(draft.value, storedForm(automation)) };
+  return { draft, isChanged: canManage && draft.isUnsent };
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import {
+  type AutomationSnapshot,
   type EventNotificationRule,
   MAX_AUTOMATION_NAME_LENGTH,
   type RunTargetRoom,
@@ -9,6 +10,7 @@ import {
   addAutomationTrigger,
   createAutomation,
   deleteAutomation,
+  fetchAutomation,
   updateAutomation,
   updateAutomationTrigger,
 } from '../../../api/automations';
@@ -63,9 +65,9 @@ async function updateRule(
   const { id } = automation;
   const input = triggerInputFromDraft(trigger);
   await updateAutomation(id, editOf(automation, { name: name.trim() || began.name, actions }, began));
-  await (stored
+  return stored
     ? updateAutomationTrigger(id, stored.id, triggerEdit(stored, trigger, began.trigger))
-    : addAutomationTrigger(id, input));
+    : addAutomationTrigger(id, input);
 }
 
 /** Lies over the dialog's own layer, so that one stray key doesn't throw a long form away. */
@@ -89,14 +91,15 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
     place: `rule:${rule?.automation.id ?? `new:${orgId}`}`,
     record: rule,
     formOf,
-    async request(form, began) {
+    async request(form, began, now) {
       if (form.actions.length === 0) throw new Error('Add at least one notification action.');
       // It went off with a connection that was removed, and a rule has no other switch for it.
       const entries = { ...form, trigger: { ...form.trigger, enabled: true } };
-      await (rule ? updateRule(rule, entries, began) : createRule(orgId, entries));
+      return now ? updateRule(now, entries, began) : createRule(orgId, entries);
     },
+    recordIn: (answer: AutomationSnapshot) => rule && answer,
     show: onChanged,
-    reload: onChanged,
+    load: rule && (() => fetchAutomation(rule.automation.id)),
   });
   const { change } = unsaved;
   const { name, trigger: draft, actions } = unsaved.value;

@@ -15,7 +15,6 @@ interface Props {
   busy: boolean;
   onOpenChange: (isOpen: boolean) => void;
   onSave: () => void;
-  onChosen: () => void;
 }
 
 /** That is where a question waits for its answer. */
@@ -31,7 +30,6 @@ export function IssueWriteup({
   busy,
   onOpenChange,
   onSave,
-  onChosen,
 }: Props) {
   const toggle = (isEditing || writeupMd) && (
     <Button size="sm" variant="ghost" className="-my-1" onClick={() => onOpenChange(!isEditing)}>
@@ -44,7 +42,7 @@ export function IssueWriteup({
       {status === 'needs_input' && !draft.isOutdated && (
         <p className="mb-2 text-sm text-warning-text">Write your answer below the question, then press Retry.</p>
       )}
-      <DraftNote draft={draft} saved={writeupMd} onChosen={onChosen} className="mb-2" />
+      <DraftNote draft={draft} saved={writeupMd} className="mb-2" />
       {isEditing ? (
         <>
           <Textarea

@@ -25,18 +25,9 @@ interface Props {
   onRename: RenameMachine;
   onRemoved: () => void;
   onUpdated: (machine: Machine) => void;
-  reload: () => void;
 }
 
-export function MachineDetailDrawer({
-  machine,
-  isThisComputer,
-  onClose,
-  onRename,
-  onRemoved,
-  onUpdated,
-  reload,
-}: Props) {
+export function MachineDetailDrawer({ machine, isThisComputer, onClose, onRename, onRemoved, onUpdated }: Props) {
   const status = machineStatus(machine);
   return (
     <Modal
@@ -77,7 +68,7 @@ export function MachineDetailDrawer({
         </Section>
         {machine.canManage && (
           <Section title="Settings">
-            <MachineSettingsSection machine={machine} onSaved={onUpdated} reload={reload} />
+            <MachineSettingsSection machine={machine} onSaved={onUpdated} />
           </Section>
         )}
         {machine.canManage && (isServerOrTeam(machine) || !machine.online) && (

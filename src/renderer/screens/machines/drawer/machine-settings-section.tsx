@@ -1,7 +1,6 @@
-import { useEffect } from 'react';
 import { editOf } from '../../../../common/fingerprint';
 import type { Machine } from '../../../../common/workspaces';
-import { updateMachine } from '../../../api/machines';
+import { fetchMachines, updateMachine } from '../../../api/machines';
 import { Button } from '../../../kit/button';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useAction } from '../../../lib/use-action';
@@ -11,37 +10,27 @@ import { ChooseFirst, DraftNote } from '../../../widgets/drafts/draft-note';
 import { CheckField, FieldGroup } from '../field-group';
 import { MachineAccessFields } from '../machine-access-fields';
 import { RootsEditor } from './roots-editor';
-import { draftOf, isServerOrTeam, type MachineSettingsDraft, patchOf, sameDraft, teamOf } from './settings-draft';
+import { isServerOrTeam, patchOf, settingsOf, teamOf } from './settings-draft';
 
 const SAVED_MS = 1600;
 
 interface Props {
   machine: Machine;
   onSaved: (machine: Machine) => void;
-  reload: () => void;
 }
 
-/** As one field: once one of them is changed, none follows the server any more. */
-const formOf = (machine: Machine) => ({ settings: draftOf(machine) });
-
-export function MachineSettingsSection({ machine, onSaved, reload }: Props) {
+export function MachineSettingsSection({ machine, onSaved }: Props) {
+  const orgId = teamOf(machine);
   const unsaved = useRecordForm({
     place: `machine:${machine.id}:settings`,
     record: machine,
-    formOf,
-    request: (form, began) =>
-      updateMachine(machine.id, editOf(machine, patchOf(machine, form.settings), patchOf(machine, began.settings))),
+    formOf: settingsOf,
+    request: (form, began, now) => updateMachine(now.id, editOf(now, patchOf(now, form), patchOf(now, began))),
     recordIn: (answer: Machine) => answer,
     show: onSaved,
-    reload,
+    load: async () => (await fetchMachines(orgId)).find(({ id }) => id === machine.id) ?? machine,
   });
-  const draft = unsaved.value.settings;
-  const isEdited = !sameDraft(draft, draftOf(machine));
-  const { change: changeAll } = unsaved;
-  const change = (patch: Partial<MachineSettingsDraft>) => changeAll({ settings: { ...draft, ...patch } });
-  useEffect(() => {
-    if (!isEdited) changeAll(formOf(machine));
-  }, [isEdited, changeAll, machine]);
+  const { value: draft, change, isUnsent } = unsaved;
 
   const { run, pending, error, setError } = useAction(machine.id, "Couldn't save");
   const [saved, showSaved] = useFlash(SAVED_MS);
@@ -51,7 +40,6 @@ export function MachineSettingsSection({ machine, onSaved, reload }: Props) {
     return unsaved.discard();
   };
 
-  const orgId = teamOf(machine);
   return (
     <div className="flex flex-col gap-4">
       <DraftNote draft={{ ...unsaved, discard }} what="Unsaved changes" />
@@ -88,11 +76,11 @@ export function MachineSettingsSection({ machine, onSaved, reload }: Props) {
         </>
       )}
       <div className="flex flex-wrap items-center gap-2">
-        <Button variant="primary" busy={pending} disabled={!isEdited || unsaved.isOutdated} onClick={save}>
+        <Button variant="primary" busy={pending} disabled={!isUnsent || unsaved.isOutdated} onClick={save}>
           {pending ? 'Saving…' : 'Save changes'}
         </Button>
         {/* What was found here has its own in the note. */}
-        {isEdited && !pending && unsaved.foundFrom === null && (
+        {isUnsent && !pending && unsaved.foundFrom === null && (
           <Button variant="ghost" onClick={discard}>
             Discard
           </Button>

@@ -49,7 +49,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
     request: (form, began) => saveAskSettings(orgId, editOf(began, form, began)),
     recordIn: (answer: AskSettingsResponse) => answer.settings,
     show: onSaved,
-    reload: () => fetchAskSettings(orgId).then(onSaved, () => {}),
+    load: () => fetchAskSettings(orgId),
   });
   const draft = edited.value;
   const [isSaved, setSaved] = useState(false);

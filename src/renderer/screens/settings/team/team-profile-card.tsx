@@ -1,7 +1,7 @@
 import type { FormEvent } from 'react';
 import { editOf } from '../../../../common/fingerprint';
 import type { Org } from '../../../../common/workspaces';
-import { updateOrg } from '../../../api/orgs';
+import { fetchOrg, updateOrg } from '../../../api/orgs';
 import { Button } from '../../../kit/button';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
@@ -18,15 +18,15 @@ const patchOf = ({ name, domains }: ReturnType<typeof formOf>) => ({
   allowedDomains: domains.split(/[\s,]+/).filter(Boolean),
 });
 
-export function TeamProfileCard({ org, canManage, action, setOrg, reload }: Team) {
+export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
   const draft = useRecordForm({
     place: `team:${org.id}:profile`,
     record: org,
     formOf,
-    request: (form, began) => updateOrg(org.id, editOf(org, patchOf(form), patchOf(began))),
+    request: (form, began, now) => updateOrg(org.id, editOf(now, patchOf(form), patchOf(began))),
     recordIn: (answer: Org) => answer,
     show: setOrg,
-    reload,
+    load: () => fetchOrg(org.id),
   });
   const { name, domains } = draft.value;
   const mailEnabled = useMailEnabled();

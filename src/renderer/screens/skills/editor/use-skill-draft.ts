@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { editOf, wholeWith } from '../../../../common/fingerprint';
+import { fingerprintsOf } from '../../../../common/fingerprint';
 import type { Skill } from '../../../../common/skills';
 import { createSkill, deleteSkill, fetchSkill, updateSkill } from '../../../api/skills';
 import { useResource } from '../../../lib/resource';
@@ -26,15 +26,16 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
     place: skillPlace(skillId, org),
     record: skill,
     formOf,
-    async request(form, began) {
-      if (!skill) return createSkill(org, inputOf(form));
-      const now = await fetchSkill(skill.id, org);
-      const edit = editOf(skill, inputOf(form), inputOf(began));
-      return updateSkill(skill.id, org, wholeWith(inputOf(draftFromSkill(now)), edit, now));
+    request(form, _, now) {
+      const input = inputOf(form);
+      const fields = Object.keys(input) as (keyof typeof input)[];
+      return now
+        ? updateSkill(now.id, org, { ...input, editedFrom: fingerprintsOf(now, fields) })
+        : createSkill(org, input);
     },
     recordIn: (answer: Skill) => answer,
     show: (answer) => skillId && stored.update(() => answer),
-    reload: stored.reload,
+    load: skillId ? () => fetchSkill(skillId, org) : undefined,
   });
   const draft = unsaved.value;
   // The sidebar's switch reaches hidden tabs too, so a changed draft stays with the workspace that it was opened in.

@@ -35,17 +35,18 @@ const formOf = ({ budgetUsd, maxWorkers, maxRunning }: Swarm) => ({
   hours: '',
 });
 
+const patchOf = ({ budget, hours, ...limits }: ReturnType<typeof formOf>, { budgetUsd }: Swarm) => ({
+  budgetUsd: readMoney(budget) || budgetUsd,
+  ...limits,
+  deadlineHours: hours ? Number(hours) : undefined,
+});
+
 export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
-  const patchOf = ({ budget, hours, ...limits }: ReturnType<typeof formOf>) => ({
-    budgetUsd: readMoney(budget) || swarm.budgetUsd,
-    ...limits,
-    deadlineHours: hours ? Number(hours) : undefined,
-  });
   const draft = useRecordForm({
     place: `swarm:${swarm.id}:settings`,
     record: swarm,
     formOf,
-    request: (form, began) => updateSwarm(swarm.id, editOf(swarm, patchOf(form), patchOf(began))),
+    request: (form, began, now) => updateSwarm(swarm.id, editOf(now, patchOf(form, now), patchOf(began, now))),
     recordIn: (answer: SwarmSnapshot) => answer.swarm,
     ...controls,
   });

@@ -1,4 +1,5 @@
 import { CirclePause, CircleStop, MonitorOff, ShieldCheck } from 'lucide-react';
+import { editOf } from '../../../../common/fingerprint';
 import { repoLabel } from '../../../../common/github-repo';
 import {
   isActiveSwarmStatus,
@@ -128,7 +129,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
 function PauseBanner({ snapshot: { swarm, canEdit }, controls, onOpenTab, onChoosePlace }: Props) {
   const pause = swarmPause(swarm.stopReason);
   const budgetUsd = raisedBudget(swarm.budgetUsd, swarm.spentUsd);
-  const raise = () => controls.saveSettings(() => updateSwarm(swarm.id, { budgetUsd }));
+  const raise = () => controls.saveSettings(() => updateSwarm(swarm.id, editOf(swarm, { budgetUsd }, swarm)));
   const action = (
     <>
       {pause?.endedBy === 'budget' && canEdit && (

@@ -46,6 +46,8 @@ export function useSwarm(id: string) {
       return true;
     } catch (failure) {
       setError(failureText(failure));
+      // Somebody else may have acted meanwhile.
+      void resource.reload();
       return false;
     } finally {
       setBusy((busy) => busy.filter((other) => other !== operation));
@@ -74,7 +76,7 @@ export function useSwarm(id: string) {
     stop,
     remove,
     show,
-    reload: resource.reload,
+    load: () => fetchSwarm(id),
     saveSettings: (request: () => Promise<SwarmSnapshot>) => run('settings', request, show),
     /** Fails with the refusal, which stands in the form. */
     move: (place: SwarmPlace) => answersFor(() => moveSwarm(id, place), show),
