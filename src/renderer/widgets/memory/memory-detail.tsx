@@ -76,7 +76,7 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id
               content={textBelow(memory.title, memory.content || memory.preview)}
             />
             {/* Nobody can edit it any more. */}
-            {memory.status === 'archived' && <LeftBehind place={`memory:${id}`} />}
+            {memory.status === 'archived' && <LeftBehind place={`memory:${id}`} className="mt-0" />}
             {memory.status === 'proposed' && <Similar {...{ orgId, memory, onOpen }} onAccept={onAccept && accept} />}
             <Origins memory={memory} onOpen={onOpen} />
           </>
