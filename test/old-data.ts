@@ -24,12 +24,18 @@ export interface Told {
 /** When the later version was killed, in the middle of its work. */
 export const OLD_WORK_AT = 1798397097800;
 
+/** When "moved-swarm" was. */
+export const MOVED_SWARM_AT = 1798531377000;
+/** Of the team's machine there. */
+export const ATTIC_CREDENTIAL = 'nmc_fusizjh4P3PBbuQ0hoc80y6nlOy60FID';
+
 /**
  * Makes `server` in `folder` as a later version left it: a team with all kinds of work, done by real agents, and killed
- * while some of it was under way. It isn't brought up to date either.
+ * while some of it was under way. It isn't brought up to date either. "moved-swarm" is of a still later one: a swarm went on
+ * on a laptop while what two of its agents had finished waited for the team's machine.
  */
-export function writeOldWork(folder: string): void {
-  const dump = readFileSync(join(import.meta.dirname, 'fixtures', 'old-work.sql'), 'utf8');
+export function writeOldWork(folder: string, name: 'old-work' | 'moved-swarm' = 'old-work'): void {
+  const dump = readFileSync(join(import.meta.dirname, 'fixtures', `${name}.sql`), 'utf8');
   mkdirSync(join(folder, 'server'));
   writeFileSync(join(folder, 'server', 'secret.key'), '0'.repeat(64));
   const db = new Sqlite(join(folder, 'server', 'server.db'));
