@@ -216,6 +216,15 @@ test.each([
   expect(getDraft('mia:chat', start)).toEqual({ ...start, ...left });
 });
 
+test('answers on a card that have arrived after all go too, chosen and typed ones side by side', async () => {
+  const { changeDraft, getDraft, settleDoubts } = await openWindow();
+  const start = { chosen: [] as (string[] | null)[], typed: [] as (string | null)[], notes: [] as object[] };
+  const written = { chosen: [null, ['Weekly']], typed: ['Berlin'] };
+  changeDraft('mia:answers:1', start, { ...written, notes: [{ sent: { ids: ['a'], written } }] });
+  settleDoubts(['a'], ['a']);
+  expect(getDraft('mia:answers:1', start)).toEqual(start);
+});
+
 test('what two windows have done alike, as when both restore a text, isn’t there twice', async () => {
   const { changeDraft, getDraft } = await openWindow();
   const start = { text: '', files: [] as object[] };

@@ -276,7 +276,7 @@ function isSame(a: unknown, b: unknown): boolean {
  * `start` belongs to that place of the text.
  */
 type Written = Record<string, unknown>;
-type Item = { start?: number };
+type Item = { start?: number } | null;
 
 const textIn = ({ text }: Written): string => (typeof text === 'string' ? text : '');
 const listIn = (written: Written, list: string): Item[] => (Array.isArray(written[list]) ? written[list] : []);
@@ -290,8 +290,10 @@ export function putInFront<T extends object>(before: T, now: T): T {
   const others = besideText(first, then).map((name) => {
     if (!Array.isArray(first[name] ?? then[name])) return [name, then[name] || first[name]];
     const later = listIn(then, name);
-    const earlier = listIn(first, name).filter((item) => item.start !== undefined || !isIn(later, item));
-    const moved = later.map((item) => (item.start === undefined ? item : { ...item, start: item.start + text.length }));
+    const earlier = listIn(first, name).filter((item) => item?.start !== undefined || !isIn(later, item));
+    const moved = later.map((item) =>
+      item?.start === undefined ? item : { ...item, start: item.start + text.length },
+    );
     return [name, [...earlier, ...moved]];
   });
   return { ...Object.fromEntries(others), text: text + textIn(then) };
@@ -515,10 +517,12 @@ function writtenSince(now: Written, sent: Written): Written | null {
   const isOther = !textIn(now).startsWith(front);
   const end = isOther ? 0 : front.length;
   const text = textIn(now).slice(end);
-  const lists = Object.entries(now).flatMap(([name, value]) => {
-    if (!Array.isArray(value) || (isOther && name !== 'notes')) return [];
-    const left = listIn(now, name).flatMap((item) => {
-      if (item.start === undefined) return isIn(listIn(sent, name), item) ? [] : [item];
+  const left = Object.entries(now).flatMap(([name, value]): [string, unknown][] => {
+    if (isOther && name !== 'notes') return [[name, value]];
+    // A choice for both still holds; what was handed on is.
+    if (!Array.isArray(value)) return typeof value === 'object' && isSame(value, sent[name]) ? [] : [[name, value]];
+    const items = listIn(now, name).flatMap((item) => {
+      if (item?.start === undefined) return isIn(listIn(sent, name), item) ? [] : [item];
       return item.start < end ? [] : [{ ...item, start: item.start - end }];
     });
     return [[name, left] as const];
