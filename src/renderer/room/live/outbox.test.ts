@@ -60,6 +60,16 @@ test('each message goes out with every new line until it is answered, and only w
   expect([onEmpty.mock.calls.length, state.sending]).toEqual([1, []]);
 });
 
+test('what the room shows with the new line has arrived, however long that was away, and stands there once', () => {
+  connect();
+  const { onEnd } = send('a');
+  outbox.disconnected();
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  state.messages = [said({ id: 'to a' })];
+  connect();
+  expect([onEnd.mock.calls, out.length, state.sending]).toEqual([[[null]], 1, []]);
+});
+
 test('a command may still be refused after the room has shown it', () => {
   connect();
   const { onEnd, onLate } = send('a');

@@ -1,4 +1,4 @@
-import type { ChatAttachment } from '../../../common/chat';
+import type { ChatAttachment, ChatMessage } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { Answer, RoomServerEvents } from '../../../common/room-events';
 import { type OnRefused, type RoomActions, refusedFor } from './room-actions';
@@ -113,9 +113,29 @@ export function createOutbox(
     }
   }
 
+  /** What the room shows has arrived. */
+  function take(shown: ChatMessage): void {
+    // Without ids that are one's own words.
+    const isShown = ({ userId }: Pending, { id, agentId, text }: Sent) =>
+      getState().takesMessageIds
+        ? shown.id === id
+        : shown.role === 'user' &&
+          shown.senderUserId === userId &&
+          shown.content === text &&
+          (agentId === undefined || shown.agentId === agentId);
+    for (const dispatch of pending) {
+      const message = dispatch.waiting.find((message) => isShown(dispatch, message));
+      if (!message) continue;
+      settle(dispatch, [message]);
+      return;
+    }
+  }
+
   function begin(): void {
     if (isUp) return;
     isUp = true;
+    // The same words may be older ones.
+    if (getState().takesMessageIds) getState().messages.forEach(take);
     returnLate();
     for (const dispatch of pending) {
       if (!dispatch.isOut || getState().takesMessageIds) emit(dispatch);
@@ -126,20 +146,7 @@ export function createOutbox(
   const handlers = {
     'room-snapshot': begin,
     'chat-history': begin,
-    'chat-message'(shown) {
-      // Without ids one's own words count as arrived.
-      const isShown = ({ userId }: Pending, { id, agentId, text }: Sent) =>
-        getState().takesMessageIds
-          ? shown.id === id
-          : shown.role === 'user' &&
-            shown.senderUserId === userId &&
-            shown.content === text &&
-            (agentId === undefined || shown.agentId === agentId);
-      for (const dispatch of pending) {
-        const message = dispatch.waiting.find((message) => isShown(dispatch, message));
-        if (message) return settle(dispatch, [message]);
-      }
-    },
+    'chat-message': take,
     /** From early servers, which give no answers. */
     error(sentence, refused = 'plove-message', code = undefined) {
       const isMeant = ({ agentId }: Sent) =>
