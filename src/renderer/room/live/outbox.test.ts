@@ -102,11 +102,19 @@ test.each([
   expect(out).toHaveLength(wasOut ? 1 : 0);
 });
 
-test('who leaves has back what was on its way', () => {
+test.each([
+  ['who leaves', () => outbox.leave(), undefined],
+  ['whose line stays away', () => vi.advanceTimersByTime(92_000), 'There was no connection for two minutes.'],
+])('%s has all back that was on its way, the newest first, so that the oldest stands in front', (_, pass, reason) => {
   connect();
-  const { onEnd } = send('a');
-  outbox.leave();
-  expect(onEnd).toHaveBeenCalledExactlyOnceWith(back(['a'], true));
+  const first = send('a');
+  outbox.disconnected();
+  vi.advanceTimersByTime(30_000);
+  const second = send('a');
+  pass();
+  expect(first.onEnd).toHaveBeenCalledExactlyOnceWith(back(['a'], true, reason));
+  expect(second.onEnd).toHaveBeenCalledExactlyOnceWith(back(['a'], reason === undefined, reason));
+  expect(second.onEnd).toHaveBeenCalledBefore(first.onEnd);
 });
 
 test('an older server gets no ids and nothing twice: one’s own words count as arrived, and the rest may have', () => {

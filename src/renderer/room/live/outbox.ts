@@ -90,11 +90,17 @@ export function createOutbox(
   const refuse = (dispatch: Pending, message: Sent, reason: Error) =>
     settle(dispatch, [message], { reason, isInDoubt: false });
 
-  const returnAll = (dispatch: Pending, reason: string) =>
-    settle(dispatch, dispatch.waiting, { reason: new Error(reason), isInDoubt: dispatch.isOut });
+  /** The newest first, as each comes back in front of what stands there. */
+  function returnAll(isMeant: (dispatch: Pending) => boolean, reason?: string): void {
+    for (const dispatch of pending.toReversed().filter(isMeant)) {
+      const why = reason ? { reason: new Error(reason), isInDoubt: dispatch.isOut } : { isInDoubt: true };
+      settle(dispatch, dispatch.waiting, why);
+    }
+  }
 
+  /** All of it with the first, or what was written last would come to stand in front. */
   function returnLate(): void {
-    for (const dispatch of pending) if (Date.now() - dispatch.at > LONGEST_WAY_MS) returnAll(dispatch, NO_LINE);
+    if (Date.now() - (pending[0]?.at ?? Number.POSITIVE_INFINITY) > LONGEST_WAY_MS) returnAll(() => true, NO_LINE);
   }
 
   function emit(dispatch: Pending): void {
@@ -137,10 +143,8 @@ export function createOutbox(
     // The same words may be older ones.
     if (getState().takesMessageIds) getState().messages.forEach(take);
     returnLate();
-    for (const dispatch of pending) {
-      if (!dispatch.isOut || getState().takesMessageIds) emit(dispatch);
-      else returnAll(dispatch, MAY_HAVE_ARRIVED);
-    }
+    if (!getState().takesMessageIds) returnAll(({ isOut }) => isOut, MAY_HAVE_ARRIVED);
+    for (const dispatch of pending) emit(dispatch);
   }
 
   const handlers = {
@@ -166,7 +170,7 @@ export function createOutbox(
     },
     /** The window closes, or its person leaves the room or signs out: they learn no more whether anything arrives. */
     leave(): void {
-      for (const dispatch of pending) settle(dispatch, dispatch.waiting, { isInDoubt: true });
+      returnAll(() => true);
     },
     send(sent: Dispatch): void {
       const way = { at: Date.now(), isOut: false, isSlow: false, waiting: sent.messages, back: null };
