@@ -217,12 +217,21 @@ test.each([
 });
 
 test('answers on a card that have arrived after all go too, chosen and typed ones side by side', async () => {
-  const { changeDraft, getDraft, settleDoubts } = await openWindow();
+  const { changeDraft, getDraft, settleDoubts, useIdsInDoubt } = await openWindow();
   const start = { chosen: [] as (string[] | null)[], typed: [] as (string | null)[], notes: [] as object[] };
   const written = { chosen: [null, ['Weekly']], typed: ['Berlin'] };
   changeDraft('mia:answers:1', start, { ...written, notes: [{ sent: { ids: ['a'], written } }] });
-  settleDoubts(['a'], ['a']);
-  expect(getDraft('mia:answers:1', start)).toEqual(start);
+  const asked = renderHook(useIdsInDoubt);
+  expect(asked.result.current).toBe('a');
+  act(() => settleDoubts(['a'], ['a']));
+  expect([getDraft('mia:answers:1', start), asked.result.current]).toEqual([start, '']);
+});
+
+test('the server is asked only for texts of the person who is signed in, as it finds nobody else’s', async () => {
+  const { changeDraft, useIdsInDoubt } = await openWindow();
+  changeDraft('mia:chat', { notes: [] as object[] }, { notes: [{ sent: { ids: ['a'], written: {} } }] });
+  person = 'tom';
+  expect(renderHook(useIdsInDoubt).result.current).toBe('');
 });
 
 test('what two windows have done alike, as when both restore a text, isn’t there twice', async () => {

@@ -500,14 +500,16 @@ export function idsFor(messages: readonly unknown[], notes: readonly SentNote[])
   return again.some((id) => former.includes(id)) ? again : idsIn(crypto.randomUUID());
 }
 
-/** The ids to ask the server for, with a blank between them. */
-export const useIdsInDoubt = (): string =>
-  useSyncExternalStore(subscribe, () =>
-    [...entries.values()]
-      .flatMap(notesIn)
+/** The ids to ask the server for, with a blank between them: of this person's texts, as it knows nobody else's. */
+export function useIdsInDoubt(): string {
+  const mine = useDraftKey('');
+  return useSyncExternalStore(subscribeToDrafts, () =>
+    [...entries]
+      .flatMap(([key, entry]) => (key.startsWith(mine) ? notesIn(entry) : []))
       .flatMap(({ sent }) => (sent && !sent.isMissing ? sent.ids : []))
       .join(' '),
   );
+}
 
 /** What was written beside a text that has arrived after all; null when that is nothing. */
 function writtenSince(now: Written, sent: Written): Written | null {
