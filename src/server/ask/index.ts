@@ -1,6 +1,7 @@
 import { isSpaceMessage } from '../../common/message-kinds';
 import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
+import { every } from '../core/timers';
 import { usageCounters } from '../keys/usage-counters';
 import { chatCommands } from '../room-agents/commands';
 import { onRoomConnection } from '../rooms/connections';
@@ -48,16 +49,7 @@ export const ask: Feature = {
 
     closeLostQuestions(db);
     deleteOldQuestions(db);
-    const tidying = setInterval(() => {
-      try {
-        deleteOldQuestions(db);
-      } catch (error) {
-        console.error('[server] ask', error);
-      }
-    }, HOUR_MS).unref();
-    ctx.onClose(() => {
-      clearInterval(tidying);
-      return stopAnswers(ctx, 'The server is stopping. Ask again in a moment.');
-    });
+    every(ctx, HOUR_MS, () => deleteOldQuestions(db));
+    ctx.onClose(() => stopAnswers(ctx, 'The server is stopping. Ask again in a moment.'));
   },
 };

@@ -2,7 +2,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { clockBack } from '../core/clock-back';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
-import { HOUR_MS, MINUTE_MS } from './automation';
+import { alarm } from '../core/timers';
+import { HOUR_MS } from './automation';
 import { expireApprovals, failLostCalls } from './decisions';
 import { settleRoomRuns, startWaitingRuns } from './dispatch';
 import { lookAtDueFeeds } from './feeds';
@@ -12,8 +13,6 @@ import { bringBackSchedules, fireDueSchedules, leaveOutMissedRuns, notifyOfWaiti
 import { removeLooseUploads } from './uploads';
 import { clockSignal, clockState, errands, reportFault } from './wake';
 
-/** Computers sleep and clocks are set, which a timer doesn't notice. */
-const MAX_WAIT_MS = MINUTE_MS;
 /** For what is due and has to wait for its turn, or for a store that takes nothing. */
 const RETRY_MS = 1000;
 
@@ -33,10 +32,9 @@ const nextTime = (db: Database) =>
 
 /** One timer over the stored times. Everything that waits is a row, so a new server goes on by looking. */
 export const automationClock = perServer((ctx) => {
-  const state = clockState(ctx);
   let isWoken = false;
   let looking: Promise<void> | null = null;
-  let timer: NodeJS.Timeout | undefined;
+  const wakeIn = alarm(ctx, wake);
   let sweptAt = 0;
   let waitMs = RETRY_MS;
 
@@ -77,12 +75,12 @@ export const automationClock = perServer((ctx) => {
   ];
 
   async function lookWhileWoken(): Promise<void> {
-    while (state.isOpen && isWoken) {
+    while (ctx.isOpen() && isWoken) {
       await nextTurn();
       isWoken = false;
       for (const chore of chores) {
         try {
-          if (state.isOpen) await chore(ctx);
+          if (ctx.isOpen()) await chore(ctx);
         } catch (error) {
           // The others go on; this one is tried again.
           reportFault(ctx, error);
@@ -90,25 +88,19 @@ export const automationClock = perServer((ctx) => {
       }
     }
     looking = null;
-    clearTimeout(timer);
-    if (state.isOpen) timer = setTimeout(wake, waitMs > 0 ? Math.min(waitMs, MAX_WAIT_MS) : RETRY_MS).unref();
+    wakeIn(waitMs > 0 ? waitMs : RETRY_MS);
   }
 
   function wake(): void {
     isWoken = true;
-    if (state.isOpen) looking ??= lookWhileWoken();
+    if (ctx.isOpen()) looking ??= lookWhileWoken();
   }
 
   clockSignal(ctx).on('wake', wake);
   ctx.events.on('listening', () => {
-    state.isOpen = true;
-    state.openedAt = Date.now();
+    clockState(ctx).openedAt = Date.now();
     failLostCalls(ctx);
     wake();
-  });
-  ctx.onClose(() => {
-    state.isOpen = false;
-    clearTimeout(timer);
   });
 
   return {

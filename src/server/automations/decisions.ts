@@ -18,7 +18,7 @@ import { automationPath, HOUR_MS, MINUTE_MS } from './automation';
 import { asUntrusted } from './prompt';
 import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
 import { endRun, leaveAgent, notifyOwners } from './transitions';
-import { clockState, reportFault, runErrand, wakeClock } from './wake';
+import { reportFault, runErrand, wakeClock } from './wake';
 
 /** What a run's mode and scopes mean for its calls to outside services. */
 export function outsideRules(ctx: ServerContext, agentRun: RunRow): OriginRules {
@@ -128,7 +128,7 @@ async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: App
       },
     );
   // A server that stops cuts the call off, which is no answer of the service.
-  if (isError && !clockState(ctx).isOpen) return;
+  if (isError && !ctx.isOpen()) return;
   transaction(ctx, () => {
     const now = automationRunById(ctx.db, run.id);
     if (!now) return;

@@ -24,9 +24,9 @@ test('after some months a run keeps what it said and did, and its bulk gives its
 
   const pages = () => Number(ctx.db.pragma('page_count', { simple: true }));
   const full = pages();
-  await clearOldRows(ctx, () => false);
+  await clearOldRows(ctx);
   expect(await world.detail(runId)).toEqual(before);
-  await clearOldRows(ctx, () => false, Date.now() + YEAR_MS);
+  await clearOldRows(ctx, Date.now() + YEAR_MS);
   const after = await world.detail(runId);
   expect(after).toMatchObject({ status: 'completed', outputText: 'All tidy.' });
   expect(after.transcript).toEqual(before.transcript.slice(1));

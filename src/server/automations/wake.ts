@@ -13,12 +13,12 @@ export const wakeClock = (ctx: ServerContext) => afterCommit(ctx, () => clockSig
 /** Questions to outside services, deliveries and approved calls that are under way, by their record's id. */
 export const errands = perServer(() => new Map<string, Promise<void>>());
 
-/** The clock runs from when the server listens until it stops. */
-export const clockState = perServer(() => ({ isOpen: false, openedAt: 0 }));
+/** When the server began to listen. */
+export const clockState = perServer(() => ({ openedAt: 0 }));
 
 export function reportFault(ctx: ServerContext, error: unknown): void {
   // A server that has stopped leaves the rest to the next one.
-  if (clockState(ctx).isOpen) console.error('[server] automations', error);
+  if (ctx.isOpen()) console.error('[server] automations', error);
 }
 
 /** Does slow work beside the clock. For an id that is under way it answers that work instead. */

@@ -124,6 +124,8 @@ export interface ServerContext {
    * its listeners in place before anything that the client has buffered arrives.
    */
   onRootSocket(kind: RootSocketKind, connect: (socket: Socket, person: Person, value: string) => void): void;
+  /** From `listening` until the server begins to stop. What isn't done by then is left to the next one. */
+  isOpen(): boolean;
   /** Runs when the server stops, newest first. */
   onClose(stop: () => void | Promise<void>): void;
 }

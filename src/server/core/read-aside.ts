@@ -112,9 +112,6 @@ function send<Row>(db: Database, message: object): Promise<Row[]> {
   });
 }
 
-/** Whether the store is closed or about to be, so that reads fail for no other reason. */
-export const isClosing = (db: Database): boolean => closed.has(db) || !db.open;
-
 /** Call it before the store is closed, which then tidies up its files. */
 export async function closeReaders(db: Database): Promise<void> {
   closed.add(db);

@@ -79,6 +79,7 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
   limitPolling(io);
   limitStrangers(io);
   const stops: (() => void | Promise<void>)[] = [];
+  let isOpen = false;
   const rootSockets = new Map<RootSocketKind, Parameters<ServerContext['onRootSocket']>[1]>();
   const ctx: ServerContext = {
     config,
@@ -91,6 +92,7 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
     serverUrl: () => config.serverUrl ?? config.webUrl ?? url,
     listenUrl: () => url,
     onRootSocket: (kind, connect) => void rootSockets.set(kind, connect),
+    isOpen: () => isOpen,
     onClose: (stop) => void stops.unshift(stop),
   };
 
@@ -145,10 +147,12 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
   await app.ready();
   await port.handOver(app.server);
   folder.announce(url, config.webUrl);
+  isOpen = true;
   ctx.events.emit('listening');
   return {
     url,
     async close() {
+      isOpen = false;
       folder.withdraw();
       for (const stop of stops) {
         try {

@@ -23,15 +23,3 @@ export async function lookAtRepositories<T extends { org_id: string; repo_url: s
     await passFailures((async () => look(ctx, workspaceRepository(ctx, org_id, repo_url), ofOne))());
   }
 }
-
-/** One look after the other. */
-export function lookEvery(ctx: ServerContext, ms: number, look: (ctx: ServerContext) => Promise<void>): void {
-  let isLooking = false;
-  const timer = setInterval(async () => {
-    if (isLooking) return;
-    isLooking = true;
-    await look(ctx).catch((error) => ctx.db.open && console.error('[server] pull requests', error));
-    isLooking = false;
-  }, ms).unref();
-  ctx.onClose(() => clearInterval(timer));
-}

@@ -13,6 +13,7 @@ import { hostsAgents } from '../core/config';
 import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { hashCode, newCode, newId } from '../core/secrets';
+import { every } from '../core/timers';
 import { afterCommit } from '../core/transaction';
 import { githubToken } from '../keys/github';
 import { machineLink } from '../machines/link';
@@ -63,15 +64,13 @@ const workers = perServer((ctx) => {
   };
   events.on('agent-event', use);
   events.on('terminal-output', use);
-  const tidy = setInterval(() => {
+  every(ctx, 60_000, () => {
     for (const [machineId, { usedAt }] of running) {
       const isBusy = runEngine(ctx).isBusy(machineId) || shells(ctx).areOpenOn(machineId);
       if (!isBusy && Date.now() - usedAt > IDLE_MS) restHosted(ctx, machineId);
     }
-  }, 60_000);
-  tidy.unref();
+  });
   ctx.onClose(() => {
-    clearInterval(tidy);
     for (const machineId of running.keys()) restHosted(ctx, machineId);
   });
   return running;

@@ -6,7 +6,7 @@ import { endLostWaits } from './audit';
 import { disconnect } from './connect';
 import { connectionIdsIn, connectionsFor, countConnections } from './connection';
 import { connectionHub, endWithdrawn } from './hub';
-import { deleteLeasesOf, expireLeases, stopLeaseClock } from './lease';
+import { deleteLeasesOf, leaseClock } from './lease';
 import { integrationRoutes } from './routes';
 import { integrationMigrations } from './schema';
 import { closeSessions, retireSessions } from './sessions';
@@ -22,7 +22,7 @@ export const integrations: Feature = {
     serveSignInCallback(site, ctx);
     Object.assign(toolHub(ctx), connectionHub(ctx));
     usageCounters(ctx).push((orgId) => ({ integrations: countConnections(db, orgId) }));
-    expireLeases(ctx);
+    ctx.events.on('listening', () => leaseClock(ctx)(0));
     endLostWaits(db);
 
     ctx.events.on('tools-withdrawn', (orgId, connectionId) => endWithdrawn(ctx, orgId, connectionId));
@@ -33,9 +33,6 @@ export const integrations: Feature = {
     ctx.events.on('workspace-ending', (orgId) => {
       for (const id of connectionIdsIn(db, orgId)) afterCommit(ctx, () => retireSessions(ctx, id));
     });
-    ctx.onClose(() => {
-      stopLeaseClock(ctx);
-      closeSessions(ctx);
-    });
+    ctx.onClose(() => closeSessions(ctx));
   },
 };

@@ -6,6 +6,7 @@ import type { Database } from '../core/database';
 import { badInput, conflict, forbidden, notFound, sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
+import { alarm } from '../core/timers';
 import { transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { notify, settleNotices } from '../notices/notify';
@@ -16,8 +17,6 @@ import { broadcast, type ConnectionRow, connectionIn } from './connection';
 import { policyOf } from './policy';
 
 const MAX_LISTED = 300;
-/** Timers stand still while a computer sleeps, so the stored times are looked at again at least this often. */
-const MAX_WAIT_MS = 60_000;
 
 interface LeaseRow {
   id: string;
@@ -194,24 +193,13 @@ export function deleteLeasesOf(ctx: ServerContext, orgId: string, personId: stri
   if (ids.length > 0) broadcast(ctx, orgId, 'lease-updated');
 }
 
-const clock = perServer<{ timer?: NodeJS.Timeout }>(() => ({}));
-
-export const stopLeaseClock = (ctx: ServerContext) => clearTimeout(clock(ctx).timer);
+export const leaseClock = perServer((ctx) => alarm(ctx, () => expireLeases(ctx)));
 
 /** Ends the leases whose stored time has passed, and sets the timer for the next. */
 export function expireLeases(ctx: ServerContext): void {
   const inForce = ctx.db.prepare<[], LeaseRow>(`${SELECT} WHERE l.status = 'approved'`).all();
   const now = Date.now();
   const waits = inForce.map(({ expires_at }) => expires_at! - now).filter((wait) => wait > 0);
-  stopLeaseClock(ctx);
-  if (inForce.length === 0) return;
-  const again = () => {
-    try {
-      expireLeases(ctx);
-    } catch (error) {
-      console.error('[server] leases', error);
-    }
-  };
-  clock(ctx).timer = setTimeout(again, Math.min(MAX_WAIT_MS, ...waits)).unref();
+  if (inForce.length > 0) leaseClock(ctx)(Math.min(...waits));
   for (const row of inForce) if (row.expires_at! <= now) setStatus(ctx, row, 'expired');
 }

@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
-import { lookAtRepositories, lookEvery, passFailures } from '../github/look-now-and-then';
+import { every } from '../core/timers';
+import { lookAtRepositories, passFailures } from '../github/look-now-and-then';
 import { type OpenedPull, openedPulls, pullNumber, pullStateOf, renameOpenedPull } from '../github/opened-pulls';
 import { readPullRequest } from '../github/read-pull-request';
 import type { GithubRepository } from '../github/repository';
@@ -60,4 +61,4 @@ export async function lookAtPullRequests(ctx: ServerContext): Promise<void> {
   });
 }
 
-export const followPullRequests = (ctx: ServerContext): void => lookEvery(ctx, LOOK_MS, lookAtPullRequests);
+export const followPullRequests = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => lookAtPullRequests(ctx));

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { lookAtRepositories, lookEvery } from '../github/look-now-and-then';
+import { every } from '../core/timers';
+import { lookAtRepositories } from '../github/look-now-and-then';
 import { type OpenedPull, openedPulls, pullNumber, setPullState } from '../github/opened-pulls';
 import type { GithubRepository } from '../github/repository';
 import { issueById } from './issue';
@@ -48,4 +49,4 @@ export async function lookForReverts(ctx: ServerContext): Promise<void> {
   await lookAtRepositories(ctx, merged, lookAtRepository);
 }
 
-export const followReverts = (ctx: ServerContext): void => lookEvery(ctx, LOOK_MS, lookForReverts);
+export const followReverts = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => lookForReverts(ctx));

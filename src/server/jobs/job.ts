@@ -121,7 +121,7 @@ export const dueJobs = (db: Database, now: number) =>
     )
     .all(now);
 
-/** When the next job falls due or runs out of time; null when none will. */
+/** When the next job falls due or runs out of time. */
 export const nextJobTime = (db: Database, now: number) =>
   db
     .prepare<[number], number | null>(
@@ -130,7 +130,7 @@ export const nextJobTime = (db: Database, now: number) =>
          UNION ALL SELECT min(deadline_at) FROM jobs WHERE ended_at IS NULL AND step = 'running')`,
     )
     .pluck()
-    .get(now) ?? null;
+    .get(now) ?? Number.POSITIVE_INFINITY;
 
 /** For a clock that was set back by so much. */
 export const bringBackJobs = (db: Database, ms: number) =>

@@ -3,6 +3,7 @@ import type { Database } from '../core/database';
 import { sentenceFor } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
+import { every } from '../core/timers';
 import { afterCommit, transaction } from '../core/transaction';
 import { repositoryOnGithub } from '../github/repository';
 import { createHostedMachine, removeHosted, restHosted } from '../hosted/hosted';
@@ -106,14 +107,8 @@ const DAY_MS = 24 * 60 * 60_000;
 const MAX_REMOVALS = 2;
 
 const removals = perServer((ctx) => {
-  const timer = setInterval(() => removeLeavingPlaces(ctx), jobPatience(ctx).removalMs).unref();
-  const state = { running: new Map<string, Promise<void>>(), waiting: new Set<string>(), isOpen: true };
-  ctx.onClose(() => {
-    clearInterval(timer);
-    // What ends with the server hasn't failed: the next one goes on with it.
-    state.isOpen = false;
-  });
-  return state;
+  every(ctx, jobPatience(ctx).removalMs, () => removeLeavingPlaces(ctx));
+  return { running: new Map<string, Promise<void>>(), waiting: new Set<string>() };
 });
 
 /** Goes on with what a restart or a failure has held up. */
@@ -123,9 +118,9 @@ export function removeLeavingPlaces(ctx: ServerContext, now = Date.now()): void 
 }
 
 function removeNext(ctx: ServerContext): void {
-  const { running, waiting, isOpen } = removals(ctx);
+  const { running, waiting } = removals(ctx);
   for (const id of waiting) {
-    if (running.size >= MAX_REMOVALS || !isOpen) return;
+    if (running.size >= MAX_REMOVALS || !ctx.isOpen()) return;
     waiting.delete(id);
     void removal(ctx, id);
   }
@@ -164,7 +159,8 @@ async function takeDown(ctx: ServerContext, id: string): Promise<void> {
       dropPlace(ctx, place);
     });
   } catch (error) {
-    if (!removals(ctx).isOpen || placeById(ctx.db, id)?.agent_id !== id) return;
+    // What ends with the server hasn't failed: the next one goes on with it.
+    if (!ctx.isOpen() || placeById(ctx.db, id)?.agent_id !== id) return;
     restHosted(ctx, place.machine_id);
     const tries = place.removal_tries;
     const wait = Math.min(DAY_MS, jobPatience(ctx).removalMs * 2 ** tries);

@@ -3,6 +3,7 @@ import { clockBack } from '../core/clock-back';
 import type { Database } from '../core/database';
 import { type Failure, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { alarm } from '../core/timers';
 import { transaction } from '../core/transaction';
 import { MachineAway, machineLink } from '../machines/link';
 import { lastPresence, lostTime } from '../machines/lost-time';
@@ -21,8 +22,6 @@ import { whereWorkIs } from './where-work-is';
 
 /** Of one look. After a long stop thousands may be due, and the server has other things to do in between. */
 const MAX_WRITES = 50;
-/** Computers sleep, which a timer doesn't notice. */
-const MAX_WAIT_MS = 60_000;
 /** How soon the queue is looked at again when the store took nothing, as with a full disk. */
 const RETRY_MS = 1000;
 
@@ -38,18 +37,12 @@ export const jobQueue = perServer((ctx) => {
   const busy = new Set<string>();
   const lookAtLostTime = lostTime(ctx, lastPresence(ctx));
   const lookBack = clockBack();
-  let isOpen = false;
   let isWoken = false;
-  let timer: NodeJS.Timeout | undefined;
-
-  function lookIn(ms: number): void {
-    clearTimeout(timer);
-    timer = setTimeout(look, Math.min(ms, MAX_WAIT_MS)).unref();
-  }
+  const lookIn = alarm(ctx, look);
 
   function look(): void {
     isWoken = false;
-    if (!isOpen) return;
+    if (!ctx.isOpen()) return;
     try {
       const now = Date.now();
       const lostOn = lookAtLostTime();
@@ -67,7 +60,7 @@ export const jobQueue = perServer((ctx) => {
         if (job.step !== 'running' && !busy.has(placeKey(db, job)) && !busy.has(job.id)) void takeStep(job);
       }
       const next = nextJobTime(db, now);
-      lookIn(next === null ? MAX_WAIT_MS : next - now);
+      lookIn(next - now);
     } catch (error) {
       console.error('[server] jobs', error);
       lookIn(RETRY_MS);
@@ -82,7 +75,7 @@ export const jobQueue = perServer((ctx) => {
   async function takeStep(job: JobRow): Promise<void> {
     const key = placeKey(db, job);
     const isWanted = () => {
-      const now = isOpen ? jobById(db, job.id) : undefined;
+      const now = ctx.isOpen() ? jobById(db, job.id) : undefined;
       // Its agent may have got another place, and this one is delivered from afar.
       return now?.step === job.step && placeKey(db, now) === key;
     };
@@ -110,16 +103,9 @@ export const jobQueue = perServer((ctx) => {
   }
 
   queueSignal(ctx).on('wake', wake);
-  ctx.events.on('listening', () => {
-    isOpen = true;
-    wake();
-  });
-  ctx.onClose(() => {
-    isOpen = false;
-    clearTimeout(timer);
-    // Those that wait for it see that it is over.
-    queueSignal(ctx).emit('wake');
-  });
+  ctx.events.on('listening', wake);
+  // Those that wait for it see that it is over.
+  ctx.onClose(() => void queueSignal(ctx).emit('wake'));
 
   return {
     /** At once, for a request whose answer should show what has started. */

@@ -1,5 +1,6 @@
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
+import { every } from '../core/timers';
 import { isAway } from './away';
 
 /** Whoever limits the time of work looks every minute. When that fails, this computer has slept. */
@@ -15,14 +16,10 @@ const NOTE_MS = 60_000;
 export const lastPresence = perServer((ctx): number => {
   const { db, events } = ctx;
   const before = db.prepare<[], number>('SELECT seen_at FROM server_presence').pluck().get();
-  const note = () => {
-    if (db.open) db.prepare('INSERT OR REPLACE INTO server_presence (id, seen_at) VALUES (1, ?)').run(Date.now());
-  };
-  events.on('listening', () => {
-    note();
-    const timer = setInterval(note, NOTE_MS).unref();
-    ctx.onClose(() => clearInterval(timer));
-  });
+  const note = () =>
+    void db.prepare('INSERT OR REPLACE INTO server_presence (id, seen_at) VALUES (1, ?)').run(Date.now());
+  events.on('listening', note);
+  every(ctx, NOTE_MS, note);
   return before ?? Date.now();
 });
 

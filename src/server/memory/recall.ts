@@ -1,7 +1,6 @@
 import type { MemoryOverride } from '../../common/memory';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { isClosing } from '../core/read-aside';
 import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { type Told, toldOnce } from '../rooms/told';
@@ -267,7 +266,7 @@ export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSub
     const notes = [news('search', SEARCH_NOTE), maySave && news('save', SAVE_NOTE)].filter(Boolean).join(' ');
     return [block, notes].filter(Boolean).join('\n\n') || undefined;
   } catch (error) {
-    if (!isClosing(ctx.db)) console.error('[server] memory', error);
+    if (ctx.isOpen()) console.error('[server] memory', error);
     return undefined;
   }
 }

@@ -1,7 +1,7 @@
 import type { ServerContext } from '../core/app';
+import { alarm } from '../core/timers';
 
-/** Computers sleep and clocks are set. */
-const MAX_WAIT_MS = 60_000;
+const RETRY_MS = 60_000;
 
 /**
  * Works off what is stored, one piece at a time. `next` names the piece that is due first; a piece that throws is tried
@@ -12,33 +12,25 @@ export function workQueue<Piece extends { due_at: number }>(
   next: () => Piece | undefined,
   work: (piece: Piece) => Promise<void>,
 ): () => void {
-  let timer: NodeJS.Timeout | undefined;
   let isBusy = false;
-  let isClosed = false;
-
-  function lookIn(ms: number): void {
-    clearTimeout(timer);
-    if (!isBusy && !isClosed) timer = setTimeout(look, Math.max(0, Math.min(ms, MAX_WAIT_MS))).unref();
-  }
+  const lookIn = alarm(ctx, look);
 
   async function look(): Promise<void> {
-    let waitMs: number | null = 0;
+    let waitMs = 0;
     isBusy = true;
     try {
       const piece = next();
       if (piece && piece.due_at <= Date.now()) await work(piece);
-      else waitMs = piece ? piece.due_at - Date.now() : null;
+      else waitMs = piece ? piece.due_at - Date.now() : Number.POSITIVE_INFINITY;
     } catch (error) {
-      if (!isClosed) console.error('[server] memory', error);
-      waitMs = MAX_WAIT_MS;
+      if (ctx.isOpen()) console.error('[server] memory', error);
+      waitMs = RETRY_MS;
     }
     isBusy = false;
-    if (waitMs !== null) lookIn(waitMs);
+    lookIn(waitMs);
   }
 
-  ctx.onClose(() => {
-    isClosed = true;
-    clearTimeout(timer);
-  });
-  return () => lookIn(0);
+  return () => {
+    if (!isBusy) lookIn(0);
+  };
 }

@@ -254,7 +254,7 @@ test('what an agent was told off the record it passes on only off the record', a
   await learned();
   expect(await list()).toEqual([]);
   // Nor does it come out once what nobody misses is cleared away.
-  await clearOldRows(server.ctx, () => false, Date.now() + YEAR_MS);
+  await clearOldRows(server.ctx, Date.now() + YEAR_MS);
   const later = await room.ask('What is new?');
   expect(await later.call('plove_list_agents', {})).not.toContain('Max');
   for (const agent of ['Sage', 'Bolt']) {

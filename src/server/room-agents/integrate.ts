@@ -142,7 +142,7 @@ async function openOwedPullRequest(ctx: ServerContext, room: RoomRow, seat: Seat
     if (!isDone) return;
   } catch (error) {
     // The next server goes on with it.
-    if (isClosing(ctx).value) return;
+    if (!ctx.isOpen()) return;
     if (!(error instanceof Failure)) throw error;
     if (!roomById(db, room.id)) return;
     note(ctx, seat, `The pull request couldn’t be opened. ${error.message}`);
@@ -154,17 +154,8 @@ async function openOwedPullRequest(ctx: ServerContext, room: RoomRow, seat: Seat
   else updateSeat(db, seat.id, { owes_pr: 0 });
 }
 
-const isClosing = perServer((ctx) => {
-  const state = { value: false };
-  ctx.onClose(() => {
-    state.value = true;
-  });
-  return state;
-});
-
 /** Opens the pull requests that a restart has held up. */
 export function openOwedPullRequests(ctx: ServerContext): void {
-  isClosing(ctx);
   const seats = ctx.db.prepare<[], SeatRow>('SELECT * FROM seats WHERE owes_pr = 1').all();
   for (const seat of seats) {
     if (atWorkIn(ctx, seat).length > 0) continue;
@@ -401,7 +392,7 @@ async function offerEarlierMerge(
 }
 
 /** Stops here when this server does: the next one goes on. */
-const untilNextServer = async (ctx: ServerContext) => isClosing(ctx).value && new Promise(() => {});
+const untilNextServer = async (ctx: ServerContext) => !ctx.isOpen() && new Promise(() => {});
 
 /**
  * Delivers what an agent has finished. While its machine is away or GitHub out of reach that waits, since doing it again

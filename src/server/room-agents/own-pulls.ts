@@ -2,7 +2,8 @@
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
-import { lookAtRepositories, lookEvery, passFailures } from '../github/look-now-and-then';
+import { every } from '../core/timers';
+import { lookAtRepositories, passFailures } from '../github/look-now-and-then';
 import { pullNumber } from '../github/opened-pulls';
 import { type PullRequestHead, readFiles, readPullRequest } from '../github/read-pull-request';
 import type { GithubRepository } from '../github/repository';
@@ -86,4 +87,4 @@ export async function lookAtOwnPulls(ctx: ServerContext): Promise<void> {
   });
 }
 
-export const followOwnPulls = (ctx: ServerContext): void => lookEvery(ctx, LOOK_MS, lookAtOwnPulls);
+export const followOwnPulls = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => lookAtOwnPulls(ctx));

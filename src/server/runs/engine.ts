@@ -8,17 +8,15 @@ import { receiveAgentEvents } from './agent-events';
 import { liveRuns, liveRunsOn } from './live-run';
 import type { NewRun } from './run';
 import { endLostRun, endRun, flushRun } from './save-run';
-import { launchState, requireMachine, startRun } from './start-run';
+import { requireMachine, startRun } from './start-run';
 import { watchRuns } from './watch-runs';
 
 /** What other features do with runs. */
 export const runEngine = perServer((ctx) => {
   const live = liveRuns(ctx);
   receiveAgentEvents(ctx);
-  const stopWatching = watchRuns(ctx);
+  watchRuns(ctx);
   ctx.onClose(() => {
-    launchState(ctx).isClosing = true;
-    stopWatching();
     for (const run of live.values()) flushRun(ctx, run);
   });
   ctx.events.on('workspace-ending', (orgId) => dropRunsOf(ctx, orgId));

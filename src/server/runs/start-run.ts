@@ -1,6 +1,5 @@
 import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
-import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
@@ -8,9 +7,6 @@ import { machineById, machineName, runBooks } from '../machines/machine';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { liveRunOf, type NewRun, type RunEnd, type RunRow, runById, runOrigins } from './run';
 import { endLostRun, endRun } from './save-run';
-
-/** A server that stops loses its machines; the next one begins anew with what isn't sent yet. */
-export const launchState = perServer(() => ({ isClosing: false }));
 
 /** How long after it went away people still expect a machine back. */
 const JUST_THERE_MS = 5 * 60_000;
@@ -75,7 +71,8 @@ export const launchRun = (ctx: ServerContext, run: LiveRun) =>
 async function launch(ctx: ServerContext, run: LiveRun): Promise<void> {
   const { row } = run;
   run.isLaunching = true;
-  const isWanted = () => !launchState(ctx).isClosing && liveRuns(ctx).has(row.id);
+  // A server that stops loses its machines; the next one begins anew with what isn't sent yet.
+  const isWanted = () => ctx.isOpen() && liveRuns(ctx).has(row.id);
   try {
     // Asked for anew after a restart of the server.
     const extras = await runOrigins(ctx).get(row.origin)?.prepare(row);

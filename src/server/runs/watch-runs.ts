@@ -1,5 +1,6 @@
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
+import { every } from '../core/timers';
 import { awaySince } from '../machines/away';
 import { machineLink } from '../machines/link';
 import { machineById, machineName } from '../machines/machine';
@@ -20,8 +21,8 @@ export const runPatience = perServer(() => ({
 
 const CHECK_MS = 500;
 
-/** Launches the runs that their machines don't have yet, and ends those that were lost with theirs. Answers how to stop. */
-export function watchRuns(ctx: ServerContext): () => void {
+/** Launches the runs that their machines don't have yet, and ends those that were lost with theirs. */
+export function watchRuns(ctx: ServerContext): void {
   const { db } = ctx;
   const link = machineLink(ctx);
   // From now on it listens.
@@ -49,7 +50,7 @@ export function watchRuns(ctx: ServerContext): () => void {
     }
   });
 
-  const timer = setInterval(() => {
+  every(ctx, CHECK_MS, () => {
     for (const run of [...liveRuns(ctx).values()]) {
       try {
         checkRun(ctx, run);
@@ -58,9 +59,7 @@ export function watchRuns(ctx: ServerContext): () => void {
         console.error('[server] run', error);
       }
     }
-  }, CHECK_MS);
-  timer.unref();
-  return () => clearInterval(timer);
+  });
 }
 
 const sendActivity = (ctx: ServerContext, { row }: LiveRun, text: string) =>

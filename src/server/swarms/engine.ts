@@ -1,6 +1,7 @@
 import { isActiveSwarmStatus } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
+import { every } from '../core/timers';
 import { afterCommit, transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
 import { addJob, resumeDelivery } from '../jobs/transitions';
@@ -101,14 +102,12 @@ export function lookAtSwarms(ctx: ServerContext): void {
 /** From when the server listens it notes every minute that it is there. */
 export function watchTime(ctx: ServerContext): void {
   const note = () => {
-    if (!ctx.db.open) return;
     // First they are given what has passed without it.
     lookAtSwarms(ctx);
     ctx.db.prepare('UPDATE swarms SET seen_at = ? WHERE started_at IS NOT NULL AND ended_at IS NULL').run(Date.now());
   };
   note();
-  const timer = setInterval(note, MINUTE).unref();
-  ctx.onClose(() => clearInterval(timer));
+  every(ctx, MINUTE, note);
 }
 
 /** For a machine that has come or gone. */

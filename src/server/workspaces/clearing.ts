@@ -216,13 +216,11 @@ function removeSome(db: Database, { place, field, value }: Omit<Leftover, 'seq'>
   });
 }
 
-interface Sweep {
-  isRunning: boolean;
-  isClosed: boolean;
-  retry?: ReturnType<typeof setTimeout>;
-}
-
-const sweeps = perServer((): Sweep => ({ isRunning: false, isClosed: false }));
+const sweeps = perServer((ctx) => {
+  const sweep: { isRunning: boolean; retry?: NodeJS.Timeout } = { isRunning: false };
+  ctx.onClose(() => clearTimeout(sweep.retry));
+  return sweep;
+});
 const RETRY_MS = 10 * 60_000;
 
 /** Goes through the list until it is empty, and gives the space back. What can't be removed now is tried again later. */
@@ -231,10 +229,9 @@ export async function clearLeftovers(ctx: ServerContext): Promise<void> {
   const sweep = sweeps(ctx);
   if (sweep.isRunning) return;
   sweep.isRunning = true;
-  clearTimeout(sweep.retry);
   let after = 0;
   function tryLater(error: unknown): void {
-    if (sweep.isClosed) return;
+    if (!ctx.isOpen()) return;
     console.error('[server] what a deleted workspace left', error);
     clearTimeout(sweep.retry);
     sweep.retry = setTimeout(clearLeftovers, RETRY_MS, ctx).unref();
@@ -248,7 +245,7 @@ export async function clearLeftovers(ctx: ServerContext): Promise<void> {
     try {
       if (left.place === FILES) await rm(join(config.dataDir, FILES, left.value), { recursive: true, force: true });
       else if (removeSome(db, left)) return true;
-      if (!sweep.isClosed) db.prepare('DELETE FROM leftovers WHERE seq = ?').run(left.seq);
+      if (ctx.isOpen()) db.prepare('DELETE FROM leftovers WHERE seq = ?').run(left.seq);
     } catch (error) {
       if (isStoreDown(error)) throw error;
       tryLater(error);
@@ -259,19 +256,13 @@ export async function clearLeftovers(ctx: ServerContext): Promise<void> {
   try {
     removeEndedWorkspaces(ctx);
     await writeInSpells(db, async () => {
-      if (sweep.isClosed) return false;
+      if (!ctx.isOpen()) return false;
       // What is deleted meanwhile comes before the space.
-      return removeCutOff(ctx) || (await clearSome()) || (!sweep.isClosed && returnSpace(ctx));
+      return removeCutOff(ctx) || (await clearSome()) || (ctx.isOpen() && returnSpace(ctx));
     });
   } catch (error) {
     tryLater(error);
   } finally {
     sweep.isRunning = false;
   }
-}
-
-export function stopClearing(ctx: ServerContext): void {
-  const sweep = sweeps(ctx);
-  sweep.isClosed = true;
-  clearTimeout(sweep.retry);
 }

@@ -1,5 +1,5 @@
 import type { Feature } from '../core/app';
-import { clearLeftovers, removeCutOff, removeEndedWorkspaces, stopClearing } from './clearing';
+import { clearLeftovers, removeCutOff, removeEndedWorkspaces } from './clearing';
 import { keepClearing } from './old-rows';
 import { workspaceRoutes } from './routes';
 import { workspaceMigrations } from './schema';
@@ -17,7 +17,6 @@ export const workspaces: Feature = {
       console.error('[server] a deleted workspace', error);
     }
     ctx.events.on('listening', () => void clearLeftovers(ctx));
-    ctx.onClose(() => stopClearing(ctx));
     keepClearing(ctx);
   },
 };

@@ -74,34 +74,24 @@ export function returnSpace({ db }: ServerContext): boolean {
 }
 
 /** Also called with a later time, as after half a year. */
-export async function clearOldRows(
-  ctx: ServerContext,
-  isClosed: () => boolean,
-  now = Date.now(),
-  isWhole = true,
-): Promise<void> {
+export async function clearOldRows(ctx: ServerContext, now = Date.now(), isWhole = true): Promise<void> {
   for (const rows of oldRows(ctx)) {
     const pass = beginPass(ctx.db, rows.table, isWhole);
-    await writeInSpells(ctx.db, () => !isClosed() && clearSome(ctx, rows, pass, now));
+    await writeInSpells(ctx.db, () => ctx.isOpen() && clearSome(ctx, rows, pass, now));
   }
-  await writeInSpells(ctx.db, () => !isClosed() && returnSpace(ctx));
+  await writeInSpells(ctx.db, () => ctx.isOpen() && returnSpace(ctx));
 }
 
 /** Some minutes after the start, which has enough to do, and then every few hours. */
 export function keepClearing(ctx: ServerContext): void {
-  let isClosed = false;
-  let timer: ReturnType<typeof setTimeout>;
+  let timer: NodeJS.Timeout;
   const clearIn = (ms: number, isFirst = false) => {
     timer = setTimeout(() => {
-      clearOldRows(ctx, () => isClosed, Date.now(), isFirst)
+      clearOldRows(ctx, Date.now(), isFirst)
         .catch((error) => console.error('[server] old rows', error))
-        .finally(() => !isClosed && clearIn(EVERY_MS));
-    }, ms);
-    timer.unref();
+        .finally(() => ctx.isOpen() && clearIn(EVERY_MS));
+    }, ms).unref();
   };
   ctx.events.on('listening', () => clearIn(5 * 60_000, true));
-  ctx.onClose(() => {
-    isClosed = true;
-    clearTimeout(timer);
-  });
+  ctx.onClose(() => clearTimeout(timer));
 }
