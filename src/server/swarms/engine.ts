@@ -1,7 +1,7 @@
 import { isActiveSwarmStatus } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
-import { every } from '../core/timers';
+import { alarm, every } from '../core/timers';
 import { afterCommit, transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
 import { addJob, resumeDelivery } from '../jobs/transitions';
@@ -22,16 +22,15 @@ import { wakeOrchestrator } from './wake';
 const MINUTE = 60_000;
 /** Among the jobs that wait for the same machine: that of an issue of medium priority. */
 const JOB_PRIORITY = 2;
-/** A timer takes no more than 24 days. */
-const MAX_TIMER_MS = 24 * 60 * MINUTE;
 /** How soon a swarm is looked at again when the store took nothing, as with a full disk. */
 const RETRY_MS = 1000;
 
-const engineOf = perServer((ctx) => {
-  const timers = new Map<string, NodeJS.Timeout>();
-  ctx.onClose(() => timers.forEach(clearTimeout));
-  return { timers, changing: new Set<string>() };
-});
+const engineOf = perServer((ctx) => ({
+  changing: new Set<string>(),
+  /** When the first swarm has something to do. */
+  dueAt: Number.POSITIVE_INFINITY,
+  lookIn: alarm(ctx, () => lookAtSwarms(ctx)),
+}));
 
 /**
  * Every change of a swarm goes through here: it is stored in one transaction with all that the schedule makes of it.
@@ -60,7 +59,7 @@ function advance(ctx: ServerContext, id: string): void {
     if (swarm) updateSwarm(ctx.db, id, followMachine(ctx, swarm));
     const step = stepOf(ctx, id);
     if (step.kind === 'rest') {
-      afterCommit(ctx, () => lookAt(ctx, id, step.until));
+      afterCommit(ctx, () => lookBy(ctx, step.until));
       return;
     }
     takeStep(ctx, swarm!, step);
@@ -72,30 +71,29 @@ function stepOf(ctx: ServerContext, id: string): NextStep {
   return swarm ? nextStep(loadState(ctx.db, swarm), swarmClock(ctx).now()) : { kind: 'rest', until: null };
 }
 
-function lookAt(ctx: ServerContext, id: string, time: number | null): void {
-  const { timers } = engineOf(ctx);
-  clearTimeout(timers.get(id));
-  timers.delete(id);
-  if (time === null) return;
-  timers.set(id, setTimeout(look, Math.min(time - swarmClock(ctx).now(), MAX_TIMER_MS), ctx, id).unref());
+function lookBy(ctx: ServerContext, time: number | null): void {
+  const engine = engineOf(ctx);
+  if (time === null || time >= engine.dueAt) return;
+  engine.dueAt = time;
+  engine.lookIn(time - swarmClock(ctx).now());
 }
 
 /** Asks the schedule without a change of the swarm's own. One that has nothing to do stays untouched. */
 function look(ctx: ServerContext, id: string): void {
-  if (!ctx.db.open) return;
   try {
     const step = stepOf(ctx, id);
     const swarm = swarmById(ctx.db, id);
     const isInTime = !swarm || Object.keys(followMachine(ctx, swarm)).length === 0;
-    if (step.kind === 'rest' && isInTime) lookAt(ctx, id, step.until);
+    if (step.kind === 'rest' && isInTime) lookBy(ctx, step.until);
     else changeSwarm(ctx, id, () => {});
   } catch (error) {
     console.error('[server] swarm', error);
-    lookAt(ctx, id, swarmClock(ctx).now() + RETRY_MS);
+    lookBy(ctx, swarmClock(ctx).now() + RETRY_MS);
   }
 }
 
 export function lookAtSwarms(ctx: ServerContext): void {
+  engineOf(ctx).dueAt = Number.POSITIVE_INFINITY;
   for (const id of liveSwarmIds(ctx.db)) look(ctx, id);
 }
 
@@ -112,12 +110,8 @@ export function watchTime(ctx: ServerContext): void {
 
 /** For a machine that has come or gone. */
 export function lookAtSwarmsOn(ctx: ServerContext, machineId: string): void {
-  if (!ctx.db.open) return;
+  if (!ctx.isOpen()) return;
   for (const id of liveSwarmIds(ctx.db)) if (swarmById(ctx.db, id)!.machine_id === machineId) look(ctx, id);
-}
-
-export function dropTimersOfGoneSwarms(ctx: ServerContext): void {
-  for (const id of engineOf(ctx).timers.keys()) if (!swarmById(ctx.db, id)) lookAt(ctx, id, null);
 }
 
 const WRAP_UP = 'Wrap up: cancel what can be spared, and have the report written and verified with what is known.';

@@ -7,7 +7,7 @@ import { usageCounters } from '../keys/usage-counters';
 import { machineLink } from '../machines/link';
 import { memoryPlaces } from '../memory/tags';
 import { fetchFinishedOn } from './change-place';
-import { dropTimersOfGoneSwarms, lookAtSwarms, lookAtSwarmsOn, watchTime } from './engine';
+import { lookAtSwarms, lookAtSwarmsOn, watchTime } from './engine';
 import { swarmRoutes } from './routes';
 import { swarmRunner } from './runner';
 import { swarmMigrations } from './schema';
@@ -46,6 +46,5 @@ export const swarms: Feature = {
         fetchFinishedOn(ctx, machineId);
       })
       .on('gone', (machineId) => lookAtSwarmsOn(ctx, machineId));
-    ctx.events.on('workspace-ending', () => afterCommit(ctx, () => dropTimersOfGoneSwarms(ctx)));
   },
 };
