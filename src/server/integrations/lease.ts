@@ -196,7 +196,7 @@ export function deleteLeasesOf(ctx: ServerContext, orgId: string, personId: stri
 export const leaseClock = perServer((ctx) => alarm(ctx, () => expireLeases(ctx)));
 
 /** Ends the leases whose stored time has passed, and sets the timer for the next. */
-export function expireLeases(ctx: ServerContext): void {
+function expireLeases(ctx: ServerContext): void {
   const inForce = ctx.db.prepare<[], LeaseRow>(`${SELECT} WHERE l.status = 'approved'`).all();
   const now = Date.now();
   const waits = inForce.map(({ expires_at }) => expires_at! - now).filter((wait) => wait > 0);
