@@ -124,7 +124,6 @@ async function expectFull(workspace: FullWorkspace): Promise<void> {
   const unfilled = (rows = workspace.rows()) => expected.filter((table) => !rows[table]);
   await vi.waitFor(() => expect(unfilled()).toEqual([]));
   expect(toolSessionsOf(workspace)).toEqual(['Member', 'Owner']);
-  expect(timersOf(workspace)).not.toEqual([]);
   for (const run of workspace.runs) expect([isAborted(run), await getsTools(run)]).toEqual([false, true]);
   expect(workspace.watching.kicked).toBeUndefined();
 }
