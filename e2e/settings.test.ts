@@ -399,9 +399,9 @@ it('a right that is lost while the page is open gets a sentence, and who is remo
   await openSettings(teams.admin, 'general');
   await field('Workspace name').fill('Renamed');
   await colleague.call('PATCH', member, { role: 'member' });
-  await button('Save changes').click();
-  await says('Only owners and admins of the workspace can do that.');
+  await says('Only owners and admins can change these.');
   await expect.poll(() => field('Workspace name').inputValue()).toBe('Renamed');
+  expect(await field('Workspace name').isEnabled()).toBe(false);
 
   const session = { name: 'Shared work', orgId: teams.admin, visibility: 'team' };
   await openPath(`/room/${(await colleague.call('POST', '/rooms', session)).body.id}`);
