@@ -137,8 +137,8 @@ test('what a person typed and opened is still there after a long way through the
   await expect.poll(() => page.getByPlaceholder('Your answer…').inputValue()).toBe('The new one');
   await expect.poll(() => page.getByText('The branch matters.').isVisible()).toBe(true);
   await page.getByRole('button', { name: 'Send answers' }).click();
-  // Two callbacks follow, which don't leave the page.
-  const answers = ['m5', { 'Which branch?': 'The new one' }, undefined, undefined];
+  // A callback follows, which doesn't leave the page.
+  const answers = ['m5', { 'Which branch?': 'The new one' }, undefined];
   expect(await calls('onAnswerQuestions')).toEqual([answers]);
 });
 
