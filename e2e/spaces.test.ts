@@ -182,7 +182,7 @@ it('a post stays off the record when its writer looks at another page before the
   await call('PATCH', `/brain/${orgId}/settings`, { spaceCapture: false });
 });
 
-it('an agent’s questions are answered in its post, and the result comes back to the space', async () => {
+it('an agent’s post has its doc, its files and its questions, whose answer brings the result back to the space', async () => {
   const questions = [{ question: 'Which greeting?', options: ['Hello', 'Good morning'] }];
   model.play(({ prompt }) =>
     prompt.includes('Good morning')

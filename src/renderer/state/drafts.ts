@@ -1,3 +1,11 @@
+/**
+ * The life of a text. From its first letter it lies in the draft of its place, with all that is chosen beside it: in each
+ * pause `useDraft` stores both for all windows, and the host has each letter at once. When it is sent, the draft is empty,
+ * and `holdSent` keeps the text until the answer, as messages with ids of their own. Refused or lost, it returns in front of
+ * what was typed since, and of each choice the stricter one holds. If it may have arrived, the server is asked for those ids,
+ * and it goes once they are there. A text that is saved instead never replaces unseen what others have saved meanwhile. When
+ * its place goes, it moves to another one, or `LeftBehind` shows it.
+ */
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { UnsentText } from '../../common/desktop';
 import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/fingerprint';
@@ -527,10 +535,11 @@ function writtenSince(now: Written, sent: Written): Written | null {
       if (item?.start === undefined) return isIn(listIn(sent, name), item) ? [] : [item];
       return item.start < end ? [] : [{ ...item, start: item.start - end }];
     });
-    return [[name, left] as const];
+    return [[name, items]];
   });
-  const isNothing = text === '' && lists.every(([name, left]) => name === 'notes' || left.length === 0);
-  return isNothing ? null : { ...now, ...Object.fromEntries(lists), text };
+  const isLeft =
+    text !== '' || left.some(([name, value]) => name !== 'notes' && Array.isArray(value) && value.length > 0);
+  return isLeft ? { ...Object.fromEntries(left), text } : null;
 }
 
 /** Takes the server's answer to `asked`: a text goes once each message that it went out as was found. */

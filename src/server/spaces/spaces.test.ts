@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { ChatMessage, SpaceMeta } from '../../common/chat';
+import type { ChatMessage, MessageCards, SpaceMeta } from '../../common/chat';
 import { messageIdIn } from '../../common/message-id';
 import type { Space, SpaceTyper } from '../../common/room-events';
 import { addMessage } from '../runs/messages';

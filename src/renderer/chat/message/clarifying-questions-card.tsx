@@ -58,8 +58,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
   const store = stateOf(messageId);
   const state = useStore(store, (state) => state);
   const draft = useAnswers(messageId);
-  const key = useDraftKey(placeOf(messageId));
-  const { chosen, typed, isInDoubt } = draft.value;
+  const { chosen, typed, notes } = draft.value;
   const lastAsked = useContext(LastAskedContext).get(agentId) ?? 0;
   const isPast = lastAsked > ts;
   const isBegun = [...chosen, ...typed].some((answer) => answer?.length);

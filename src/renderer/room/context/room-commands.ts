@@ -56,10 +56,6 @@ const isPlanOpen =
   ({ messages }) =>
     messages.some(({ id, planStatus }) => id === messageId && planStatus === 'pending');
 
-const isCommand = ({ text }: Outgoing) => text.startsWith('/') || questionToArdix(text) !== null;
-
-const CONNECTION_LOST = 'The connection was lost before that arrived. Send it again.';
-
 interface Surroundings {
   room: LiveRoom;
   store: RoomStore;
@@ -230,7 +226,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         names += `@${label} `;
         return { id, label, start, isPicked: true };
       });
-    return { ...sent, text: names + missed[0]!.text, meant };
+    // What the agents get holds the quotes.
+    return { ...sent, text: names + missed[0]!.text, meant, quotes: [] };
   }
 
   /** Lies beside what is back. Without a reason its writer has left while it was on its way. */
@@ -296,9 +293,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const note = noteOn(back, written);
       prependDraft(key, { ...written, notes: [note] });
       tellElsewhere(chat, note.sentence);
-      onReturned?.(isAll);
     };
     deliver(key, sent, messages, onBack, (reason) => refuseBeside(chat, reason));
+    for (const { agentId = chat } of messages) {
+      if (agentId === chat || !getView().splitActive) continue;
+      // Whoever hands work on sees who has it, and writes on where they are.
+      showPane(agentId, chat);
+      choose({ enlargedId: null });
+    }
     refusal.set(null);
     // Whoever writes on there has read it, and may ask for the same again.
     refusalAt(besideDraft(key)).set(null);

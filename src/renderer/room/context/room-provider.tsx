@@ -10,6 +10,7 @@ import { roomHref } from '../../navigation/room-href';
 import { useReadSearch, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { settleDoubts, useIdsInDoubt } from '../../state/drafts';
+import { useCanManageOrg } from '../../state/orgs-store';
 import type { OnKicked } from '../live/live-room';
 import { useSocket } from '../live/use-socket';
 import { getCachedModels, setCachedModels } from './model-lists';

@@ -45,7 +45,7 @@ export function RoomDmView(props: ViewProps) {
 const rowHeight = (row: DmRow) => (row.message ? (row.head ? 40 : 4) + textHeight(row.message.content) : 36);
 const rowText = ({ message }: DmRow) => plainText(message?.content ?? '');
 
-function DmPane({ peer, dm }: { peer: DmConversation; dm: DmInbox }) {
+function DmPane({ peer, dm, panelButton }: ViewProps & { peer: DmConversation; dm: DmInbox }) {
   const { userId = '', userName, takesMessageIds } = useRoomContext('userId', 'userName', 'takesMessageIds');
   const { dmOrgId } = useTeamNav()!;
   const me = useSpace().avatarFor(userId, userName);
@@ -207,7 +207,7 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
     const element = field.current!;
     element.focus();
     moveCaretToEnd(element);
-  }, []);
+  }, [turnedTo]);
   const send = () => {
     field.current?.focus();
     const message = trimPrompt(text);

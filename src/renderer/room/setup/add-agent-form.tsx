@@ -88,7 +88,7 @@ export function AddAgentForm({
   onCreated,
   onCancel,
 }: Props) {
-  const [start] = useState(() => newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath }));
+  const [start] = useState(() => newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath, defaultMachineId }));
   const { value: written, change: keep, discard } = useDraft(`room:${roomId}:new-agent`, start);
   const [form, setForm] = useState(written);
   const [hasOptions] = useState(form.planMode || !form.seedContext);

@@ -1,5 +1,5 @@
 /** Folds a room's one transcript into the posts of its spaces. */
-import type { ChatMessage } from '../../../common/chat';
+import { type ChatMessage, cardKindsOf } from '../../../common/chat';
 import { batchOf } from '../../../common/message-id';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';

@@ -90,6 +90,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
       // The next issue may have been begun while this one was on its way.
       if (createMore && titleField.current?.value === title) titleField.current.focus();
       draft.saved(createMore ? { title, description } : draft.value);
+      draft.change((now) => ({ files: now.files.filter((name) => !draft.value.files.includes(name)) }));
       setFiles((now) => now.filter((file) => !files.includes(file)));
       onCreated(id, createMore);
     });
