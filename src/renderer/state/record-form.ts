@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
 import { isFailure } from '../../common/failure-codes';
 import { Refusal } from '../api/request';
+import { isAway } from '../lib/no-answer';
 import { type Draft, useDraft, useDraftKey } from './drafts';
 
 /** What a save tells all other forms of the same record, in this window and the person's others. */
@@ -87,6 +88,8 @@ export function useRecordForm<R, F extends object, A>(options: RecordForm<R, F, 
     ...draft,
     save: () =>
       saveOver(record).catch(async (failure) => {
+        // Nobody should wait for a second answer of a server that is away.
+        if (isAway(failure)) throw failure;
         const latest = await load?.().catch(() => null);
         if (latest) show(latest);
         // Others may have changed nothing that this writer did.
