@@ -201,6 +201,7 @@ test.each([
   'gh pr view 1 --json mergeable',
   'gh api repos/a/b/pulls/1/comments',
   'gh api repos/a/b/contents/a.txt',
+  'curl -X POST localhost:3000/contents/1 -d a=b',
   "ruby -e 'puts `git status`'",
   "node -e 'console.log(`rm a.txt`)'",
   'gh secret list',

@@ -57,7 +57,7 @@ const cloud: Rule = (command) => {
 function isDangerousRequest(method: string, args: string[]): boolean {
   if (/^delete$/i.test(method)) return true;
   const changes =
-    /\/(merges?|secrets|variables|dispatches|protection|git\/refs|contents|repository\/(files|commits))(\/|$)|mergePullRequest|PullRequestAutoMerge|createCommitOnBranch/;
+    /\/(merges?|secrets|variables|dispatches|protection|git\/refs|repository\/(files|commits))(\/|$)|\brepos\/\S+\/contents\/|mergePullRequest|PullRequestAutoMerge|createCommitOnBranch/;
   return !/^(get|head)$/i.test(method) && args.some((arg) => changes.test(arg));
 }
 
