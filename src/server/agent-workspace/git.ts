@@ -13,7 +13,7 @@ import { broadcastAgents } from '../rooms/info';
 import { pullOwnerOf, seatFolder, seatOf, seatsBeside, setBranchPullRequest } from '../rooms/seat';
 import { roomChannel, toChannel } from '../runs/messages';
 import type { AgentFolder } from './agent-folder';
-import { confirmWhileAgentsWork } from './agents-at-work';
+import { confirmAction } from './confirm-action';
 import { termsOf } from './git-actions';
 import { githubTokenOn } from './github-token-on';
 
@@ -26,7 +26,6 @@ export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<
   const { integration_branch: integrationBranch } = folder.room;
   const from = { machineId: folder.machine.id, askedAt: Date.now() };
   const { snapshot } = await folder.ask('worker:workspace-git', { ...(integrationBranch && { integrationBranch }) });
-  reportsMerges(ctx).set(folder.machine.id, snapshot.mergeInProgress !== undefined);
   ctx.events.emit('git-read', folder.seat, seatFolder(folder.seat) ?? '', snapshot, from);
   const branch = followBranch(ctx, folder.seat, snapshot.branch);
   const { pr_url: prUrl } = seatOf(ctx.db, folder.room.id, folder.seat.id);
@@ -78,10 +77,7 @@ export async function actOnGit(
   confirmed: string[] = [],
 ): Promise<void> {
   // An agent may have started while the room decided.
-  confirmWhileAgentsWork(ctx, folder, action, confirmed);
-  if (action.action === 'discard' && !(await deletesExactly(ctx, folder))) {
-    throw conflict(`Update Nuvra on ${folder.seat.label}’s machine first: its version could delete more than this.`);
-  }
+  confirmAction(ctx, folder, action, confirmed);
   const token = termsOf(action).usesRemote && githubTokenOn(ctx, folder.machine, folder.room.org_id);
   try {
     await folder.ask('worker:workspace-git-action', { ...action, ...token, confirmed });
@@ -91,14 +87,6 @@ export async function actOnGit(
       toChannel(ctx, roomChannel(room_id)).emit('git-acted', id);
     }
   }
-}
-
-/** By machine, whether its worker reports merges. Older ones also took repositories and ignored files along. */
-const reportsMerges = perServer(() => new Map<string, boolean>());
-
-async function deletesExactly(ctx: ServerContext, folder: AgentFolder): Promise<boolean> {
-  if (!reportsMerges(ctx).get(folder.machine.id)) await readGit(ctx, folder);
-  return reportsMerges(ctx).get(folder.machine.id) === true;
 }
 
 /** Pushes the agent's branch and opens a pull request for it. */

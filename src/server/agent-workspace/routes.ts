@@ -6,12 +6,11 @@ import { machineFor, ownComputer } from '../machines/machine';
 import { addMessage } from '../runs/messages';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { agentFolder } from './agent-folder';
-import { confirmWhileAgentsWork } from './agents-at-work';
+import { confirmAction } from './confirm-action';
 import { actOnGit, openPullRequest, readCommit, readGit, showGit } from './git';
 import { readConfirmed, readGitAction, termsOf } from './git-actions';
 import { passGitGate } from './git-gate';
 import { lineAbout } from './line-about';
-import { confirmOnOutdated } from './outdated-machine';
 import { prepareRepo } from './prepared-repos';
 import { sandboxAuth, syncTerminal } from './sandbox';
 
@@ -43,8 +42,7 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       const asked = agentFolder(ctx, person, params, 'work');
       const action = readGitAction(params.action, body, asked.room.integration_branch);
       const confirmed = readConfirmed(body);
-      confirmWhileAgentsWork(ctx, asked, action, confirmed);
-      confirmOnOutdated(ctx, asked, action, confirmed);
+      confirmAction(ctx, asked, action, confirmed);
       const hasCard = await passGitGate(ctx, person, asked, action, untilClosed());
       const folder = agentFolder(ctx, person, params, 'work');
       const line = hasCard ? null : await lineAbout(ctx, person, folder, action);
