@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { AutomationMode } from '../../common/automations';
 import { withoutEscapes } from '../../common/markdown-escapes';
 import type { Database } from '../core/database';
+import { wallText } from '../core/time-zone';
 import { type DocRow, isWrittenBy } from '../docs/doc';
 import { docAccess } from '../docs/rights';
 import type { AutomationTerms } from '../runs/automation-terms';
@@ -9,7 +10,6 @@ import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { attachmentPath } from '../uploads/run-attachment';
 import { automationById } from './automation';
 import { pinsOf } from './pinned-skills';
-import { wallText } from './recurrence';
 import { type AutomationRunRow, eventOfRun, settingsOfRun } from './run';
 import { settingsOf, type TriggerRow, triggerById, triggersOf } from './trigger';
 
@@ -74,10 +74,10 @@ const zoneOfAutomation = (db: Database, id: string): string =>
 function whenAndWhy(db: Database, run: AutomationRunRow): string {
   const trigger = run.trigger_id ? triggerById(db, run.trigger_id) : undefined;
   const zone = zoneOf(trigger) ?? zoneOfAutomation(db, run.automation_id);
-  const weekday = new Date(wallText(zone, Date.now()).slice(0, 10)).toUTCString().slice(0, 3);
-  const now = `It is ${weekday} ${wallText(zone, Date.now())} (${zone}).`;
+  const weekday = new Date(wallText(Date.now(), zone).slice(0, 10)).toUTCString().slice(0, 3);
+  const now = `It is ${weekday} ${wallText(Date.now(), zone)} (${zone}).`;
   if (run.scheduled_for === null) return now;
-  return `${now} This run stands for the scheduled time ${wallText(zone, run.scheduled_for)}.`;
+  return `${now} This run stands for the scheduled time ${wallText(run.scheduled_for, zone)}.`;
 }
 
 /**

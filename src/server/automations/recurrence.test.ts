@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
-import { loadRecurrence, readSchedule, wallText } from './recurrence';
+import { wallText } from '../core/time-zone';
+import { loadRecurrence, readSchedule } from './recurrence';
 
 beforeAll(loadRecurrence);
 
@@ -54,7 +55,7 @@ test.each([
   ['FREQ=DAILY;BYHOUR=1;BYMINUTE=30', NEW_YORK, '2027-11-07T00:00-04:00', '11-07 01:30, 11-08 01:30'],
 ])('%s in %s from %s', (rrule, zone, anchor, expected) => {
   const count = expected.split(', ').length;
-  const shown = timesOf(rrule, zone, anchor, count).map((at) => wallText(zone, at).slice(5).replace(/:00$/, ''));
+  const shown = timesOf(rrule, zone, anchor, count).map((at) => wallText(at, zone).slice(5).replace(/:00$/, ''));
   expect([...shown, 'end'].slice(0, count).join(', ')).toBe(expected);
 });
 

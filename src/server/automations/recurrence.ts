@@ -1,5 +1,6 @@
 import type { RRuleTemporal } from 'rrule-temporal';
 import { badInput } from '../core/failure';
+import { isTimeZone, wallTimeOf } from '../core/time-zone';
 import { HOUR_MS, MINUTE_MS } from './automation';
 
 let library: typeof import('rrule-temporal') | undefined;
@@ -84,26 +85,6 @@ export const plainRule = (text: string) =>
     .toUpperCase()
     .replace(/^RRULE:/, '');
 
-/** Making one takes a while. */
-const clocks = new Map<string, Intl.DateTimeFormat>();
-
-function clockOf(zone: string): Intl.DateTimeFormat {
-  const key = zone.toLowerCase();
-  try {
-    // It writes "2027-03-04 09:00:00".
-    const clock =
-      clocks.get(key) ?? new Intl.DateTimeFormat('sv-SE', { timeZone: zone, dateStyle: 'short', timeStyle: 'medium' });
-    clocks.set(key, clock);
-    return clock;
-  } catch {
-    throw badInput(`“${zone}” is no time zone. Use a name such as Europe/Berlin.`);
-  }
-}
-
-/** What the clocks of a zone show at a moment, in words. */
-export const wallText = (zone: string, at: number) => clockOf(zone).format(at);
-const wallAt = (zone: string, at: number) => Date.parse(`${wallText(zone, at).replace(' ', 'T')}Z`);
-
 export interface Schedule {
   rrule: string;
   timezone: string;
@@ -115,11 +96,12 @@ export interface Schedule {
  */
 export function readSchedule({ rrule, timezone }: Schedule, anchorAt: number): (after: number) => number | null {
   const parts = partsOf(rrule);
-  const anchor = wallAt(timezone, anchorAt);
+  if (!isTimeZone(timezone)) throw badInput(`“${timezone}” is no time zone. Use a name such as Europe/Berlin.`);
+  const anchor = wallTimeOf(anchorAt, timezone);
   const start = new Date(anchor - (anchor % (parts.has('BYHOUR') ? HOUR_MS : MINUTE_MS)));
   const until = parts.get('UNTIL');
   parts.delete('UNTIL');
-  const isOver = (at: number) => until && (until.endsWith('Z') ? at : wallAt(timezone, at)) > untilWall(until);
+  const isOver = (at: number) => until && (until.endsWith('Z') ? at : wallTimeOf(at, timezone)) > untilWall(until);
 
   // In the zone itself the library leaves out a time that a clock change skips, so days are counted on the wall.
   const goesByWall = !/HOURLY|MINUTELY/.test(parts.get('FREQ')!);
@@ -152,14 +134,14 @@ export function readSchedule({ rrule, timezone }: Schedule, anchorAt: number): (
 
   function nextOnWall(after: number): number | null {
     // Clocks that have just gone forward show a later time than one that is still to come.
-    const from = Math.min(wallAt(timezone, after), wallAt(timezone, after - 3 * HOUR_MS) + 3 * HOUR_MS);
+    const from = Math.min(wallTimeOf(after, timezone), wallTimeOf(after - 3 * HOUR_MS, timezone) + 3 * HOUR_MS);
     let best: number | null = null;
     for (let time = rule.next(new Date(from)); time; time = rule.next(time)) {
       const at = time.toPlainDateTime().toZonedDateTime(timezone).epochMilliseconds;
       if (at <= after) continue;
       best = Math.min(best ?? at, at);
       // One that was moved out of a gap may lie behind the next.
-      if (wallAt(timezone, at) === time.epochMilliseconds) break;
+      if (wallTimeOf(at, timezone) === time.epochMilliseconds) break;
     }
     return best;
   }

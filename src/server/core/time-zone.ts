@@ -8,16 +8,7 @@ function formatOf(zone: string): Intl.DateTimeFormat | null {
   if (known !== undefined) return known;
   let format: Intl.DateTimeFormat | null = null;
   try {
-    format = new Intl.DateTimeFormat('en-GB', {
-      timeZone: zone,
-      hourCycle: 'h23',
-      year: 'numeric',
-      month: 'numeric',
-      day: 'numeric',
-      hour: 'numeric',
-      minute: 'numeric',
-      second: 'numeric',
-    });
+    format = new Intl.DateTimeFormat('sv-SE', { timeZone: zone, dateStyle: 'short', timeStyle: 'medium' });
   } catch {}
   if (formats.size < MAX_ZONES) formats.set(zone, format);
   return format;
@@ -27,15 +18,11 @@ export const isTimeZone = (zone: unknown): zone is string => typeof zone === 'st
 
 export const serverTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-export function wallTimeOf(instant: number, zone: string): number {
-  const fields = Object.fromEntries(
-    formatOf(zone)!
-      .formatToParts(instant)
-      .map(({ type, value }) => [type, +value]),
-  );
-  const { year, month, day, hour, minute, second } = fields;
-  return Date.UTC(year!, month! - 1, day, hour, minute, second);
-}
+/** Such as "2027-03-04 09:00:00". */
+export const wallText = (instant: number, zone: string): string => formatOf(zone)!.format(instant);
+
+export const wallTimeOf = (instant: number, zone: string): number =>
+  Date.parse(`${wallText(instant, zone).replace(' ', 'T')}Z`);
 
 /** Of a time that the clock change skips or repeats, one of the two that it may be. */
 export function instantOf(wallTime: number, zone: string): number {
