@@ -69,7 +69,7 @@ export function runDetail(
   run: AutomationRunRow,
 ): AutomationRunDetail | TaggedJson<AutomationRunDetail> {
   const { db } = ctx;
-  if (!seesRun(db, person, run)) return { ...runRecord(run, false, []), transcript: [], drafts: [], artifacts: [] };
+  if (!seesRun(db, person, run)) return { ...runRecord(run, false), transcript: [], drafts: [], artifacts: [] };
   const drafts = draftsOfRuns(db, [run.id]);
   const known = {
     ...runRecord(run, true, drafts),

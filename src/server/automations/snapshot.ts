@@ -12,6 +12,7 @@ import { fullToolName } from '../../common/integrations';
 import { mayInRoom } from '../../common/room-rights';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { grouped } from '../core/grouped';
 import type { DocRow } from '../docs/doc';
 import { docAccess } from '../docs/rights';
 import { routeOfConnection } from '../integrations/connection';
@@ -47,15 +48,9 @@ function sightOf(db: Database, person: Person): (run: InRoom) => boolean {
   };
 }
 
-function groupBy<T>(rows: T[], keyOf: (row: T) => string): (key: string) => T[] {
-  const groups = new Map<string, T[]>();
-  for (const row of rows) {
-    if (!groups.has(keyOf(row))) groups.set(keyOf(row), []);
-    groups.get(keyOf(row))!.push(row);
-  }
-  return (key) => groups.get(key) ?? [];
-}
-const byAutomation = <T extends { automation_id: string }>(rows: T[]) => groupBy(rows, (row) => row.automation_id);
+const byAutomation = <T extends { automation_id: string }>(rows: T[]) =>
+  new Map(grouped(rows, (row) => row.automation_id));
+const byRun = (drafts: DraftHead[]) => new Map(grouped(drafts, ({ run_id }) => run_id));
 
 const automationRecord = (row: AutomationRow, latest: RunHead | undefined): Automation => ({
   id: row.id,
@@ -81,7 +76,7 @@ const automationRecord = (row: AutomationRow, latest: RunHead | undefined): Auto
 });
 
 /** `drafts` are those of the run that the reader may see. */
-export const runRecord = (run: RunHead, isSeen: boolean, drafts: DraftHead[]): AutomationRun => ({
+export const runRecord = (run: RunHead, isSeen: boolean, drafts: DraftHead[] = []): AutomationRun => ({
   id: run.id,
   status: run.status,
   source: run.source,
@@ -130,12 +125,12 @@ function itemsIn(db: Database, person: Person, orgId: string, areRules: boolean)
   return automationsIn(db, orgId)
     .filter(({ notification_only }) => (notification_only === 1) === areRules)
     .map((row) => {
-      const [runs, drafts] = [runsOf(row.id), draftsOf(row.id)];
-      const ofRun = groupBy(drafts, ({ run_id }) => run_id);
+      const [runs, drafts] = [runsOf.get(row.id) ?? [], draftsOf.get(row.id) ?? []];
+      const ofRun = byRun(drafts);
       return {
         automation: automationRecord({ ...row, prompt: '' }, runs[0]),
-        triggers: triggers(row.id).map(triggerRecord),
-        runs: runs.map((run) => runRecord(run, sees(run), ofRun(run.id))),
+        triggers: (triggers.get(row.id) ?? []).map(triggerRecord),
+        runs: runs.map((run) => runRecord(run, sees(run), ofRun.get(run.id))),
         approvals: approvalsOf(db, runs.filter(sees)),
         openDrafts: drafts.filter(isSendableDraft).length,
       };
@@ -199,7 +194,7 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
     (draft) => draft.automation_id === id && !shownIds.includes(draft.run_id),
   );
   const drafts = [...older, ...draftsOfRuns(db, shownIds)].filter(sees);
-  const ofRun = groupBy(drafts, ({ run_id }) => run_id);
+  const ofRun = byRun(drafts);
   const withResult = runs.find((run) => run.summary !== null && sees(run));
   return {
     automation: automationRecord(
@@ -208,7 +203,7 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
     ),
     triggers: triggersOf(db, id).map(triggerRecord),
     runs: runs.map((run) => ({
-      ...runRecord(run, sees(run), ofRun(run.id)),
+      ...runRecord(run, sees(run), ofRun.get(run.id)),
       ...(sees(run) && { absence: absenceOfRun(ctx, run) }),
       ...(run === withResult && { outputText: automationRunById(db, run.id)!.output! }),
     })),
@@ -231,14 +226,14 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
 
 /** The rooms that the person can post in, each with the agents that they may direct. */
 export function runTargets(db: Database, person: Person, orgId: string): RunTargetRoom[] {
-  const seats = groupBy(liveSeatsIn(db, orgId), ({ room_id }) => room_id);
+  const seats = new Map(grouped(liveSeatsIn(db, orgId), ({ room_id }) => room_id));
   return liveRooms(db, person, orgId)
     .filter(({ role }) => role !== 'viewer')
     .sort((a, b) => b.room.active_at - a.room.active_at)
     .map(({ room, ...standing }) => ({
       id: room.id,
       name: room.name,
-      agents: seats(room.id)
+      agents: (seats.get(room.id) ?? [])
         .filter(({ driver_id }) => {
           const drivesAgent = driver_id === person.id;
           return mayInRoom('direct', { ...standing, controlMode: room.control_mode, drivesAgent });

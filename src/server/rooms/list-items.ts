@@ -1,6 +1,7 @@
 import type { AgentAuthMode, AgentRuntime, RoomListItem, RoomSeat } from '../../common/rooms';
 import type { AgentBackendKind } from '../../common/worker';
 import type { ServerContext } from '../core/app';
+import { grouped } from '../core/grouped';
 import { pictureUrl } from '../pictures/picture';
 import { distinct, repoOf } from './info';
 import { peopleOnline } from './people';
@@ -38,16 +39,7 @@ interface ListedSeat {
 
 const MAX_FACES = 12;
 
-function byRoom<Row, T>(rows: Row[], read: (row: Row) => [roomId: string, value: T]): Map<string, T[]> {
-  const rooms = new Map<string, T[]>();
-  for (const row of rows) {
-    const [roomId, value] = read(row);
-    const room = rooms.get(roomId);
-    if (room) room.push(value);
-    else rooms.set(roomId, [value]);
-  }
-  return rooms;
-}
+const byRoom = <Row>(rows: Row[], roomOf: (row: Row) => string) => new Map(grouped(rows, roomOf));
 
 /**
  * These rooms as the list shows them to everybody, in a few statements however many they are. A table that is newly
@@ -70,7 +62,7 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
       )
       .raw()
       .all(ids),
-    (request) => request,
+    ([roomId]) => roomId,
   );
   const seats = byRoom(
     db
@@ -80,7 +72,7 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
          FROM seats WHERE room_id IN (SELECT value FROM json_each(?)) ORDER BY room_id, created_at, rowid`,
       )
       .all(ids),
-    (seat) => [seat.room_id, seat],
+    ({ room_id }) => room_id,
   );
   const members = byRoom(
     db
@@ -90,13 +82,14 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
       )
       .raw()
       .all(ids),
-    (member) => member,
+    ([roomId]) => roomId,
   );
   // The same few people are in most rooms.
   const people = new Map<string, ListedPerson & { avatarUrl: string | null }>();
-  const named = new Set(
-    [...members.values(), [...seats.values()].flat().flatMap(({ person_id }) => person_id ?? [])].flat(),
-  );
+  const named = new Set([
+    ...[...members.values()].flat().map(([, personId]) => personId),
+    ...[...seats.values()].flat().flatMap(({ person_id }) => person_id ?? []),
+  ]);
   for (const person of db
     .prepare<[string], ListedPerson>(
       'SELECT id, name, picture_id FROM people WHERE id IN (SELECT value FROM json_each(?))',
@@ -107,8 +100,8 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
   return rooms.map((room) => {
     const online = peopleOnline(ctx, room.id);
     const own = seats.get(room.id) ?? [];
-    const askers = asking.get(room.id) ?? [];
-    const roster = members.get(room.id) ?? [];
+    const askers = (asking.get(room.id) ?? []).map(([, agentId]) => agentId);
+    const roster = (members.get(room.id) ?? []).map(([, personId]) => personId);
     const there = roster.filter((id) => online.has(id));
     const others = roster.filter((id) => !online.has(id)).slice(0, Math.max(0, MAX_FACES - there.length));
     const latest = own.findLast(({ kind }) => kind === null);

@@ -2,7 +2,6 @@ import type { RoomPerson } from '../../common/api/rooms';
 import { avatarColor } from '../../common/avatar-colors';
 import type { RoomMember, RoomParticipant, RoomRole } from '../../common/rooms';
 import type { ServerContext } from '../core/app';
-import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
 import { pictureUrl } from '../pictures/picture';
@@ -12,6 +11,7 @@ import { demotedAt } from './demotions';
 import { listParts } from './list-cache';
 import type { RoomRow } from './room';
 import { personInRoom } from './room';
+import { seatsOf } from './seat';
 
 /** The connections of each room, by their ids. */
 const connected = perServer(() => new Map<string, Map<string, RoomConnection>>());
@@ -40,19 +40,6 @@ export function exitRoom(ctx: ServerContext, { roomId, socket }: RoomConnection)
   broadcastPeopleSoon(ctx, roomId);
 }
 
-/** The agents of a room that each person has control of. */
-function drivenBy(db: Database, roomId: string): Map<string, string[]> {
-  const driven = new Map<string, string[]>();
-  for (const { id, driver_id } of db
-    .prepare<[string], { id: string; driver_id: string }>(
-      'SELECT id, driver_id FROM seats WHERE room_id = ? AND driver_id IS NOT NULL',
-    )
-    .all(roomId)) {
-    driven.set(driver_id, [...(driven.get(driver_id) ?? []), id]);
-  }
-  return driven;
-}
-
 interface MemberRow {
   id: string;
   name: string;
@@ -64,7 +51,7 @@ interface MemberRow {
 /** The roster: the host, then the others in the order in which they came. */
 export function membersOfRoom(ctx: ServerContext, roomId: string): RoomMember[] {
   const online = peopleOnline(ctx, roomId);
-  const driven = drivenBy(ctx.db, roomId);
+  const driven = seatsOf(ctx.db, roomId).filter(({ driver_id }) => driver_id);
   return ctx.db
     .prepare<[string], MemberRow>(
       `SELECT p.id, p.name, p.email, p.picture_id, m.role FROM room_members m JOIN people p ON p.id = m.person_id
@@ -78,7 +65,7 @@ export function membersOfRoom(ctx: ServerContext, roomId: string): RoomMember[] 
       avatarUrl: pictureUrl(ctx, picture_id),
       role,
       online: online.has(id),
-      drivingAgentIds: driven.get(id) ?? [],
+      drivingAgentIds: driven.filter(({ driver_id }) => driver_id === id).map((seat) => seat.id),
     }));
 }
 
