@@ -3,7 +3,6 @@ import { clockBack } from '../core/clock-back';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { alarm } from '../core/timers';
-import { HOUR_MS } from './automation';
 import { expireApprovals, failLostCalls } from './decisions';
 import { settleRoomRuns, startWaitingRuns } from './dispatch';
 import { lookAtDueFeeds } from './feeds';
@@ -35,14 +34,7 @@ export const automationClock = perServer((ctx) => {
   let isWoken = false;
   let looking: Promise<void> | null = null;
   const wakeIn = alarm(ctx, wake);
-  let sweptAt = 0;
   let waitMs = RETRY_MS;
-
-  async function sweepUploads(): Promise<void> {
-    if (Date.now() - sweptAt < HOUR_MS) return;
-    sweptAt = Date.now();
-    await removeLooseUploads(ctx);
-  }
 
   function planNextLook(): void {
     waitMs = nextTime(ctx.db) - Date.now();
@@ -70,7 +62,7 @@ export const automationClock = perServer((ctx) => {
     notifyOfWaitingRuns,
     sendDueLetters,
     removeSomeHistory,
-    sweepUploads,
+    removeLooseUploads,
     planNextLook,
   ];
 

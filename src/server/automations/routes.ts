@@ -4,9 +4,8 @@ import { discardDraft, sendDraft } from '../agent-tools/drafts';
 import type { App, Person, ServerContext } from '../core/app';
 import { requireUnchanged } from '../core/edited-from';
 import { conflict, notFound } from '../core/failure';
-import { hashCode } from '../core/secrets';
 import { serve } from '../core/serve';
-import { TaggedJson } from '../core/tagged-json';
+import { taggedJson } from '../core/tagged-json';
 import { transaction } from '../core/transaction';
 import { settleNotices } from '../notices/notify';
 import { readStoredFile, sendFile } from '../uploads/file-store';
@@ -38,12 +37,6 @@ import { endRun, limitSentence, queueRun, runsLeft } from './transitions';
 import { triggerById } from './trigger';
 import { addUpload, readableUpload } from './uploads';
 
-/** For polls, which mostly find nothing new. */
-function tagged<T>(answer: T): TaggedJson<T> {
-  const json = JSON.stringify(answer);
-  return new TaggedJson(hashCode(json), () => Buffer.from(json));
-}
-
 export function automationRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
   const snapshot = (person: Person, id: string) => snapshotOf(ctx, person, visibleAutomation(db, person, id));
@@ -73,7 +66,7 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
 
   serve(api, automationEndpoints, {
     'GET /automations': ({ person, query }) =>
-      tagged({ automations: listAutomations(db, person, workspaceOf(db, person, query.orgId).id) }),
+      taggedJson({ automations: listAutomations(db, person, workspaceOf(db, person, query.orgId).id) }),
     'POST /automations': async ({ person, body }) => {
       await loadRecurrence();
       const { id } = workspaceOf(db, person, body.orgId);
@@ -90,7 +83,7 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
       suggestTemplate(ctx, person, body, untilClosed()),
     'POST /automations/uploads': async ({ person, body }) => ({ attachment: await addUpload(ctx, person.id, body) }),
 
-    'GET /automations/:id': ({ person, params }) => tagged(snapshot(person, params.id)),
+    'GET /automations/:id': ({ person, params }) => taggedJson(snapshot(person, params.id)),
     'PATCH /automations/:id': ({ person, params, body }) =>
       change(person, params.id, (automation) => {
         const { editedFrom, ...patch } = body;
