@@ -10,7 +10,7 @@ import { sendDueLetters } from './outbox';
 import { removeSomeHistory } from './remove';
 import { bringBackSchedules, fireDueSchedules, leaveOutMissedRuns, notifyOfWaitingRuns } from './schedules';
 import { removeLooseUploads } from './uploads';
-import { clockSignal, clockState, errands, reportFault } from './wake';
+import { clockSignal, errands, reportFault } from './wake';
 
 /** For what is due and has to wait for its turn, or for a store that takes nothing. */
 const RETRY_MS = 1000;
@@ -90,7 +90,6 @@ export const automationClock = perServer((ctx) => {
 
   clockSignal(ctx).on('wake', wake);
   ctx.events.on('listening', () => {
-    clockState(ctx).openedAt = Date.now();
     failLostCalls(ctx);
     wake();
   });

@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import { type Database, isStoreDown } from '../core/database';
 import { transaction } from '../core/transaction';
 import { hasBackend } from '../hosted/backends';
+import { awaySince } from '../machines/away';
 import { isOnline, type MachineRow, machineById, machineName } from '../machines/machine';
 import { hasNotice } from '../notices/notice';
 import { seatsOf } from '../rooms/seat';
@@ -14,7 +15,7 @@ import { type AutomationRunRow, liveRunsOf, updateRun } from './run';
 import { endRun, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
 import { type ScheduleSettings, settingsOf, type TriggerRow, timesSince, triggerById, updateTrigger } from './trigger';
 import { noteTrouble, notifyOfTrouble } from './troubles';
-import { clockState, pacer, reportFault } from './wake';
+import { pacer, reportFault } from './wake';
 
 /** A time that is reached later than this was missed. */
 const GRACE_MS = 2 * MINUTE_MS;
@@ -64,21 +65,18 @@ function machineOf(db: Database, automation: AutomationRow) {
   return machine?.hosted_agent ? undefined : machine;
 }
 
-/** Of its machine, while that isn't there or can't start it. */
+/** Of its machine, while that isn't there or can't start it; null also where it may be back in a moment. */
 function goneSince(ctx: ServerContext, { automation_id }: { automation_id: string }): number | null {
   const automation = automationById(ctx.db, automation_id)!;
   const machine = machineOf(ctx.db, automation);
   if (!machine) return null;
   // Nobody knows since when. A run has its machine look for the tool, so one is tried each hour.
   if (isOnline(ctx, machine.id)) return lacksTool(machine, automation) ? Date.now() - HOUR_MS : null;
-  // While this server stood still for a while, its machines were there; they take a moment to come back.
-  const { openedAt } = clockState(ctx);
-  return openedAt - machine.last_seen_at < MAX_STOP_MS
-    ? Math.max(openedAt, machine.last_seen_at)
-    : machine.last_seen_at;
+  const since = awaySince(ctx)(machine.id);
+  if (Date.now() - since <= GRACE_MS) return null;
+  // While this server stood still for a while, its machines were there.
+  return since - machine.last_seen_at < MAX_STOP_MS ? since : machine.last_seen_at;
 }
-
-const isAway = (since: number | null) => since !== null && Date.now() - since > GRACE_MS;
 
 /** Its run that hasn't begun. */
 const waitingRunOf = (ctx: ServerContext, { id, automation_id }: TriggerRow) =>
@@ -86,7 +84,7 @@ const waitingRunOf = (ctx: ServerContext, { id, automation_id }: TriggerRow) =>
 
 /** Whether a time was left out since the machine went away: one such run tells enough. */
 function hasLeftOneOut(ctx: ServerContext, { id, automation_id }: TriggerRow, since: number | null): boolean {
-  if (!isAway(since) || Date.now() - clockState(ctx).openedAt <= GRACE_MS) return false;
+  if (since === null) return false;
   const isLeftOut = ctx.db.prepare(
     `SELECT 1 FROM automation_runs WHERE automation_id = ? AND trigger_id = ? AND scheduled_for > ?
      AND status = 'cancelled' AND started_at IS NULL`,
@@ -147,7 +145,7 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
       }
       updateTrigger(db, id, { next_run_at: expected });
       if (rest !== undefined) return;
-      const waiting = isOnce && isAway(goneSince(ctx, trigger)) ? waitingRunOf(ctx, trigger) : undefined;
+      const waiting = isOnce && goneSince(ctx, trigger) !== null ? waitingRunOf(ctx, trigger) : undefined;
       // What runs once the machine is back stands for the latest time.
       if (waiting) updateRun(db, waiting.id, { scheduled_for: times.at(-1) });
       const isLimited = granted.length < wanted.length;
@@ -177,7 +175,7 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
     )
     .all(Date.now() - GRACE_MS);
   for (const run of waiting) {
-    if (!isAway(goneSince(ctx, run))) continue;
+    if (goneSince(ctx, run) === null) continue;
     const { machine_id, room_id } = automationById(db, run.automation_id)!;
     // That of a session's agent is the agent's own.
     if (!room_id && machine_id && isOnline(ctx, machine_id)) {
@@ -207,7 +205,7 @@ function delayOf(ctx: ServerContext, run: AutomationRunRow, automation: Automati
     return { what: 'its agent', body };
   }
   const machine = machineOf(ctx.db, automation);
-  if (!machine || isOnline(ctx, machine.id) || !isAway(goneSince(ctx, run))) return null;
+  if (!machine || isOnline(ctx, machine.id) || goneSince(ctx, run) === null) return null;
   return { what: 'its machine', body: `${machineName(ctx, machine.id)} is offline. The run starts once that is back.` };
 }
 

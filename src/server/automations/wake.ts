@@ -13,9 +13,6 @@ export const wakeClock = (ctx: ServerContext) => afterCommit(ctx, () => clockSig
 /** Questions to outside services, deliveries and approved calls that are under way, by their record's id. */
 export const errands = perServer(() => new Map<string, Promise<void>>());
 
-/** When the server began to listen. */
-export const clockState = perServer(() => ({ openedAt: 0 }));
-
 export function reportFault(ctx: ServerContext, error: unknown): void {
   // A server that has stopped leaves the rest to the next one.
   if (ctx.isOpen()) console.error('[server] automations', error);
