@@ -12,7 +12,7 @@ import { changeSwarm } from './engine';
 import { addSwarmEvent } from './event';
 import { headOnGithub, noticeOutsidePush } from './outside-push';
 import { briefOf } from './prompt';
-import { swarmById, touchSwarm, updateSwarm } from './swarm';
+import { swarmById, updateSwarm } from './swarm';
 import { isAtTaskOf, taskHeldBy } from './task';
 
 /** Each cycle is a job; this turns what becomes of it into the swarm's books. */
@@ -24,9 +24,10 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
 
   onLeftovers(swarmId, left) {
     if (!swarmById(ctx.db, swarmId)) return false;
-    if ('stays' in left) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_stays', left.stays);
-    else for (const branch of left.branches) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_pushed', branch);
-    touchSwarm(ctx.db, swarmId);
+    changeSwarm(ctx, swarmId, () => {
+      if ('stays' in left) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_stays', left.stays);
+      else for (const branch of left.branches) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_pushed', branch);
+    });
     return true;
   },
 
@@ -61,45 +62,43 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
 
   onEvent(job, event) {
     if (event.kind === 'activity') return;
-    const { db } = ctx;
-    const cycle = cycleById(db, job.id);
+    const cycle = cycleById(ctx.db, job.id);
     // Its swarm is being deleted.
-    if (!cycle) return;
-    const { swarm_id: swarmId } = cycle;
-    if (event.kind === 'end') {
-      changeSwarm(ctx, swarmId, () => endCycle(ctx, cycle, job, event));
-    } else if (event.kind === 'waiting') {
-      changeSwarm(ctx, swarmId, () => recordWait(ctx, cycle, job, event));
-    } else if (event.kind === 'started') {
-      updateCycle(db, cycle.id, { started_at: Date.now() });
-      // A machine that is always full is told of once; one that was away, or GitHub, each time.
-      const isOver = !job.heard_reasons || swarmById(db, swarmId)!.wait_reason !== 'machine_full';
-      if (isOver) updateSwarm(db, swarmId, { wait_reason: null });
-      touchSwarm(db, swarmId);
-    } else if (event.kind === 'delayed') {
-      addSwarmEvent(
-        db,
-        swarmId,
-        job.step === 'delivering' ? 'delivery_delayed' : 'capacity_backoff',
-        event.text,
-        cycle.agent_id,
-      );
-      // It doesn't wait for a former place that is away: the agent goes on where the swarm is.
-      if (isFromAfar(db, job) && job.machine_id) {
-        changeSwarm(ctx, swarmId, () => updateCycle(db, cycle.id, { ended_at: Date.now() }));
-      }
-      touchSwarm(db, swarmId);
-    } else if (event.kind === 'pushed') {
-      // Comes once, however often the delivery is tried.
-      const swarm = swarmById(db, swarmId)!;
-      if (agentById(db, cycle.agent_id)!.role === 'integrator') updateSwarm(db, swarmId, { head: swarm.head + 1 });
-      touchSwarm(db, swarmId);
-    } else if (event.kind === 'left_out') {
-      addSwarmEvent(db, swarmId, event.kind, event.text, cycle.agent_id);
-      touchSwarm(db, swarmId);
-    }
+    if (cycle) changeSwarm(ctx, cycle.swarm_id, () => record(ctx, cycle, job, event));
   },
 });
+
+function record(ctx: ServerContext, cycle: CycleRow, job: JobRow, event: JobEvent): void {
+  const { db } = ctx;
+  const { id, swarm_id: swarmId, agent_id: agentId } = cycle;
+  const swarm = swarmById(db, swarmId)!;
+  switch (event.kind) {
+    case 'end':
+      endCycle(ctx, cycle, job, event);
+      break;
+    case 'waiting':
+      recordWait(ctx, cycle, job, event);
+      break;
+    case 'started':
+      updateCycle(db, id, { started_at: Date.now() });
+      // A machine that is always full is told of once; one that was away, or GitHub, each time.
+      if (!job.heard_reasons || swarm.wait_reason !== 'machine_full') updateSwarm(db, swarmId, { wait_reason: null });
+      break;
+    case 'delayed': {
+      const kind = job.step === 'delivering' ? 'delivery_delayed' : 'capacity_backoff';
+      addSwarmEvent(db, swarmId, kind, event.text, agentId);
+      // It doesn't wait for a former place that is away: the agent goes on where the swarm is.
+      if (isFromAfar(db, job) && job.machine_id) updateCycle(db, id, { ended_at: Date.now() });
+      break;
+    }
+    case 'pushed':
+      // Comes once, however often the delivery is tried.
+      if (agentById(db, agentId)!.role === 'integrator') updateSwarm(db, swarmId, { head: swarm.head + 1 });
+      break;
+    case 'left_out':
+      addSwarmEvent(db, swarmId, event.kind, event.text, agentId);
+  }
+}
 
 function recordWait(ctx: ServerContext, cycle: CycleRow, job: JobRow, wait: Extract<JobEvent, { kind: 'waiting' }>) {
   const { db } = ctx;
