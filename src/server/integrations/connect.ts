@@ -177,20 +177,17 @@ export async function changeConnection(
   if (teamAccess && row.scope !== 'org') throw badInput('Only a team connection has a level of access.');
   if (securityReviewed !== undefined && row.provider !== 'custom')
     throw badInput('Only custom connectors are reviewed.');
-  if (mcpUrl) {
-    await correctAddress(ctx, person, workspace, row, { mcpUrl, token });
-    retireSessions(ctx, row.id);
-    ctx.events.emit('connection-changed', row.id);
-    return testConnection(ctx, connectionIn(ctx.db, row.org_id, row.id));
+  if (mcpUrl) await correctAddress(ctx, person, workspace, row, { mcpUrl, token });
+  else {
+    const { url, header } = token ? requireSecret(ctx, row) : { url: '', header: '' };
+    updateConnection(ctx.db, row.id, {
+      team_access: teamAccess,
+      reviewed: securityReviewed === undefined ? undefined : +securityReviewed,
+      // The expiry was the former token's.
+      ...(token && { ...sealedColumns(ctx, { url, header, token }), version: row.version + 1, expires_at: null }),
+    });
   }
-  const { url, header } = token ? requireSecret(ctx, row) : { url: '', header: '' };
-  updateConnection(ctx.db, row.id, {
-    team_access: teamAccess,
-    reviewed: securityReviewed === undefined ? undefined : +securityReviewed,
-    // The expiry was the former token's.
-    ...(token && { ...sealedColumns(ctx, { url, header, token }), version: row.version + 1, expires_at: null }),
-  });
-  if (token) {
+  if (mcpUrl || token) {
     retireSessions(ctx, row.id);
     ctx.events.emit('connection-changed', row.id);
     return testConnection(ctx, connectionIn(ctx.db, row.org_id, row.id));
