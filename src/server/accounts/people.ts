@@ -2,6 +2,7 @@ import type { Profile, VoiceApprovalSettings } from '../../common/api/accounts';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { pictureUrl } from '../pictures/picture';
@@ -34,13 +35,7 @@ export function createPerson(
   return transaction({ db }, () => {
     if (personByEmail(db, email)) return null;
     const id = newId('usr_');
-    db.prepare('INSERT INTO people (id, email, name, password, created_at) VALUES (?, ?, ?, ?, ?)').run(
-      id,
-      email,
-      name,
-      password,
-      Date.now(),
-    );
+    insertRow(db, 'people', { id, email, name, password, created_at: Date.now() });
     createPersonalWorkspace(db, id);
     return personById(db, id)!;
   });

@@ -1,16 +1,12 @@
 import type { Person } from '../core/app';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { hashCode, newCode, newId } from '../core/secrets';
 
 /** A new bearer token for a person. Only its hash is kept. */
 export function issueToken(db: Database, personId: string): string {
   const token = newCode();
-  db.prepare('INSERT INTO tokens (id, hash, person_id, created_at) VALUES (?, ?, ?, ?)').run(
-    newId('tok_'),
-    hashCode(token),
-    personId,
-    Date.now(),
-  );
+  insertRow(db, 'tokens', { id: newId('tok_'), hash: hashCode(token), person_id: personId, created_at: Date.now() });
   return token;
 }
 

@@ -3,6 +3,7 @@ import ipaddr from 'ipaddr.js';
 import type { ServerContext } from '../core/app';
 import { type Attempts, createAttempts } from '../core/attempts';
 import type { Database } from '../core/database';
+import { putRow } from '../core/insert-row';
 import { perServer } from '../core/per-server';
 
 const QUARTER_HOUR = 15 * 60_000;
@@ -35,11 +36,7 @@ function addressOf({ ip }: FastifyRequest): string {
 
 /** Guesses from elsewhere never lock a person out of an address where they have signed in. */
 export function rememberAddress(db: Database, personId: string, request: FastifyRequest): void {
-  db.prepare('INSERT OR REPLACE INTO sign_in_addresses (person_id, address, at) VALUES (?, ?, ?)').run(
-    personId,
-    addressOf(request),
-    Date.now(),
-  );
+  putRow(db, 'sign_in_addresses', { person_id: personId, address: addressOf(request), at: Date.now() });
   db.prepare(
     `DELETE FROM sign_in_addresses WHERE person_id = @personId AND address NOT IN
        (SELECT address FROM sign_in_addresses WHERE person_id = @personId ORDER BY at DESC LIMIT @max)`,

@@ -6,6 +6,7 @@ import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict, forbidden, notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
@@ -14,7 +15,7 @@ import { membersOfRoom } from '../rooms/people';
 import { requireRoomRole, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { seatOf } from '../rooms/seat';
-import { addMessage, changeMessage, roomChannel, toChannel } from '../runs/messages';
+import { addMessage, changeMessage, newMessageId, roomChannel, toChannel } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
 import { runDriver } from './run-approvals';
 
@@ -32,6 +33,7 @@ interface ApprovalRow {
   driver_id: string | null;
   question: string | null;
   outside: string | null;
+  created_at: number;
 }
 
 /** A tool of an outside service. Another connection may have one of the same name, also later. */
@@ -182,52 +184,34 @@ function announce(ctx: ServerContext, asker: Asker, request: ToolApprovalRequest
   });
 }
 
-function showCall(ctx: ServerContext, asker: Asker, { outside, ...call }: ShownCall, question?: string): string {
+function showCall(ctx: ServerContext, asker: Asker, call: ShownCall, question?: string): string {
   const { db } = ctx;
-  const id = newId('apr_');
-  const driverUserId = asker.id ? runDriver(db, asker.id) : asker.person?.id;
-  transaction(ctx, () => {
-    const request: ToolApprovalRequest = {
-      id,
-      agentId: asker.agent_id,
-      ...call,
+  return transaction(ctx, () => {
+    const row = insertRow<ApprovalRow>(db, 'approvals', {
+      id: newId('apr_'),
+      room_id: asker.room_id,
+      agent_id: asker.agent_id,
+      run_id: asker.id ?? '',
+      message_id: newMessageId(),
+      tool_name: call.toolName,
+      detail: call.detail,
+      path: call.path,
       status: 'pending',
-      driverUserId,
-      askedByName: asker.person?.name,
-      ...(outside && { route: outside.route, accountUserId: outside.accountId }),
-    };
-    const message = addMessage(
+      driver_id: asker.id ? runDriver(db, asker.id) : asker.person?.id,
+      question,
+      outside: call.outside && JSON.stringify(call.outside),
+      created_at: Date.now(),
+    });
+    const request = requestRecord(db, row);
+    const place = { id: row.message_id, roomId: asker.room_id, agentId: asker.agent_id };
+    addMessage(
       ctx,
-      {
-        roomId: asker.room_id,
-        agentId: asker.agent_id,
-        role: 'assistant',
-        content: '',
-        status: 'done',
-        approval: request,
-      },
+      { ...place, role: 'assistant', content: '', status: 'done', approval: request },
       { runId: asker.id },
     );
-    db.prepare(
-      `INSERT INTO approvals (id, room_id, agent_id, run_id, message_id, tool_name, detail, path, status, created_at,
-         driver_id, question, outside)
-       VALUES (@id, @room, @agent, @run, @message, @toolName, @detail, @path, 'pending', @now, @driver, @question,
-         @outside)`,
-    ).run({
-      ...call,
-      id,
-      room: asker.room_id,
-      agent: asker.agent_id,
-      run: asker.id ?? '',
-      message: message.id,
-      driver: driverUserId ?? null,
-      question: question ?? null,
-      outside: outside ? JSON.stringify(outside) : null,
-      now: Date.now(),
-    });
     announce(ctx, asker, request);
+    return row.id;
   });
-  return id;
 }
 
 /** Names the account that a call would use, at the end of a sentence. */

@@ -1,6 +1,7 @@
 import type { AutomationMode } from '../../common/automations';
 import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 
 export const MINUTE_MS = 60_000;
@@ -58,16 +59,14 @@ export const insertAutomation = (
   row: Settings & Pick<AutomationRow, 'id' | 'org_id' | 'owner_id' | 'enabled'>,
   writer: string,
 ) =>
-  db
-    .prepare<[object], AutomationRow>(
-      `INSERT INTO automations (id, org_id, owner_id, actor_id, prompt_by, settings_by, actions_by, enabled, notification_only, name, prompt, mode, backend,
-         model_id, machine_id, room_id, agent_id, tool_scopes, max_runs_per_day, approval_ttl_hours, max_run_minutes,
-         actions, updated_at)
-       VALUES (@id, @org_id, @owner_id, @owner_id, @writer, @writer, @writer, @enabled, @notification_only, @name, @prompt, @mode, @backend,
-         @model_id, @machine_id, @room_id, @agent_id, @tool_scopes, @max_runs_per_day, @approval_ttl_hours,
-         @max_run_minutes, @actions, @now) RETURNING *`,
-    )
-    .get({ ...row, writer, now: Date.now() })!;
+  insertRow<AutomationRow>(db, 'automations', {
+    ...row,
+    actor_id: row.owner_id,
+    prompt_by: writer,
+    settings_by: writer,
+    actions_by: writer,
+    updated_at: Date.now(),
+  });
 
 export const updateAutomation = (db: Database, id: string, changes: Partial<AutomationRow>) =>
   updateRow(db, 'automations', id, changes);

@@ -1,6 +1,7 @@
 import { isAppPath } from '../../common/app-path';
 import type { AutomationAction, AutomationDelivery, NotifyAction, SpacePostAction } from '../../common/automations';
 import type { ServerContext } from '../core/app';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { automationPath } from './automation';
 import { asMarkdownText, fillTemplate } from './event-record';
@@ -42,15 +43,12 @@ export const runPath = ({ automation_id, id }: AutomationRunRow) =>
 /** Puts what the run's actions send into the outbox, in the transaction that ends it. */
 export function storeLetters(ctx: ServerContext, run: AutomationRunRow): void {
   const { name, actions } = settingsOfRun(run);
-  const insert = ctx.db.prepare(
-    `INSERT INTO automation_deliveries (id, automation_id, run_id, channel, letter, next_try_at, created_at)
-     VALUES (?, ?, ?, ?, ?, @now, @now)`,
-  );
+  const about = { automation_id: run.automation_id, run_id: run.id, next_try_at: Date.now(), created_at: Date.now() };
   for (const action of JSON.parse(actions) as AutomationAction[]) {
     const letter = JSON.stringify(letterFor(run, name, action));
     const channels: AutomationDelivery['channel'][] = action.type === 'notify' ? action.channels : ['space'];
     for (const channel of new Set(channels)) {
-      insert.run(newId('dlv_'), run.automation_id, run.id, channel, letter, { now: Date.now() });
+      insertRow(ctx.db, 'automation_deliveries', { ...about, id: newId('dlv_'), channel, letter });
     }
   }
   wakeClock(ctx);

@@ -2,6 +2,7 @@ import type { DocText, DocVersion, DocVisibility } from '../../common/docs';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 
@@ -96,14 +97,8 @@ export const insertDoc = (
   writerId: string | null,
 ): DocRow =>
   transaction(ctx, () => {
-    const doc = ctx.db
-      .prepare<[object], DocRow>(
-        `INSERT INTO docs (id, org_id, room_id, creator_id, author_label, automation_id, automation_name, visibility,
-           version, title, summary, updated_at)
-         VALUES (@id, @org_id, @room_id, @creator_id, @author_label, @automation_id, @automation_name, @visibility,
-           1, @title, @summary, @now) RETURNING *`,
-      )
-      .get({ ...origin, id: newId('doc_'), title, summary, now: Date.now() })!;
+    const first = { id: newId('doc_'), version: 1, title, summary, updated_at: Date.now() };
+    const doc = insertRow<DocRow>(ctx.db, 'docs', { ...origin, ...first });
     insertVersion(ctx.db, doc, content, writerId);
     return doc;
   });

@@ -1,6 +1,6 @@
-import type { Statement } from 'better-sqlite3';
 import type { AuditOutcome, IntegrationAuditEntry } from '../../common/integrations';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import type { Log } from '../core/log-export';
 import { openRoomIds } from '../rooms/room';
 
@@ -9,17 +9,12 @@ const EXPORT_PAGE = 500;
 
 export type NewAuditEntry = Omit<IntegrationAuditEntry, 'id' | 'createdAt'>;
 
-const inserts = new WeakMap<Database, Statement<[string, string]>>();
-
-/** Prepared once: a statement for each call would pile up outside the heap, and all be freed in one long pause. */
-function insertOf(db: Database) {
-  if (!inserts.has(db)) inserts.set(db, db.prepare('INSERT INTO integration_audit (org_id, body) VALUES (?, ?)'));
-  return inserts.get(db)!;
-}
-
 /** Answers the entry's number. It never holds a call's arguments or its result. */
 export const addAuditEntry = (db: Database, orgId: string, entry: NewAuditEntry) =>
-  insertOf(db).run(orgId, JSON.stringify({ ...entry, createdAt: Date.now() })).lastInsertRowid as number;
+  insertRow<{ seq: number; org_id: string; body: string }>(db, 'integration_audit', {
+    org_id: orgId,
+    body: JSON.stringify({ ...entry, createdAt: Date.now() }),
+  }).seq;
 
 export const setAuditOutcome = (db: Database, seq: number, outcome: AuditOutcome, error?: string) =>
   db
@@ -28,7 +23,7 @@ export const setAuditOutcome = (db: Database, seq: number, outcome: AuditOutcome
 
 /** Remembers for as long as `decision` is open that this entry's call waits, in case the server goes down meanwhile. */
 export async function whileWaiting<T>(db: Database, seq: number, decision: () => Promise<T>): Promise<T> {
-  db.prepare('INSERT INTO integration_waits (seq) VALUES (?)').run(seq);
+  insertRow(db, 'integration_waits', { seq });
   try {
     return await decision();
   } finally {

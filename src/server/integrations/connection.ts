@@ -3,6 +3,7 @@ import type { CallRoute, ConnectionScope, TeamAccess } from '../../common/integr
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { keyHint, newId } from '../core/secrets';
 import { afterCommit } from '../core/transaction';
 import { updateRow } from '../core/update-row';
@@ -28,6 +29,7 @@ export interface ConnectionRow {
   last_error: string | null;
   checked_at: number | null;
   expires_at: number | null;
+  created_at: number;
 }
 
 /** What is sealed of a connection: a pasted token, empty for a server without a sign-in, or the state of an OAuth one. */
@@ -96,19 +98,13 @@ export type NewConnectionRow = Pick<
 >;
 
 export function insertConnection(ctx: ServerContext, row: NewConnectionRow, secret: ConnectionSecret): ConnectionRow {
-  return ctx.db
-    .prepare<[object], ConnectionRow>(
-      `INSERT INTO connections (id, org_id, provider, scope, person_id, label, host, secret, token_hint, expires_at, created_at)
-       VALUES (@id, @org_id, @provider, @scope, @person_id, @label, @host, @secret, @token_hint, @expires_at, @now)
-       RETURNING *`,
-    )
-    .get({
-      ...row,
-      ...sealedColumns(ctx, secret),
-      id: newId('conn_'),
-      host: new URL(secret.url).hostname,
-      now: Date.now(),
-    })!;
+  return insertRow<ConnectionRow>(ctx.db, 'connections', {
+    ...row,
+    ...sealedColumns(ctx, secret),
+    id: newId('conn_'),
+    host: new URL(secret.url).hostname,
+    created_at: Date.now(),
+  });
 }
 
 export const updateConnection = (db: Database, id: string, changes: Partial<ConnectionRow>) =>

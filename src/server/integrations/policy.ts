@@ -3,6 +3,7 @@ import type { IntegrationPolicy } from '../../common/integrations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
+import { putRow } from '../core/insert-row';
 import { transaction } from '../core/transaction';
 import { broadcast, type ConnectionRow } from './connection';
 
@@ -35,9 +36,7 @@ export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<I
   }
   const policy = { ...policyOf(ctx.db, orgId), ...patch };
   transaction(ctx, () => {
-    ctx.db
-      .prepare('INSERT OR REPLACE INTO integration_policies (org_id, body) VALUES (?, ?)')
-      .run(orgId, JSON.stringify(policy));
+    putRow(ctx.db, 'integration_policies', { org_id: orgId, body: JSON.stringify(policy) });
     ctx.events.emit('tools-withdrawn', orgId);
     broadcast(ctx, orgId, 'integration-status');
   });

@@ -2,6 +2,7 @@ import type { IssueAttachment } from '../../common/issues';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { afterCommit } from '../core/transaction';
 import { plainFileName, plainMime, removeRoomFiles, storeFile } from '../uploads/file-store';
@@ -31,12 +32,7 @@ export async function writeIssueFile(
   return { id, issue_id: issueId, kind, name: plainFileName(name), mime: plainMime(mime), size: bytes.length };
 }
 
-export const insertFile = (db: Database, file: IssueFileRow) =>
-  db
-    .prepare(
-      'INSERT INTO issue_files (id, issue_id, kind, name, mime, size) VALUES (@id, @issue_id, @kind, @name, @mime, @size)',
-    )
-    .run(file);
+export const insertFile = (db: Database, file: IssueFileRow) => insertRow<IssueFileRow>(db, 'issue_files', file);
 
 export const filesOf = (db: Database, issueId: string, kind: FileKind) =>
   db

@@ -3,6 +3,7 @@ import type { AgentBackendKind } from '../../common/worker';
 import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 import { roleIn } from '../workspaces/workspace-of';
 import { attachmentRecord, filesOf, linkedFiles } from './issue-file';
@@ -71,22 +72,8 @@ const MAX_EVENTS = 200;
 
 /** As a draft. */
 export function insertIssue(db: Database, issue: NewIssue): void {
-  db.prepare(
-    `INSERT INTO issues (id, org_id, creator_id, text_by, is_by_agent, title, description, status, priority, repo_url,
-       starting_ref, backend, model_id, machine_id, pickup_delay_ms, run_after, created_at, updated_at, linear_id, linear_key,
-       linear_url)
-     VALUES (@id, @org_id, @creator_id, @text_by, @is_by_agent, @title, @description, 'draft', @priority, @repo_url,
-       @starting_ref, @backend, @model_id, @machine_id, @pickup_delay_ms, @now, @now, @now, @linear_id, @linear_key,
-       @linear_url)`,
-  ).run({
-    text_by: null,
-    is_by_agent: 0,
-    linear_id: null,
-    linear_key: null,
-    linear_url: null,
-    ...issue,
-    now: Date.now(),
-  });
+  const now = Date.now();
+  insertRow<IssueRow>(db, 'issues', { ...issue, status: 'draft', run_after: now, created_at: now, updated_at: now });
 }
 
 /** Pages redraw by this time, so two changes never share one. */
@@ -100,12 +87,7 @@ export function updateIssue(db: Database, id: string, changes: Partial<IssueRow>
 export const deleteIssueRow = (db: Database, id: string) => db.prepare('DELETE FROM issues WHERE id = ?').run(id);
 
 export function addIssueEvent(db: Database, id: string, kind: string, message?: string): void {
-  db.prepare('INSERT INTO issue_events (issue_id, kind, message, created_at) VALUES (?, ?, ?, ?)').run(
-    id,
-    kind,
-    message ?? null,
-    Date.now(),
-  );
+  insertRow(db, 'issue_events', { issue_id: id, kind, message, created_at: Date.now() });
   touch(db, id);
 }
 

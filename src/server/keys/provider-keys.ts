@@ -3,6 +3,7 @@ import type { ProviderKey } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput } from '../core/failure';
+import { putRow } from '../core/insert-row';
 import { keyHint } from '../core/secrets';
 import { isManager, type Workspace } from '../workspaces/workspace-of';
 
@@ -45,12 +46,7 @@ export function storeKey(
   apiKey: string,
 ): KeyState {
   const key = readKey(apiKey);
-  db.prepare('INSERT OR REPLACE INTO provider_keys (owner_id, provider, sealed, hint) VALUES (?, ?, ?, ?)').run(
-    ownerId,
-    provider,
-    secrets.seal(key),
-    keyHint(key),
-  );
+  putRow(db, 'provider_keys', { owner_id: ownerId, provider, sealed: secrets.seal(key), hint: keyHint(key) });
   return { configured: true, hint: keyHint(key) };
 }
 

@@ -1,6 +1,7 @@
 import type { CliAuthMode, SignInModes } from '../../common/api/keys';
 import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
+import { putRow } from '../core/insert-row';
 
 /** Whether a person's agents in the cloud use the person's plan at the tool's vendor, or keys. */
 export function signInModes(db: Database, personId: string): SignInModes {
@@ -28,9 +29,5 @@ export function choosesPlan(db: Database, personId: string, backend: AgentBacken
 }
 
 export function setSignInMode(db: Database, personId: string, provider: string, mode: CliAuthMode): void {
-  db.prepare('INSERT OR REPLACE INTO cli_auth_modes (person_id, provider, mode) VALUES (?, ?, ?)').run(
-    personId,
-    provider,
-    mode,
-  );
+  putRow(db, 'cli_auth_modes', { person_id: personId, provider, mode });
 }

@@ -2,6 +2,7 @@ import type { ConnectingMachine } from '../../common/api/machines';
 import type { Machine, MachineSetupToken } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { hashCode, newCode, newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { type MachineRow, mayManageMachine } from './machine';
@@ -19,6 +20,7 @@ export const machineByCredential = (db: Database, credential: string) =>
 
 interface TokenRow {
   id: string;
+  hash: string;
   person_id: string;
   org_id: string | null;
   name: string;
@@ -64,24 +66,20 @@ export const pendingTokens = (db: Database, person: { id: string }, teamId: stri
 /** A token that is shown once. Only its hash is kept. */
 export function createSetupToken(db: Database, person: { id: string }, wanted: NewSetupToken) {
   const token = SETUP_TOKEN + newCode();
-  const id = newId('stk_');
   db.prepare('DELETE FROM setup_tokens WHERE expires_at < ?').run(Date.now());
-  db.prepare(
-    `INSERT INTO setup_tokens (id, hash, person_id, org_id, name, visibility, member_ids, key_policy, max_uses, expires_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  ).run(
-    id,
-    hashCode(token),
-    person.id,
-    wanted.orgId,
-    wanted.name,
-    wanted.visibility,
-    JSON.stringify(wanted.memberIds),
-    wanted.keyPolicy,
-    wanted.maxUses,
-    Date.now() + DAY,
-  );
-  return { token, info: info(db.prepare<[string], TokenRow>('SELECT * FROM setup_tokens WHERE id = ?').get(id)!) };
+  const row = insertRow<TokenRow>(db, 'setup_tokens', {
+    id: newId('stk_'),
+    hash: hashCode(token),
+    person_id: person.id,
+    org_id: wanted.orgId,
+    name: wanted.name,
+    visibility: wanted.visibility,
+    member_ids: JSON.stringify(wanted.memberIds),
+    key_policy: wanted.keyPolicy,
+    max_uses: wanted.maxUses,
+    expires_at: Date.now() + DAY,
+  });
+  return { token, info: info(row) };
 }
 
 export const setupTokenById = (db: Database, id: string) =>
@@ -120,24 +118,17 @@ export function connectMachine(db: Database, machine: ConnectingMachine) {
     const credential = MACHINE_CREDENTIAL + newCode();
     const id = newId('mch_');
     const name = machine.name || fleetName(db, token, machine.hostname);
-    db.prepare(
-      `INSERT INTO machines (id, person_id, org_id, name, hostname, os, arch, client, credential_hash, visibility,
-         member_ids, key_policy, last_seen_at, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, 'cli', ?, ?, ?, ?, ?, ?)`,
-    ).run(
-      id,
-      token.person_id,
-      token.org_id,
-      name,
-      machine.hostname,
-      machine.os,
-      machine.arch,
-      hashCode(credential),
-      token.visibility,
-      token.member_ids,
-      token.key_policy,
-      Date.now(),
-      Date.now(),
-    );
+    const { person_id, org_id, visibility, member_ids, key_policy } = token;
+    insertRow(db, 'machines', {
+      ...{ id, person_id, org_id, name, visibility, member_ids, key_policy },
+      hostname: machine.hostname,
+      os: machine.os,
+      arch: machine.arch,
+      client: 'cli',
+      credential_hash: hashCode(credential),
+      last_seen_at: Date.now(),
+      created_at: Date.now(),
+    });
     return { machineId: id, credential, name };
   });
 }

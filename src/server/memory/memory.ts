@@ -1,6 +1,7 @@
 import type { MemoryItem, MemoryKind, MemorySource, MemoryStatus } from '../../common/memory';
 import { oneLine } from '../../common/shorten';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { updateRow } from '../core/update-row';
 import { maskSecrets } from '../masking/mask-secrets';
@@ -137,8 +138,7 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     gists: memory.gists ? JSON.stringify(memory.gists.map(maskSecrets)) : null,
     ...textColumns(memory),
   };
-  const names = Object.keys(columns);
-  db.prepare(`INSERT INTO memories (${names}) VALUES (${names.map((name) => `@${name}`)})`).run(columns);
+  insertRow(db, 'memories', columns);
   return reindexed(db, columns.id);
 }
 

@@ -1,7 +1,9 @@
 /** Keeps Supermemory's copies in step with our store, which stays the record. */
+
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { perServer } from '../core/per-server';
 import { afterCommit, transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
@@ -61,12 +63,7 @@ export function queueMirror(ctx: ServerContext, row: Pick<MemoryRow, 'id' | 'org
     .run(Date.now(), row.id);
   if (!supermemoryKey(ctx, row.org_id)) return;
   if (changes === 0 && row.status === 'active' && mayLeave(db, memoryById(db, row.id)!)) {
-    db.prepare('INSERT INTO memory_mirror (id, org_id, tag, due_at) VALUES (?, ?, ?, ?)').run(
-      row.id,
-      row.org_id,
-      row.tag,
-      Date.now(),
-    );
+    insertRow(db, 'memory_mirror', { id: row.id, org_id: row.org_id, tag: row.tag, due_at: Date.now() });
   }
   afterCommit(ctx, wakeMirror(ctx));
 }

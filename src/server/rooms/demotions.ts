@@ -1,11 +1,10 @@
 import type { Database } from '../core/database';
+import { putRow } from '../core/insert-row';
 
 // A lowered role is stored apart from the roster, so that it outlasts leaving.
 
 export const demote = (db: Database, roomId: string, personId: string, at = Date.now()) =>
-  db
-    .prepare('INSERT OR REPLACE INTO room_demotions (room_id, person_id, at) VALUES (?, ?, ?)')
-    .run(roomId, personId, at);
+  putRow(db, 'room_demotions', { room_id: roomId, person_id: personId, at });
 
 export const clearDemotion = (db: Database, roomId: string, personId: string) =>
   db.prepare('DELETE FROM room_demotions WHERE room_id = ? AND person_id = ?').run(roomId, personId);

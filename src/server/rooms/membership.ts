@@ -1,6 +1,7 @@
 import type { RoomVisibility } from '../../common/rooms';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
+import { putRow } from '../core/insert-row';
 import { afterCommit, transaction } from '../core/transaction';
 import { shells } from '../machines/shells';
 import { markRoomRead, peopleToldOf } from '../notices/notice';
@@ -63,9 +64,7 @@ function requireOther({ db }: ServerContext, person: Person, roomId: string, per
 export function removeFromRoom(ctx: ServerContext, person: Person, roomId: string, personId: string): void {
   requireOther(ctx, person, roomId, personId);
   transaction(ctx, () => {
-    ctx.db
-      .prepare('INSERT OR REPLACE INTO room_removals (room_id, person_id, at) VALUES (?, ?, ?)')
-      .run(roomId, personId, Date.now());
+    putRow(ctx.db, 'room_removals', { room_id: roomId, person_id: personId, at: Date.now() });
     takeOut(ctx, roomId, personId, 'You were removed from the session');
   });
 }

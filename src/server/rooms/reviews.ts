@@ -2,6 +2,7 @@ import type { ReviewPing } from '../../common/rooms';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, Failure, forbidden, notFound, sentenceFor } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { settleNotices } from '../notices/notify';
@@ -65,23 +66,15 @@ export async function flagReview(
   const id = newId('ping_');
   const href = `/room/${roomId}?ping=${id}`;
   transaction(ctx, () => {
-    const row: PingRow = {
+    const row = insertRow<PingRow>(ctx.db, 'review_pings', {
       id,
       room_id: roomId,
       actor_id: person.id,
       actor_name: person.name,
       targets: targets.length > 0 ? JSON.stringify(targets) : null,
       note: note || null,
-      acks: '[]',
-      status: 'open',
       created_at: Date.now(),
-    };
-    ctx.db
-      .prepare(
-        `INSERT INTO review_pings (id, room_id, actor_id, actor_name, targets, note, acks, status, created_at)
-         VALUES (@id, @room_id, @actor_id, @actor_name, @targets, @note, @acks, @status, @created_at)`,
-      )
-      .run(row);
+    });
     afterCommit(ctx, () => {
       toChannel(ctx, roomChannel(roomId)).emit('review-flagged', pingRecord(row));
       const asked = (targets.length > 0 ? targets : members).filter((id) => id !== person.id);

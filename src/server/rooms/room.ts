@@ -3,6 +3,7 @@ import { mayInRoom, type RoomAction } from '../../common/room-rights';
 import type { ControlMode, RoomRole, RoomVisibility } from '../../common/rooms';
 import type { Database } from '../core/database';
 import { conflict, forbidden, notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 import { isManager, roleIn } from '../workspaces/workspace-of';
 import { demotedAt } from './demotions';
@@ -34,15 +35,10 @@ export const personInRoom = (roomId: string, personId: string) => `room:${roomId
 export const roomById = (db: Database, id: string) =>
   db.prepare<[string], RoomRow>('SELECT * FROM rooms WHERE id = ?').get(id);
 
-export function insertRoom(
+export const insertRoom = (
   db: Database,
   room: Pick<RoomRow, 'id' | 'org_id' | 'owner_id' | 'name' | 'visibility' | 'control_mode' | 'approval_mode'>,
-): void {
-  db.prepare(
-    `INSERT INTO rooms (id, org_id, owner_id, name, visibility, control_mode, approval_mode, active_at, created_at)
-     VALUES (@id, @org_id, @owner_id, @name, @visibility, @control_mode, @approval_mode, @now, @now)`,
-  ).run({ ...room, now: Date.now() });
-}
+) => insertRow<RoomRow>(db, 'rooms', { ...room, active_at: Date.now(), created_at: Date.now() });
 
 export const updateRoom = (db: Database, id: string, changes: Partial<Omit<RoomRow, 'id' | 'org_id'>>) =>
   updateRow(db, 'rooms', id, changes);

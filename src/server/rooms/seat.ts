@@ -3,6 +3,7 @@ import type { AgentBackendKind } from '../../common/worker';
 import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 import type { PullOwner } from '../github/opened-pulls';
 import { machineById, ownerOf } from '../machines/machine';
@@ -100,27 +101,12 @@ type NewSeat = Pick<
     Pick<SeatRow, 'kind' | 'face' | 'scope_path' | 'origin_url' | 'plan_mode' | 'auto_create_pr' | 'seed_context'>
   >;
 
-export function insertSeat(db: Database, seat: NewSeat): void {
-  db.prepare(
-    `INSERT INTO seats (id, room_id, label, kind, face, backend, runtime, auth_mode, plan_mode, model_id, machine_id,
-       repo_path, scope_path, repo_url, starting_ref, branch, auto_create_pr, seed_context, created_by, created_at,
-       origin_url)
-     VALUES (@id, @room_id, @label, @kind, @face, @backend, @runtime, @auth_mode, @plan_mode, @model_id, @machine_id,
-       @repo_path, @scope_path, @repo_url, @starting_ref, @branch, @auto_create_pr, @seed_context, @created_by, @now,
-       @origin_url)`,
-  ).run({
-    kind: null,
-    face: null,
-    scope_path: null,
-    origin_url: null,
-    plan_mode: 0,
-    auto_create_pr: 0,
-    seed_context: 0,
+export const insertSeat = (db: Database, seat: NewSeat) =>
+  insertRow<SeatRow>(db, 'seats', {
     ...seat,
     label: freeLabel(db, seat.room_id, seat.label),
-    now: Date.now(),
+    created_at: Date.now(),
   });
-}
 
 /** Says whether anything changed. Status and branch have rules, and functions of their own. */
 export const updateSeat = (

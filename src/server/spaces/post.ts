@@ -6,6 +6,7 @@ import { ARDIX_NAME, isCopyOfPost, type PostPlace, spaceIdOf } from '../../commo
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { transaction } from '../core/transaction';
 import { membersOfRoom } from '../rooms/people';
 import type { RoomRow } from '../rooms/room';
@@ -27,13 +28,8 @@ export function requirePlace(db: Database, roomId: string, meta: SpaceMeta | und
 }
 
 function savePost(db: Database, { roomId, ts, id, space }: ChatMessage): void {
-  db.prepare('INSERT INTO space_posts (room_id, ts, message_id, space_id, thread_id) VALUES (?, ?, ?, ?, ?)').run(
-    roomId,
-    ts,
-    id,
-    spaceIdOf(space),
-    space?.threadId ?? null,
-  );
+  const [space_id, thread_id] = [spaceIdOf(space), space?.threadId];
+  insertRow(db, 'space_posts', { room_id: roomId, ts, message_id: id, space_id, thread_id });
 }
 
 const POSTS = 'SELECT m.body FROM space_posts p JOIN messages m ON m.id = p.message_id WHERE p.room_id = ?';

@@ -1,4 +1,5 @@
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 
 type NewCycle = Pick<CycleRow, 'id' | 'swarm_id' | 'agent_id' | 'number' | 'task_id' | 'head'>;
@@ -32,13 +33,7 @@ export interface Completion {
 
 export const completionOf = (cycle: CycleRow): Completion | null => JSON.parse(cycle.completion ?? 'null');
 
-export const insertCycle = (db: Database, cycle: NewCycle) =>
-  db
-    .prepare(
-      `INSERT INTO swarm_cycles (id, swarm_id, agent_id, number, task_id, head)
-       VALUES (@id, @swarm_id, @agent_id, @number, @task_id, @head)`,
-    )
-    .run(cycle);
+export const insertCycle = (db: Database, cycle: NewCycle) => insertRow<CycleRow>(db, 'swarm_cycles', cycle);
 
 export const updateCycle = (db: Database, id: string, changes: Partial<CycleRow>) =>
   updateRow(db, 'swarm_cycles', id, changes);

@@ -1,5 +1,6 @@
 import type { SwarmLedger } from '../../common/swarms';
 import type { Database } from '../core/database';
+import { putRow } from '../core/insert-row';
 
 const EMPTY = { revision: 0, planMd: '', factsMd: '', guessesMd: '', openQuestionsMd: '', progress: null };
 
@@ -12,9 +13,6 @@ export function ledgerOf(db: Database, swarmId: string): SwarmLedger | null {
 export function reviseLedger(db: Database, swarmId: string, changes: Partial<SwarmLedger>): number {
   const old = ledgerOf(db, swarmId) ?? EMPTY;
   const ledger: SwarmLedger = { ...old, ...changes, revision: old.revision + 1, updatedAt: Date.now() };
-  db.prepare('INSERT OR REPLACE INTO swarm_ledgers (swarm_id, body) VALUES (?, ?)').run(
-    swarmId,
-    JSON.stringify(ledger),
-  );
+  putRow(db, 'swarm_ledgers', { swarm_id: swarmId, body: JSON.stringify(ledger) });
   return ledger.revision;
 }

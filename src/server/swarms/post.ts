@@ -1,5 +1,6 @@
 import type { SwarmPost } from '../../common/swarms';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 
 export const lastPostNumber = (db: Database, swarmId: string): number =>
   db.prepare<[string], number>('SELECT max(number) FROM swarm_posts WHERE swarm_id = ?').pluck().get(swarmId) ?? 0;
@@ -11,13 +12,8 @@ export function insertPost(db: Database, swarmId: string, content: Omit<SwarmPos
   const [last] = postsOf(db, swarmId, { limit: 1 });
   const number = last ? postNumber(last.id) + 1 : 1;
   const post = { id: `p${number}`, ...content, createdAt: Math.max(Date.now(), (last?.createdAt ?? 0) + 1) };
-  db.prepare('INSERT INTO swarm_posts (swarm_id, number, channel, author_role, body) VALUES (?, ?, ?, ?, ?)').run(
-    swarmId,
-    number,
-    post.channel,
-    post.authorRole,
-    JSON.stringify(post),
-  );
+  const { channel, authorRole: author_role } = post;
+  insertRow(db, 'swarm_posts', { swarm_id: swarmId, number, channel, author_role, body: JSON.stringify(post) });
   return post;
 }
 

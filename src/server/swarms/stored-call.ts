@@ -1,4 +1,5 @@
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 
 /** A writing call that an agent has made since its last good cycle. */
 export interface StoredCall {
@@ -8,9 +9,7 @@ export interface StoredCall {
 }
 
 export const addStoredCall = (db: Database, agentId: string, call: StoredCall) =>
-  db
-    .prepare('INSERT INTO swarm_calls (agent_id, hash, tool, answer) VALUES (@agentId, @hash, @tool, @answer)')
-    .run({ ...call, agentId });
+  insertRow(db, 'swarm_calls', { ...call, agent_id: agentId });
 
 export const storedCall = (db: Database, agentId: string, hash: string) =>
   db.prepare<string[], StoredCall>('SELECT * FROM swarm_calls WHERE agent_id = ? AND hash = ?').get(agentId, hash);

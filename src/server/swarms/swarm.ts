@@ -3,6 +3,7 @@ import type { Swarm, SwarmStatus } from '../../common/swarms';
 import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 import { isManager, roleIn } from '../workspaces/workspace-of';
 
@@ -53,14 +54,7 @@ export interface SwarmRow extends NewSwarm {
 }
 
 export const insertSwarm = (db: Database, swarm: NewSwarm) =>
-  db
-    .prepare(
-      `INSERT INTO swarms (id, org_id, creator_id, runner_id, title, goal, backend, model_id, machine_id, repo_url, starting_ref,
-         max_workers, max_running, budget_usd, time_allowed_ms, created_at, updated_at)
-       VALUES (@id, @org_id, @creator_id, @runner_id, @title, @goal, @backend, @model_id, @machine_id, @repo_url,
-         @starting_ref, @max_workers, @max_running, @budget_usd, @time_allowed_ms, @now, @now)`,
-    )
-    .run({ ...swarm, now: Date.now() });
+  insertRow<SwarmRow>(db, 'swarms', { ...swarm, created_at: Date.now(), updated_at: Date.now() });
 
 export const updateSwarm = (db: Database, id: string, changes: Partial<SwarmRow>) =>
   updateRow(db, 'swarms', id, changes);

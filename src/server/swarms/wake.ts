@@ -1,4 +1,5 @@
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { orchestratorOf } from './agent';
 
 /**
@@ -18,13 +19,7 @@ export interface WakeRow {
   text: string;
 }
 
-export const addWake = (db: Database, wake: Omit<WakeRow, 'id'>) =>
-  db
-    .prepare(
-      `INSERT INTO swarm_wakes (swarm_id, agent_id, kind, from_agent_id, text)
-       VALUES (@swarm_id, @agent_id, @kind, @from_agent_id, @text)`,
-    )
-    .run(wake);
+export const addWake = (db: Database, wake: Omit<WakeRow, 'id'>) => insertRow<WakeRow>(db, 'swarm_wakes', wake);
 
 export function wakeOrchestrator(db: Database, swarmId: string, text: string, kind: WakeKind = 'news', from?: string) {
   addWake(db, { swarm_id: swarmId, agent_id: orchestratorOf(db, swarmId).id, kind, from_agent_id: from ?? null, text });

@@ -5,6 +5,7 @@ import { sha256 } from '../../main/worker/workspace/sha256';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { Failure } from '../core/failure';
+import { insertRow, putRow } from '../core/insert-row';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
@@ -126,12 +127,7 @@ async function copyArtifact(
   };
   const addRows = () =>
     transaction(ctx, () => {
-      for (const table of ['artifact_versions', 'artifacts']) {
-        db.prepare(
-          `INSERT OR REPLACE INTO ${table} (agent_id, path, hash, file_id, mime, size)
-           VALUES (@agent_id, @path, @hash, @file_id, @mime, @size)`,
-        ).run(row);
-      }
+      for (const table of ['artifact_versions', 'artifacts']) putRow<ArtifactRow>(db, table, row);
     });
   if (earlier) addRows();
   else await storeNamedFile(ctx, run.room_id, row.file_id, bytes, addRows);
@@ -193,7 +189,7 @@ export const artifactsPublished = (ctx: ServerContext, agentId: string) =>
 
 /** Within the transaction that ends a run: people are to get its files, whatever happens until then. */
 export function publishLater(ctx: ServerContext, { id, agent_id: agentId }: RunRow): void {
-  ctx.db.prepare('INSERT INTO unpublished_runs (run_id, agent_id) VALUES (?, ?)').run(id, agentId);
+  insertRow(ctx.db, 'unpublished_runs', { run_id: id, agent_id: agentId });
   afterCommit(ctx, () => publishRunsOf(ctx, agentId));
 }
 

@@ -2,6 +2,7 @@ import type { ChatAttachment } from '../../common/chat';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { plainFileName, plainMime, storeNamedFile } from './file-store';
@@ -63,12 +64,7 @@ export async function saveUpload(
   const { bytes, ...about } = readSentFile(file);
   const row: UploadRow = { id: newId('file_'), room_id: roomId, person_id: personId, ...about, size: bytes.length };
   await storeNamedFile(ctx, roomId, row.id, bytes, () =>
-    ctx.db
-      .prepare(
-        `INSERT INTO uploads (id, room_id, person_id, name, mime, size, created_at)
-         VALUES (@id, @room_id, @person_id, @name, @mime, @size, @now)`,
-      )
-      .run({ ...row, now: Date.now() }),
+    insertRow(ctx.db, 'uploads', { ...row, created_at: Date.now() }),
   );
   return uploadRecord(row);
 }

@@ -1,4 +1,5 @@
 import type { ServerContext } from '../core/app';
+import { putRow } from '../core/insert-row';
 import { closeSockets } from '../core/server';
 import { transaction } from '../core/transaction';
 import { endWorkspace } from './clearing';
@@ -12,9 +13,7 @@ export const memberRoom = (orgId: string, personId: string) => `org:${orgId}:${p
 export function removeMember(ctx: ServerContext, orgId: string, personId: string): void {
   transaction(ctx, () => {
     ctx.db.prepare('DELETE FROM members WHERE org_id = ? AND person_id = ?').run(orgId, personId);
-    ctx.db
-      .prepare('INSERT OR REPLACE INTO removals (org_id, person_id, at) VALUES (?, ?, ?)')
-      .run(orgId, personId, Date.now());
+    putRow(ctx.db, 'removals', { org_id: orgId, person_id: personId, at: Date.now() });
     revokeInvitesBy(ctx.db, orgId, personId);
     ctx.events.emit('member-gone', orgId, personId);
   });

@@ -1,8 +1,10 @@
 /** The index of messages. Each stands in it with its author, its date and the messages beside it. */
+
 import type { ChatMessage } from '../../../common/chat';
 import { typedText } from '../../../common/markdown-escapes';
 import { type PostPlace, spaceIdOf } from '../../../common/spaces';
 import type { Database } from '../../core/database';
+import { insertRow } from '../../core/insert-row';
 import { maskSecrets } from '../../masking/mask-secrets';
 import { messageRow } from '../../runs/messages';
 import { indexText, type SearchIndex } from '../../search/search-index';
@@ -69,12 +71,7 @@ export const messageAfter = (db: Database, row: CapturedRow): CapturedRow | unde
 
 /** Adds a message, and indexes it and its two neighbours, who have a new one now. */
 export function addCaptured(db: Database, orgId: string, columns: Omit<CapturedRow, 'seq'>): void {
-  const added = db
-    .prepare<unknown[], CapturedRow>(
-      `INSERT INTO captured_messages (message_id, room_id, conversation, ts, author_name, person_id, run_id, only_asks)
-       VALUES (@message_id, @room_id, @conversation, @ts, @author_name, @person_id, @run_id, @only_asks) RETURNING *`,
-    )
-    .get(columns)!;
+  const added = insertRow<CapturedRow>(db, 'captured_messages', columns);
   const texts = new Map<number, string>();
   function read(row: CapturedRow | undefined): string {
     if (row && !texts.has(row.seq)) texts.set(row.seq, textOf(db, row));

@@ -1,5 +1,6 @@
 import type { MemoryKind } from '../../../common/memory';
 import type { Database } from '../../core/database';
+import { insertRow } from '../../core/insert-row';
 import type { OrdersBy } from '../../runs/orders';
 import type { Tag } from '../tags';
 
@@ -57,12 +58,7 @@ export interface Note {
 }
 
 export function insertLesson(db: Database, batch: string, dueAt: number, lesson: StoredLesson): void {
-  db.prepare('INSERT INTO memory_lessons (org_id, batch, due_at, body) VALUES (?, ?, ?, ?)').run(
-    lesson.orgId,
-    batch,
-    dueAt,
-    JSON.stringify(lesson),
-  );
+  insertRow(db, 'memory_lessons', { org_id: lesson.orgId, batch, due_at: dueAt, body: JSON.stringify(lesson) });
 }
 
 /** Some places are never quiet. */
