@@ -2,6 +2,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify';
 import { z } from 'zod';
 import { personName } from '../../common/api/accounts';
 import type { App, ServerContext } from '../core/app';
+import { codesIn } from '../core/codes';
 import { emailAddress } from '../core/email-address';
 import { badInput, Failure } from '../core/failure';
 import { html } from '../core/pages/html';
@@ -17,7 +18,6 @@ import { inviteAt, sendWelcome } from './invite-page';
 import { hashPassword, passwordFault } from './passwords';
 import { createPerson, hasAccounts, type PersonRow, personByEmail } from './people';
 import { arrive, nextOf } from './sign-in-pages';
-import { deleteSignUpCodes, issueSignUpCode, signUpCode } from './sign-up-codes';
 import { type Again, sendSignUpForm, signInLine, statusOf } from './sign-up-form';
 import { TOO_MANY, takeTry } from './tries';
 
@@ -103,6 +103,10 @@ export function registerSignUpPages(site: App, ctx: ServerContext): void {
   if (sendsMail(ctx)) registerSignUpByMail(site, ctx);
 }
 
+const LINK_MS = 60 * 60_000;
+/** For an address that was sent a link to sign up with, and where its person was headed. */
+const mailedLinks = codesIn<{ email: string; next: string }>('sign_up_codes');
+
 /** No account exists before the mailed link is used: nobody gets in with an address that isn't theirs, or blocks it. */
 function registerSignUpByMail(site: App, ctx: ServerContext): void {
   const { db } = ctx;
@@ -118,7 +122,7 @@ function registerSignUpByMail(site: App, ctx: ServerContext): void {
     // Only the mail tells whether the address has an account.
     const text = personByEmail(db, email)
       ? `This address has an account already. Sign in here:\n${ctx.webUrl()}/sign-in`
-      : `Create your account here within an hour:\n${ctx.webUrl()}/sign-up/${issueSignUpCode(db, { email, next })}`;
+      : `Create your account here within an hour:\n${ctx.webUrl()}/sign-up/${mailedLinks.issue(db, { email, next }, LINK_MS)}`;
     try {
       await sendMail(ctx, email, {
         subject: 'Your account for Nuvra',
@@ -136,7 +140,7 @@ function registerSignUpByMail(site: App, ctx: ServerContext): void {
 
   type ByCode = { Params: { code: string } };
   function mailedLink({ params }: FastifyRequest<ByCode>) {
-    const link = signUpCode(db, params.code);
+    const link = mailedLinks.find(db, params.code);
     if (!link || !isAllowedDomain(db, link.email)) throw badInput('This link has expired. Ask for a new one.');
     return link;
   }
@@ -150,7 +154,7 @@ function registerSignUpByMail(site: App, ctx: ServerContext): void {
     const { email, next } = mailedLink(request);
     const person = await signUp(ctx, reply, { ...fieldsOf(request), email }, ({ id }) => {
       mailedLink(request);
-      deleteSignUpCodes(db, email);
+      db.prepare('DELETE FROM sign_up_codes WHERE email = ?').run(email);
       confirmEmail(ctx, id);
     });
     return 'failure' in person ? sendSignUpForm(ctx, reply, next, person, email) : arrive(ctx, reply, person, next);

@@ -4,7 +4,7 @@ import { Failure, forbidden } from '../core/failure';
 import { requireManager, workspaceOf } from '../workspaces/workspace-of';
 import { appCredentials, appRequest } from './app-request';
 import { githubRequest } from './client';
-import { type Flow, saveFlow } from './flow';
+import { FLOW_MS, type Flow, flows } from './flows';
 import { saveInstallation } from './installation';
 import { exchangeCode } from './oauth';
 
@@ -23,7 +23,8 @@ const botUser = z.object({ avatar_url: z.string().startsWith('https://') });
 export async function startAppInstall(ctx: ServerContext, personId: string, orgId: string): Promise<string> {
   const app = appRecord.safeParse((await appRequest(ctx, 'GET', '/app')).body);
   if (!app.success) throw new Failure(502, 'GitHub didn’t say where its App is installed from. Try again later.');
-  const state = saveFlow(ctx.db, { kind: 'app', personId, orgId, returnTo: null });
+  const flow: Flow = { kind: 'app', person_id: personId, org_id: orgId, return_to: null };
+  const state = flows.issue(ctx.db, flow, FLOW_MS);
   return `${ctx.config.githubWeb}/apps/${encodeURIComponent(app.data.slug)}/installations/new?state=${state}`;
 }
 
@@ -49,7 +50,7 @@ async function appAvatar(ctx: ServerContext, token: string, slug: string): Promi
 
 export async function finishAppInstall(
   ctx: ServerContext,
-  { personId, orgId }: Flow,
+  { person_id, org_id }: Flow,
   code: string,
   installationId: string,
 ): Promise<void> {
@@ -57,6 +58,6 @@ export async function finishAppInstall(
   const { id, account, app_slug } = await installationOfUser(ctx, token, installationId);
   const avatarUrl = await appAvatar(ctx, token, app_slug);
   // GitHub may have taken its time.
-  requireManager(workspaceOf(ctx.db, { id: personId }, orgId));
-  saveInstallation(ctx.db, orgId, { id, accountLogin: account?.login ?? null, avatarUrl });
+  requireManager(workspaceOf(ctx.db, { id: person_id }, org_id));
+  saveInstallation(ctx.db, org_id, { id, accountLogin: account?.login ?? null, avatarUrl });
 }

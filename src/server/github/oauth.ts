@@ -5,7 +5,7 @@ import { conflict, Failure } from '../core/failure';
 import { sitePath } from '../core/pages/site-path';
 import { connectGithub } from '../keys/github';
 import { sendToGithub } from './client';
-import { type Flow, saveFlow } from './flow';
+import { FLOW_MS, type Flow, flows } from './flows';
 
 export const CALLBACK_PATH = '/github/callback';
 
@@ -16,11 +16,12 @@ function oauthClient({ config }: ServerContext): GithubClient {
 
 /** The address at GitHub where the person allows access to their repositories. */
 export function startOauth(ctx: ServerContext, personId: string, orgId: string, returnTo?: string | null): string {
+  const flow: Flow = { kind: 'oauth', person_id: personId, org_id: orgId, return_to: sitePath(returnTo) };
   const query = new URLSearchParams({
     client_id: oauthClient(ctx).clientId,
     redirect_uri: ctx.webUrl() + CALLBACK_PATH,
     scope: 'repo',
-    state: saveFlow(ctx.db, { kind: 'oauth', personId, orgId, returnTo: sitePath(returnTo) }),
+    state: flows.issue(ctx.db, flow, FLOW_MS),
   });
   return `${ctx.config.githubWeb}/login/oauth/authorize?${query}`;
 }
@@ -44,6 +45,6 @@ export async function exchangeCode(ctx: ServerContext, client: GithubClient, cod
   );
 }
 
-export async function finishOauth(ctx: ServerContext, { personId, orgId }: Flow, code: string): Promise<void> {
-  await connectGithub(ctx, { id: personId }, orgId, await exchangeCode(ctx, oauthClient(ctx), code));
+export async function finishOauth(ctx: ServerContext, { person_id, org_id }: Flow, code: string): Promise<void> {
+  await connectGithub(ctx, { id: person_id }, org_id, await exchangeCode(ctx, oauthClient(ctx), code));
 }
