@@ -21,16 +21,8 @@ import { deleteAutomation } from './remove';
 import { managedAutomation, requireSeesRun, visibleAutomation } from './rights';
 import { automationRunById } from './run';
 import { runDetail } from './run-detail';
-import {
-  addTrigger,
-  changeAutomation,
-  changeTrigger,
-  createAutomation,
-  removeTrigger,
-  requireEvents,
-  takeOver,
-  updateSkill,
-} from './save';
+import { changeAutomation, createAutomation, takeOver, updateSkill } from './save';
+import { addTrigger, changeTrigger, removeTrigger, requireEvents } from './save-trigger';
 import { listAutomations, listRules, runTargets, snapshotOf } from './snapshot';
 import { suggestTemplate } from './suggest-template';
 import { endRun, limitSentence, queueRun, runsLeft } from './transitions';

@@ -1,19 +1,10 @@
-import { isDeepStrictEqual } from 'node:util';
-import type {
-  ParsedAutomationInput,
-  ParsedAutomationPatch,
-  TriggerInput,
-  TriggerPatch,
-} from '../../common/api/automations';
+import type { ParsedAutomationInput, ParsedAutomationPatch } from '../../common/api/automations';
 import { nameText } from '../../common/api/name-text';
-import { DEFAULT_AUTOMATION_POLICY, MAX_AUTOMATION_TRIGGERS } from '../../common/automations';
-import { nameSome } from '../../common/names';
+import { DEFAULT_AUTOMATION_POLICY } from '../../common/automations';
 import { notificationPreview } from '../../common/notification-preview';
-import { personById } from '../accounts/people';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { requireUnchanged } from '../core/edited-from';
-import { badInput, conflict, notFound } from '../core/failure';
+import { conflict } from '../core/failure';
 import { newId } from '../core/secrets';
 import { isTimeZone } from '../core/time-zone';
 import { transaction } from '../core/transaction';
@@ -23,32 +14,16 @@ import { addActivity } from './activity';
 import {
   type AutomationRow,
   automationById,
-  automationsIn,
   insertAutomation,
   placeOf,
-  rulesPath,
   type Settings,
   updateAutomation,
 } from './automation';
-import { lookOnce } from './feeds';
 import { answerFor, othersParts } from './others-parts';
 import { pinNamedSkills, pinsOf, updatePinnedSkill } from './pinned-skills';
-import { requireActions, requireConnection, requireReachable, requireRunner } from './rights';
-import { settingsOfRun } from './run';
+import { requireActions, requireReachable, requireRunner } from './rights';
 import { cancelRuns, isQueued, requeueRuns } from './transitions';
-import {
-  armTriggers,
-  checkTrigger,
-  deleteTrigger,
-  insertTrigger,
-  settingsOf,
-  type TriggerRow,
-  type TriggerSettings,
-  triggerById,
-  triggerRecord,
-  triggersOf,
-  updateTrigger,
-} from './trigger';
+import { armTriggers, checkTrigger, insertTrigger } from './trigger';
 import { nameFiles } from './uploads';
 
 // Schedules must be loaded for whatever can switch one on.
@@ -148,7 +123,7 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
 }
 
 /** Whoever says what the runs do, or where, lends them their own rights: else their words would reach another's. */
-function actAs(ctx: ServerContext, person: Person, automation: AutomationRow): void {
+export function actAs(ctx: ServerContext, person: Person, automation: AutomationRow): void {
   requireRunner(ctx.db, person, automation.org_id, automation);
   if (!updateAutomation(ctx.db, automation.id, { actor_id: person.id })) return;
   const [others] = othersParts(ctx.db, automationById(ctx.db, automation.id)!);
@@ -254,148 +229,5 @@ export function changeAutomation(
     // One that an agent made has none until a person resumes it.
     if (!automation.timezone) noteTimeZone(ctx.db, automation.id, patch);
     if (patch.enabled !== undefined) setEnabled(ctx, person, automation.id, patch.enabled);
-  });
-}
-
-/** Tells those who can resume them, each once: their owners, or whoever manages the workspace where those have left. */
-function notifyOfPaused(
-  ctx: ServerContext,
-  orgId: string,
-  leaverId: string,
-  paused: AutomationRow[],
-  { what, href }: { what: string; href: string },
-): void {
-  const members = membersOf(ctx, orgId);
-  const leaver = personById(ctx.db, leaverId)?.name ?? 'Somebody';
-  for (const member of members) {
-    const theirs = paused.filter(({ owner_id }) =>
-      members.some(({ userId }) => userId === owner_id) ? owner_id === member.userId : isManager(member),
-    );
-    const [first] = theirs;
-    if (!first) continue;
-    const isOne = theirs.length === 1;
-    const named = theirs.map(({ name }) => `“${name}”`);
-    notify(ctx, [member.userId], {
-      kind: 'run_failed',
-      title: isOne ? `${first.name} is paused` : `${theirs.length} ${what} are paused`,
-      body: isOne
-        ? `${leaver} has left the workspace. Whoever resumes it becomes its owner.`
-        : `${leaver} has left the workspace. Whoever resumes one becomes its owner: ${nameSome(named)}.`,
-      href: isOne ? placeOf(first) : href,
-      roomName: '',
-      orgId,
-    });
-  }
-}
-
-/** Nothing goes on in the name of somebody who has left. */
-export function pauseAutomationsOf(ctx: ServerContext, orgId: string, personId: string): void {
-  const why = 'Its owner, or whoever its runs act as, has left the workspace.';
-  const paused: AutomationRow[] = [];
-  for (const automation of automationsIn(ctx.db, orgId)) {
-    const { id, owner_id, actor_id } = automation;
-    const isTheirs = owner_id === personId || actor_id === personId;
-    cancelRuns(ctx, id, why, (run) => isTheirs || (run.settings !== null && settingsOfRun(run).actor_id === personId));
-    if (!isTheirs) continue;
-    if (automation.enabled) paused.push(automation);
-    updateAutomation(ctx.db, id, { enabled: 0, is_orphaned: 1 });
-    armTriggers(ctx, { id, enabled: 0 });
-    addActivity(ctx.db, id, 'paused', `${why} Whoever resumes it becomes its owner.`);
-  }
-  const [rules, others] = [1, 0].map((kind) => paused.filter((each) => each.notification_only === kind));
-  notifyOfPaused(ctx, orgId, personId, others!, { what: 'automations', href: '/automations' });
-  notifyOfPaused(ctx, orgId, personId, rules!, { what: 'alert rules', href: rulesPath(orgId) });
-}
-
-const asksTheSame = (a: TriggerPatch, b: TriggerPatch) =>
-  a.connectionId === b.connectionId &&
-  a.triggerSlug === b.triggerSlug &&
-  isDeepStrictEqual(a.triggerConfig, b.triggerConfig);
-
-/** Asks the service for the events of a trigger before it is saved: a mistyped repository is refused then and there. */
-export async function requireEvents(
-  ctx: ServerContext,
-  person: Person,
-  orgId: string,
-  wanted: TriggerPatch,
-  before?: TriggerRow,
-): Promise<void> {
-  const { enabled = before?.enabled !== 0, ...changes } = wanted;
-  const held = before && settingsOf(before);
-  const merged = { ...held, ...changes };
-  if (merged.kind !== 'composio_event' || !enabled) return;
-  const isHeard = held?.kind === 'composio_event' && before?.enabled === 1 && asksTheSame(held, merged);
-  if (isHeard) return;
-  const settings = checkTrigger(ctx, person, orgId, merged);
-  if (settings.kind === 'composio_event') await lookOnce(ctx, settings);
-}
-
-export function addTrigger(ctx: ServerContext, person: Person, automation: AutomationRow, wanted: TriggerInput): void {
-  const { db } = ctx;
-  if (triggersOf(db, automation.id).length >= MAX_AUTOMATION_TRIGGERS) {
-    throw badInput(`An automation may have ${MAX_AUTOMATION_TRIGGERS} triggers at most.`);
-  }
-  const settings = checkTrigger(ctx, person, automation.org_id, wanted);
-  transaction(ctx, () => {
-    insertTrigger(db, automation.id, settings, wanted.enabled);
-    addActivity(db, automation.id, 'trigger_added', `${person.name} added a trigger.`);
-    if (settings.kind !== 'manual') actAs(ctx, person, automation);
-    armTriggers(ctx, automation);
-  });
-}
-
-const timesOf = (settings: TriggerSettings) => settings.kind === 'schedule' && `${settings.rrule} ${settings.timezone}`;
-
-function changeTriggerSettings(
-  ctx: ServerContext,
-  person: Person,
-  automation: AutomationRow,
-  trigger: TriggerRow,
-  wanted: TriggerPatch,
-) {
-  const before = settingsOf(trigger);
-  if (isDeepStrictEqual({ ...before, ...wanted }, before)) return false;
-  const settings = checkTrigger(ctx, person, automation.org_id, { ...before, ...wanted });
-  if (!updateTrigger(ctx.db, trigger.id, { settings: JSON.stringify(settings) })) return false;
-  if (timesOf(settings) !== timesOf(before))
-    updateTrigger(ctx.db, trigger.id, { anchor_at: Date.now(), next_run_at: null });
-  actAs(ctx, person, automation);
-  return true;
-}
-
-export function changeTrigger(
-  ctx: ServerContext,
-  person: Person,
-  automation: AutomationRow,
-  id: string,
-  patch: TriggerPatch,
-) {
-  const { db } = ctx;
-  const trigger = triggerById(db, id);
-  if (trigger?.automation_id !== automation.id) throw notFound('That trigger doesn’t exist any more.');
-  const { editedFrom, enabled = trigger.enabled === 1, ...changes } = patch;
-  requireUnchanged(triggerRecord(trigger), editedFrom);
-  // An older app names the whole event, but leaves out the key that was emptied.
-  const wanted = { ...(!editedFrom && changes.triggerSlug !== undefined && { concurrencyKey: '' }), ...changes };
-  transaction(ctx, () => {
-    const isChanged = Object.keys(wanted).length > 0 && changeTriggerSettings(ctx, person, automation, trigger, wanted);
-    const settings = settingsOf(triggerById(db, id)!);
-    const isSwitched = updateTrigger(db, id, { enabled: +enabled });
-    if (!isChanged && !isSwitched) return;
-    if (enabled && settings.kind === 'composio_event') {
-      const { actor_id, org_id } = automationById(db, automation.id)!;
-      requireConnection(db, { id: actor_id }, org_id, settings.connectionId);
-    }
-    const what = isChanged ? 'changed a trigger' : `switched a trigger ${enabled ? 'on' : 'off'}`;
-    addActivity(db, automation.id, 'trigger_updated', `${person.name} ${what}.`);
-    armTriggers(ctx, automation);
-  });
-}
-
-export function removeTrigger(ctx: ServerContext, person: Person, automation: AutomationRow, id: string): void {
-  if (triggerById(ctx.db, id)?.automation_id !== automation.id) return;
-  transaction(ctx, () => {
-    deleteTrigger(ctx.db, id);
-    addActivity(ctx.db, automation.id, 'trigger_removed', `${person.name} removed a trigger.`);
   });
 }

@@ -12,7 +12,8 @@ import { skillNamed } from '../skills/agent-skills';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { automationPath } from './automation';
 import { loadRecurrence } from './recurrence';
-import { createAutomation, requireEvents } from './save';
+import { createAutomation } from './save';
+import { requireEvents } from './save-trigger';
 import { eventTypesOf } from './sources/catalog';
 
 export function automationTools(ctx: ServerContext): RoomToolSet {

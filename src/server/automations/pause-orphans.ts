@@ -1,0 +1,60 @@
+import { nameSome } from '../../common/names';
+import { personById } from '../accounts/people';
+import type { ServerContext } from '../core/app';
+import { notify } from '../notices/notify';
+import { isManager, membersOf } from '../workspaces/workspace-of';
+import { addActivity } from './activity';
+import { type AutomationRow, automationsIn, placeOf, rulesPath, updateAutomation } from './automation';
+import { settingsOfRun } from './run';
+import { cancelRuns } from './transitions';
+import { armTriggers } from './trigger';
+
+/** Tells those who can resume them, each once: their owners, or whoever manages the workspace where those have left. */
+function notifyOfPaused(
+  ctx: ServerContext,
+  orgId: string,
+  leaverId: string,
+  paused: AutomationRow[],
+  { what, href }: { what: string; href: string },
+): void {
+  const members = membersOf(ctx, orgId);
+  const leaver = personById(ctx.db, leaverId)?.name ?? 'Somebody';
+  for (const member of members) {
+    const theirs = paused.filter(({ owner_id }) =>
+      members.some(({ userId }) => userId === owner_id) ? owner_id === member.userId : isManager(member),
+    );
+    const [first] = theirs;
+    if (!first) continue;
+    const isOne = theirs.length === 1;
+    const named = theirs.map(({ name }) => `“${name}”`);
+    notify(ctx, [member.userId], {
+      kind: 'run_failed',
+      title: isOne ? `${first.name} is paused` : `${theirs.length} ${what} are paused`,
+      body: isOne
+        ? `${leaver} has left the workspace. Whoever resumes it becomes its owner.`
+        : `${leaver} has left the workspace. Whoever resumes one becomes its owner: ${nameSome(named)}.`,
+      href: isOne ? placeOf(first) : href,
+      roomName: '',
+      orgId,
+    });
+  }
+}
+
+/** Nothing goes on in the name of somebody who has left. */
+export function pauseAutomationsOf(ctx: ServerContext, orgId: string, personId: string): void {
+  const why = 'Its owner, or whoever its runs act as, has left the workspace.';
+  const paused: AutomationRow[] = [];
+  for (const automation of automationsIn(ctx.db, orgId)) {
+    const { id, owner_id, actor_id } = automation;
+    const isTheirs = owner_id === personId || actor_id === personId;
+    cancelRuns(ctx, id, why, (run) => isTheirs || (run.settings !== null && settingsOfRun(run).actor_id === personId));
+    if (!isTheirs) continue;
+    if (automation.enabled) paused.push(automation);
+    updateAutomation(ctx.db, id, { enabled: 0, is_orphaned: 1 });
+    armTriggers(ctx, { id, enabled: 0 });
+    addActivity(ctx.db, id, 'paused', `${why} Whoever resumes it becomes its owner.`);
+  }
+  const [rules, others] = [1, 0].map((kind) => paused.filter((each) => each.notification_only === kind));
+  notifyOfPaused(ctx, orgId, personId, others!, { what: 'automations', href: '/automations' });
+  notifyOfPaused(ctx, orgId, personId, rules!, { what: 'alert rules', href: rulesPath(orgId) });
+}
