@@ -149,9 +149,9 @@ async function stage(folder: string, wanted: unknown): Promise<void> {
 
 async function unstage(folder: string, wanted: unknown): Promise<void> {
   const paths = assertGitPaths(wanted);
-  const { hasCommits, changes } = await readGitStatus(folder);
+  const { head, changes } = await readGitStatus(folder);
   const oldPaths = changes.flatMap(({ path, oldPath }) => (oldPath && paths.includes(path) ? [oldPath] : []));
-  const command = hasCommits ? ['restore', '--staged'] : ['rm', '-r', '-q', '-f', '--cached'];
+  const command = head ? ['restore', '--staged'] : ['rm', '-r', '-q', '-f', '--cached'];
   await gitChecked(folder, [...command, '--', ...[...paths, ...oldPaths].map(literal)]);
 }
 

@@ -101,9 +101,9 @@ async function readOrigin(folder: string): Promise<string | null> {
 async function readDiff(folder: string, status: Promise<GitStatus>): Promise<string> {
   const diffFrom = (base: string) => gitSoFar(folder, ['diff', ...PATCH, '--relative', base, '--', '.']);
   const sinceHead = diffFrom('HEAD');
-  const { hasCommits, changes } = await status;
+  const { head, changes } = await status;
   let diff = await sinceHead;
-  if (!hasCommits && changes.some(({ staged }) => staged)) diff = await diffFrom(await emptyTree(folder));
+  if (!head && changes.some(({ staged }) => staged)) diff = await diffFrom(await emptyTree(folder));
   const added = changes.filter(({ status, path }) => status === '??' && !path.endsWith('/')).slice(0, MAX_NEW_FILES);
   for (const { path } of added) {
     if (diff.length >= MAX_GIT_DIFF_CHARS) break;

@@ -14,7 +14,8 @@ export interface GitFileChange extends GitChange {
 export interface GitStatus {
   /** "HEAD" when no branch is checked out, null outside a repository. */
   branch: string | null;
-  hasCommits: boolean;
+  /** The commit that is checked out; null before the first. */
+  head: string | null;
   upstream: string | null;
   ahead: number | null;
   behind: number | null;
@@ -110,7 +111,7 @@ const FIELDS = { '1': 8, '2': 9, u: 10, '?': 1 } as const;
 function parseStatus(text: string, prefix: string): GitStatus {
   const status: GitStatus = {
     branch: null,
-    hasCommits: false,
+    head: null,
     upstream: null,
     ahead: null,
     behind: null,
@@ -157,7 +158,7 @@ function headKind(record: string, fields: string[]): GitFileChange['inHead'] {
 function readHeader(status: GitStatus, header: string): void {
   const [, name, ...rest] = header.split(' ');
   const value = rest.join(' ');
-  if (name === 'branch.oid') status.hasCommits = value !== '(initial)';
+  if (name === 'branch.oid' && value !== '(initial)') status.head = value;
   if (name === 'branch.head') status.branch = value === '(detached)' ? 'HEAD' : value;
   if (name === 'branch.upstream') status.upstream = value;
   if (name === 'branch.ab') {
