@@ -1,5 +1,6 @@
 import { mustAsk } from '../../common/approval-modes';
-import { askRoom, forgetQuestion, isAllowedForSession, type OutsideTool, whyHeld } from '../approvals/approvals';
+import { isAllowedForSession, type OutsideTool } from '../approvals/allowed-tools';
+import { askRoom, forgetQuestion, whyHeld } from '../approvals/approvals';
 import { ONLY_SUGGESTS } from '../approvals/modes';
 import type { ServerContext } from '../core/app';
 import { forbidden } from '../core/failure';

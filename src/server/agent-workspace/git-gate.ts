@@ -1,7 +1,8 @@
 import type { WorkspaceGit } from '../../common/api/agent-workspace';
 import { mustAsk } from '../../common/approval-modes';
 import { mayInRoom } from '../../common/room-rights';
-import { askRoom, isAllowedForSession } from '../approvals/approvals';
+import { isAllowedForSession } from '../approvals/allowed-tools';
+import { askRoom } from '../approvals/approvals';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { roomAccess } from '../rooms/room';

@@ -17,36 +17,9 @@ import { notifyFrom } from '../rooms/room-notice';
 import { seatOf } from '../rooms/seat';
 import { addMessage, changeMessage, newMessageId, roomChannel, toChannel } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
+import { allowForSession, type OutsideTool } from './allowed-tools';
+import { type ApprovalRow, outsideOf, requestRecord } from './request';
 import { runDriver } from './run-approvals';
-
-interface ApprovalRow {
-  id: string;
-  room_id: string;
-  agent_id: string;
-  run_id: string;
-  message_id: string;
-  tool_name: string;
-  detail: string;
-  path: string;
-  status: ToolApprovalRequest['status'];
-  decided_by_name: string | null;
-  driver_id: string | null;
-  question: string | null;
-  outside: string | null;
-  created_at: number;
-}
-
-/** A tool of an outside service. Another connection may have one of the same name, also later. */
-export interface OutsideTool {
-  connectionId: string;
-  /** What its own server calls it. */
-  tool: string;
-  route: CallRoute;
-  /** Through whose own or borrowed account it goes; absent for the team's. */
-  accountId?: string;
-}
-
-const outsideOf = ({ outside }: ApprovalRow): OutsideTool | null => outside && JSON.parse(outside);
 
 type Outcome = Exclude<ToolApprovalRequest['status'], 'pending'>;
 
@@ -61,40 +34,6 @@ const waiting = perServer(() => new Map<string, Set<(outcome: Outcome) => void>>
 
 /** How long a call may stay away that asks again after a lost connection. */
 export const askAgainPatience = perServer(() => ({ ms: 5 * 60_000 }));
-
-const requestRecord = (db: Database, row: ApprovalRow): ToolApprovalRequest => ({
-  id: row.id,
-  agentId: row.agent_id,
-  toolName: row.tool_name,
-  detail: row.detail,
-  path: row.path,
-  status: row.status,
-  ...(row.decided_by_name && { decidedByName: row.decided_by_name }),
-  ...(row.driver_id && { driverUserId: row.driver_id }),
-  ...(row.driver_id && !row.run_id && { askedByName: personById(db, row.driver_id)?.name }),
-  ...(row.outside && { route: outsideOf(row)!.route, accountUserId: outsideOf(row)!.accountId }),
-});
-
-export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequest[] =>
-  db
-    .prepare<[string], ApprovalRow>(
-      "SELECT * FROM approvals WHERE room_id = ? AND status = 'pending' ORDER BY created_at, rowid",
-    )
-    .all(roomId)
-    .map((row) => requestRecord(db, row));
-
-/** By which a tool is allowed: a yes for an outside one holds for its connection alone, and for one person's use of it. */
-const allowanceOf = (tool: string | Pick<OutsideTool, 'connectionId' | 'tool' | 'accountId'>) =>
-  typeof tool === 'string' ? tool : [tool.connectionId, tool.accountId, tool.tool].filter(Boolean).join('/');
-
-export const isAllowedForSession = (db: Database, roomId: string, tool: Parameters<typeof allowanceOf>[0]) =>
-  db
-    .prepare<string[], unknown>('SELECT 1 FROM allowed_tools WHERE room_id = ? AND tool_name = ?')
-    .get(roomId, allowanceOf(tool)) !== undefined;
-
-/** Takes back whatever was allowed of a connection, in all rooms. */
-export const forgetAllowedOf = (db: Database, connectionId: string) =>
-  db.prepare("DELETE FROM allowed_tools WHERE tool_name GLOB ? || '/*'").run(connectionId);
 
 /** Who wants to act: an agent in its run, or a person in the agent's folder. */
 export interface Asker extends Pick<RunRow, 'room_id' | 'agent_id'> {
@@ -243,7 +182,7 @@ function notifyDeciders(ctx: ServerContext, asker: Asker, call: ToolApprovalRequ
 }
 
 /** Ends a request once: whoever comes second changes nothing. */
-function settle(
+export function settle(
   ctx: ServerContext,
   id: string,
   outcome: Outcome,
@@ -302,48 +241,9 @@ export function decideApproval(
       );
     }
     if (decision.approved && decision.alwaysAllow) {
-      db.prepare('INSERT OR IGNORE INTO allowed_tools (room_id, tool_name) VALUES (?, ?)').run(
-        roomId,
-        allowanceOf(outsideOf(row) ?? row.tool_name),
-      );
+      allowForSession(db, roomId, outsideOf(row) ?? row.tool_name);
     }
   });
-}
-
-/** Ends the open requests of a run that is over. */
-export function expireApprovals(ctx: ServerContext, runId: string): void {
-  const open = ctx.db
-    .prepare<[string], { id: string }>("SELECT id FROM approvals WHERE run_id = ? AND status = 'pending'")
-    .all(runId);
-  for (const { id } of open) settle(ctx, id, 'expired');
-}
-
-/** Ends the open requests to use a connection, which can't be carried out as they were shown any more. */
-export function expireRequestsFor(ctx: ServerContext, connectionId: string, reason: string): void {
-  const open = ctx.db
-    .prepare<[string], { id: string }>(
-      "SELECT id FROM approvals WHERE status = 'pending' AND outside ->> '$.connectionId' = ?",
-    )
-    .all(connectionId);
-  for (const { id } of open) settle(ctx, id, 'expired', { reason });
-}
-
-/** Ends a workspace's open requests to use outside tools for which `whyNot` has a reason. */
-export function expireWithdrawn(
-  ctx: ServerContext,
-  orgId: string,
-  whyNot: (run: RunRow, toolName: string, connectionId: string) => string | undefined,
-): void {
-  const open = ctx.db
-    .prepare<[string], ApprovalRow>(
-      `SELECT a.* FROM approvals a JOIN runs r ON r.id = a.run_id
-       WHERE a.status = 'pending' AND a.outside IS NOT NULL AND r.org_id = ?`,
-    )
-    .all(orgId);
-  for (const row of open) {
-    const reason = whyNot(runById(ctx.db, row.run_id)!, row.tool_name, outsideOf(row)!.connectionId);
-    if (reason) settle(ctx, row.id, 'expired', { reason });
-  }
 }
 
 /** After a restart: the tools that can ask again will, the calls of all others were refused when the server went away. */
@@ -359,7 +259,3 @@ export function resumeApprovals(ctx: ServerContext): void {
     else settle(ctx, id, 'expired');
   }
 }
-
-/** What was allowed "for this session" ends with it, and with its approval mode. */
-export const forgetAllowedTools = (db: Database, roomId: string) =>
-  db.prepare('DELETE FROM allowed_tools WHERE room_id = ?').run(roomId);

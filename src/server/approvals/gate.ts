@@ -8,7 +8,7 @@ import { machineLink } from '../machines/link';
 import { roomById } from '../rooms/room';
 import { automationOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
-import { isAllowedForSession } from './approvals';
+import { isAllowedForSession } from './allowed-tools';
 import { isDangerous, type LocalCall, readCall } from './danger';
 import { staysInOwnFolders, touchesPrivate } from './folders';
 import type { GateRequest } from './gate-request';

@@ -1,5 +1,6 @@
 import type { Feature } from '../core/app';
-import { forgetAllowedTools, resumeApprovals } from './approvals';
+import { forgetAllowedTools } from './allowed-tools';
+import { resumeApprovals } from './approvals';
 import { approvalRoutes } from './routes';
 import { noteUngatedRuns } from './run-approvals';
 import { approvalMigrations } from './schema';

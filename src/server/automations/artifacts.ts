@@ -3,7 +3,8 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 import type { FinishedRun } from '../jobs/owner';
-import { inFolder, nameOf, withArtifactLinks } from '../uploads/artifacts';
+import { withArtifactLinks } from '../uploads/artifact-links';
+import { inFolder, nameOf } from '../uploads/artifacts';
 import { storeNamedFile } from '../uploads/file-store';
 import type { AutomationRunRow } from './run';
 

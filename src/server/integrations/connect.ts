@@ -2,7 +2,8 @@ import type { ConnectionPatch, NewConnection } from '../../common/api/integratio
 import { catalogItem, isHostOfApp } from '../../common/integration-catalog';
 import type { IntegrationConnection } from '../../common/integrations';
 import { voidDraftsFor } from '../agent-tools/drafts';
-import { expireRequestsFor, forgetAllowedOf } from '../approvals/approvals';
+import { forgetAllowedOf } from '../approvals/allowed-tools';
+import { expireRequestsFor } from '../approvals/expire';
 import type { ServerContext } from '../core/app';
 import { badInput, conflict, Failure, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';

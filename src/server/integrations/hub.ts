@@ -2,7 +2,7 @@ import { fullToolName } from '../../common/integrations';
 import { voidWithdrawnDrafts } from '../agent-tools/drafts';
 import type { HeldCall, ToolHub } from '../agent-tools/hub';
 import { callerOf, type ToolCaller } from '../agent-tools/tools';
-import { expireWithdrawn } from '../approvals/approvals';
+import { expireWithdrawn } from '../approvals/expire';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { perServer } from '../core/per-server';

@@ -15,7 +15,8 @@ import { lastReply, messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { asRead, noteVoices, type Voice, voicesBehind, voicesOf } from '../runs/voices';
 import { skillsNote } from '../skills/agent-skills';
-import { ARTIFACTS_NOTE, artifactsPublished } from '../uploads/artifacts';
+import { ARTIFACTS_NOTE } from '../uploads/artifacts';
+import { artifactsPublished } from '../uploads/publish-artifacts';
 import { attachmentFor, automationFiles } from '../uploads/run-attachment';
 import { uploadIn } from '../uploads/uploads';
 import {

@@ -1,5 +1,5 @@
 import { mayInRoom } from '../../common/room-rights';
-import { forgetAllowedTools } from '../approvals/approvals';
+import { forgetAllowedTools } from '../approvals/allowed-tools';
 import type { Person, ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
 import { restHosted } from '../hosted/hosted';

@@ -4,7 +4,7 @@ import { typedText } from '../../common/markdown-escapes';
 import { othersWords } from '../agent-tools/material';
 import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
-import { pendingApprovals } from '../approvals/approvals';
+import { pendingApprovals } from '../approvals/request';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict, notFound } from '../core/failure';

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../common/chat';
 import type { RoomSnapshot } from '../../common/rooms';
-import { pendingApprovals } from '../approvals/approvals';
+import { pendingApprovals } from '../approvals/request';
 import type { ServerContext } from '../core/app';
 import { agentsOf, cloudMeta } from '../rooms/info';
 import { membersOfRoom } from '../rooms/people';

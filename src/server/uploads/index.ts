@@ -1,7 +1,7 @@
 import type { Feature, ServerContext } from '../core/app';
 import { startHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
-import { artifactsPublished, publishRunsOf, unpublishedAgents } from './artifacts';
+import { artifactsPublished, publishRunsOf, unpublishedAgents } from './publish-artifacts';
 import { uploadRoutes } from './routes';
 import { uploadMigrations } from './schema';
 

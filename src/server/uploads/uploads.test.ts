@@ -13,8 +13,8 @@ import { teamOf } from '../testing/integrations';
 import { startTestMachine } from '../testing/machine';
 import { enter, NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
-import { artifactsPublished } from './artifacts';
 import { plainFileName } from './file-store';
+import { artifactsPublished } from './publish-artifacts';
 import { attachmentPath } from './run-attachment';
 
 let server: TestServer;

@@ -1,0 +1,44 @@
+import type { ToolApprovalRequest } from '../../common/chat';
+import { personById } from '../accounts/people';
+import type { Database } from '../core/database';
+import type { OutsideTool } from './allowed-tools';
+
+export interface ApprovalRow {
+  id: string;
+  room_id: string;
+  agent_id: string;
+  run_id: string;
+  message_id: string;
+  tool_name: string;
+  detail: string;
+  path: string;
+  status: ToolApprovalRequest['status'];
+  decided_by_name: string | null;
+  driver_id: string | null;
+  question: string | null;
+  outside: string | null;
+  created_at: number;
+}
+
+export const outsideOf = ({ outside }: ApprovalRow): OutsideTool | null => outside && JSON.parse(outside);
+
+export const requestRecord = (db: Database, row: ApprovalRow): ToolApprovalRequest => ({
+  id: row.id,
+  agentId: row.agent_id,
+  toolName: row.tool_name,
+  detail: row.detail,
+  path: row.path,
+  status: row.status,
+  ...(row.decided_by_name && { decidedByName: row.decided_by_name }),
+  ...(row.driver_id && { driverUserId: row.driver_id }),
+  ...(row.driver_id && !row.run_id && { askedByName: personById(db, row.driver_id)?.name }),
+  ...(row.outside && { route: outsideOf(row)!.route, accountUserId: outsideOf(row)!.accountId }),
+});
+
+export const pendingApprovals = (db: Database, roomId: string): ToolApprovalRequest[] =>
+  db
+    .prepare<[string], ApprovalRow>(
+      "SELECT * FROM approvals WHERE room_id = ? AND status = 'pending' ORDER BY created_at, rowid",
+    )
+    .all(roomId)
+    .map((row) => requestRecord(db, row));
