@@ -8,8 +8,9 @@ import { settleRoomRuns, startWaitingRuns } from './dispatch';
 import { lookAtDueFeeds } from './feeds';
 import { sendDueLetters } from './outbox';
 import { removeSomeHistory } from './remove';
-import { bringBackSchedules, fireDueSchedules, leaveOutMissedRuns, notifyOfWaitingRuns } from './schedules';
+import { bringBackSchedules, fireDueSchedules } from './schedules';
 import { removeLooseUploads } from './uploads';
+import { leaveOutMissedRuns, notifyOfWaitingRuns } from './waiting-runs';
 import { clockSignal, errands, reportFault } from './wake';
 
 /** For what is due and has to wait for its turn, or for a store that takes nothing. */
