@@ -1,12 +1,4 @@
-import type {
-  AgentBackendKind,
-  AgentEvent,
-  GateFolders,
-  McpServerSpec,
-  RunGate,
-  RunMode,
-  RunUsage,
-} from '../../common/worker';
+import type { AgentBackendKind, AgentEvent, GateFolders, McpServerSpec, RunGate, RunMode } from '../../common/worker';
 import type { ReadReport } from './edits/told-edit';
 import type { InstalledTool } from './tool-process';
 
@@ -52,9 +44,6 @@ export interface StreamParseContext {
   edits: Map<string, ReadReport>;
 }
 
-/** How full the context was at the end, and the model. */
-export type LastCall = Pick<RunUsage, 'contextTokens' | 'contextWindowTokens' | 'modelId'>;
-
 /** The conversation that a run is to resume can't go on in its folder. */
 export class LostConversation extends Error {}
 
@@ -81,8 +70,6 @@ export interface AgentBackend {
   /** Variables for this run only. */
   buildEnv?(options: BackendBuildOptions): Record<string, string>;
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[];
-  /** For a tool whose output doesn't tell all of this. Called when it is done, with the run's variables. */
-  readLastCall?(env: NodeJS.ProcessEnv): Promise<LastCall>;
   /** Releases events that the backend held back. */
   flush?(context: StreamParseContext): AgentEvent[];
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -94,19 +94,45 @@ it('tells of each file that a patch changes', () => {
   );
 });
 
-it('tells that the conversation was summed up, which only its session file says', async () => {
+it('tells what only its session file says of this run: a summary, the model and how full its context is', async () => {
   const home = mkdtempSync(join(tmpdir(), 'codex-home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
-  const [backend, context] = [new CodexBackend(), { ...newContext(), env: { CODEX_HOME: home } }];
-  const say = () => backend.parseLine(item('completed', 'agent_message', { text: 'On I go.' }), context);
-  backend.parseLine({ type: 'thread.started', thread_id: 't1' }, context);
-  expect(say()).toHaveLength(1);
+  const env = { CODEX_HOME: home };
+  const say = (backend: CodexBackend) =>
+    backend.parseLine(item('completed', 'agent_message', { text: 'On I go.' }), { ...newContext(), env });
+  const first = new CodexBackend();
+  first.parseLine({ type: 'thread.started', thread_id: 't1' }, { ...newContext(), env });
+  expect(say(first)).toHaveLength(1);
   mkdirSync(join(home, 'sessions'));
+  const write = (...lines: object[]) =>
+    appendFileSync(
+      join(home, 'sessions', 'rollout-t1.jsonl'),
+      lines.map((line) => `${JSON.stringify(line)}\n`).join(''),
+    );
   const result = { type: 'response_item', payload: { output: '{"type":"compacted"}' } };
-  const lines = [result, { type: 'compacted', payload: {} }, result].map((line) => `${JSON.stringify(line)}\n`);
-  writeFileSync(join(home, 'sessions', 'rollout-t1.jsonl'), lines.join(''));
-  await vi.waitFor(() => expect(say()).toEqual([{ kind: 'compacted' }, { kind: 'assistant_final', text: 'On I go.' }]));
-  expect(say()).toHaveLength(1);
+  write({ type: 'turn_context', payload: { model: 'gpt-5' } }, result, { type: 'compacted', payload: {} }, result);
+  await vi.waitFor(() =>
+    expect(say(first)).toEqual([{ kind: 'compacted' }, { kind: 'assistant_final', text: 'On I go.' }]),
+  );
+  expect(say(first)).toHaveLength(1);
+
+  const second = new CodexBackend();
+  const options = {
+    prompt: 'And now?',
+    modelId: 'auto',
+    sessionId: 't1',
+    mode: 'agent',
+    cwd: home,
+    runDir: home,
+  } as const;
+  await second.prepare(options, { kind: 'codex', command: 'codex', path: '/codex' }, env);
+  const info = { last_token_usage: { total_tokens: 1264 }, model_context_window: 9000 };
+  write({ type: 'event_msg', payload: { type: 'token_count', info } });
+  expect(say(second)).toHaveLength(1);
+  const usage = { input_tokens: 10, cached_input_tokens: 4, output_tokens: 2 };
+  expect(replay(second, [{ type: 'turn.completed', usage }])).toMatchObject([
+    { kind: 'done', usage: { inputTokens: 6, outputTokens: 2, contextTokens: 1264, contextWindowTokens: 9000 } },
+  ]);
 });
 
 it('tells failures in words', () => {

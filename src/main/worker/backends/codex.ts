@@ -15,8 +15,7 @@ import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus } from '../events/waiting-status';
 import type { InstalledTool } from '../tool-process';
-import { CodexChanges } from './codex-changes';
-import { CodexCompactions, readCodexLastCall } from './codex-context';
+import { CodexSession } from './codex-session';
 import { codexHookTrust } from './codex-trust';
 import { codexGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { mcpHeaders } from './mcp-headers';
@@ -46,14 +45,13 @@ export class CodexBackend implements AgentBackend {
   readonly command = AGENT_TOOLS.codex.program;
   readonly lostConversation = /no rollout found for thread id/;
 
-  private threadId = '';
-  private isResumed = false;
-  private changes: CodexChanges | undefined;
-  private compactions: CodexCompactions | undefined;
+  private session: CodexSession | undefined;
+  private turn: JsonRecord | undefined;
 
   async prepare(options: BackendBuildOptions, tool: InstalledTool, env: NodeJS.ProcessEnv): Promise<ToolStart> {
     const check = codexCheck(options);
     const trust = check ? await codexHookTrust(tool, check, env) : undefined;
+    if (options.sessionId) this.session = await CodexSession.resume(options.sessionId, env);
     return { args: this.buildArgs(options, trust), env: this.buildEnv(options) };
   }
 
@@ -85,7 +83,6 @@ export class CodexBackend implements AgentBackend {
     const check = codexCheck(options);
     // What is typed into a shell that is already open passes no hook, so there are no such shells.
     if (check) args.push('-c', check, ...(trust ? ['-c', trust] : []), '-c', 'features.unified_exec_tty=false');
-    this.isResumed = Boolean(sessionId);
     if (sessionId) args.push('resume', sessionId);
     if (readsPrompt) return [...args, '-'];
     return [...args, ...(MISREAD_PROMPT.test(prompt) ? ['--'] : []), prompt];
@@ -96,29 +93,22 @@ export class CodexBackend implements AgentBackend {
     return { ...Object.fromEntries(headers), ...(gate && codexGate(runDir, gate).env) };
   }
 
-  readLastCall(env: NodeJS.ProcessEnv) {
-    return readCodexLastCall(this.threadId, env);
-  }
-
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
     const line = asRecord(value);
     switch (line?.type) {
       case 'thread.started': {
         const sessionId = asText(line.thread_id);
-        this.threadId = sessionId;
-        this.changes = new CodexChanges(sessionId, context.env, this.isResumed);
-        this.compactions = new CodexCompactions(sessionId, context.env, this.isResumed);
+        this.session ??= new CodexSession(sessionId, context.env);
+        this.session.readOn();
         return sessionId ? [{ kind: 'session', sessionId }] : [];
       }
       case 'error':
         return reconnecting(asText(line.message)) ?? failed([line.message, line.error], 'Codex error', context);
       case 'turn.failed':
         return failed([line.error, line.message], 'Codex turn failed', context);
-      case 'turn.completed': {
-        context.gotTerminalEvent.value = true;
-        const usage = codexTurnUsage(line);
-        return [...this.summedUp(), { kind: 'done', result: context.assistantBuf.value, ...(usage && { usage }) }];
-      }
+      case 'turn.completed':
+        this.turn = line;
+        return [];
       case 'item.started':
       case 'item.updated':
       case 'item.completed': {
@@ -132,13 +122,24 @@ export class CodexBackend implements AgentBackend {
     }
   }
 
+  /** The end is told once Codex has left: by then its session file is whole. */
+  flush(context: StreamParseContext): AgentEvent[] {
+    if (!this.turn) return [];
+    const summedUp = this.summedUp();
+    const usage = codexTurnUsage(this.turn);
+    this.turn = undefined;
+    context.gotTerminalEvent.value = true;
+    const done = { kind: 'done', result: context.assistantBuf.value } as const;
+    return [...summedUp, { ...done, ...(usage && { usage: { ...usage, ...this.session?.lastCall } }) }];
+  }
+
   private summedUp(): AgentEvent[] {
-    return this.compactions?.hasNew() ? [{ kind: 'compacted' }] : [];
+    return this.session?.takeSummary() ? [{ kind: 'compacted' }] : [];
   }
 
   private noteEdits(item: JsonRecord, { edits }: StreamParseContext): void {
     for (const [n, path] of (pathsOf(item) ?? []).entries()) {
-      edits.set(fileCallId(asText(item.id), n), () => this.changes?.next(path));
+      edits.set(fileCallId(asText(item.id), n), () => this.session?.nextChange(path));
     }
   }
 }

@@ -144,11 +144,6 @@ export class OpencodeBackend implements AgentBackend {
     return built;
   }
 
-  async readLastCall() {
-    const modelId = await notedModel(this.runDir);
-    return modelId ? { modelId } : {};
-  }
-
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
     const line = asRecord(value);
     if (!line) return [];
@@ -262,7 +257,13 @@ export class OpencodeBackend implements AgentBackend {
 
   private usageSoFar(): RunUsage {
     const { costUsd, ...tokens } = this.usage;
-    return { ...tokens, ...(costUsd > 0 && { costUsd }), contextTokens: this.contextTokens };
+    const modelId = notedModel(this.runDir);
+    return {
+      ...tokens,
+      ...(costUsd > 0 && { costUsd }),
+      contextTokens: this.contextTokens,
+      ...(modelId && { modelId }),
+    };
   }
 
   private addText(

@@ -1,0 +1,124 @@
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { RunUsage } from '../../../common/worker';
+import type { EditReport } from '../edits/told-edit';
+import { asCount, asRecord, asText } from '../events/json';
+
+/** A change is written down at about the time that it is printed. */
+const WAIT_MS = 2000;
+const LOOK_EVERY_MS = 20;
+
+/** Those that say something here; a tool's output can't look like one. */
+const TELLING = /"type":"(compacted|turn_context|token_count|patch_apply_end|FileChange)"/;
+
+/**
+ * Codex prints only which files a patch has changed, sums of its tokens, and nothing of a summary that it makes to have
+ * room. The file in which it writes down a thread has all of that. A run reads what is new there.
+ */
+export class CodexSession {
+  /** How full the context was at the last call to the model, and which one that was. */
+  readonly lastCall: Pick<RunUsage, 'contextTokens' | 'contextWindowTokens' | 'modelId'> = { contextTokens: 0 };
+  private readonly changes = new Map<string, EditReport[]>();
+  private wasSummedUp = false;
+  private isSearching = false;
+  private patience = WAIT_MS;
+
+  constructor(
+    private readonly threadId: string,
+    private readonly env: NodeJS.ProcessEnv,
+    private file?: string,
+    private offset = 0,
+  ) {}
+
+  /** Before Codex starts: what the thread holds by then is passed over. */
+  static async resume(threadId: string, env: NodeJS.ProcessEnv): Promise<CodexSession> {
+    const file = await findFile(threadId, env);
+    return new CodexSession(threadId, env, file, file ? (await stat(file)).size : 0);
+  }
+
+  /** Whether the conversation was summed up since the last question. */
+  takeSummary(): boolean {
+    this.readOn();
+    const wasSummedUp = this.wasSummedUp;
+    this.wasSummedUp = false;
+    return wasSummedUp;
+  }
+
+  /** The next change of a file that hasn't been asked for yet. */
+  async nextChange(path: string): Promise<EditReport | undefined> {
+    for (const until = Date.now() + this.patience; ; await delay(LOOK_EVERY_MS)) {
+      this.readOn();
+      const change = this.changes.get(path)?.shift();
+      if (change) return change;
+      if (Date.now() > until) break;
+    }
+    // This Codex writes none down, or elsewhere: nobody is to wait for each.
+    this.patience = 0;
+    return undefined;
+  }
+
+  /** Takes in what is new. At once, since what Codex prints next has to stand below it. */
+  readOn(): void {
+    if (!this.file) return void this.search();
+    try {
+      for (const line of this.newLines(this.file)) if (TELLING.test(line)) this.take(JSON.parse(line));
+    } catch {
+      // It has gone meanwhile.
+    }
+  }
+
+  /** The file of a new thread may not be there yet. */
+  private async search(): Promise<void> {
+    if (this.isSearching) return;
+    this.isSearching = true;
+    this.file = await findFile(this.threadId, this.env);
+    this.isSearching = false;
+  }
+
+  private newLines(path: string): string[] {
+    const file = openSync(path, 'r');
+    try {
+      const buffer = Buffer.alloc(fstatSync(file).size - this.offset);
+      const length = readSync(file, buffer, 0, buffer.length, this.offset);
+      // The last one may not be whole yet.
+      const end = buffer.subarray(0, length).lastIndexOf('\n') + 1;
+      this.offset += end;
+      return buffer.toString('utf8', 0, end).split('\n');
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  private take({ type, payload }: { type: string; payload?: unknown }): void {
+    const told = asRecord(payload) ?? {};
+    if (type === 'compacted') this.wasSummedUp = true;
+    if (type === 'turn_context') this.lastCall.modelId = asText(told.model) || undefined;
+    const { last_token_usage, model_context_window } = asRecord(told.info) ?? {};
+    if (last_token_usage) {
+      this.lastCall.contextTokens = asCount(asRecord(last_token_usage)?.total_tokens);
+      this.lastCall.contextWindowTokens = asCount(model_context_window) || undefined;
+    }
+    const patch = asRecord(told.changes) ? told : asRecord(told.item);
+    if (patch?.status !== 'completed') return;
+    for (const [path, change] of Object.entries(asRecord(patch.changes) ?? {})) {
+      this.changes.set(path, [...(this.changes.get(path) ?? []), reportOf(change)]);
+    }
+  }
+}
+
+function reportOf(change: unknown): EditReport {
+  const { type, content, unified_diff, move_path } = asRecord(change) ?? {};
+  if (type === 'add') return { after: asText(content) };
+  if (type === 'delete') return { before: asText(content), after: null };
+  return { patch: asText(unified_diff), ...(move_path ? { movedTo: asText(move_path) } : {}) };
+}
+
+async function findFile(threadId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  const sessions = join(env.CODEX_HOME || join(env.HOME || homedir(), '.codex'), 'sessions');
+  const names = await readdir(sessions, { recursive: true }).catch(() => []);
+  const name = names.find((each) => each.endsWith(`-${threadId}.jsonl`));
+  return name && join(sessions, name);
+}
