@@ -49,14 +49,10 @@ export async function toolForRun(kind: AgentBackendKind, mustAsk: boolean): Prom
   const { name, program, oldest } = AGENT_TOOLS[kind];
   if (!tool) throw new Error(`${program} CLI not found — install it and ensure it is on PATH`);
   if (!oldest.runs && !(mustAsk && oldest.asks)) return tool;
-  const refusal = async (version: string) => {
-    const age = await ageOf(tool, version);
-    return age.tooOld === 'to run' || mustAsk ? tooOldText(name, age) : '';
-  };
-  if (await refusal(await versionOf(tool))) {
-    const sentence = await refusal(await askVersion(tool));
-    if (sentence) throw new Error(sentence);
-  }
+  const isRefused = ({ tooOld }: ToolAge) => tooOld === 'to run' || (mustAsk && tooOld === 'to ask');
+  let age = await ageOf(tool, await versionOf(tool));
+  if (isRefused(age)) age = await ageOf(tool, await askVersion(tool));
+  if (isRefused(age)) throw new Error(tooOldText(name, age));
   return tool;
 }
 

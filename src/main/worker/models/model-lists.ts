@@ -1,8 +1,10 @@
+import { isObject, type JsonRecord } from '../../../common/json-record';
 import type { ModelOption } from '../../../common/worker';
+import { asRecord, firstFilledText, firstPresent } from '../events/json';
 
 // What agent tools and model vendors print about their models, read into one form.
 
-type Fields = Record<string, unknown>;
+const textOf = (fields: JsonRecord, names: string[]) => firstFilledText(fields, names) ?? '';
 
 const MODEL_TOKEN = /^[a-z0-9][\w.-]*$/i;
 const SEPARATED_MODEL = /^([a-z0-9][\w.-]*)\s+[-–—|:]\s+(.+)$/i;
@@ -71,7 +73,7 @@ function parseJson(text: string): unknown[] {
 
 function codexModel(entry: unknown): ModelOption[] {
   if (typeof entry === 'string') return MODEL_TOKEN.test(entry.trim()) ? codexModel({ id: entry }) : [];
-  const fields = (entry ?? {}) as Fields;
+  const fields = asRecord(entry) ?? {};
   const id = textOf(fields, ['id', 'slug', 'model', 'name']);
   if (!isCodexModelId(id)) return [];
   const name = textOf(fields, ['display_name', 'displayName', 'label', 'name']);
@@ -115,14 +117,13 @@ export function parseOpenaiModels(answer: unknown): ModelOption[] {
 
 function entriesOf(answer: unknown, names: string[]): unknown[] {
   if (Array.isArray(answer)) return answer;
-  const fields = (answer ?? {}) as Fields;
-  const list = names.map((name) => fields[name]).find((value) => value !== undefined && value !== null);
+  const list = firstPresent(asRecord(answer) ?? {}, names);
   return Array.isArray(list) ? list : [];
 }
 
-function newestFirst(entries: unknown[]): Fields[] {
+function newestFirst(entries: unknown[]): JsonRecord[] {
   return entries
-    .filter((entry): entry is Fields => typeof entry === 'object' && entry !== null)
+    .filter(isObject)
     .map((entry) => ({ entry, created: createdMs(entry.created_at ?? entry.createdAt ?? entry.created) }))
     .sort((a, b) => b.created - a.created)
     .map(({ entry }) => entry);
@@ -134,15 +135,6 @@ function createdMs(value: unknown): number {
   if (typeof number === 'number' && number > 0 && Number.isFinite(number))
     return number < 1e12 ? number * 1000 : number;
   return (typeof value === 'string' && Date.parse(value)) || 0;
-}
-
-/** The first of these fields that holds a text. */
-function textOf(fields: Fields, names: string[]): string {
-  for (const name of names) {
-    const value = fields[name];
-    if (typeof value === 'string' && value.trim()) return value.trim();
-  }
-  return '';
 }
 
 function cleanLines(output: string): string[] {
