@@ -12,9 +12,7 @@ const GATHER_MS = 8;
 const MAX_GATHERED = 64 * 1024;
 /** How soon a shell's page gets what it missed. */
 const AWAY_MS = 300;
-/** Characters of each shell that wait for a lost connection; the page of more than that begins with a clean screen. */
-const MAX_MISSED = 256 * 1024;
-/** Characters of each shell that are kept for a server that has lost them. */
+/** Characters of each shell that are kept for a lost connection; the page of more than that begins with a clean screen. */
 const MAX_KEPT = 256 * 1024;
 const RESET = '\x1bc';
 
@@ -42,12 +40,18 @@ export interface TerminalOptions {
 interface Session {
   shell: IPty;
   replies: ReturnType<typeof createReplyFilter>;
-  /** Output that waits for the next message. */
-  gathered: string;
   timer: NodeJS.Timeout | null;
-  /** The end of all that it has printed, and how much that was. */
+  /** The end of all that it has printed. */
   printed: string;
+  /** How many characters that was, and how many of them have gone out. */
   upTo: number;
+  sentTo: number;
+}
+
+/** What a shell has printed after so many characters, or all that is kept where that isn't known. */
+function printedAfter({ printed, upTo }: Session, after: number): string {
+  const start = printed.length - (upTo - after);
+  return start >= 0 && after <= upTo ? printed.slice(start) : RESET + printed.slice(-MAX_KEPT);
 }
 
 /** The shells that people have open on this machine. */
@@ -115,11 +119,9 @@ export class MachineTerminalManager {
   repeat(sessionId: string, after = -1): void {
     const session = this.sessions.get(sessionId);
     if (!session) return;
-    session.gathered = '';
-    const { printed, upTo } = session;
-    const isKept = after >= upTo - printed.length && after <= upTo;
-    const missed = isKept ? printed.slice(printed.length - (upTo - after)) : RESET + printed.slice(-MAX_KEPT);
-    this.hooks.emitOutput(sessionId, sanitizeTerminalOutput(missed), { upTo, isRepeat: true });
+    const { upTo } = session;
+    session.sentTo = upTo;
+    this.hooks.emitOutput(sessionId, sanitizeTerminalOutput(printedAfter(session, after)), { upTo, isRepeat: true });
   }
 
   close(sessionId: string): void {
@@ -166,15 +168,16 @@ export class MachineTerminalManager {
   }
 
   private follow(sessionId: string, shell: IPty): void {
-    const session: Session = { shell, replies: createReplyFilter(), gathered: '', timer: null, printed: '', upTo: 0 };
+    const session: Session = { shell, replies: createReplyFilter(), timer: null, printed: '', upTo: 0, sentTo: 0 };
     this.sessions.set(sessionId, session);
     const isCurrent = () => this.sessions.get(sessionId) === session;
     const send = () => {
-      const data = sanitizeTerminalOutput(session.gathered);
-      session.gathered = '';
+      const data = sanitizeTerminalOutput(printedAfter(session, session.sentTo));
+      session.sentTo = session.upTo;
       if (data) this.hooks.emitOutput(sessionId, data, { upTo: session.upTo });
     };
     const isAway = () => this.hooks.isAway?.() === true;
+    const hasMore = () => session.sentTo < session.upTo;
     const wait = () => {
       session.timer = setTimeout(goOn, isAway() ? AWAY_MS : GATHER_MS);
     };
@@ -184,22 +187,19 @@ export class MachineTerminalManager {
       wait();
     };
     const goOn = () => {
-      const mustWait = this.hooks.isBacklogged?.() || (isAway() && session.gathered !== '');
+      const mustWait = this.hooks.isBacklogged?.() || (isAway() && hasMore());
       if (!mustWait || isAway()) shell.resume();
       if (mustWait) return wait();
       session.timer = null;
-      if (session.gathered) flush();
+      if (hasMore()) flush();
     };
     shell.onData((data) => {
       if (!isCurrent()) return;
       session.replies.onOutput(data);
-      session.gathered += data;
       session.printed += data;
       session.upTo += data.length;
       if (session.printed.length > 2 * MAX_KEPT) session.printed = session.printed.slice(-MAX_KEPT);
-      if (isAway()) {
-        if (session.gathered.length > MAX_MISSED) session.gathered = RESET + session.gathered.slice(-MAX_MISSED / 2);
-      } else if (session.gathered.length > MAX_GATHERED) shell.pause();
+      if (!isAway() && session.upTo - session.sentTo > MAX_GATHERED) shell.pause();
       if (!session.timer) flush();
     });
     shell.onExit(({ exitCode }) => {
