@@ -1,4 +1,5 @@
 import type { AuthState } from '../common/desktop';
+import { emitter } from '../platform/emitter';
 import type { Broadcast } from './broadcast';
 import type { UserFiles } from './user-files';
 
@@ -35,7 +36,7 @@ export function createAuth(options: {
   broadcast: Broadcast;
 }) {
   const { files, serverUrl, isOwnServer = false, broadcast } = options;
-  const listeners = new Set<(auth: AuthState | null) => void>();
+  const events = emitter<{ changed: (auth: AuthState | null) => void }>();
   let current: AuthState | null = null;
 
   const isForThisServer = (saved: SavedSignIn) =>
@@ -94,12 +95,9 @@ export function createAuth(options: {
       else clearAuth();
       current = next;
       broadcast('auth:changed', next);
-      for (const listener of listeners) listener(next);
+      events.emit('changed', next);
     },
 
-    onAuthChange(listener: (auth: AuthState | null) => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    onAuthChange: (listener: (auth: AuthState | null) => void) => events.on('changed', listener),
   };
 }

@@ -3,6 +3,7 @@ import { isAppPath } from '../common/app-path';
 import type { AuthState, HubConnectionState, SessionSummary } from '../common/desktop';
 import { applyChanges, LIST_CHANGES, type ListChanges } from '../common/list-changes';
 import { noticeTerms, notificationHref } from '../common/notices';
+import { emitter } from '../platform/emitter';
 import type { DesktopShell, ShellWindow } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Broadcast } from './broadcast';
@@ -67,7 +68,7 @@ export function createHub(options: {
   openPage(href: string): void;
 }) {
   const { serverUrl, auth, settings, shell, broadcast, openPage } = options;
-  const listeners = new Set<() => void>();
+  const events = emitter<{ changed: () => void }>();
   const activePaths = new Map<string, string>();
 
   /** Counts the sign-ins served so far: what was asked for an earlier one is dropped when it comes. */
@@ -83,9 +84,7 @@ export function createHub(options: {
   let refreshesStarted = 0;
   let newestRefresh = 0;
 
-  const announce = () => {
-    for (const listener of listeners) listener();
-  };
+  const announce = () => events.emit('changed');
 
   function setConnection(next: HubConnectionState): void {
     if (next === connection) return;
@@ -267,10 +266,7 @@ export function createHub(options: {
     getConnectionState: () => connection,
     pendingApprovalCount,
 
-    onHubChange(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    onHubChange: (listener: () => void) => events.on('changed', listener),
 
     /** Records which page a window shows, so that nothing is announced that the person is looking at. */
     setActivePath(window: ShellWindow, path: string | null): void {

@@ -1,4 +1,5 @@
 import type { AuthState, CheckedAgentTool, WorkerLogLevel, WorkerLogLine, WorkerStatus } from '../common/desktop';
+import { emitter } from '../platform/emitter';
 import type { DesktopShell } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Broadcast } from './broadcast';
@@ -25,7 +26,7 @@ export function createLocalWorker(options: {
   toolsFound: Promise<void>;
 }) {
   const { serverUrl, auth, settings, shell, broadcast, firstPage, toolsFound } = options;
-  const listeners = new Set<() => void>();
+  const events = emitter<{ status: () => void }>();
   const logs: WorkerLogLine[] = [];
   let status = OFF;
   let worker: WorkerHandle | null = null;
@@ -37,7 +38,7 @@ export function createLocalWorker(options: {
   function setStatus(next: WorkerStatus): void {
     status = next;
     broadcast('worker:status', next);
-    for (const listener of listeners) listener();
+    events.emit('status');
   }
 
   function pushLog(level: WorkerLogLevel, message: string): void {
@@ -112,10 +113,7 @@ export function createLocalWorker(options: {
     getWorkerStatus: () => status,
     getWorkerLogs: () => [...logs],
 
-    onWorkerStatus(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    onWorkerStatus: (listener: () => void) => events.on('status', listener),
 
     /** The agent tools of this computer; Cursor's also with whether somebody is signed in to it. */
     async checkAgentTools(): Promise<CheckedAgentTool[]> {

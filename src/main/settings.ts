@@ -1,4 +1,5 @@
 import type { DesktopSettings } from '../common/desktop';
+import { emitter } from '../platform/emitter';
 import type { UserFiles } from './user-files';
 
 const FILE = 'settings.json';
@@ -29,7 +30,7 @@ export type Settings = ReturnType<typeof createSettings>;
 
 /** This computer's settings, read from their file once and written whole at each change. */
 export function createSettings(files: UserFiles) {
-  const listeners = new Set<(settings: DesktopSettings) => void>();
+  const events = emitter<{ changed: (settings: DesktopSettings) => void }>();
   let cache: DesktopSettings | null = null;
 
   function getSettings(): DesktopSettings {
@@ -45,14 +46,13 @@ export function createSettings(files: UserFiles) {
       throw new Error('The settings could not be saved on this computer.', { cause });
     }
     cache = next;
-    for (const listener of listeners) listener(next);
+    events.emit('changed', next);
     return next;
   }
 
-  function onSettingsChange(listener: (settings: DesktopSettings) => void): () => void {
-    listeners.add(listener);
-    return () => listeners.delete(listener);
-  }
-
-  return { getSettings, updateSettings, onSettingsChange };
+  return {
+    getSettings,
+    updateSettings,
+    onSettingsChange: (listener: (settings: DesktopSettings) => void) => events.on('changed', listener),
+  };
 }
