@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { ownEnv } from '../process';
 import { isWithin, realPath } from '../work-roots';
-import { ALL_NAMES, literal, queryGit } from '../workspace/git';
+import { listGit, literal, queryGit } from '../workspace/git';
 import { MAX_EDIT_BYTES } from './edit-store';
 import type { Copy } from './told-edit';
 
@@ -75,7 +75,7 @@ async function listUncommitted(folder: string): Promise<Listing> {
   const top = await queryGit(folder, ['rev-parse', '--show-toplevel']).catch(() => null);
   if (top === null) return listFiles(folder);
   const status = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', '--ignored=matching'];
-  const entries = (await queryGit(folder, [...status, '--', '.'], ALL_NAMES)).split('\0').filter(Boolean);
+  const entries = await listGit(folder, [...status, '--', '.']);
   const paths = entries.map((entry) => join(top.trimEnd(), entry.slice(3)));
   return {
     files: paths.filter((path) => !path.endsWith(sep)),

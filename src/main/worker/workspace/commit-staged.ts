@@ -3,7 +3,7 @@ import { copyFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type CommitIdentity, identityOptions } from './commit-identity';
-import { excluded, gitChecked, literal, queryGit, WITH_HOOK } from './git';
+import { excluded, gitChecked, inPieces, literal, queryGit, WITH_HOOK } from './git';
 import { mergeInProgress } from './git-progress';
 import { conflictPaths, type GitFileChange, readNewFiles, readPrefix, readRepositoryChanges } from './git-status';
 
@@ -73,7 +73,5 @@ export async function commitAll(
 
 async function unstageNew(folder: string, changes: GitFileChange[]): Promise<void> {
   const added = changes.filter(({ status }) => status === '??').map(({ path }) => literal(path));
-  for (let at = 0; at < added.length; at += 500) {
-    await gitChecked(folder, ['reset', '-q', '--', ...added.slice(at, at + 500)]);
-  }
+  await inPieces(added, (paths) => gitChecked(folder, ['reset', '-q', '--', ...paths]));
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join, relative, resolve, sep } from 'node:path';
 import { realPath, resolveInside } from '../work-roots';
 import { commitsOnNoBranch } from './branches';
-import { ALL_NAMES, gitChecked, literal, queryGit, TO_ITS_END } from './git';
+import { ALL_NAMES, gitChecked, inPieces, literal, queryGit, TO_ITS_END } from './git';
 import { assertGitChangePath } from './git-input';
 import { assertNothingInProgress, broughtByStop, mergeInProgress, rebaseInProgress } from './git-progress';
 import { conflictPaths, type GitFileChange, readGitStatus, readPrefix, withoutSlash } from './git-status';
@@ -31,13 +31,13 @@ export async function discard(folder: string, wanted: string): Promise<void> {
   assertFree(await findObstacles(folder, rows));
   await assertSubmodulesKept(folder, rows);
   await restoreCommitted(folder, rows);
-  await inPieces(
-    added.filter((row) => !isNew(row)),
-    (paths) => gitChecked(folder, ['reset', '-q', '--', ...paths]),
-  );
+  const staged = added.filter((row) => !isNew(row));
+  await inPieces(staged.map(literalPath), (paths) => gitChecked(folder, ['reset', '-q', '--', ...paths]));
   // Where a folder has taken a new file's place, what is in there is something else.
   const removable = rows.length === 0 ? [{ path }] : added.filter(({ status }) => status !== 'AD');
-  await inPieces(removable, (paths) => gitChecked(folder, ['clean', '-fd', '--', ...paths], TO_ITS_END));
+  await inPieces(removable.map(literalPath), (paths) =>
+    gitChecked(folder, ['clean', '-fd', '--', ...paths], TO_ITS_END),
+  );
 }
 
 async function discardAll(folder: string, changes: GitFileChange[]): Promise<void> {
@@ -63,6 +63,7 @@ async function assertNotBrought(folder: string, rows: GitFileChange[]): Promise<
   throw new Error(`“${row.path}” is part of the ${what}, which would go on without it. Edit it, or abort the ${what}.`);
 }
 
+const literalPath = ({ path }: { path: string }) => literal(path);
 const isNew = ({ status }: GitFileChange) => status === '??';
 /** The next commit no longer has the file. */
 const isUntracked = ({ status, staged }: Pick<GitFileChange, 'status' | 'staged'>) => staged && status === 'D';
@@ -126,18 +127,13 @@ async function restoreCommitted(folder: string, rows: GitFileChange[]): Promise<
   const renamed = rows.flatMap(({ oldPath }) => (oldPath === undefined ? [] : [{ path: oldPath }]));
   const submodules = rows.filter(({ inHead }) => inHead === 'submodule');
   const command = ['restore', '--source=HEAD', '--staged', '--worktree'];
-  await inPieces([...files, ...renamed], (paths) => gitChecked(folder, [...command, '--', ...paths], TO_ITS_END));
-  await inPieces(submodules, (paths) =>
+  await inPieces([...files, ...renamed].map(literalPath), (paths) =>
+    gitChecked(folder, [...command, '--', ...paths], TO_ITS_END),
+  );
+  await inPieces(submodules.map(literalPath), (paths) =>
     gitChecked(folder, [...command, '--recurse-submodules', '--', ...paths], TO_ITS_END),
   );
   for (const { path } of submodulesOf(folder, submodules)) {
     await gitChecked(join(folder, path), ['clean', '-fd'], TO_ITS_END);
-  }
-}
-
-/** A command line takes only so many names. */
-async function inPieces(rows: { path: string }[], run: (paths: string[]) => Promise<unknown>): Promise<void> {
-  for (let at = 0; at < rows.length; at += 500) {
-    await run(rows.slice(at, at + 500).map(({ path }) => literal(path)));
   }
 }

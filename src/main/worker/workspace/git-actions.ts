@@ -7,7 +7,17 @@ import { identityOptions, resolveCommitIdentity } from './commit-identity';
 import { commitAll, commitStaged } from './commit-staged';
 import { requireConfirmation } from './confirmation';
 import { discard } from './discard';
-import { assertFolder, excluded, gitChecked, gitSoFar, literal, maskCredentials, TO_ITS_END, WITH_HOOK } from './git';
+import {
+  assertFolder,
+  excluded,
+  gitChecked,
+  gitSoFar,
+  inPieces,
+  literal,
+  maskCredentials,
+  TO_ITS_END,
+  WITH_HOOK,
+} from './git';
 import { assertCommitMessage, assertGitPaths, assertGitSha } from './git-input';
 import {
   broughtByStop,
@@ -186,10 +196,8 @@ async function abortMerge(folder: string, confirmed: string[]): Promise<void> {
     // git gives up only what is staged.
     [['add', '-u'], edited],
   ] as const) {
-    for (let at = 0; at < paths.length; at += 500) {
-      const names = paths.slice(at, at + 500).map((path) => `:(top,literal)${path}`);
-      await gitChecked(folder, [...command, '--', ...names], TO_ITS_END);
-    }
+    const names = paths.map((path) => `:(top,literal)${path}`);
+    await inPieces(names, (piece) => gitChecked(folder, [...command, '--', ...piece], TO_ITS_END));
   }
   await gitChecked(folder, ['merge', '--abort'], TO_ITS_END);
 }

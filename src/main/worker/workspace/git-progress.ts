@@ -1,15 +1,12 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { ALL_NAMES, gitIfAny, literal, queryGit } from './git';
+import { gitIfAny, listGit, literal } from './git';
 import { conflictPaths, type GitFileChange, readRepositoryChanges } from './git-status';
 
 /** Whether a rebase is stopped in this repository. */
 export async function rebaseInProgress(folder: string): Promise<boolean> {
-  const paths = await queryGit(folder, ['rev-parse', '--git-path', 'rebase-merge', '--git-path', 'rebase-apply']);
-  return paths
-    .split('\n')
-    .filter(Boolean)
-    .some((path) => existsSync(resolve(folder, path)));
+  const paths = await listGit(folder, ['rev-parse', '--git-path', 'rebase-merge', '--git-path', 'rebase-apply']);
+  return paths.some((path) => existsSync(resolve(folder, path)));
 }
 
 /** Whether a merge waits for its commit. */
@@ -33,7 +30,7 @@ export async function editedSinceStop(folder: string): Promise<string | undefine
 
 const changedFiles = async (folder: string, ...range: string[]) => {
   const options = ['--name-only', '--no-renames', '--no-relative', '-z'];
-  return (await queryGit(folder, ['diff', ...options, ...range, '--'], ALL_NAMES)).split('\0').filter(Boolean);
+  return listGit(folder, ['diff', ...options, ...range, '--']);
 };
 
 /** What git had put together when a merge or a rebase stopped. Older versions keep no record of it. */
@@ -50,8 +47,7 @@ export async function broughtByStop(folder: string): Promise<Set<string>> {
 
 /** The files in which it stopped, also those that are resolved by now. */
 async function conflictsOfStop(folder: string): Promise<string[]> {
-  const args = ['ls-files', '-uz', '--resolve-undo', '--full-name', '--', ':/'];
-  const entries = (await queryGit(folder, args, ALL_NAMES)).split('\0').filter(Boolean);
+  const entries = await listGit(folder, ['ls-files', '-u', '-z', '--resolve-undo', '--full-name', '--', ':/']);
   return entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
 }
 
@@ -94,7 +90,7 @@ export async function unchosenPaths(folder: string, changes: GitFileChange[]): P
     if (paths.length === 0) return [];
     const scope = paths.length > 500 ? ['.'] : paths.map(literal);
     const args = ['diff', side, '--name-status', '--no-renames', '--relative', '-z', '--', ...scope];
-    const fields = (await queryGit(folder, args, ALL_NAMES)).split('\0');
+    const fields = await listGit(folder, args);
     // Each of them is listed as "U", and once more where it differs from that side.
     const edited = new Set(fields.filter((_, at) => at % 2 === 1 && fields[at - 1] !== 'U'));
     return paths.filter((path) => !edited.has(path));

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { GitChange } from '../../../common/worker';
-import { ALL_NAMES, queryGit } from './git';
+import { ALL_NAMES, listGit, queryGit } from './git';
 
 export interface GitFileChange extends GitChange {
   /** Where a renamed file came from. */
@@ -79,7 +79,7 @@ export interface NewFiles {
 /** What is new below a path, counted from the agent's folder; ":/" stands for the whole repository. */
 export async function readNewFiles(folder: string, pathspec = '.'): Promise<NewFiles> {
   const args = ['ls-files', '-z', '-o', '--exclude-standard', '--', pathspec];
-  const names = (await queryGit(folder, args, ALL_NAMES)).split('\0').filter(Boolean);
+  const names = await listGit(folder, args);
   const isRepository = (name: string) => name.endsWith('/');
   return { files: names.filter((name) => !isRepository(name)), repositories: names.filter(isRepository) };
 }

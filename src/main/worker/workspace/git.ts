@@ -64,6 +64,17 @@ function run(folder: string, args: string[], { timeout, env, maxBuffer = MAX_OUT
 export const queryGit = (folder: string, args: string[], options: GitOptions = {}): Promise<string> =>
   gitChecked(folder, args, { ...READ, ...options });
 
+/** What git lists: by lines, or with "-z" by names as they are. */
+export async function listGit(folder: string, args: string[]): Promise<string[]> {
+  const text = await queryGit(folder, args, ALL_NAMES);
+  return text.split(args.includes('-z') ? '\0' : '\n').filter(Boolean);
+}
+
+/** A command line takes only so many names. */
+export async function inPieces<T>(items: T[], run: (piece: T[]) => Promise<unknown>): Promise<void> {
+  for (let at = 0; at < items.length; at += 500) await run(items.slice(at, at + 500));
+}
+
 /** Reads what may not exist. git says so by the exit code 1, which gives what it printed: mostly the empty text. */
 export async function gitIfAny(folder: string, args: string[]): Promise<string> {
   try {

@@ -3,7 +3,7 @@ import { join, relative, resolve } from 'node:path';
 import { realPath } from '../work-roots';
 import { codedError } from './coded-error';
 import { commitAt, countCommits, FROM_GITHUB } from './commits';
-import { ALL_NAMES, excluded, gitChecked, gitIfAny, literal, queryGit, TO_ITS_END } from './git';
+import { excluded, gitChecked, gitIfAny, listGit, literal, queryGit, TO_ITS_END } from './git';
 import { readNewFiles } from './git-status';
 import { readWorktrees } from './worktrees';
 
@@ -97,7 +97,7 @@ export async function stageEverything(folder: string): Promise<void> {
 }
 
 async function readPointers(top: string): Promise<{ path: string; sha: string }[]> {
-  const entries = (await queryGit(top, ['ls-files', '-s', '-z'], ALL_NAMES)).split('\0');
+  const entries = await listGit(top, ['ls-files', '-s', '-z']);
   return entries.flatMap((entry) => {
     const [, sha, path] = /^160000 (\w+) \d\t(.+)$/s.exec(entry) ?? [];
     return sha && path ? [{ sha, path }] : [];
@@ -127,7 +127,7 @@ async function isNewPointer(top: string, path: string): Promise<boolean> {
  */
 async function hasOwnWork(inner: string, known: string | null): Promise<boolean> {
   const status = ['status', '--porcelain', '--ignore-submodules=dirty', '--untracked-files=no'];
-  if ((await queryGit(inner, status, ALL_NAMES)).trim()) return true;
+  if ((await listGit(inner, status)).length > 0) return true;
   const pushed = ['--not', '--remotes', '--tags', ...(known && (await commitAt(inner, known)) ? [known] : [])];
   const countOwn = () => countCommits(inner, '--branches', 'HEAD', ...pushed);
   const hasInnerWork = async () => (await findInnerWork(inner)).some(({ newFiles }) => newFiles.length === 0);
@@ -142,7 +142,7 @@ export const commonFolder = async (folder: string) =>
 
 /** Whether a linked worktree has anything that neither GitHub nor the branch here has, be it as another commit. */
 async function hasWorktreeWork(top: string, worktree: string): Promise<boolean> {
-  if ((await queryGit(worktree, ['status', '--porcelain', '--untracked-files=normal'], ALL_NAMES)).trim()) return true;
+  if ((await listGit(worktree, ['status', '--porcelain', '--untracked-files=normal'])).length > 0) return true;
   const [here, there] = [await commitAt(top, 'HEAD'), await commitAt(worktree, 'HEAD')];
   if (!there) return false;
   const range = here ? ['--cherry-pick', '--right-only', '--no-merges', `${here}...${there}`] : [there];

@@ -3,10 +3,10 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, relative } from 'node:path';
 import type { WorkerRequests } from '../../../common/worker';
-import { currentBranch } from './branches';
+import { currentBranch, refExists } from './branches';
 import { identityOptions } from './commit-identity';
 import { commitAt, countCommits, FROM_GITHUB } from './commits';
-import { ALL_NAMES, gitChecked, gitIfAny, gitSoFar, queryGit, TO_ITS_END, WITH_HOOK } from './git';
+import { gitChecked, gitSoFar, listGit, queryGit, TO_ITS_END, WITH_HOOK } from './git';
 import { emptyTree, PATCH } from './git-snapshot';
 import { commonFolder, dropOldPointers, findInnerWork, stageEverything } from './inner-repositories';
 import { removeStaleLocks } from './locks';
@@ -101,11 +101,11 @@ export async function pushLeftovers(
 /** The last commits of what is checked out, here and elsewhere, of every branch and of every stash. */
 async function readTips(folder: string, elsewhere: string[]): Promise<string[]> {
   const head = await commitAt(folder, 'HEAD');
-  const branches = await queryGit(folder, ['for-each-ref', '--format=%(objectname)', 'refs/heads']);
-  const stashes = (await gitIfAny(folder, ['rev-parse', '-q', '--verify', 'refs/stash']))
-    ? await queryGit(folder, ['log', '-g', '--format=%H', 'refs/stash', '--'])
-    : '';
-  return [...new Set([head, ...`${branches}\n${stashes}`.split('\n'), ...elsewhere].filter(Boolean))];
+  const branches = await listGit(folder, ['for-each-ref', '--format=%(objectname)', 'refs/heads']);
+  const stashes = (await refExists(folder, 'refs/stash'))
+    ? await listGit(folder, ['log', '-g', '--format=%H', 'refs/stash', '--'])
+    : [];
+  return [...new Set([head, ...branches, ...stashes, ...elsewhere].filter(Boolean))];
 }
 
 /** What of a repository came from elsewhere, for git to leave out; nothing where all of it was made here. */
@@ -125,8 +125,8 @@ interface PatchSource {
 
 /** A commit without history, whose only file holds what a cloned repository has beyond the original. */
 async function commitPatch({ folder, author }: Checkout, { top, tip, cloned, message }: PatchSource): Promise<string> {
-  const own = await queryGit(top, ['rev-list', '--first-parent', tip, '--not', ...cloned, '--'], ALL_NAMES);
-  const start = await commitAt(top, `${own.trim().split('\n').at(-1)}^`);
+  const own = await listGit(top, ['rev-list', '--first-parent', tip, '--not', ...cloned, '--']);
+  const start = await commitAt(top, `${own.at(-1)}^`);
   const scratch = await mkdtemp(join(tmpdir(), 'nuvra-patch-'));
   try {
     const name = `${basename(top)}.patch`;

@@ -1,7 +1,7 @@
 import type { GitWork } from '../../../common/worker';
 import { currentBranch } from './branches';
 import { commitAt } from './commits';
-import { ALL_NAMES, gitIfAny, queryGit, TookTooLong } from './git';
+import { gitIfAny, listGit, TookTooLong } from './git';
 import { isMadeHere, readMoves } from './reflog';
 
 /** How many branches are compared by what their files hold. */
@@ -12,8 +12,6 @@ const MAX_MS = 60_000;
 const DAY = 86_400;
 /** How much later than it was asked the question may arrive, in seconds. */
 const LATE = 10;
-
-const linesOf = (text: string) => text.split('\n').filter(Boolean);
 
 /**
  * What of the work that a folder had is in no branch, and which commits are in one. What nobody can tell is neither, nor is
@@ -54,15 +52,13 @@ async function lostCommits(folder: string, names: string[], kept: string[]): Pro
   const branches = ['--branches', ...own.map((name) => `--exclude=${name}`), '--remotes'];
   const shas = () => [...new Set(missing.values())];
   if (missing.size === 0) return [];
-  const nowhere = new Set(
-    linesOf(await queryGit(folder, ['rev-list', ...shas(), '--not', ...branches, '--'], ALL_NAMES)),
-  );
+  const nowhere = new Set(await listGit(folder, ['rev-list', ...shas(), '--not', ...branches, '--']));
   keep((sha) => !nowhere.has(sha));
   if (missing.size === 0) return [];
 
   // A commit that was picked, rebased or applied elsewhere keeps who wrote it, and when.
   const written = '%ae %at %s';
-  const mine = linesOf(await queryGit(folder, ['log', '--no-walk', `--format=%H %ct ${written}`, ...shas(), '--']));
+  const mine = await listGit(folder, ['log', '--no-walk', `--format=%H %ct ${written}`, ...shas(), '--']);
   const [about, times] = [new Map<string, string>(), [] as number[]];
   for (const line of mine) {
     const [sha = '', time, ...rest] = line.split(' ');
@@ -70,13 +66,11 @@ async function lostCommits(folder: string, names: string[], kept: string[]): Pro
     times.push(Number(time));
   }
   const since = `--max-age=${Math.min(...times) - DAY}`;
-  const others = new Set(
-    linesOf(await queryGit(folder, ['log', since, `--format=${written}`, ...branches, '--'], ALL_NAMES)),
-  );
+  const others = new Set(await listGit(folder, ['log', since, `--format=${written}`, ...branches, '--']));
   keep((sha) => others.has(about.get(sha) ?? ''));
 
   const newest = ['--sort=-committerdate', '--format=%(refname) %(tree)'];
-  const refs = linesOf(await queryGit(folder, ['for-each-ref', ...newest, 'refs/heads', 'refs/remotes'], ALL_NAMES))
+  const refs = (await listGit(folder, ['for-each-ref', ...newest, 'refs/heads', 'refs/remotes']))
     .map((line) => line.split(' ') as [name: string, tree: string])
     .filter(([name]) => !own.includes(name.replace('refs/remotes/', '')))
     .slice(0, MAX_BRANCHES);
@@ -86,7 +80,7 @@ async function lostCommits(folder: string, names: string[], kept: string[]): Pro
       if (Date.now() > until) return [];
       if (![...missing.values()].includes(sha)) break;
       if ((await treeOfMerge(folder, name, sha)) !== tree) continue;
-      const held = new Set(linesOf(await queryGit(folder, ['rev-list', sha, '--not', name, '--'], ALL_NAMES)));
+      const held = new Set(await listGit(folder, ['rev-list', sha, '--not', name, '--']));
       keep((each) => held.has(each));
     }
   }
@@ -124,7 +118,7 @@ async function readAmends(folder: string): Promise<(sha: string) => string> {
 /** The files in the commits that were made in this folder since then, on whatever branch. */
 async function committedSince(folder: string, time: number): Promise<Set<string>> {
   const range = ['--branches', '--remotes', `--max-age=${Math.floor(time / 1000) - LATE}`, '--'];
-  const recent = linesOf(await queryGit(folder, ['rev-list', ...range], ALL_NAMES));
+  const recent = await listGit(folder, ['rev-list', ...range]);
   if (recent.length === 0) return new Set();
   const moves = await readMoves(folder);
   // Git can be told to keep no log.
@@ -132,5 +126,5 @@ async function committedSince(folder: string, time: number): Promise<Set<string>
   const made = recent.filter((sha) => isMadeHere(moves, sha)).slice(0, MAX_COMMITS);
   if (made.length === 0) return new Set();
   const options = ['--no-walk', '-z', '--name-only', '--no-renames', '--relative', '--format='];
-  return new Set((await queryGit(folder, ['log', ...options, ...made, '--'], ALL_NAMES)).split('\0').filter(Boolean));
+  return new Set(await listGit(folder, ['log', ...options, ...made, '--']));
 }

@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { ALL_NAMES, queryGit } from './git';
+import { inPieces, listGit, queryGit } from './git';
 import { withoutSlash } from './git-status';
 
 // Where a file is to be written, git removes ignored files without a word, and with some commands anything else too.
@@ -49,7 +49,7 @@ export async function readIgnored(folder: string): Promise<FindOverwritten> {
   const top = (await queryGit(folder, ['rev-parse', '--show-toplevel'])).replace(/\n$/, '');
   // A folder that is ignored as a whole is one name.
   const args = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory'];
-  const ignored = (await queryGit(top, args, ALL_NAMES)).split('\0').filter(Boolean).map(withoutSlash);
+  const ignored = (await listGit(top, args)).map(withoutSlash);
   const names = new Set(ignored);
   const holders = new Set(ignored.flatMap(parentsOf));
   return async (paths) => {
@@ -65,7 +65,7 @@ export async function readIgnored(folder: string): Promise<FindOverwritten> {
 /** The files that a command would write: "diff" with one or two commits, or "log" with a range of them. */
 export async function writtenBy(folder: string, [command, ...range]: string[]): Promise<string[]> {
   const options = ['-z', '--name-only', '--no-renames', '--diff-filter=d'];
-  return (await queryGit(folder, [command!, ...options, ...range, '--'], ALL_NAMES)).split('\0').filter(Boolean);
+  return listGit(folder, [command!, ...options, ...range, '--']);
 }
 
 export async function assertIgnoredKept(findOverwritten: FindOverwritten, written: string[]): Promise<void> {
@@ -86,19 +86,18 @@ export const findUncommittable = (folder: string): Promise<string[]> => findEdit
 
 /** The edited ones of the files that git has marked so. */
 async function findEditsOf(mark: RegExp, folder: string, pathspec: string): Promise<string[]> {
-  const entries = (await queryGit(folder, ['ls-files', '-v', '-s', '-z', '--', pathspec], ALL_NAMES)).split('\0');
+  const entries = await listGit(folder, ['ls-files', '-v', '-s', '-z', '--', pathspec]);
   const hidden = entries.flatMap((entry) => {
     const [, sha, path] = (mark.test(entry) && /^\w 100\d+ (\w+) 0\t(.+)$/s.exec(entry)) || [];
     return sha && path ? [{ sha, path }] : [];
   });
   const edited: string[] = [];
-  for (let at = 0; at < hidden.length; at += 500) {
-    const part = hidden.slice(at, at + 500);
+  await inPieces(hidden, async (part) => {
     const kinds = await Promise.all(part.map(({ path }) => kindOf(folder, path)));
     const files = part.filter((_, index) => kinds[index] === 'file');
-    if (files.length === 0) continue;
-    const hashes = (await queryGit(folder, ['hash-object', '--', ...files.map(({ path }) => path)])).split('\n');
+    if (files.length === 0) return;
+    const hashes = await listGit(folder, ['hash-object', '--', ...files.map(({ path }) => path)]);
     edited.push(...files.filter(({ sha }, index) => hashes[index] !== sha).map(({ path }) => path));
-  }
+  });
   return edited;
 }

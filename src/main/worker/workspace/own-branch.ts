@@ -2,7 +2,7 @@ import { currentBranch } from './branches';
 import { codedError } from './coded-error';
 import { type CommitIdentity, identityOptions } from './commit-identity';
 import { commitAt, contains, countCommits, FROM_GITHUB } from './commits';
-import { ALL_NAMES, gitChecked, gitIfAny, queryGit, TO_ITS_END, WITH_HOOK } from './git';
+import { gitChecked, gitIfAny, listGit, queryGit, TO_ITS_END, WITH_HOOK } from './git';
 import { assertIgnoredKept, readIgnored, writtenBy } from './obstacles';
 import { findTakenOut, hasStartedAt, isMadeHere, readMoves, TAKE_OVER } from './reflog';
 
@@ -103,9 +103,9 @@ export async function bringOnto(
 /** Merges what was on its way to the branch when a restart cut that off. */
 async function mergePending(checkout: Checkout, branch: string, commit: () => Promise<unknown>): Promise<void> {
   const { folder } = checkout;
-  const refs = await queryGit(folder, ['for-each-ref', '--format=%(refname)', `${pendingRef(branch)}*`]);
-  if (refs.trim()) await commit();
-  for (const ref of refs.split('\n').filter(Boolean)) {
+  const refs = await listGit(folder, ['for-each-ref', '--format=%(refname)', `${pendingRef(branch)}*`]);
+  if (refs.length > 0) await commit();
+  for (const ref of refs) {
     const name = ref.replace('refs/heads/', '');
     await merge(checkout, ref, 'the work that a restart cut off').catch((error: Error) => {
       throw codedError(
@@ -124,8 +124,8 @@ async function mergePending(checkout: Checkout, branch: string, commit: () => Pr
 async function hasOwnCommits(folder: string, branch: string, commit: string, known: string): Promise<boolean> {
   const others = [`--exclude=origin/${branch}-*`, FROM_GITHUB];
   if ((await countCommits(folder, commit, '--not', ...others, known)) > 0) return true;
-  const commits = (await queryGit(folder, ['rev-list', commit, '--not', known, '--'], ALL_NAMES)).split('\n');
-  if (commits.length === 1) return false;
+  const commits = await listGit(folder, ['rev-list', commit, '--not', known, '--']);
+  if (commits.length === 0) return false;
   const moves = await readMoves(folder);
   return commits.some((sha) => isMadeHere(moves, sha));
 }
@@ -251,9 +251,9 @@ export async function followGithub(
   const { folder } = checkout;
   const head = await fetchBranch(checkout, branch);
   if (!head) return '';
-  const beyond = (await queryGit(folder, ['rev-list', 'HEAD', '--not', head, '--'], ALL_NAMES)).split('\n');
+  const beyond = await listGit(folder, ['rev-list', 'HEAD', '--not', head, '--']);
   const isThere = await contains(folder, 'HEAD', head);
-  if (isThere && beyond.length === 1) return head;
+  if (isThere && beyond.length === 0) return head;
 
   const moves = await readMoves(folder);
   const { takenOut } = findTakenOut(moves, onGithub(branch), new Set(beyond));

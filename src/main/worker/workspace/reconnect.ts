@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { ATTACHMENT_DIR, addExcludeRule } from '../git-exclude';
 import { commitAt } from './commits';
-import { ALL_NAMES, gitChecked, gitIfAny, queryGit } from './git';
+import { gitChecked, gitIfAny, listGit } from './git';
 import { assertGitRef, assertRepoUrl } from './git-input';
 import { stageEverything } from './inner-repositories';
 import type { Checkout } from './own-branch';
@@ -59,10 +59,9 @@ async function findStart(folder: string, signIn: string[], starts: string[]): Pr
   addExcludeRule(join(folder, '.git/info/exclude'), `${ATTACHMENT_DIR}/`);
   await stageEverything(folder);
   let best = { sha: '', changes: Number.POSITIVE_INFINITY };
-  const commits = await queryGit(folder, ['rev-list', '-n', String(2 * DEPTH), ...heads, '--']);
-  for (const sha of commits.split('\n').filter(Boolean)) {
-    const names = await queryGit(folder, ['diff', '--cached', '--name-only', '--no-renames', sha, '--'], ALL_NAMES);
-    const changes = names.split('\n').length;
+  for (const sha of await listGit(folder, ['rev-list', '-n', String(2 * DEPTH), ...heads, '--'])) {
+    const diff = ['diff', '--cached', '--name-only', '--no-renames', sha, '--'];
+    const changes = (await listGit(folder, diff)).length;
     if (changes < best.changes) best = { sha, changes };
   }
   const branch = starts[0]!;

@@ -1,4 +1,4 @@
-import { ALL_NAMES, queryGit } from './git';
+import { listGit } from './git';
 
 // git notes for each branch at which commits it has been, and what brought it there.
 
@@ -19,8 +19,8 @@ const STARTED = /^(clone|branch: Created|take over)\b/;
 
 /** All moves in this folder; those of each branch with the latest first. */
 export async function readMoves(folder: string): Promise<Move[]> {
-  const lines = await queryGit(folder, ['log', '-g', '--all', '-z', '--format=%H%n%gD%n%gs', '--'], ALL_NAMES);
-  return lines.split('\0').flatMap((entry) => {
+  const entries = await listGit(folder, ['log', '-g', '--all', '-z', '--format=%H%n%gD%n%gs', '--']);
+  return entries.flatMap((entry) => {
     const [sha, selector, why = ''] = entry.split('\n');
     return sha && selector ? [{ sha, ref: selector.replace(/@\{[^}]*\}$/, ''), why }] : [];
   });

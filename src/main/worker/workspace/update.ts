@@ -3,7 +3,7 @@ import { currentBranch, refExists } from './branches';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
 import { contains } from './commits';
 import { requireChoice } from './confirmation';
-import { ALL_NAMES, gitChecked, gitIfAny, queryGit, TO_ITS_END } from './git';
+import { gitChecked, gitIfAny, listGit, queryGit, TO_ITS_END } from './git';
 import { assertGitBranchName } from './git-input';
 import { assertNothingInProgress } from './git-progress';
 import { hasUncommittedWork } from './git-status';
@@ -112,15 +112,14 @@ const MAX_NAMED = 3;
  * Nobody but the person knows whether that was meant, or whether work was overwritten by mistake.
  */
 async function findTakenOutOf(folder: string, target: string, confirmed: string[]): Promise<string> {
-  const read = async (...args: string[]) => (await queryGit(folder, args, ALL_NAMES)).split('\n').filter(Boolean);
-  const beyond = await read('rev-list', 'HEAD', '--not', target, '--');
+  const beyond = await listGit(folder, ['rev-list', 'HEAD', '--not', target, '--']);
   if (beyond.length === 0) return '';
   const { takenOut, replacedBy } = findTakenOut(await readMoves(folder), target, new Set(beyond));
   // Somebody who has merged both has kept them.
   if (!takenOut || (await contains(folder, 'HEAD', replacedBy!))) return '';
   // Those that were only made anew there are no loss.
   const range = ['--cherry-pick', '--right-only', '--no-merges', `${target}...${takenOut}`];
-  const subjects = await read('log', '--format=%s', ...range, '--');
+  const subjects = await listGit(folder, ['log', '--format=%s', ...range, '--']);
   if (subjects.length === 0) return takenOut;
   const named = subjects.map((subject) => `“${subject.slice(0, 60)}”`);
   const branch = target.replace('refs/remotes/', '');
