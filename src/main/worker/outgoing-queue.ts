@@ -1,6 +1,13 @@
-import type { AgentEvent, WorkerToServer } from '../../common/worker';
+import type { Socket } from 'socket.io-client';
+import type { AgentEvent, ServerToWorker, WorkerToServer } from '../../common/worker';
 
 const MAX_QUEUE = 500;
+/** A server that has confirmed none of so many never will. */
+const MAX_UNCONFIRMED = 500;
+/** So many connections in a row that end before the server has confirmed one and the same event. */
+const MAX_BREAKS = 3;
+/** Characters. A server that hangs up on less can't store it at the moment, as with a full disk, and takes it later. */
+const LARGE_EVENT = 1_000_000;
 
 type EventName = keyof WorkerToServer;
 export type Outgoing = { [K in EventName]: { event: K; payload: Parameters<WorkerToServer[K]>[0] } }[EventName];
@@ -67,4 +74,79 @@ function textOf(item: Outgoing): { stream: string; text: string; growing: boolea
     default:
       return null;
   }
+}
+
+/** Keeps what a machine says, in order, until its server has it. */
+export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServer>) {
+  /** What waits for a connection. While there is one, what was sent and isn't confirmed yet. */
+  const queue: Outgoing[] = [];
+  /** The ids of the requests whose answer hasn't gone out yet. */
+  const unanswered = new Set<string>();
+  /** Whether this server confirms at all: to another one nothing may be said twice. */
+  let isConfirming = false;
+  /** Whether that includes what became of a revert. */
+  let confirmsReverts = false;
+  /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
+  let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
+  let lastSeq = 0;
+
+  function remove(item: Outgoing): void {
+    const at = queue.indexOf(item);
+    if (at >= 0) queue.splice(at, 1);
+  }
+
+  function emit(item: Outgoing): void {
+    const { event, payload } = item;
+    if ('requestId' in payload) unanswered.delete(payload.requestId);
+    const isOfRun = event === 'worker:agent-event' || event === 'worker:file-diff';
+    if (!isOfRun && !(event === 'worker:files-reverted' && confirmsReverts)) {
+      remove(item);
+      (socket as Socket).emit(event, payload);
+      return;
+    }
+    if (!isConfirming && queue.length > MAX_UNCONFIRMED) queue.length = 0;
+    (socket as Socket).emit(event, payload, () => {
+      isConfirming = true;
+      remove(item);
+    });
+  }
+
+  return {
+    unanswered,
+
+    send(item: Outgoing): void {
+      if (item.event === 'worker:agent-event') item.payload.seq = ++lastSeq;
+      if (!socket.connected) enqueue(queue, item);
+      else {
+        queue.push(item);
+        emit(item);
+      }
+    },
+
+    /** What this server says of itself. */
+    setTerms(terms: { confirms?: boolean; confirmsReverts?: boolean }): void {
+      isConfirming ||= terms.confirms === true;
+      confirmsReverts = terms.confirmsReverts === true;
+    },
+
+    /** For a new connection. Answers how much there was to say. */
+    flush(): number {
+      const waiting = [...queue];
+      for (const item of waiting) emit(item);
+      return waiting.length;
+    },
+
+    /**
+     * For a lost connection. The server hangs up on what is too large for it, which would keep the machine away for good if
+     * it were said again and again: answers whether such an event was left out.
+     */
+    hold(): boolean {
+      const [oldest] = queue;
+      suspect = { item: oldest, breaks: oldest === suspect.item ? suspect.breaks + 1 : 1 };
+      const isRefused = suspect.breaks === MAX_BREAKS && JSON.stringify(oldest ?? '').length > LARGE_EVENT;
+      if (isRefused) queue.shift();
+      if (!isConfirming) queue.length = 0;
+      return isRefused;
+    },
+  };
 }

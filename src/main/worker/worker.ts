@@ -18,7 +18,7 @@ import { restoreProjectFiles } from './backends/project-file';
 import type { ExtraFolders } from './gate-folders';
 import { githubTokens } from './git-credentials';
 import { collectMachineStats } from './machine-stats';
-import { enqueue, type Outgoing } from './outgoing-queue';
+import { createOutgoingQueue, type Outgoing } from './outgoing-queue';
 import { redact, redactText } from './redact';
 import { createRequests } from './requests';
 import { LOOK_EVERY_MS, removeOrphanedRunFolders } from './run-folders';
@@ -42,12 +42,6 @@ const STEADY_AFTER_MS = 60_000;
 /** How long a living connection may take to answer. */
 const CHECK_LINE_MS = 5000;
 const MAX_RUNS = 16;
-/** A server that has confirmed none of so many never will. */
-const MAX_UNCONFIRMED = 500;
-/** So many connections in a row that end before the server has confirmed one and the same event. */
-const MAX_BREAKS = 3;
-/** Characters. A server that hangs up on less can't store it at the moment, as with a full disk, and takes it later. */
-const LARGE_EVENT = 1_000_000;
 
 export interface WorkerOptions {
   /** Origin without a trailing slash. */
@@ -106,22 +100,10 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const { serverUrl, token, pickFolder, log, machineId, repoPathOverride, toolsFound = Promise.resolve() } = options;
   const workerId = machineId ?? generateWorkerId(options.email);
   const roots = new WorkRoots(options.workRoots);
-  const queue: Outgoing[] = [];
-  /** What was said and the server hasn't confirmed yet, in order. */
-  const unconfirmed = new Set<Outgoing>();
-  /** Whether this server confirms at all: to another one nothing may be said twice. */
-  let isConfirming = false;
-  /** Whether that includes what became of a revert. */
-  let confirmsReverts = false;
-  /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
-  let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
-  /** The ids of the requests whose answer hasn't gone out yet. */
-  const unanswered = new Set<string>();
   /** Whether this server finds its shells again after a lost connection. */
   let resumesTerminals = false;
   /** Whether this server answers reports: then one without an answer tells that the connection is dead. */
   let answersReports = false;
-  let lastSeq = 0;
   let agentTools: AgentToolInfo[] = [];
   let lastToolsJson = '';
   let latestStats: MachineStats | undefined;
@@ -137,7 +119,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     limit: Number(process.env.PLOVE_MAX_CONCURRENT_AGENTS) || 4,
     gateFolders: options.gateFolders,
     toolsFound,
-    send: emitOrQueue,
+    send,
     onChange: reportStatus,
   });
 
@@ -163,7 +145,12 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     forceNew: true,
   });
 
+  const outgoing = createOutgoingQueue(socket);
   const secrets = () => [token, ...runs.secrets(), ...githubTokens()];
+
+  function send(item: Outgoing): void {
+    outgoing.send(redact(item, secrets()));
+  }
 
   const terminals = new MachineTerminalManager(roots, {
     emitOutput: (sessionId, data, more) =>
@@ -245,29 +232,6 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     reportStatus();
   }
 
-  function emitOrQueue(given: Outgoing): void {
-    const item = redact(given, secrets());
-    if (item.event === 'worker:agent-event') item.payload.seq = ++lastSeq;
-    if (socket.connected) emit(item);
-    else enqueue(queue, item);
-  }
-
-  function emit(item: Outgoing): void {
-    const { event, payload } = item;
-    if ('requestId' in payload) unanswered.delete(payload.requestId);
-    const isOfRun = event === 'worker:agent-event' || event === 'worker:file-diff';
-    if (!isOfRun && !(event === 'worker:files-reverted' && confirmsReverts)) {
-      (socket as Socket).emit(event, payload);
-      return;
-    }
-    unconfirmed.add(item);
-    if (!isConfirming && unconfirmed.size > MAX_UNCONFIRMED) unconfirmed.clear();
-    (socket as Socket).emit(event, payload, () => {
-      isConfirming = true;
-      unconfirmed.delete(item);
-    });
-  }
-
   function report(): void {
     void reportAgentTools();
     void reportStats();
@@ -317,27 +281,18 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       protocol: WORKER_PROTOCOL,
       activeRuns,
       terminals: terminals.list().map((sessionId) => ({ sessionId })),
-      unanswered: [...unanswered],
+      unanswered: [...outgoing.unanswered],
       activeRoomId: activeRuns[0]?.roomId ?? null,
       busy: activeRuns.length > 0,
     });
     report();
-    if (queue.length === 0) return;
-    log.detail(`  Flushing ${queue.length} buffered event(s)…`);
-    for (const item of queue.splice(0)) emit(item);
+    const flushed = outgoing.flush();
+    if (flushed > 0) log.detail(`  Sent ${flushed} buffered event(s)`);
   });
 
   socket.on('disconnect', (reason) => {
     if (!resumesTerminals) terminals.disposeAll();
-    const [oldest] = unconfirmed;
-    suspect = { item: oldest, breaks: oldest === suspect.item ? suspect.breaks + 1 : 1 };
-    // The server hangs up on what is too large for it. Said again and again, that would keep the machine away for good.
-    if (oldest && suspect.breaks === MAX_BREAKS && JSON.stringify(oldest).length > LARGE_EVENT) {
-      unconfirmed.delete(oldest);
-      log.warn('  An event that the server does not take was left out');
-    }
-    if (isConfirming) queue.unshift(...unconfirmed);
-    unconfirmed.clear();
+    if (outgoing.hold()) log.warn('  An event that the server does not take was left out');
     log.warn(`Disconnected: ${reason}`);
     setState('disconnected', reason);
     const running = runs.list().length;
@@ -360,10 +315,9 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     }
   });
 
-  socket.on('worker:settings', ({ allowedRoots, maxConcurrent, confirms, ...rest }) => {
-    isConfirming ||= confirms === true;
-    confirmsReverts = rest.confirmsReverts === true;
-    resumesTerminals = rest.resumesTerminals === true;
+  socket.on('worker:settings', ({ allowedRoots, maxConcurrent, ...terms }) => {
+    outgoing.setTerms(terms);
+    resumesTerminals = terms.resumesTerminals === true;
     roots.setServerRoots(Array.isArray(allowedRoots) ? allowedRoots.filter((root) => typeof root === 'string') : []);
     if (typeof maxConcurrent === 'number' && maxConcurrent > 0) {
       runs.limit = Math.min(MAX_RUNS, Math.max(1, Math.floor(maxConcurrent)));
@@ -389,11 +343,11 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   socket.on('worker:abort', (payload) => runs.abort(payload));
 
   const requests = createRequests({ roots, startOfRuns: runs.startOf, log, pickFolder, toolsFound });
-  socket.on('worker:revert-files', async (request) => emitOrQueue(await requests.revert(request)));
+  socket.on('worker:revert-files', async (request) => send(await requests.revert(request)));
   for (const name of Object.keys(WORKER_ANSWERS) as WorkerRequestName[]) {
     (socket as Socket).on(name, async (request: WorkerRequestPayload<WorkerRequestName>) => {
-      unanswered.add(request.requestId);
-      emitOrQueue(await requests.answer(name, request));
+      outgoing.unanswered.add(request.requestId);
+      send(await requests.answer(name, request));
     });
   }
 
