@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userDataFolder } from '../src/main/worker/config-dir';
 import { lockInstance } from '../src/platform/instance-lock';
 import { removeFolder } from '../test/remove-folder';
-// @ts-expect-error a plain script without types
 import { isAppRunning } from './earlier-version.mjs';
 
 let home: string;

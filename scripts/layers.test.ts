@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-// @ts-expect-error a plain script without types
 import { checkLayers, LAYERS } from './layers.mjs';
 
 const check = (files: Record<string, string>): string =>
@@ -47,7 +46,7 @@ test.each([
 test.each([
   ['Pages', 'src/renderer'],
   ['Server', 'src/server'],
-])('CONTRIBUTING.md gives the order that is checked: %s', (title, parent) => {
+] as const)('CONTRIBUTING.md gives the order that is checked: %s', (title, parent) => {
   const lines = readFileSync(new URL('../CONTRIBUTING.md', import.meta.url), 'utf8').split('\n');
   const rows = lines.find((line) => line.startsWith(`**${title}:**`))!.split('→');
   expect(rows.map((row) => row.match(/(?<=`)[\w-]+(?=`)/g))).toEqual(LAYERS[parent]);

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-// @ts-expect-error a plain script without types
 import { licencesIn } from './licences.mjs';
 
 test('every package that the app is built with comes with the text of its licence', () => {

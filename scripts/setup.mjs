@@ -1,9 +1,9 @@
 // What the commands share, and need of the system. Runs on a bare clone, so it imports no package.
 import { spawn, spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync } from 'node:fs';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { findBrowser } from '../src/platform/chromium/find-browser.mjs';
 
 export const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 
@@ -87,53 +87,6 @@ export function endWithNpm() {
   delete process.env.npm_lifecycle_event;
 }
 
-// The same in the same order as in src/platform/chromium/find-browser.ts: a profile belongs to one browser.
-const BROWSERS = {
-  linux: [
-    'google-chrome-stable',
-    'google-chrome',
-    'chromium',
-    'chromium-browser',
-    'microsoft-edge-stable',
-    'microsoft-edge',
-  ],
-  darwin: ['Google Chrome', 'Chromium', 'Microsoft Edge'].flatMap((name) =>
-    ['/Applications', join(homedir(), 'Applications')].map((dir) => `${dir}/${name}.app/Contents/MacOS/${name}`),
-  ),
-  win32: ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((folder) =>
-    [
-      'Google\\Chrome\\Application\\chrome.exe',
-      'Chromium\\Application\\chrome.exe',
-      'Microsoft\\Edge\\Application\\msedge.exe',
-    ].map((path) => join(process.env[folder] ?? 'C:\\', path)),
-  ),
-};
-
-function isProgram(path) {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-function findBrowser() {
-  // Starts by the menu entry, by a link or at login have the person's choice among their arguments.
-  const named = process.env.NUVRA_BROWSER || argumentOf('--browser=');
-  if (named && !isProgram(named)) stop(`NUVRA_BROWSER names ${named}, which is no program that can be started.`);
-  if (named) return named;
-  for (const name of BROWSERS[process.platform] ?? BROWSERS.linux) {
-    const places =
-      name.includes('/') || name.includes('\\')
-        ? [name]
-        : (process.env.PATH ?? '').split(delimiter).map((dir) => join(dir, name));
-    const found = places.find(isProgram);
-    if (found) return found;
-  }
-  return null;
-}
-
 /** Installs system packages where that is possible without asking: on Debian, as root. */
 async function installFromSystem(what, packages) {
   if (process.platform !== 'linux' || process.getuid?.() !== 0 || spawnSync('apt-get', ['--version']).status !== 0)
@@ -147,13 +100,18 @@ async function installFromSystem(what, packages) {
 
 /** The browser that draws the windows. */
 export async function ensureBrowser() {
-  let browser = findBrowser();
-  if (!browser) {
-    await installFromSystem('Chromium', ['chromium']);
-    browser = findBrowser();
+  // Starts by the menu entry, by a link or at login have the person's choice among their arguments.
+  const env = { ...process.env, NUVRA_BROWSER: process.env.NUVRA_BROWSER || argumentOf('--browser=') };
+  try {
+    return findBrowser(env);
+  } catch {
+    if (!env.NUVRA_BROWSER) await installFromSystem('Chromium', ['chromium']);
   }
-  if (!browser) stop('Nuvra draws its windows with Chromium, Chrome or Edge. Install one of them and start again.');
-  return browser;
+  try {
+    return findBrowser(env);
+  } catch (error) {
+    return stop(error.message);
+  }
 }
 
 /** What the test on a bare desktop needs. Without it that test is reported as skipped. */

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-// @ts-expect-error a plain script without types
 import { readNamedServer } from './setup.mjs';
 
 const TEAM = 'https://nuvra.example.com';

@@ -40,9 +40,11 @@ beforeEach(() => {
   for (const folder of ['scripts', 'bin', 'home', 'packages/vite/bin', 'src/common']) {
     mkdirSync(join(clone, folder), { recursive: true });
   }
-  for (const name of ['renderer', 'main/worker', 'server', 'platform', 'bridge']) {
+  for (const name of ['renderer', 'main/worker', 'server', 'bridge']) {
     mkdirSync(join(clone, 'src', name), { recursive: true });
   }
+  const browsers = 'src/platform/chromium/find-browser.mjs';
+  cpSync(resolve(import.meta.dirname, '..', browsers), join(clone, browsers), { recursive: true });
   for (const name of readdirSync(import.meta.dirname).filter((name) => name.endsWith('.mjs'))) {
     cpSync(resolve(import.meta.dirname, name), join(clone, 'scripts', name));
   }

@@ -1,3 +1,4 @@
+// Plain JavaScript: a first start looks for a browser before there is anything to build with.
 import { accessSync, constants } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -17,7 +18,7 @@ const WINDOWS = [
   'Microsoft\\Edge\\Application\\msedge.exe',
 ];
 
-function isProgram(path: string): boolean {
+function isProgram(path) {
   try {
     accessSync(path, constants.X_OK);
     return true;
@@ -26,7 +27,7 @@ function isProgram(path: string): boolean {
   }
 }
 
-function places(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+function places(env, platform) {
   if (platform === 'darwin') {
     const folders = ['/Applications', join(homedir(), 'Applications')];
     return MAC.flatMap((name) => folders.map((folder) => `${folder}/${name}.app/Contents/MacOS/${name}`));
@@ -40,10 +41,7 @@ function places(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
 }
 
 /** The installed browser that draws the windows; NUVRA_BROWSER names another one. Fails with a sentence. */
-export function findBrowser(
-  env: NodeJS.ProcessEnv = process.env,
-  platform: NodeJS.Platform = process.platform,
-): string {
+export function findBrowser(env = process.env, platform = process.platform) {
   if (env.NUVRA_BROWSER) {
     if (isProgram(env.NUVRA_BROWSER)) return env.NUVRA_BROWSER;
     throw new Error(`NUVRA_BROWSER names ${env.NUVRA_BROWSER}, which is no program that can be started.`);

@@ -15,7 +15,7 @@ import { isSameOrigin } from '../same-origin';
 import type { DesktopShell, MessageHandlers, Rect, RequestHandlers, ShellEvents, ShellOptions } from '../shell';
 import { type Browser, hasDisplay, startBrowser } from './browser';
 import { createDialogs } from './dialogs';
-import { findBrowser } from './find-browser';
+import { findBrowser } from './find-browser.mjs';
 import { type FirstWindow, newWindowId, reserveFirstWindow, type Target } from './first-window';
 import { createNoticePage, type NoticePage } from './notice-page';
 import { EMPTY_PAGE, type PageServer, servePages } from './page-server';
