@@ -1,10 +1,9 @@
 // Starts the app for working on it: what changes is built again, and the server restarts with its new code.
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { ensurePackages, ensureVersion, partNames, unchangedVersion } from './build.mjs';
+import { startServer } from './launch.mjs';
 import { root, run, say, stop } from './setup.mjs';
 
 /** File times are polled, since watchers lose files that an editor or git replaces. */
@@ -12,52 +11,18 @@ const POLL_MS = 400;
 
 process.env.NUVRA_DEV = '1';
 
-/** `address` is null when the server ends before it listens. It stops by itself when this process is gone. */
-function startServer() {
-  const child = spawn(process.execPath, ['--enable-source-maps', 'dist/node/server.js'], {
-    cwd: root,
-    // Ctrl+C reaches a whole process group at once, and the server shall go after the app.
-    detached: true,
-    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
-  });
-  const ended = once(child, 'exit');
-  const address = new Promise((done) => {
-    createInterface({ input: child.stdout })
-      .on('line', (line) => {
-        console.log(line);
-        if (line.startsWith('Nuvra server listening on ')) done(line.split(' ')[4]);
-      })
-      .on('close', () => done(null));
-  });
-  let stopping = false;
-  ended.then(([code]) => {
-    if (stopping) return;
-    if (code === 0) say('The server in use was started elsewhere, so it doesn’t restart with your changes.');
-    else say('The server has ended. It starts again with your next change to it.');
-  });
-  return {
-    address,
-    stop() {
-      stopping = true;
-      child.kill('SIGTERM');
-      // An open channel would keep it from ending.
-      if (child.connected) child.disconnect();
-      return ended;
-    },
-  };
-}
-
 await ensurePackages();
-await ensureVersion();
+const version = await ensureVersion();
 let seen = partNames();
 let built = seen;
 
 const namedServer = process.env.PLOVE_SERVER_URL?.trim();
-let server = namedServer ? null : startServer();
-const serverUrl = namedServer || (await server.address);
-if (!serverUrl) stop('The workspace server ended before it was ready.');
+let server = namedServer ? null : startServer(version);
+await server?.ready.catch((error) => stop(error.message));
+const serverUrl = namedServer || (await server.address).url;
+say(`The server answers at ${serverUrl}.`);
 
-const app = spawn(process.execPath, ['--enable-source-maps', 'scripts/start.mjs', ...process.argv.slice(2)], {
+const app = spawn(process.execPath, [...process.execArgv, 'scripts/start.mjs', ...process.argv.slice(2)], {
   cwd: root,
   // Not as PLOVE_SERVER_URL, which the menu entry would keep after this server is gone.
   env: { ...process.env, NUVRA_DEV_SERVER: serverUrl },
@@ -78,7 +43,8 @@ async function rebuild() {
   if (isNew('pages')) say('New pages: Ctrl+R shows them.');
   if (isNew('node') && server) {
     await server.stop();
-    server = startServer();
+    server = startServer(await ensureVersion());
+    server.ready.catch(() => say('The server has ended. It starts again with your next change to it.'));
   }
   if (isNew('node') || isNew('bridge')) say('Changes to the host, its worker or the bridge need a new “npm run dev”.');
   built = seen;

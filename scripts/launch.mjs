@@ -55,7 +55,7 @@ function promised() {
  * then ends. It has a process group of its own, since Ctrl+C reaches a whole group at once and the server shall go last;
  * when this process is gone it hears that by its channel. `onFailure` hears why it can't start again, and "" once it has.
  */
-function startServer(version, onFailure = () => {}) {
+export function startServer(version, onFailure = () => {}) {
   const address = promised();
   const ready = promised();
   let server;
@@ -68,7 +68,8 @@ function startServer(version, onFailure = () => {}) {
     if (stopping) return;
     let failure = 'The workspace server ended before it was ready.';
     failures++;
-    server = spawn(process.execPath, [`--max-semi-space-size=${YOUNG_SPACE}`, join(version, 'node/server.js')], {
+    const args = [...process.execArgv, `--max-semi-space-size=${YOUNG_SPACE}`, join(version, 'node/server.js')];
+    server = spawn(process.execPath, args, {
       env: { ...process.env, ...FEW_ARENAS },
       detached: true,
       windowsHide: true,
@@ -90,7 +91,8 @@ function startServer(version, onFailure = () => {}) {
       failure = news.failure ?? failure;
     });
     server.on('close', (code) => {
-      if (stopping || (wasReady && code === 0)) return;
+      if (stopping) return;
+      if (wasReady && code === 0) return console.log('• The workspace server in use was started elsewhere.');
       if (!wasReady) {
         for (const { reject } of [address, ready]) reject(new Error(failure));
         return;
