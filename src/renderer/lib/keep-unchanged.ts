@@ -2,8 +2,8 @@ import { isObject } from '../../common/json-record';
 
 const idOf = (item: unknown, index: number) => (isObject(item) && 'id' in item ? item.id : index);
 
-/** It allocates nothing: most of an answer's thousands of records end here. */
-function isEqual(a: unknown, b: unknown): boolean {
+/** Of JSON. It allocates nothing: most of an answer's thousands of records end here. */
+export function isEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (Array.isArray(a) || Array.isArray(b)) {
     if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;

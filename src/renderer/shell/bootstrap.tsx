@@ -7,7 +7,7 @@ import { hasGraphicsCard } from '../lib/graphics-card';
 import { noteServer } from '../lib/no-answer';
 import { failureText } from '../lib/resource';
 import { takesInput } from '../lib/takes-input';
-import { recoverDrafts } from '../state/drafts';
+import { recoverDrafts } from '../state/stored-drafts';
 import { App } from './app';
 
 /** Asks the host for the start data. */

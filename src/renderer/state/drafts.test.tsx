@@ -11,12 +11,12 @@ vi.mock('../api/platform', () => ({ desktop: { auth, keepUnsent }, platformConfi
 vi.mock('./auth', () => ({ useAuth: () => ({ user: { id: person } }) }));
 let person = 'mia';
 
-type Drafts = typeof import('./drafts');
 /** Each has a memory of its own, as windows have; the storage is shared. */
-async function openWindow(): Promise<Drafts> {
+async function openWindow() {
   vi.resetModules();
-  return import('./drafts');
+  return { ...(await import('./drafts')), ...(await import('./stored-drafts')), ...(await import('./sent-texts')) };
 }
+type Drafts = Awaited<ReturnType<typeof openWindow>>;
 /** What the browser does in the other windows. */
 const tellOthers = () =>
   Object.keys(localStorage)
@@ -89,9 +89,13 @@ test.each([1, 5, 40, 200])(
     const start = { text: '', files: [] as object[], meant: [] as object[], isPrivate: false };
     const refused = { text: 'Refused', files: [{ id: 'f' }], meant: [{ id: 'theirs', start: 0 }], isPrivate: true };
     const words = 'Meanwhile I write on';
+    const both = { ...refused, text: `Refused\n\n${words}` };
+    const places: string[] = [];
     for (let moment = 0; moment < 3300; moment += 70) {
       const place = `mia:room:${moment}`;
-      setTimeout(() => first.returnToDraft(place, start, refused), moment);
+      places.push(place);
+      const comeBack = first.holdSent(place, refused);
+      setTimeout(() => comeBack(refused), moment);
       for (const letter of words) {
         // It is on view there too.
         first.getDraft(place, start);
@@ -100,12 +104,24 @@ test.each([1, 5, 40, 200])(
         vi.advanceTimersByTime(130);
       }
       vi.advanceTimersByTime(5000);
-      const both = { ...refused, text: `Refused\n\n${words}` };
       for (const { getDraft } of [first, second]) expect(getDraft(place, start), `${moment}`).toEqual(both);
-      expect(JSON.parse(localStorage.getItem(`nuvra:draft:${place}`)!).fields).toEqual(both);
     }
+    const later = await openWindow();
+    for (const place of places) expect(later.getDraft(place, start), place).toEqual(both);
   },
 );
+
+test('texts that come back stand in the order in which they were sent, whichever is refused first', async () => {
+  const { changeDraft, getDraft, holdSent } = await openWindow();
+  const start = { text: '', notes: [] as string[] };
+  const texts = ['First', 'Second', 'Third'].map((text) => ({ text, notes: [text] }));
+  const [first, second, third] = texts.map((text) => holdSent('mia:chat', text));
+  changeDraft('mia:chat', start, { text: 'Typed on' });
+  third!(texts[2]);
+  first!(texts[0]);
+  second!();
+  expect(getDraft('mia:chat', start)).toEqual({ text: 'First\n\nThird\n\nTyped on', notes: ['First', 'Third'] });
+});
 
 test('what each window brings back by itself, as from a space that is gone, is there once', async () => {
   const windows = [await openWindow(), await openWindow()];
@@ -116,7 +132,10 @@ test('what each window brings back by itself, as from a space that is gone, is t
   // The second window knows of the first one's in one place, and not yet in the other.
   for (const { getDraft } of windows) getDraft('mia:room:shown', start);
   for (const place of ['mia:room:shown', 'mia:room:other']) {
-    for (const { returnToDraft } of windows) returnToDraft(place, start, { text: 'Kept' }, 'mia:room:gone');
+    windows[0]!.changeDraft('mia:room:gone', start, { text: 'Kept' });
+    vi.advanceTimersByTime(5000);
+    for (const { getDraft } of windows) getDraft('mia:room:gone', start);
+    for (const { handOn } of windows) handOn('mia:room:gone', place);
     vi.advanceTimersByTime(5000);
     for (const { getDraft } of windows) expect(getDraft(place, start), place).toEqual({ text: 'Kept' });
   }
@@ -140,13 +159,13 @@ test('what was written before an agent was known is there once and whole, whatev
   first.changeDraft('mia:r:', start, { text: 'Hello' });
   vi.advanceTimersByTime(50);
   // The other one hasn't heard of the last letters.
-  second.appendDraft('mia:r:', 'mia:r:a', start);
-  first.appendDraft('mia:r:', 'mia:r:a', start);
+  second.handOn('mia:r:', 'mia:r:a', {}, true);
+  first.handOn('mia:r:', 'mia:r:a', {}, true);
   expect(found('mia:r:a')).toEqual(['Hello', 'Hello']);
 
   first.changeDraft('mia:s:', start, { text: 'Hello' });
   vi.advanceTimersByTime(50);
-  first.appendDraft('mia:s:', 'mia:s:a', start);
+  first.handOn('mia:s:', 'mia:s:a', {}, true);
   second.changeDraft('mia:s:a', start, { text: 'You there' });
   expect(found('mia:s:a')).toEqual(['You there\n\nHello', 'You there\n\nHello']);
 });
@@ -168,7 +187,7 @@ test('a browser that is killed loses no letter, brings back nothing that was sen
   first.holdSent('mia:answers', answers);
   write('mia:sent', '');
   // The host forgets after a minute, and the server may be away for longer.
-  for (const place of ['mia:refused', 'mia:answers']) kept.delete(place);
+  for (const place of kept.keys()) if (/^mia:(refused|answers)\n/.test(place)) kept.delete(place);
   vi.advanceTimersByTime(60_000);
 
   localStorage.clear();

@@ -8,7 +8,8 @@ import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
 import { createKeptState } from '../../lib/kept-state';
 import { useStore } from '../../lib/store';
-import { type SentNote, useDraft } from '../../state/drafts';
+import { useDraft } from '../../state/drafts';
+import type { SentNote } from '../../state/sent-texts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { isForAgent } from '../timeline/for-agent';
 

@@ -1,14 +1,8 @@
 import type { ChatAttachment, SpaceMeta } from '../../../common/chat';
 import type { Doc } from '../../../common/docs';
 import type { ArdixContext } from '../../chat/ardix/ardix-context';
-import {
-  appendDraft,
-  changeDraft as change,
-  getDraft as get,
-  returnToDraft,
-  useDraftAt,
-  type Draft as Written,
-} from '../../state/drafts';
+import { changeDraft as change, getDraft as get, useDraftAt, type Draft as Written } from '../../state/drafts';
+import { handOn } from '../../state/stored-drafts';
 import { trimPrompt } from '../prompt/prompt-text';
 import { attachedOnlyText } from './handoff';
 import type { Meant } from './mentions';
@@ -77,22 +71,14 @@ export function changeDraft(key: string, changed: (draft: Draft) => Partial<Draf
 
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 
-/** Puts a text with its attachments in front of what is being written there. */
-export const prependDraft = (key: string, written: Partial<Draft>): void =>
-  returnToDraft(key, EMPTY, { ...EMPTY, ...written });
-
-/**
- * The same with all that was written in a space that is gone, but for a hand-off, which belongs to its space. Each window
- * that shows the room does it.
- */
+/** What was written in a space that is gone goes to another one, but for a hand-off, which belongs to its space. */
 export function rescueDraft(from: string, to: string): void {
-  returnToDraft(to, EMPTY, { ...getDraft(from), handoff: null }, from);
-  clearDraft(from);
+  handOn(from, to, { handoff: null });
 }
 
 /** What was written before an agent was there, or known, goes to the first one, behind what is written there already. */
 export function adoptDraft(from: string, to: string): void {
-  if (!isEmpty(getDraft(from))) appendDraft(from, to, EMPTY);
+  if (!isEmpty(getDraft(from))) handOn(from, to, {}, true);
 }
 
 /** The same draft for every composer of that chat, with what stands beside it when the person finds it again. */

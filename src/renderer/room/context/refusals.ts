@@ -2,7 +2,7 @@
 import { type FailureCode, isFailure } from '../../../common/failure-codes';
 import { createKeptState } from '../../lib/kept-state';
 import { failureText } from '../../lib/resource';
-import type { SentText } from '../../state/drafts';
+import type { SentText } from '../../state/sent-texts';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { MAY_HAVE_ARRIVED } from '../live/outbox';
 import { refusedFor } from '../live/room-actions';

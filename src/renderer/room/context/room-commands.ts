@@ -23,14 +23,16 @@ import type { Question } from '../../kit/use-confirm';
 import { trackRoomAction } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
-import { getDraft as draftAt, holdSent, idsFor, type SentNote } from '../../state/drafts';
+import { getDraft as draftAt } from '../../state/drafts';
+import { idsFor, type SentNote } from '../../state/sent-texts';
+import { holdSent } from '../../state/stored-drafts';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
 import type { Returned } from '../live/outbox';
 import type { OnRefused } from '../live/room-actions';
 import type { Outgoing } from '../live/room-state';
 import { drivesAgent } from '../live/room-state';
-import { clearDraft, type Draft, draftKey, getDraft, prependDraft, writtenIn } from './drafts';
+import { clearDraft, type Draft, draftKey, getDraft, writtenIn } from './drafts';
 import { messagesFrom, type Written } from './handoff';
 import {
   BROADCAST,
@@ -238,28 +240,25 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   }
 
   /**
-   * Sends what was written at `key`, and still stands there, as these messages. `onBack` gets those that never arrive,
-   * `onLate` what is refused later.
+   * Sends what was written at `key`, and still stands there, as these messages. `onBack` gets those that never arrive and
+   * answers what returns to `key`, `onLate` gets what is refused later.
    */
   function deliver(
     key: string,
     written: Record<string, unknown> & { attachments?: ChatAttachment[] },
     messages: readonly Outgoing[],
-    onBack: (back: Returned) => void,
+    onBack: (back: Returned) => Partial<Draft> | undefined,
     onLate: OnRefused,
   ): void {
     const ids = idsFor(messages, draftAt(key, { notes: [] as SentNote[] }).notes);
     const sent = messages.map((message, at) => ({ ...message, id: ids[at]! }));
-    const release = holdSent(key, { ...written, notes: [noteOn({ messages: sent, isInDoubt: true }, written)] });
+    const settle = holdSent(key, { ...written, notes: [noteOn({ messages: sent, isInDoubt: true }, written)] });
     room.actions.send({
       userId: getView().userId,
       messages: sent,
       attachments: written.attachments,
       onLate,
-      onEnd(back) {
-        release();
-        if (back) onBack(back);
-      },
+      onEnd: (back) => settle(back ? onBack(back) : undefined),
     });
   }
 
@@ -291,8 +290,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const isAll = back.messages.length === messages.length;
       const written = isAll ? sent : restFor(back.messages, sent);
       const note = noteOn(back, written);
-      prependDraft(key, { ...written, notes: [note] });
       tellElsewhere(chat, note.sentence);
+      return { ...written, notes: [note] };
     };
     deliver(key, sent, messages, onBack, (reason) => refuseBeside(chat, reason));
     for (const { agentId = chat } of messages) {
@@ -390,12 +389,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const onBack = (back: Returned) => {
         const note = noteOn(back, { text });
         const sentence = back.isInDoubt ? note.sentence : whoMissed(getView(), back.messages, note.sentence);
-        if (back.isInDoubt || back.messages.length === messages.length) {
-          prependDraft(key, { text, notes: [{ ...note, sentence }] });
-          return;
-        }
+        if (back.isInDoubt || back.messages.length === messages.length) return { text, notes: [{ ...note, sentence }] };
         beside.set({ ...refusalFrom(getView(), back.reason, agentIdsOf(back.messages)), text: sentence });
         tellElsewhere(BROADCAST, sentence);
+        return undefined;
       };
       deliver(key, { text }, messages, onBack, (reason) => beside.set(refusalFrom(getView(), reason)));
       clearDraft(key);
@@ -437,7 +434,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const { notes: _, ...written } = draftAt(key, NO_ANSWERS);
       const onBack = (back: Returned) => {
         if (!back.isInDoubt) refuse(back.reason!);
+        // The card brings them back.
         onMissed?.(back.isInDoubt ? noteOn(back, written) : undefined);
+        return undefined;
       };
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
       deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, refuse);

@@ -2,8 +2,9 @@ import { desktop } from '../../api/platform';
 import { isAway } from '../../lib/no-answer';
 import { failureText } from '../../lib/resource';
 import { createStore, type Store } from '../../lib/store';
-import { holdSent, idsFor } from '../../state/drafts';
-import { clearDraft, getDraft, prependDraft } from '../context/drafts';
+import { idsFor } from '../../state/sent-texts';
+import { holdSent } from '../../state/stored-drafts';
+import { clearDraft, getDraft } from '../context/drafts';
 import { noteOnTheWay, type ReturnNote } from '../context/refusals';
 import { MAY_HAVE_ARRIVED, NO_LINE } from '../live/outbox';
 
@@ -13,7 +14,7 @@ interface SentDm {
   at: number;
   /** Lies beside it if its writer leaves. */
   note: ReturnNote;
-  release: () => void;
+  settle: ReturnType<typeof holdSent>;
 }
 
 const HELD_BACK = 'This waited for the message before it, and wasn’t sent.';
@@ -33,13 +34,10 @@ function returnSent(draft: string, why: Partial<ReturnNote> = {}): void {
   const store = sendingFrom(draft);
   const lost = store.get();
   store.set([]);
-  if (lost.length === 0) return;
-  for (const { release } of lost) release();
-  const notes = lost.map(({ note }, index) => ({
-    ...note,
-    ...(index === 0 ? why : { sentence: HELD_BACK, sent: undefined }),
-  }));
-  prependDraft(draft, { text: lost.map(({ content }) => content).join('\n\n'), notes });
+  for (const [index, { content, note, settle }] of lost.entries()) {
+    const reason = index === 0 ? why : { sentence: HELD_BACK, sent: undefined };
+    settle({ text: content, notes: [{ ...note, ...reason }] });
+  }
 }
 
 // What waits behind the first must not go out in the name of the next person, and a window that closes learns no more.
@@ -58,10 +56,10 @@ export async function sendInTurn(
 ): Promise<void> {
   const [id = ''] = idsFor([{ draft, content }], getDraft(draft).notes);
   const note = noteOnTheWay({ takesMessageIds }, { ids: [id], written: { text: content } });
-  const release = holdSent(draft, { text: content, notes: [note] });
+  const settle = holdSent(draft, { text: content, notes: [note] });
   clearDraft(draft);
   const store = sendingFrom(draft);
-  store.set([...store.get(), { id, content, at: Date.now(), note, release }]);
+  store.set([...store.get(), { id, content, at: Date.now(), note, settle }]);
   if (store.get().length > 1) return;
   for (let first = store.get()[0]; first; first = store.get()[0]) {
     let why: Partial<ReturnNote> | null = null;
@@ -74,7 +72,7 @@ export async function sendInTurn(
     // It went back to its writer meanwhile.
     if (store.get()[0] !== first) return;
     if (why) return returnSent(draft, why);
-    first.release();
+    first.settle();
     store.set(store.get().slice(1));
   }
 }

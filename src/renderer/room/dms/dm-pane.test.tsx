@@ -27,7 +27,7 @@ vi.mock('../spaces/team-nav', () => ({
   useTeamNav: () => ({ dmOrgId: 'team', dm: { openConversation: peer, openPeerId: 'ann', messages, send } }),
 }));
 const { NoAnswer } = await import('../../lib/no-answer');
-const { settleDoubts } = await import('../../state/drafts');
+const { settleDoubts } = await import('../../state/sent-texts');
 const { clearDraft, draftKey, getDraft } = await import('../context/drafts');
 const { RoomDmView } = await import('./dm-pane');
 

@@ -105,7 +105,7 @@ test.each([
 test.each([
   ['who leaves', () => outbox.leave(), undefined],
   ['whose line stays away', () => vi.advanceTimersByTime(92_000), 'There was no connection for two minutes.'],
-])('%s has all back that was on its way, the newest first, so that the oldest stands in front', (_, pass, reason) => {
+])('%s has all back that was on its way', (_, pass, reason) => {
   connect();
   const first = send('a');
   outbox.disconnected();
@@ -114,7 +114,6 @@ test.each([
   pass();
   expect(first.onEnd).toHaveBeenCalledExactlyOnceWith(back(['a'], true, reason));
   expect(second.onEnd).toHaveBeenCalledExactlyOnceWith(back(['a'], reason === undefined, reason));
-  expect(second.onEnd).toHaveBeenCalledBefore(first.onEnd);
 });
 
 test('an older server gets no ids and nothing twice: one’s own words count as arrived, and the rest may have', () => {

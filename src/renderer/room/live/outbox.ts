@@ -90,9 +90,8 @@ export function createOutbox(
   const refuse = (dispatch: Pending, message: Sent, reason: Error) =>
     settle(dispatch, [message], { reason, isInDoubt: false });
 
-  /** The newest first, as each comes back in front of what stands there. */
   function returnAll(isMeant: (dispatch: Pending) => boolean, reason?: string): void {
-    for (const dispatch of pending.toReversed().filter(isMeant)) {
+    for (const dispatch of pending.filter(isMeant)) {
       const why = reason ? { reason: new Error(reason), isInDoubt: dispatch.isOut } : { isInDoubt: true };
       settle(dispatch, dispatch.waiting, why);
     }
