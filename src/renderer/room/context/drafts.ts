@@ -71,9 +71,15 @@ export function changeDraft(key: string, changed: (draft: Draft) => Partial<Draf
 
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 
+/** Once it was read why a text is back, or that isn't so any more. */
+export const closeNotes = (key: string): void =>
+  changeDraft(key, ({ notes }) => ({ notes: notes.map((note) => ({ ...note, sentence: '' })) }));
+
 /** What was written in a space that is gone goes to another one, but for a hand-off, which belongs to its space. */
 export function rescueDraft(from: string, to: string): void {
-  handOn(from, to, { handoff: null });
+  const sentence = 'The space that you were writing in was removed, so your text is here.';
+  const note: ReturnNote = { id: from, sentence, agentIds: [], passes: false };
+  handOn(from, to, { handoff: null, notes: [note, ...getDraft(from).notes] });
 }
 
 /** What was written before an agent was there, or known, goes to the first one, behind what is written there already. */

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useMemo } from 'react';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
 import { fetchMachines } from '../../api/machines';
 import { IconButton } from '../../kit/icon-button';
@@ -8,8 +8,8 @@ import { cn } from '../../lib/cn';
 import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
-import { changeDraft, draftKey, isEmpty, useDraft } from './drafts';
-import { besideDraft, type ReturnNote, refusalAt } from './refusals';
+import { closeNotes, draftKey, isEmpty, useDraft } from './drafts';
+import { besideDraft, type Refusal, type ReturnNote, refusalAt, refusalIn } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
 
 const MACHINES_POLL_MS = 3000;
@@ -37,34 +37,33 @@ export function ErrorNote({ text, onClose, className }: { text: string; onClose?
   );
 }
 
-/** Why what was done there wasn't carried out: until that isn't so any more, or the person closes it. */
-export function RefusalNote({
-  owner,
-  onClose,
-  className,
-}: {
-  owner: string;
-  onClose?: () => void;
+interface ReasonProps {
+  refusal: Refusal | null;
+  /** It isn't so any more, or the person has read it. */
+  onOver: () => void;
   className?: string;
-}) {
-  const store = refusalAt(owner);
-  const refusal = useStore(store, (held) => held);
+}
+
+function Reason({ refusal, onOver, className }: ReasonProps) {
   const holds = useRoomValue((view) => refusal?.holds(view) ?? false);
   const text = useRoomValue((view) => refusal?.textIn?.(view)) ?? refusal?.text ?? '';
+  const end = useEffectEvent(onOver);
   useEffect(() => {
-    if (refusal && !holds && store.get() === refusal) store.set(null);
-  }, [refusal, holds, store]);
+    if (refusal && !holds) end();
+  }, [refusal, holds]);
   if (!refusal || !holds) return null;
-  const close = () => {
-    store.set(null);
-    onClose?.();
-  };
   return (
     <>
-      <ErrorNote text={text} onClose={close} className={className} />
-      {refusal.awaits && <UntilOnline agentIds={refusal.awaits} onOnline={() => store.set(null)} />}
+      <ErrorNote text={text} onClose={onOver} className={className} />
+      {refusal.awaits && <UntilOnline agentIds={refusal.awaits} onOnline={onOver} />}
     </>
   );
+}
+
+/** Why what was done there wasn't carried out. */
+export function RefusalNote({ owner, className }: { owner: string; className?: string }) {
+  const store = refusalAt(owner);
+  return <Reason refusal={useStore(store, (held) => held)} onOver={() => store.set(null)} className={className} />;
 }
 
 /** Asks itself: the list that the window shares may be older than the refusal. */
@@ -96,35 +95,28 @@ export function useSettledNote(note: ReturnNote | undefined): ReturnNote | undef
 
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
 export function ComposerRefusals({ chat, className }: { chat: string; className?: string }) {
-  const {
-    roomId,
-    userId = '',
-    isLive,
-    tellOfReturned,
-  } = useRoomContext('roomId', 'userId', 'isLive', 'tellOfReturned');
+  const { roomId, userId = '', isLive } = useRoomContext('roomId', 'userId', 'isLive');
   const key = draftKey(userId, roomId, chat);
   // Drawn with each change of the text, which may have mended what was wrong with it.
   const draft = useDraft(key);
-  const isBlank = !draft.text.trim();
-  const wasBlank = useRef(isBlank);
-  const isGone = isEmpty(draft) || (isBlank && !wasBlank.current);
-  useEffect(() => {
-    wasBlank.current = isBlank;
-    if (isGone) refusalAt(key).set(null);
-  }, [isBlank, isGone, key]);
-  const latestId = draft.notes[0]?.id;
   const note = useSettledNote(draft.notes[0]);
+  // Whether it is still so, the room can tell only then.
+  const isTold = note?.sentence && (isLive || !note.passes);
+  const returned = useMemo(() => (isTold ? refusalIn(note) : null), [isTold, note]);
+  const store = refusalAt(key);
+  const refusal = useStore(store, (held) => held);
+  const isGone = isEmpty(draft);
   useEffect(() => {
-    const { noteId } = refusalAt(key).get() ?? {};
-    // Read, or answered, in another window.
-    if (noteId && noteId !== latestId) refusalAt(key).set(null);
-    // Whether it is still so, the room can tell only then.
-    if (note && (isLive || !note.passes)) tellOfReturned(chat, note);
-  }, [chat, key, latestId, note, isLive, tellOfReturned]);
+    if (isGone) store.set(null);
+  }, [isGone, store]);
   return (
     <>
       <RefusalNote owner={besideDraft(key)} className={className} />
-      <RefusalNote owner={key} onClose={() => changeDraft(key, () => ({ notes: [] }))} className={className} />
+      <Reason
+        refusal={refusal ?? returned}
+        onOver={() => (refusal ? store.set(null) : closeNotes(key))}
+        className={className}
+      />
     </>
   );
 }

@@ -16,13 +16,12 @@ export interface Refusal {
   textIn?: (view: RoomView) => string | undefined;
   /** It is so until the machines of these agents are back. */
   awaits?: readonly string[];
-  /** The note that it was made from. */
-  noteId?: string;
 }
 
-/** Why a text has come back. It lies beside that text, so each of its writer's windows can tell of it. */
+/** Why a text has come back. It lies beside that text, so each of its writer's windows tells of it. */
 export interface ReturnNote {
   id: string;
+  /** "" once it was read, or isn't so any more. */
   sentence: string;
   code?: FailureCode;
   agentIds: readonly string[];
@@ -102,14 +101,8 @@ export function noteFrom(view: RoomView, failure: Error, agentIds: readonly stri
   };
 }
 
-/** By the note's id: whether this window has told of it. */
-const isTold = createKeptState(false);
-
-/** Null when this window has told of it already, or it is no longer so. */
-export function refusalFromNote(view: RoomView, { id, sentence, code, agentIds, passes }: ReturnNote): Refusal | null {
-  if (isTold(id).get()) return null;
-  isTold(id).set(true);
-  const refusal = { ...refusalFrom(view, refusedFor(sentence, code), agentIds), noteId: id };
-  if (!passes) return { ...refusal, holds: always };
-  return refusal.holds === always ? null : refusal;
-}
+export const refusalIn = ({ sentence, code, agentIds, passes }: ReturnNote): Refusal => ({
+  text: sentence,
+  holds: (view) => !passes || refusalFrom(view, refusedFor(sentence, code), agentIds).holds !== always,
+  awaits: code === 'machine_offline' ? agentIds : undefined,
+});

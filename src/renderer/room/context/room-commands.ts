@@ -32,7 +32,7 @@ import type { Returned } from '../live/outbox';
 import type { OnRefused } from '../live/room-actions';
 import type { Outgoing } from '../live/room-state';
 import { drivesAgent } from '../live/room-state';
-import { clearDraft, type Draft, draftKey, getDraft, writtenIn } from './drafts';
+import { clearDraft, closeNotes, type Draft, draftKey, getDraft, writtenIn } from './drafts';
 import { messagesFrom, type Written } from './handoff';
 import {
   BROADCAST,
@@ -43,7 +43,6 @@ import {
   type ReturnNote,
   refusalAt,
   refusalFrom,
-  refusalFromNote,
   refusalWhile,
 } from './refusals';
 import { reportSent } from './report-sent';
@@ -283,6 +282,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         return typeof reason === 'string' && (now.text === text || reason === messages) ? reason : undefined;
       };
       refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
+      closeNotes(key);
       return false;
     }
     const { notes: _, ...sent } = getDraft(key);
@@ -318,12 +318,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       return true;
     },
     sendFromDraft,
-    /** Says in this window why a text is back, wherever it was sent. Answers whether that is news here. */
-    tellOfReturned(chat: string, note: ReturnNote): boolean {
-      const refusal = refusalFromNote(getView(), note);
-      if (refusal) refusalAt(keyOf(chat)).set(refusal);
-      return refusal !== null;
-    },
     /** Turns to the shown space, for which the split view has no place. */
     openSpaces: () =>
       choose({

@@ -46,13 +46,18 @@ function useBroadcastKey(): string {
   return draftKey(userId, roomId, BROADCAST);
 }
 
+/** The notes that this window has told of. */
+const told = new Set<string>();
+
 /** While the menu is closed, nobody would see that a text is back in it. */
 function useNewsOfBroadcast(isOpen: boolean): void {
-  const { isLive, tellOfReturned } = useRoomContext('isLive', 'tellOfReturned');
-  const note = useSettledNote(useDraft(useBroadcastKey()).notes[0]);
+  const { isLive } = useRoomContext('isLive');
+  const { id, sentence } = useSettledNote(useDraft(useBroadcastKey()).notes[0]) ?? {};
   useEffect(() => {
-    if (note && isLive && !isOpen && tellOfReturned(BROADCAST, note)) showToast(note.sentence, 'danger');
-  }, [note, isLive, isOpen, tellOfReturned]);
+    if (!id || !sentence || !isLive || told.has(id)) return;
+    told.add(id);
+    if (!isOpen) showToast(sentence, 'danger');
+  }, [id, sentence, isLive, isOpen]);
 }
 
 function BroadcastBox() {

@@ -1,13 +1,12 @@
 import { useRef } from 'react';
+import type { RoomAgent } from '../../../common/rooms';
 import { Button } from '../../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
-import { useStore } from '../../lib/store';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
-import { draftKey } from '../context/drafts';
+import { draftKey, useDraft } from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
-import { refusalAt } from '../context/refusals';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
 import { AgentComposer } from './agent-composer';
@@ -29,11 +28,18 @@ export function firstError(view: RoomView): string {
   );
 }
 
+function OfflineMachine({ agent: { id, runtime, machineId, machineName } }: { agent: RoomAgent }) {
+  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const [note] = useDraft(draftKey(userId, roomId, id)).notes;
+  // Where a text was refused for it, that says the same.
+  const isSaid = note?.code === 'machine_offline' && note.sentence !== '' && note.agentIds.includes(id);
+  if (isSaid || runtime !== 'local' || !machineId) return null;
+  return <MachineOfflineNotice machineId={machineId} machineName={machineName} />;
+}
+
 /** Everything under the chat of the selected agent; `tall` while that chat is empty. */
 export function ComposerArea({ tall }: { tall: boolean }) {
-  const { roomId, userId, selectedAgent, openAddAgent, canAddAgents, canPloveSelected } = useRoomContext(
-    'roomId',
-    'userId',
+  const { selectedAgent, openAddAgent, canAddAgents, canPloveSelected } = useRoomContext(
     'selectedAgent',
     'openAddAgent',
     'canAddAgents',
@@ -47,19 +53,11 @@ export function ComposerArea({ tall }: { tall: boolean }) {
   useHandoffDraft(composer, selectedAgent?.id);
   useReadyToWrite(composer, selectedAgent?.id);
 
-  const { id = '', runtime, machineId, machineName } = selectedAgent ?? {};
-  // Where a text was refused for it, that says the same.
-  const isSaid = useStore(
-    refusalAt(draftKey(userId ?? '', roomId, id)),
-    (refusal) => refusal?.awaits?.includes(id) ?? false,
-  );
   return (
     <div className={isTile ? TILE_COMPOSER_CLASS : cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-2 pb-6')}>
       {!isTile && <ErrorNote text={error} />}
       {!isTile && <StoppedNotice />}
-      {!isTile && !isSaid && runtime === 'local' && machineId && (
-        <MachineOfflineNotice machineId={machineId} machineName={machineName} />
-      )}
+      {!isTile && selectedAgent && <OfflineMachine agent={selectedAgent} />}
       <div>
         {selectedAgent && !isTile && <AgentComposerStatus agent={selectedAgent} />}
         <AgentComposer

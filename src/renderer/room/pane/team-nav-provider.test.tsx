@@ -37,7 +37,6 @@ const { isWorkspaceUnchosen, readSelectedWorkspace, writeSelectedWorkspace } = a
 );
 const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
 const { changeDraft, clearDraft, draftKey, getDraft } = await import('../context/drafts');
-const { refusalAt } = await import('../context/refusals');
 const { useRoomContext } = await import('../context/room-context');
 const { RoomProvider } = await import('../context/room-provider');
 const { RoomSpacesProvider } = await import('../spaces/room-spaces-provider');
@@ -215,7 +214,7 @@ test('a text in a space that is removed moves to the default one', async () => {
   changeDraft(key, () => ({ text: 'For all' }));
   changeDraft(draftKey('me', roomId, 'space:s'), () => ({ text: 'Half a thought', offRecord: true, handoff }));
   server.io.emit('spaces-updated', [GENERAL]);
-  await waitFor(() => expect(refusalAt(key).get()?.text).toContain('was removed'));
+  await waitFor(() => expect(getDraft(key).notes[0]?.sentence).toContain('was removed'));
   // Of two texts in one, the stricter choice holds.
   expect(getDraft(key)).toMatchObject({ text: 'Half a thought\n\nFor all', offRecord: true, handoff: null });
 });

@@ -8,7 +8,6 @@ import type { PloveInputHandle } from '../composer/plove-input';
 import { changeDraft, draftKey, getDraft, isEmpty, rescueDraft, useDraft, writtenIn } from '../context/drafts';
 import type { Written } from '../context/handoff';
 import { agentMentionOption, type MentionOption } from '../context/mentions';
-import { refusalAt } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { plainPreview } from './post-text';
@@ -129,8 +128,6 @@ function useRescuedDraft(
     if (!isStranded) return;
     rescueDraft(from, to);
     change({ removedId: undefined });
-    const text = 'The space that you were writing in was removed, so your text is here.';
-    refusalAt(to).set({ text, holds: () => true });
   }, [isStranded, from, to, change]);
 }
 
