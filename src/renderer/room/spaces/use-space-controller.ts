@@ -4,8 +4,9 @@ import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { lightUp } from '../../chat/list/light-up';
 import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { writtenBelow } from '../../state/drafts';
+import { heldEntries, subscribeToDrafts } from '../../state/stored-drafts';
 import type { PloveInputHandle } from '../composer/plove-input';
-import { changeDraft, draftKey, getDraft, isEmpty, rescueDraft, useDraft, writtenIn } from '../context/drafts';
+import { changeDraft, draftKey, getDraft, isEmpty, rescueDraft, writtenIn } from '../context/drafts';
 import type { Written } from '../context/handoff';
 import { agentMentionOption, type MentionOption } from '../context/mentions';
 import { useRoomContext } from '../context/room-context';
@@ -94,41 +95,21 @@ function flash(post: Element | null | undefined): void {
   post?.querySelector('[data-post-key]')?.animate({ backgroundColor }, { duration: 1600, easing: 'ease-out' });
 }
 
-/** What the person has begun in one space; another space starts without it. */
-interface Begun {
-  spaceId: string;
-  threadKey?: string;
-  /** The space before, when this one is shown because that was removed. */
-  removedId?: string;
-}
-
-/**
- * A text in a space that is removed under its writer or while they are away, or that returns there, moves to the space that
- * is shown instead.
- */
-function useRescuedDraft(
-  { spaceId, removedId }: Begun,
-  spaces: readonly Space[],
-  change: (fields: Partial<Begun>) => void,
-): void {
+/** A text in a space that is removed, or that returns there later, moves to the space that is shown instead. */
+function useRescuedDrafts(shownId: string, spaces: readonly Space[]): void {
   const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
   const inSpaces = draftKey(userId, roomId, spaceChannel(''));
+  const to = draftKey(userId, roomId, spaceChannel(shownId));
   useEffect(() => {
     // It stands for the list until that is there.
-    if (removedId || spaces === GENERAL_ONLY) return;
-    const written = writtenBelow(inSpaces).filter((key) => !isEmpty(getDraft(key)));
-    const ids = written.map((key) => key.slice(inSpaces.length));
-    const lost = ids.find((spaceId) => !spaces.some(({ id }) => id === spaceId));
-    if (lost) change({ removedId: lost });
-  }, [inSpaces, spaces, removedId, change]);
-  const to = draftKey(userId, roomId, spaceChannel(spaceId));
-  const from = draftKey(userId, roomId, spaceChannel(removedId ?? ''));
-  const isStranded = !isEmpty(useDraft(from));
-  useEffect(() => {
-    if (!isStranded) return;
-    rescueDraft(from, to);
-    change({ removedId: undefined });
-  }, [isStranded, from, to, change]);
+    if (spaces === GENERAL_ONLY) return;
+    const isLost = (key: string) => key.startsWith(inSpaces) && !spaces.some(({ id }) => key === inSpaces + id);
+    const rescue = (places: string[]) => {
+      for (const from of places) if (isLost(from) && !isEmpty(getDraft(from))) rescueDraft(from, to);
+    };
+    rescue(writtenBelow(inSpaces));
+    return subscribeToDrafts(() => rescue(heldEntries().map(([key]) => key)));
+  }, [inSpaces, spaces, to]);
 }
 
 /** The state behind a room's spaces. Without team navigation the default space is the only one. */
@@ -152,14 +133,10 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
   });
 
   const captureOn = useSpaceCapture();
-  const [begun, setBegun] = useState<Begun>({ spaceId });
-  if (begun.spaceId !== spaceId) {
-    setBegun({ spaceId, removedId: spaces.some(({ id }) => id === begun.spaceId) ? undefined : begun.spaceId });
-  }
-  const change = useCallback(
-    (fields: Partial<Begun>) => setBegun((begun) => (begun.spaceId === spaceId ? { ...begun, ...fields } : begun)),
-    [spaceId],
-  );
+  const [opened, setOpened] = useState<{ spaceId: string; threadKey?: string }>({ spaceId });
+  // Another space starts without a thread.
+  if (opened.spaceId !== spaceId) setOpened({ spaceId });
+  const openThread = useCallback((threadKey?: string) => setOpened({ spaceId, threadKey }), [spaceId]);
   const draft = draftKey(userId ?? '', roomId, spaceChannel(spaceId));
   const formerDraft = useRef(draft);
   useEffect(() => {
@@ -167,7 +144,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
     if (formerDraft.current !== draft) changeDraft(formerDraft.current, () => ({ handoff: null }));
     formerDraft.current = draft;
   }, [draft]);
-  useRescuedDraft(begun, spaces, change);
+  useRescuedDrafts(spaceId, spaces);
 
   const composer = useRef<PloveInputHandle>(null);
   const feed = useRef<RowScrollerHandle>(null);
@@ -191,17 +168,17 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       avatarFor,
       openAgent,
       mentionAgent,
-      openThread: (threadKey) => change({ threadKey }),
+      openThread,
       startHandoff({ agentId, key, content }, targetAgentId) {
         const preview = plainPreview(content).slice(0, 160);
         changeDraft(draft, () => ({ handoff: { agentId, messageId: key, preview } }));
-        change({ threadKey: undefined });
+        openThread();
         mentionAgent(targetAgentId);
       },
       jumpToPost(key, words) {
         const [threadKey] =
           [...threads.current].find(([, replies]) => replies.some((reply) => reply.key === key)) ?? [];
-        if (threadKey) change({ threadKey });
+        if (threadKey) openThread(threadKey);
         requestAnimationFrame(() => {
           const post = (threadKey ? thread : feed).current?.reveal(key);
           if (words) lightUp(post, words);
@@ -209,7 +186,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
         });
       },
     };
-  }, [roomId, userId, agents, people, avatarFor, openAgent, change, draft]);
+  }, [roomId, userId, agents, people, avatarFor, openAgent, openThread, draft]);
 
   const controller = useMemo((): SpaceController => {
     const sendFromComposer = (written: Written) => {
@@ -227,7 +204,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       mentionOptions,
       send,
       sendFromComposer,
-      threadKey: begun.threadKey,
+      threadKey: opened.threadKey,
       isFeedCovered,
       setFeedCovered,
       captureOn,
@@ -235,7 +212,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       feed,
       thread,
     };
-  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, begun, captureOn, draft, isFeedCovered]);
+  }, [spaceId, timeline, unread, dividerTs, mentionOptions, send, opened, captureOn, draft, isFeedCovered]);
 
   return { contextValue, controller };
 }
