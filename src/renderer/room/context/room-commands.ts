@@ -1,7 +1,4 @@
 import type { ApprovalMode } from '../../../common/approval-modes';
-import { questionToArdix } from '../../../common/ask';
-import type { ChatAttachment } from '../../../common/chat';
-import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { ControlMode, RoomVisibility } from '../../../common/rooms';
 import { exportRoomTranscript } from '../../api/room-files';
 import {
@@ -16,41 +13,18 @@ import {
   updateRoomModel,
   updateRoomSettings,
 } from '../../api/rooms';
-import { answersPlace, NO_ANSWERS } from '../../chat/message/clarifying-questions-card';
-import { writeAnswers } from '../../chat/timeline/answers';
-import { showToast } from '../../kit/toast';
 import type { Question } from '../../kit/use-confirm';
 import { trackRoomAction } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
-import { getDraft as draftAt } from '../../state/drafts';
-import { idsFor, type SentNote } from '../../state/sent-texts';
-import { holdSent } from '../../state/stored-drafts';
-import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
-import type { Returned } from '../live/outbox';
-import type { OnRefused } from '../live/room-actions';
-import type { Outgoing } from '../live/room-state';
-import { drivesAgent } from '../live/room-state';
-import { clearDraft, closeNotes, type Draft, draftKey, getDraft, writtenIn } from './drafts';
-import { messagesFrom, type Written } from './handoff';
-import {
-  BROADCAST,
-  besideDraft,
-  noteFrom,
-  noteOnTheWay,
-  type Refusal,
-  type ReturnNote,
-  refusalAt,
-  refusalFrom,
-  refusalWhile,
-} from './refusals';
-import { reportSent } from './report-sent';
-import { canPloveWithRole, ploveDeniedReason } from './room-roles';
+import { refusalPlaces } from './refusal-places';
+import { besideDraft, type Refusal, refusalAt, refusalWhile } from './refusals';
 import type { RoomStore } from './room-store';
-import type { RoomChoices, RoomView } from './room-view';
-import { closeVisibleId, pinVisibleId } from './split-panes';
-import { writeBroadcastEnabled } from './view-prefs';
+import type { RoomChoices } from './room-view';
+import { sendCommands } from './send-commands';
+import { pinVisibleId } from './split-panes';
+import { viewCommands } from './view-commands';
 
 const isPlanOpen =
   (messageId: string): Refusal['holds'] =>
@@ -66,44 +40,8 @@ interface Surroundings {
   push: (href: string) => void;
 }
 
-const SETTABLE = [
-  'selectedAgentId',
-  'chatFilterAgentId',
-  'visibleIds',
-  'enlargedId',
-  'splitViewMenuOpen',
-  'flagOpen',
-  'slackOpen',
-  'settingsOpen',
-  'inviteOpen',
-  'rosterOpen',
-  'rosterMembers',
-  'agentsOpen',
-  'addingAgentOpen',
-  'changesOpen',
-  'artifactsOpen',
-  'soughtApprovalId',
-  'turnedTo',
-] as const satisfies (keyof RoomChoices)[];
-
-type Setters = {
-  [Field in (typeof SETTABLE)[number] as `set${Capitalize<Field>}`]: (value: RoomChoices[Field]) => void;
-};
-
 type BusyFlag = { [Field in keyof RoomChoices]: RoomChoices[Field] extends boolean ? Field : never }[keyof RoomChoices];
 type ErrorField = 'actionError' | 'cursorSessionError';
-
-const agentIdsOf = (messages: readonly Outgoing[]) =>
-  messages.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
-
-/** Names the agents that didn't take a broadcast: the busy ones, and the others with the server's reason. */
-function whoMissed({ agents, statusByAgent }: RoomView, undelivered: readonly Outgoing[], refusal: string): string {
-  const missed = agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
-  const busy = missed.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
-  const names = new Intl.ListFormat('en').format(missed.map(({ label }) => label));
-  if (busy.length < missed.length) return `Not sent to ${names}. ${refusal}`;
-  return `Not sent to ${names}, who ${busy.length === 1 ? 'is' : 'are'} still working.`;
-}
 
 export type RoomCommands = ReturnType<typeof createRoomCommands>;
 
@@ -111,62 +49,9 @@ export type RoomCommands = ReturnType<typeof createRoomCommands>;
 export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   const { getView, choose } = store;
   const { removeMember: _, ...overSocket } = room.actions;
-  const keyOf = (chat: string | null) => draftKey(getView().userId ?? '', room.id, chat ?? '');
-
-  /** The composer of a chat says why something was refused; whoever has turned elsewhere by then is told there as well. */
-  function tellElsewhere(chat: string | null, sentence: string): void {
-    if (!refusalAt(keyOf(chat)).isOnView()) showToast(sentence, 'danger');
-  }
-  /** Has the chat's composer say why something beside its text wasn't done for the agent. */
-  function refuseBeside(chat: string | null, reason: unknown, more?: Parameters<typeof refusalFrom>[3]): void {
-    const refusal = refusalFrom(getView(), reason, chat ? [chat] : [], more);
-    refusalAt(besideDraft(keyOf(chat))).set(refusal);
-    tellElsewhere(chat, refusal.text);
-  }
-  /** The same for a card in the transcript or above it. */
-  const refuseOn = (cardId: string, agentId: string | undefined, isOpen: Refusal['holds']) => (reason: Error) =>
-    refusalAt(cardId).set(
-      refusalFrom(getView(), reason, agentId ? [agentId] : [], {
-        // What somebody else has decided meanwhile is news until the agent has done it.
-        holds: (view) => isOpen(view) || view.statusByAgent[agentId ?? ''] === 'running',
-      }),
-    );
-
-  const setters = Object.fromEntries(
-    SETTABLE.map((field) => [
-      `set${field[0]!.toUpperCase()}${field.slice(1)}`,
-      (value: unknown) => choose({ [field]: value }),
-    ]),
-  ) as Setters;
-
-  const lookAt = (agentId: string) =>
-    choose({
-      selectedAgentId: agentId,
-      chatFilterAgentId: agentId,
-      // Whoever turns to another agent, as in the list of those on view, gets to see that one.
-      enlargedId: getView().enlargedId && agentId,
-      addingAgentOpen: false,
-      modelError: '',
-    });
-  const openAgent = (agentId: string) => {
-    lookAt(agentId);
-    choose({ turnedTo: { agentId } });
-  };
-  function showPane(agentId: string, writtenInId?: string): void {
-    const { visibleIds } = getView();
-    // Whoever is shown already needs no place of their own choice.
-    if (!visibleIds.includes(agentId)) choose({ visibleIds: pinVisibleId(visibleIds, agentId, writtenInId) });
-  }
-  const handleShowSplitAgent = (agentId: string) => {
-    showPane(agentId);
-    openAgent(agentId);
-  };
-
-  function handleHideSplitAgent(agentId: string): void {
-    const visibleIds = closeVisibleId(getView().visibleIds, agentId);
-    choose({ visibleIds, ...(getView().enlargedId === agentId && { enlargedId: null }) });
-    if (getView().selectedAgentId === agentId && visibleIds[0]) lookAt(visibleIds[0]);
-  }
+  const places = refusalPlaces(room, store);
+  const { keyOf, refuseBeside, refuseOn } = places;
+  const { showPane, ...view } = viewCommands(store);
 
   async function attempt(work: () => Promise<void>, fallback: string, into: ErrorField = 'actionError') {
     choose({ [into]: '' });
@@ -217,225 +102,10 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     if (getView().savingModelAgentId === agentId) choose({ savingModelAgentId: null });
   }
 
-  /** What is left of a text for those agents that didn't get it. */
-  function restFor(missed: readonly Outgoing[], sent: Omit<Draft, 'notes'>): Omit<Draft, 'notes'> {
-    let names = '';
-    const meant = getView()
-      .agents.filter(({ id }) => missed.some(({ agentId }) => agentId === id))
-      .map(({ id, label }) => {
-        const start = names.length;
-        names += `@${label} `;
-        return { id, label, start, isPicked: true };
-      });
-    // What the agents get holds the quotes.
-    return { ...sent, text: names + missed[0]!.text, meant, quotes: [] };
-  }
-
-  /** Lies beside what is back. Without a reason its writer has left while it was on its way. */
-  function noteOn({ messages, reason, isInDoubt }: Returned, written: object): ReturnNote {
-    const sent = { ids: messages.map(({ id }) => id), written };
-    if (!reason) return noteOnTheWay(getView(), sent);
-    return { ...noteFrom(getView(), reason, agentIdsOf(messages)), ...(isInDoubt && { sent }) };
-  }
-
-  /**
-   * Sends what was written at `key`, and still stands there, as these messages. `onBack` gets those that never arrive and
-   * answers what returns to `key`, `onLate` gets what is refused later.
-   */
-  function deliver(
-    key: string,
-    written: Record<string, unknown> & { attachments?: ChatAttachment[] },
-    messages: readonly Outgoing[],
-    onBack: (back: Returned) => Partial<Draft> | undefined,
-    onLate: OnRefused,
-  ): void {
-    const ids = idsFor(messages, draftAt(key, { notes: [] as SentNote[] }).notes);
-    const sent = messages.map((message, at) => ({ ...message, id: ids[at]! }));
-    const settle = holdSent(key, { ...written, notes: [noteOn({ messages: sent, isInDoubt: true }, written)] });
-    room.actions.send({
-      userId: getView().userId,
-      messages: sent,
-      attachments: written.attachments,
-      onLate,
-      onEnd: (back) => settle(back ? onBack(back) : undefined),
-    });
-  }
-
-  /**
-   * Sends what the draft of `chat` has become: messages, or the sentence why it can't go anywhere. What never arrives
-   * returns to the draft, all of it or the rest. In either case its composer says why, and false keeps the text there.
-   */
-  function sendFromDraft(
-    chat: string,
-    read: (view: RoomView, written: Written) => Outgoing[] | string,
-    written: Written,
-  ): boolean {
-    const key = keyOf(chat);
-    const refusal = refusalAt(key);
-    const messages = read(getView(), written);
-    if (typeof messages === 'string') {
-      const { text } = getDraft(key);
-      // The next words may mend it, and so may what others do. What stands in the way of the same words is said anew.
-      const textIn = (view: RoomView) => {
-        const now = getDraft(key);
-        const reason = read(view, writtenIn(now));
-        return typeof reason === 'string' && (now.text === text || reason === messages) ? reason : undefined;
-      };
-      refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
-      closeNotes(key);
-      return false;
-    }
-    const { notes: _, ...sent } = getDraft(key);
-    const onBack = (back: Returned) => {
-      const isAll = back.messages.length === messages.length;
-      const written = isAll ? sent : restFor(back.messages, sent);
-      const note = noteOn(back, written);
-      tellElsewhere(chat, note.sentence);
-      return { ...written, notes: [note] };
-    };
-    deliver(key, sent, messages, onBack, (reason) => refuseBeside(chat, reason));
-    for (const { agentId = chat } of messages) {
-      if (agentId === chat || !getView().splitActive) continue;
-      // Whoever hands work on sees who has it, and writes on where they are.
-      showPane(agentId, chat);
-      choose({ enlargedId: null });
-    }
-    refusal.set(null);
-    // Whoever writes on there has read it, and may ask for the same again.
-    refusalAt(besideDraft(key)).set(null);
-    return true;
-  }
-
   return {
     ...overSocket,
-    ...setters,
-    setSettingsOpen: (settingsOpen: boolean) => choose({ settingsOpen, ...(!settingsOpen && { actionError: '' }) }),
-
-    /** Sends what was written in an agent's chat. False keeps it in the composer, which says why. */
-    sendFromAgentComposer(chat: string | null, written: Written): boolean {
-      if (!sendFromDraft(chat ?? '', (view, written) => messagesFrom(view, chat, written), written)) return false;
-      choose({ lastSent: { chat } });
-      return true;
-    },
-    sendFromDraft,
-    /** Turns to the shown space, for which the split view has no place. */
-    openSpaces: () =>
-      choose({
-        chatFilterAgentId: null,
-        addingAgentOpen: false,
-        turnedTo: { agentId: null },
-        ...(getView().splitActive && { viewMode: 'tabs' }),
-      }),
-    /** Turns to an agent's chat. */
-    openAgent,
-    /** Call it with each key and click in the room. */
-    markInUse: () => choose({ isInUse: true }),
-    setViewMode(viewMode: RoomChoices['viewMode']): void {
-      const { selectedAgentId, visibleIds, splitActive } = getView();
-      // Whoever was looked at stays on view, also when their pane was closed before.
-      const isHidden = viewMode === 'split' && selectedAgentId !== null && !visibleIds.includes(selectedAgentId);
-      if (splitActive && viewMode === 'tabs') choose({ chatFilterAgentId: selectedAgentId });
-      choose({ viewMode, laidOut: {}, ...(isHidden && { visibleIds: pinVisibleId(visibleIds, selectedAgentId) }) });
-    },
-    openAddAgent(): void {
-      choose({ addingAgentOpen: true });
-      // A tile has no place for the form, so its room comes to the front.
-      getView().onExpand?.();
-    },
-    openAgentsNavigator: (agentsSection: RoomChoices['agentsSection'] = 'agents') =>
-      choose({ agentsSection, agentsOpen: true }),
-
-    handleShowSplitAgent,
-    /** Turns to an agent that the person has just added: beside the others, unless they look at one at a time. */
-    openNewAgent(agentId: string): void {
-      choose({ laidOut: {} });
-      handleShowSplitAgent(agentId);
-    },
-    handleHideSplitAgent,
-    handleFocusSplitAgent: lookAt,
-    handleBroadcastEnabledChange(broadcastEnabled: boolean): void {
-      writeBroadcastEnabled(broadcastEnabled);
-      choose({ broadcastEnabled });
-    },
-
-    /**
-     * Sends to every agent on view that the person may message. The broadcast box names those that don't take it, and has
-     * the text again when none did, or nobody knows.
-     */
-    handleBroadcast(text: string): void {
-      const view = getView();
-      const key = keyOf(BROADCAST);
-      const refusal = refusalAt(key);
-      const beside = refusalAt(besideDraft(key));
-      refusal.set(null);
-      beside.set(null);
-      const { visibleIds, myRole, controlMode } = view;
-      const messages = visibleIds
-        .filter((agentId) =>
-          canPloveWithRole({ role: myRole, controlMode, isDrivingAgent: drivesAgent(view, agentId) }),
-        )
-        .map((agentId) => ({ agentId, text, extras: {} }));
-      if (messages.length === 0) {
-        const reason = ploveDeniedReason({ role: myRole, controlMode, isDrivingAgent: false });
-        refusal.set({ text: reason ?? 'No agent is shown.', holds: () => true });
-        return;
-      }
-      const onBack = (back: Returned) => {
-        const note = noteOn(back, { text });
-        const sentence = back.isInDoubt ? note.sentence : whoMissed(getView(), back.messages, note.sentence);
-        if (back.isInDoubt || back.messages.length === messages.length) return { text, notes: [{ ...note, sentence }] };
-        beside.set({ ...refusalFrom(getView(), back.reason, agentIdsOf(back.messages)), text: sentence });
-        tellElsewhere(BROADCAST, sentence);
-        return undefined;
-      };
-      deliver(key, { text }, messages, onBack, (reason) => beside.set(refusalFrom(getView(), reason)));
-      clearDraft(key);
-    },
-    /**
-     * Answers an agent's questions, given as question and answer, in a message of their own. `onMissed` is called when that
-     * didn't arrive, and gets a note when nobody knows.
-     */
-    handleAnswerQuestions(
-      messageId: string,
-      answers: Record<string, string>,
-      onMissed?: (note?: ReturnNote) => void,
-    ): void {
-      const { messages } = getView();
-      const message = messages.find(({ id }) => id === messageId);
-      const refuse = refuseOn(messageId, message?.agentId, () => true);
-      const text = writeAnswers(answers);
-      if (!message || !text) {
-        const latest = messages.findLast(({ agentId, questions }) => agentId === message?.agentId && questions?.length);
-        // An older card isn't what the agent waits for.
-        if (message?.agentId && message === latest) {
-          refusalAt(messageId).set(null);
-          overSocket.skipQuestions(message.agentId, (reason) => {
-            refuse(reason);
-            onMissed?.();
-          });
-        }
-        return;
-      }
-      reportSent(room.id, { text, agentId: message.agentId });
-      // Work that was handed over in a space goes on there, so that its result comes back to the same place.
-      const task = messages.findLast(
-        ({ role, agentId, ts, content }) =>
-          role === 'user' && agentId === message.agentId && ts <= message.ts && !questionToArdix(content),
-      );
-      const { origin, spaceId, threadId } = task?.space ?? {};
-      refusalAt(messageId).set(null);
-      const key = `${getView().userId ?? ''}:${answersPlace(messageId)}`;
-      const { notes: _, ...written } = draftAt(key, NO_ANSWERS);
-      const onBack = (back: Returned) => {
-        if (!back.isInDoubt) refuse(back.reason!);
-        // The card brings them back.
-        onMissed?.(back.isInDoubt ? noteOn(back, written) : undefined);
-        return undefined;
-      };
-      const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, refuse);
-      choose({ lastSent: { chat: message.agentId ?? null } });
-    },
+    ...view,
+    ...sendCommands(room, store, places, showPane),
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {
       const others = () => getView().decidingApprovalIds.filter((id) => id !== requestId);
       choose({ decidingApprovalIds: [...others(), requestId] });
@@ -522,7 +192,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       if (!(await ask({ title: 'Stop this agent?', action: 'Stop agent', danger: true }))) return;
       const work = async () => {
         await stopRoomAgent(room.id, agentId);
-        if (getView().splitActive) handleHideSplitAgent(agentId);
+        if (getView().splitActive) view.handleHideSplitAgent(agentId);
       };
       const isThere: Refusal['holds'] = ({ agents }) =>
         agents.some(({ id, status }) => id === agentId && status !== 'stopped');
@@ -556,7 +226,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         }
         if (isReady || !integratorAgentId) return;
         choose({ viewMode: 'tabs', visibleIds: pinVisibleId(getView().visibleIds, integratorAgentId) });
-        openAgent(integratorAgentId);
+        view.openAgent(integratorAgentId);
       };
       await attemptFor(agentId, work, 'Failed to integrate agent');
       choose({ integratingAgentId: null });

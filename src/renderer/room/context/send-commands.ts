@@ -1,0 +1,228 @@
+/** What people send in a room: it becomes messages with ids of their own, and what never arrives comes back. */
+import { questionToArdix } from '../../../common/ask';
+import type { ChatAttachment } from '../../../common/chat';
+import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
+import { answersPlace, NO_ANSWERS } from '../../chat/message/clarifying-questions-card';
+import { writeAnswers } from '../../chat/timeline/answers';
+import { getDraft as draftAt } from '../../state/drafts';
+import { idsFor, type SentNote } from '../../state/sent-texts';
+import { holdSent } from '../../state/stored-drafts';
+import { resolveAgentRunStatus } from '../live/agent-status';
+import type { LiveRoom } from '../live/live-room';
+import type { Returned } from '../live/outbox';
+import type { OnRefused } from '../live/room-actions';
+import { drivesAgent, type Outgoing } from '../live/room-state';
+import { clearDraft, closeNotes, type Draft, getDraft, writtenIn } from './drafts';
+import { messagesFrom, type Written } from './handoff';
+import type { RefusalPlaces } from './refusal-places';
+import {
+  BROADCAST,
+  besideDraft,
+  noteFrom,
+  noteOnTheWay,
+  type ReturnNote,
+  refusalAt,
+  refusalFrom,
+  refusalWhile,
+} from './refusals';
+import { reportSent } from './report-sent';
+import { canPloveWithRole, ploveDeniedReason } from './room-roles';
+import type { RoomStore } from './room-store';
+import type { RoomView } from './room-view';
+
+const agentIdsOf = (messages: readonly Outgoing[]) =>
+  messages.flatMap(({ agentId }) => (agentId && agentId !== SPACE_CHANNEL_ID ? agentId : []));
+
+/** Names the agents that didn't take a broadcast: the busy ones, and the others with the server's reason. */
+function whoMissed({ agents, statusByAgent }: RoomView, undelivered: readonly Outgoing[], refusal: string): string {
+  const missed = agents.filter(({ id }) => undelivered.some(({ agentId }) => agentId === id));
+  const busy = missed.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
+  const names = new Intl.ListFormat('en').format(missed.map(({ label }) => label));
+  if (busy.length < missed.length) return `Not sent to ${names}. ${refusal}`;
+  return `Not sent to ${names}, who ${busy.length === 1 ? 'is' : 'are'} still working.`;
+}
+
+export function sendCommands(
+  room: LiveRoom,
+  { getView, choose }: RoomStore,
+  { keyOf, tellElsewhere, refuseBeside, refuseOn }: RefusalPlaces,
+  /** Gives an agent a pane, but not that of the one in whose chat somebody writes. */
+  showPane: (agentId: string, writtenInId: string) => void,
+) {
+  /** What is left of a text for those agents that didn't get it. */
+  function restFor(missed: readonly Outgoing[], sent: Omit<Draft, 'notes'>): Omit<Draft, 'notes'> {
+    let names = '';
+    const meant = getView()
+      .agents.filter(({ id }) => missed.some(({ agentId }) => agentId === id))
+      .map(({ id, label }) => {
+        const start = names.length;
+        names += `@${label} `;
+        return { id, label, start, isPicked: true };
+      });
+    // What the agents get holds the quotes.
+    return { ...sent, text: names + missed[0]!.text, meant, quotes: [] };
+  }
+
+  /** Lies beside what is back. Without a reason its writer has left while it was on its way. */
+  function noteOn({ messages, reason, isInDoubt }: Returned, written: object): ReturnNote {
+    const sent = { ids: messages.map(({ id }) => id), written };
+    if (!reason) return noteOnTheWay(getView(), sent);
+    return { ...noteFrom(getView(), reason, agentIdsOf(messages)), ...(isInDoubt && { sent }) };
+  }
+
+  /**
+   * Sends what was written at `key`, and still stands there, as these messages. `onBack` gets those that never arrive and
+   * answers what returns to `key`, `onLate` gets what is refused later.
+   */
+  function deliver(
+    key: string,
+    written: Record<string, unknown> & { attachments?: ChatAttachment[] },
+    messages: readonly Outgoing[],
+    onBack: (back: Returned) => Partial<Draft> | undefined,
+    onLate: OnRefused,
+  ): void {
+    const ids = idsFor(messages, draftAt(key, { notes: [] as SentNote[] }).notes);
+    const sent = messages.map((message, at) => ({ ...message, id: ids[at]! }));
+    const settle = holdSent(key, { ...written, notes: [noteOn({ messages: sent, isInDoubt: true }, written)] });
+    room.actions.send({
+      userId: getView().userId,
+      messages: sent,
+      attachments: written.attachments,
+      onLate,
+      onEnd: (back) => settle(back ? onBack(back) : undefined),
+    });
+  }
+
+  /**
+   * Sends what the draft of `chat` has become: messages, or the sentence why it can't go anywhere. What never arrives
+   * returns to the draft, all of it or the rest. In either case its composer says why, and false keeps the text there.
+   */
+  function sendFromDraft(
+    chat: string,
+    read: (view: RoomView, written: Written) => Outgoing[] | string,
+    written: Written,
+  ): boolean {
+    const key = keyOf(chat);
+    const refusal = refusalAt(key);
+    const messages = read(getView(), written);
+    if (typeof messages === 'string') {
+      const { text } = getDraft(key);
+      // The next words may mend it, and so may what others do. What stands in the way of the same words is said anew.
+      const textIn = (view: RoomView) => {
+        const now = getDraft(key);
+        const reason = read(view, writtenIn(now));
+        return typeof reason === 'string' && (now.text === text || reason === messages) ? reason : undefined;
+      };
+      refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
+      closeNotes(key);
+      return false;
+    }
+    const { notes: _, ...sent } = getDraft(key);
+    const onBack = (back: Returned) => {
+      const isAll = back.messages.length === messages.length;
+      const written = isAll ? sent : restFor(back.messages, sent);
+      const note = noteOn(back, written);
+      tellElsewhere(chat, note.sentence);
+      return { ...written, notes: [note] };
+    };
+    deliver(key, sent, messages, onBack, (reason) => refuseBeside(chat, reason));
+    for (const { agentId = chat } of messages) {
+      if (agentId === chat || !getView().splitActive) continue;
+      // Whoever hands work on sees who has it, and writes on where they are.
+      showPane(agentId, chat);
+      choose({ enlargedId: null });
+    }
+    refusal.set(null);
+    // Whoever writes on there has read it, and may ask for the same again.
+    refusalAt(besideDraft(key)).set(null);
+    return true;
+  }
+
+  return {
+    /** Sends what was written in an agent's chat. False keeps it in the composer, which says why. */
+    sendFromAgentComposer(chat: string | null, written: Written): boolean {
+      if (!sendFromDraft(chat ?? '', (view, written) => messagesFrom(view, chat, written), written)) return false;
+      choose({ lastSent: { chat } });
+      return true;
+    },
+    sendFromDraft,
+    /**
+     * Sends to every agent on view that the person may message. The broadcast box names those that don't take it, and has
+     * the text again when none did, or nobody knows.
+     */
+    handleBroadcast(text: string): void {
+      const view = getView();
+      const key = keyOf(BROADCAST);
+      const refusal = refusalAt(key);
+      const beside = refusalAt(besideDraft(key));
+      refusal.set(null);
+      beside.set(null);
+      const { visibleIds, myRole, controlMode } = view;
+      const messages = visibleIds
+        .filter((agentId) =>
+          canPloveWithRole({ role: myRole, controlMode, isDrivingAgent: drivesAgent(view, agentId) }),
+        )
+        .map((agentId) => ({ agentId, text, extras: {} }));
+      if (messages.length === 0) {
+        const reason = ploveDeniedReason({ role: myRole, controlMode, isDrivingAgent: false });
+        refusal.set({ text: reason ?? 'No agent is shown.', holds: () => true });
+        return;
+      }
+      const onBack = (back: Returned) => {
+        const note = noteOn(back, { text });
+        const sentence = back.isInDoubt ? note.sentence : whoMissed(getView(), back.messages, note.sentence);
+        if (back.isInDoubt || back.messages.length === messages.length) return { text, notes: [{ ...note, sentence }] };
+        beside.set({ ...refusalFrom(getView(), back.reason, agentIdsOf(back.messages)), text: sentence });
+        tellElsewhere(BROADCAST, sentence);
+        return undefined;
+      };
+      deliver(key, { text }, messages, onBack, (reason) => beside.set(refusalFrom(getView(), reason)));
+      clearDraft(key);
+    },
+    /**
+     * Answers an agent's questions, given as question and answer, in a message of their own. `onMissed` is called when that
+     * didn't arrive, and gets a note when nobody knows.
+     */
+    handleAnswerQuestions(
+      messageId: string,
+      answers: Record<string, string>,
+      onMissed?: (note?: ReturnNote) => void,
+    ): void {
+      const { messages } = getView();
+      const message = messages.find(({ id }) => id === messageId);
+      const refuse = refuseOn(messageId, message?.agentId, () => true);
+      const text = writeAnswers(answers);
+      if (!message || !text) {
+        const latest = messages.findLast(({ agentId, questions }) => agentId === message?.agentId && questions?.length);
+        // An older card isn't what the agent waits for.
+        if (message?.agentId && message === latest) {
+          refusalAt(messageId).set(null);
+          room.actions.skipQuestions(message.agentId, (reason) => {
+            refuse(reason);
+            onMissed?.();
+          });
+        }
+        return;
+      }
+      reportSent(room.id, { text, agentId: message.agentId });
+      // Work that was handed over in a space goes on there, so that its result comes back to the same place.
+      const task = messages.findLast(
+        ({ role, agentId, ts, content }) =>
+          role === 'user' && agentId === message.agentId && ts <= message.ts && !questionToArdix(content),
+      );
+      const { origin, spaceId, threadId } = task?.space ?? {};
+      refusalAt(messageId).set(null);
+      const key = `${getView().userId ?? ''}:${answersPlace(messageId)}`;
+      const { notes: _, ...written } = draftAt(key, NO_ANSWERS);
+      const onBack = (back: Returned) => {
+        if (!back.isInDoubt) refuse(back.reason!);
+        // The card brings them back.
+        onMissed?.(back.isInDoubt ? noteOn(back, written) : undefined);
+        return undefined;
+      };
+      const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
+      deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, refuse);
+      choose({ lastSent: { chat: message.agentId ?? null } });
+    },
+  };
+}
