@@ -16,7 +16,7 @@ import type { ModelOption } from '../../../common/worker';
 import { composeDictation, speechAfter } from '../../api/dictation';
 import type { ArdixContext } from '../../chat/ardix/ardix-context';
 import { ArdixContextCard } from '../../chat/ardix/ardix-context-card';
-import { AttachmentList, docViewerFile, roomViewerFile } from '../../content/files/attachments';
+import { docViewerFile, roomViewerFile } from '../../content/files/attachments';
 import { Badge } from '../../kit/badge';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
@@ -40,14 +40,12 @@ import type { PromptModel } from '../prompt/model-picker';
 import { PromptInput } from '../prompt/prompt-input';
 import { type PromptText, trimPrompt } from '../prompt/prompt-text';
 import { composerActions } from './composer-actions';
+import { composerHead } from './composer-head';
 import { composerHint, composerPlaceholder } from './composer-hint';
 import { DrawingStudio } from './drawing/drawing-studio';
 import type { SlashCommand } from './slash-commands';
-import { TaggedChips } from './tagged-chips';
 import { DocsMenu } from './tools/docs-menu';
-import { InstantToolChips } from './tools/instant-tool-chips';
 import { InstantToolsMenu } from './tools/instant-tools-menu';
-import { SkillChips } from './tools/skill-chips';
 import { SkillsMenu } from './tools/skills-menu';
 import { useAgentSkills } from './tools/use-agent-skills';
 import { useRoomInstant } from './tools/use-room-instant';
@@ -120,6 +118,19 @@ export interface PloveInputProps {
 const NONE: readonly never[] = [];
 const TONES = { danger: 'text-danger-text', accent: 'text-accent-text', muted: 'text-muted' };
 
+function promptModels(models: readonly ModelOption[], modelId: string, toolProvider?: ModelProvider): PromptModel[] {
+  const offered = models.length > 0 ? models : [{ id: modelId || 'auto', displayName: modelId || 'Auto' }];
+  return offered.map(({ id, displayName, free, group }: ModelOption) => ({
+    value: id,
+    label: displayName,
+    icon: (
+      <ModelProviderLogo id={id} name={displayName} provider={id === 'auto' ? toolProvider : undefined} size={14} />
+    ),
+    hint: free ? 'Free' : undefined,
+    group,
+  }));
+}
+
 /** The message box of a room: to an agent, a space or a thread. */
 export const PloveInput = memo(function PloveInput({
   ref,
@@ -168,7 +179,6 @@ export const PloveInput = memo(function PloveInput({
   }, [isForAgent, key, beforeAgents]);
 
   const prompt = useRef<PromptText>(null);
-  const imagePicker = useRef<HTMLInputElement>(null);
   const filePicker = useRef<HTMLInputElement>(null);
   const [panel, setPanel] = useState<'skills' | 'instant' | 'doc' | null>(null);
   const [isDrawing, setDrawing] = useState(false);
@@ -279,34 +289,14 @@ export const PloveInput = memo(function PloveInput({
     () => (roomId ? [...attachments.map((file) => roomViewerFile(roomId, file)), ...docs.map(docViewerFile)] : []),
     [roomId, attachments, docs],
   );
-  const pickable = useMemo(() => {
-    const offered = models.length > 0 ? models : [{ id: modelId || 'auto', displayName: modelId || 'Auto' }];
-    return offered.map(
-      ({ id, displayName, free, group }: ModelOption): PromptModel => ({
-        value: id,
-        label: displayName,
-        icon: (
-          <ModelProviderLogo id={id} name={displayName} provider={id === 'auto' ? toolProvider : undefined} size={14} />
-        ),
-        hint: free ? 'Free' : undefined,
-        group,
-      }),
-    );
-  }, [models, modelId, toolProvider]);
-
-  const hasOwnHeader = tagged.length > 0 || Boolean(banner) || files.length > 0;
-  // Until there is something to send, a compact box keeps to its one line.
-  const isBare = compact && !hasOwnHeader && text === '';
-  const hasNote = !isBare && Boolean(note);
-  const hasSkillChips = !isBare && skillOwner !== null && Boolean(skills.data?.length);
-  const hasToolChips = !isBare && instantRoom !== null && Boolean(instant.data?.toolkits.length);
-  const hasHeader = hasOwnHeader || hasNote || hasSkillChips || hasToolChips;
+  const pickable = useMemo(() => promptModels(models, modelId, toolProvider), [models, modelId, toolProvider]);
 
   const act = (value: string) => {
     if (value === 'draw') setDrawing(true);
     else if (value === 'skills' || value === 'instant' || value === 'doc') setPanel(value);
     else {
-      (value === 'image' ? imagePicker : filePicker).current?.click();
+      filePicker.current!.accept = value === 'image' ? IMAGE_ACCEPT : FILE_ACCEPT;
+      filePicker.current!.click();
       // Left on the button, a blank would open the menu again.
       prompt.current?.focus();
     }
@@ -416,38 +406,21 @@ export const PloveInput = memo(function PloveInput({
           preview={quotes.map((quote) => (
             <ArdixContextCard key={quote.snippet} context={quote} onRemove={() => removeQuote(quote)} />
           ))}
-          header={
-            hasHeader && (
-              // It scrolls when there is much of it, so that the conversation keeps its place. The margin is for the
-              // buttons on the corners of files and chips, and for what can be clicked around a box.
-              <div
-                className={cn(
-                  '-mx-1.5 -mt-2 -mb-1.5 flex flex-col gap-2 overflow-y-auto px-1.5 pt-2 pb-1.5',
-                  compact ? 'max-h-[14vh]' : 'max-h-[22vh]',
-                )}
-              >
-                {tagged.length > 0 && <TaggedChips tagged={tagged} />}
-                {banner}
-                {hasNote && note}
-                <AttachmentList
-                  compact
-                  files={files}
-                  onRemove={(id) =>
-                    changeDraft(key, (draft) => ({
-                      attachments: draft.attachments.filter((attachment) => attachment.id !== id),
-                      docs: draft.docs.filter((doc) => doc.id !== id),
-                    }))
-                  }
-                />
-                {(hasSkillChips || hasToolChips) && (
-                  <div className="flex flex-wrap gap-2 pt-1.5">
-                    {hasSkillChips && <SkillChips {...skillOwner} attached={skills} />}
-                    {hasToolChips && <InstantToolChips {...instantRoom} state={instant} />}
-                  </div>
-                )}
-              </div>
-            )
-          }
+          header={composerHead({
+            tagged,
+            banner,
+            note,
+            files,
+            onRemove: (id) =>
+              changeDraft(key, (draft) => ({
+                attachments: draft.attachments.filter((attachment) => attachment.id !== id),
+                docs: draft.docs.filter((doc) => doc.id !== id),
+              })),
+            skills: skillOwner && skills.data?.length ? { ...skillOwner, attached: skills } : null,
+            tools: instantRoom && instant.data?.toolkits.length ? { ...instantRoom, state: instant } : null,
+            hasText: text !== '',
+            compact,
+          })}
         />
       </div>
       {hint && (
@@ -465,24 +438,17 @@ export const PloveInput = memo(function PloveInput({
       )}
       {roomId && (
         <>
-          {[
-            { picker: imagePicker, accept: IMAGE_ACCEPT },
-            { picker: filePicker, accept: FILE_ACCEPT },
-          ].map(({ picker, accept }) => (
-            <input
-              key={accept}
-              ref={picker}
-              type="file"
-              multiple
-              accept={accept}
-              hidden
-              onChange={({ currentTarget }) => {
-                void uploads.add([...(currentTarget.files ?? [])]);
-                // The same file can be picked again.
-                currentTarget.value = '';
-              }}
-            />
-          ))}
+          <input
+            ref={filePicker}
+            type="file"
+            multiple
+            hidden
+            onChange={({ currentTarget }) => {
+              void uploads.add([...(currentTarget.files ?? [])]);
+              // The same file can be picked again.
+              currentTarget.value = '';
+            }}
+          />
           <DrawingStudio
             roomId={roomId}
             open={isDrawing}
