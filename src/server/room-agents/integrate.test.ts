@@ -278,6 +278,9 @@ test.each([
     // The conflict.
   }
   expect(await integrate(bolt)).toEqual(refusal);
+  // By the time that it fails, whoever wrote the command may have another line, or none.
+  window.socket.emit('plove-message', bolt.id, '/integrate', null);
+  await vi.waitFor(() => expect(window.chat()).toContain(`* ${refusal.error}`));
   expect([pulls(), world.github.headOf(repository, bolt.branch)]).toEqual([[], '']);
 });
 

@@ -8,7 +8,7 @@ import { DOC_ATTACHMENT_MIME, SPACE_CHANNEL_ID } from '../../common/message-kind
 import type { RunMode } from '../../common/worker';
 import { recordRunDriver } from '../approvals/run-approvals';
 import type { Person, ServerContext } from '../core/app';
-import { badInput, conflict } from '../core/failure';
+import { badInput, conflict, Failure, sentenceFor } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { readableDoc } from '../docs/rights';
 import { machineLink } from '../machines/link';
@@ -300,7 +300,13 @@ async function carryOut(
     }
     return added.id;
   });
-  await asked?.command.run({ person, room: access.room, seat, messageId, rest: asked.rest });
+  try {
+    await asked?.command.run({ person, room: access.room, seat, messageId, rest: asked.rest });
+  } catch (error) {
+    if (!(error instanceof Failure)) console.error('[server] command', error);
+    // It may have taken minutes, and its writer's line be another one by now.
+    addMessage(ctx, { roomId: seat.room_id, agentId: seat.id, role: 'system', content: sentenceFor(error) });
+  }
 }
 
 const ONE_HANDOFF_MS = 10_000;

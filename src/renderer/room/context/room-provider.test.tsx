@@ -206,26 +206,20 @@ test('what the server refuses comes back to the chat that it was written in', as
   expect(refusalAt(draft).get()?.text).toMatch(/^No finished reply/);
 });
 
-test('each refusal belongs to its own text, also one that comes after the text was shown', async () => {
+test('each refusal belongs to its own text', async () => {
   const [toA, toB] = [draftKey('me', 'r', 'a'), draftKey('me', 'r', 'b')];
   const send = (chat: string, text: string) =>
     act(() => void expect(room.sendFromAgentComposer(chat, { text, attachmentIds: [] })).toBe(true));
   changeDraft(toB, () => ({ text: 'Second' }));
-  send('a', '/integrate');
+  send('a', 'First');
   // The server waits for the machine of the first.
   send('b', 'Second');
   clearDraft(toB);
   await vi.waitFor(() => expect(received('plove-message')).toHaveLength(2));
-  const [first, second] = received('plove-message').map((args) => args.at(-1) as (refusal: string | null) => void);
-  await act(async () => second!('b is busy.'));
+  const second = received('plove-message')[1]!.at(-1) as (refusal: string | null) => void;
+  await act(async () => second('b is busy.'));
   await waitFor(() => expect(getDraft(toB).text).toBe('Second'));
   expect([toA, toB].map((key) => getDraft(key).notes[0]?.sentence)).toEqual([undefined, 'b is busy.']);
-
-  const shown = message('shown', 2, { role: 'user', agentId: 'a', senderUserId: 'me', content: '/integrate' });
-  await act(async () => void server.io.emit('chat-message', shown));
-  await act(async () => first!('The push was refused.'));
-  await waitFor(() => expect(refusalAt(besideDraft(toA)).get()?.text).toBe('The push was refused.'));
-  expect([getDraft(toA).text, refusalAt(toA).get()]).toEqual(['', null]);
 });
 
 test('a refused text comes back also when its writer has turned to another page', async () => {

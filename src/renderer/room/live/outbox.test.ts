@@ -29,10 +29,9 @@ afterEach(() => void vi.useRealTimers());
 const connect = () => outbox.handlers['room-snapshot']();
 function send(...agentIds: string[]) {
   const onEnd = vi.fn();
-  const onLate = vi.fn();
   const messages = agentIds.map((agentId) => ({ id: `to ${agentId}`, agentId, text: 'Go', extras: {} }));
-  outbox.send({ userId: 'me', messages, onEnd, onLate });
-  return { onEnd, onLate };
+  outbox.send({ userId: 'me', messages, onEnd });
+  return { onEnd };
 }
 const back = (agentIds: string[], isInDoubt: boolean, reason?: string) => ({
   messages: agentIds.map((agentId) => expect.objectContaining({ agentId })),
@@ -70,15 +69,15 @@ test('what the room shows with the new line has arrived, however long that was a
   expect([onEnd.mock.calls, out.length, state.sending]).toEqual([[[null]], 1, []]);
 });
 
-test('a command may still be refused after the room has shown it', () => {
+test('what the room has shown doesn’t come back, also where an earlier server refuses the command in it', () => {
   connect();
-  const { onEnd, onLate } = send('a');
+  const { onEnd } = send('a');
   outbox.handlers['chat-message'](said({ id: 'another’s' }));
   expect(onEnd).not.toHaveBeenCalled();
   outbox.handlers['chat-message'](said({ id: 'to a' }));
   expect(onEnd).toHaveBeenCalledExactlyOnceWith(null);
   answers[0]!('The push was refused.');
-  expect(onLate).toHaveBeenCalledExactlyOnceWith(new Error('The push was refused.'));
+  expect(onEnd).toHaveBeenCalledOnce();
 });
 
 test.each([

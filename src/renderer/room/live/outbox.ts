@@ -1,7 +1,8 @@
 import type { ChatAttachment, ChatMessage } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { Answer, RoomServerEvents } from '../../../common/room-events';
-import { type OnRefused, type RoomActions, refusedFor } from './room-actions';
+import { showToast } from '../../kit/toast';
+import { type RoomActions, refusedFor } from './room-actions';
 import type { RoomSocketState, Sent } from './room-state';
 
 /** What somebody has sent in one go. */
@@ -11,8 +12,6 @@ interface Dispatch {
   attachments?: ChatAttachment[];
   /** Called once nothing of it is on its way any more, with what hasn't arrived and why. */
   onEnd: (back: Returned | null) => void;
-  /** Gets what is refused after the room has shown it: a command such as /integrate may fail much later. */
-  onLate: OnRefused;
 }
 
 /** Messages that haven't arrived. */
@@ -44,6 +43,9 @@ const LOOK_EVERY_MS = 1000;
 export const MAY_HAVE_ARRIVED = 'This may have arrived.';
 export const NO_LINE = 'There was no connection for two minutes.';
 
+/** Earlier servers put no note into the chat when a command such as /integrate fails after the room has shown it. */
+const refuseLate = (sentence: string) => showToast(sentence, 'danger');
+
 export type Outbox = ReturnType<typeof createOutbox>;
 
 /**
@@ -60,8 +62,6 @@ export function createOutbox(
   /** Whether the server has shown the room over the line that is up now. */
   let isUp = false;
   let looking: ReturnType<typeof setInterval> | undefined;
-  /** The last one that the room has shown: early servers don't say what they refuse. */
-  let lastShown: Dispatch | undefined;
 
   function show(): void {
     const sending = pending.flatMap(({ isSlow, waiting, attachments, at }) =>
@@ -77,7 +77,7 @@ export function createOutbox(
     if (why) {
       const isInDoubt = why.isInDoubt || back?.isInDoubt === true;
       dispatch.back = { ...why, isInDoubt, messages: [...(back?.messages ?? []), ...messages] };
-    } else lastShown = dispatch;
+    }
     if (dispatch.waiting.length === 0) pending = pending.filter((other) => other !== dispatch);
     show();
     if (dispatch.waiting.length > 0) return;
@@ -111,7 +111,7 @@ export function createOutbox(
         const isWaiting = dispatch.waiting.includes(message);
         if (refusal === null) isWaiting && settle(dispatch, [message]);
         else if (isWaiting) refuse(dispatch, message, refusedFor(refusal, code));
-        else dispatch.onLate(refusedFor(refusal, code));
+        else refuseLate(refusal);
       };
       if (agentId === SPACE_CHANNEL_ID) sendSpaceMessage(text, carried, answer);
       else sendPlove(text, agentId, carried, answer);
@@ -157,7 +157,7 @@ export function createOutbox(
       const first = pending.find(({ waiting }) => waiting.some(isMeant));
       const reason = refusedFor(sentence, code);
       if (first) refuse(first, first.waiting.find(isMeant)!, reason);
-      else if (refused === 'plove-message') lastShown?.onLate(reason);
+      else if (refused === 'plove-message') refuseLate(sentence);
     },
   } satisfies Partial<RoomServerEvents>;
 

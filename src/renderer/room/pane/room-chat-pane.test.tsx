@@ -177,31 +177,11 @@ test('a refused text says why where it was written, whatever else goes on, until
   expect(screen.queryByText(refusal)).toBeNull();
 });
 
-test('a command that fails after its text was shown says so in the same chat', async () => {
+test('an earlier server’s refusal of a command is heard, though the room has shown that by then', async () => {
   await enterBoltsChat();
-  const text = '/integrate ';
-  // It is at work for a while, and its writer goes on.
-  for (const content of [text.trim(), 'And then']) {
-    const shown = message(content, 2, { role: 'user', agentId: 'Bolt', senderUserId: 'me', content });
-    for (const socket of server.io.of('/').sockets.values()) {
-      socket.once('plove-message', () => socket.emit('chat-message', shown));
-    }
-    const composer = screen.getByLabelText('Message the agent');
-    fireEvent.change(composer, { target: { value: `${content} ` } });
-    fireEvent.keyDown(composer, { key: 'Enter' });
-    await screen.findByText(content);
-  }
+  render(<Toasts />);
   server.io.emit('error', 'The push was refused.', 'plove-message');
   await screen.findByText('The push was refused.');
-  turnTo('Scout');
-  await waitFor(() => expect(screen.queryByText('The push was refused.')).toBeNull());
-
-  // Whoever tries again isn't told of the first time.
-  turnTo('Bolt');
-  await screen.findByText('The push was refused.');
-  fireEvent.change(screen.getByLabelText('Message the agent'), { target: { value: text } });
-  fireEvent.keyDown(screen.getByLabelText('Message the agent'), { key: 'Enter' });
-  await waitFor(() => expect(screen.queryByText('The push was refused.')).toBeNull());
 });
 
 test('a refusal goes when it isn’t true any more', async () => {
