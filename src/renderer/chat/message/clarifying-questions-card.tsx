@@ -1,5 +1,14 @@
 import { Check, CircleHelp } from 'lucide-react';
-import { type ChangeEvent, createContext, type ReactNode, useContext, useId, useMemo, useState } from 'react';
+import {
+  type ChangeEvent,
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useId,
+  useMemo,
+  useState,
+} from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import type { ClarifyingQuestion } from '../../../common/worker';
 import { Button } from '../../kit/button';
@@ -8,8 +17,7 @@ import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
 import { createKeptState } from '../../lib/kept-state';
 import { useStore } from '../../lib/store';
-import { useDraft } from '../../state/drafts';
-import type { SentNote } from '../../state/sent-texts';
+import { moveDraft, type SentNote, useDraft, useDraftKey } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { isForAgent } from '../timeline/for-agent';
 
@@ -43,10 +51,11 @@ export const NO_ANSWERS = {
   notes: [] as SentNote[],
 };
 
-export const answersPlace = (messageId: string) => `answers:${messageId}`;
+/** In its session, where they are found again when that is closed to their writer. */
+export const answersPlace = (roomId: string, messageId: string) => `room:${roomId}:answers:${messageId}`;
 
 /** What the person has answered there and not yet sent. */
-export const useAnswers = (messageId: string) => useDraft(answersPlace(messageId), NO_ANSWERS);
+export const useAnswers = (roomId: string, messageId: string) => useDraft(answersPlace(roomId, messageId), NO_ANSWERS);
 
 /** By message. */
 const stateOf = createKeptState<'open' | 'skipped' | 'sent' | 'missed'>('open');
@@ -55,10 +64,15 @@ const withItem = <T,>(list: (T | null)[], index: number, item: T): (T | null)[] 
   Array.from({ length: Math.max(list.length, index + 1) }, (_, at) => (at === index ? item : (list[at] ?? null)));
 
 export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
-  const { id: messageId, agentId, ts, questions = [] } = message;
+  const { id: messageId, roomId, agentId, ts, questions = [] } = message;
   const store = stateOf(messageId);
   const state = useStore(store, (state) => state);
-  const draft = useAnswers(messageId);
+  const draft = useAnswers(roomId, messageId);
+  const mine = useDraftKey('');
+  // Where earlier versions kept them.
+  useEffect(() => {
+    moveDraft(`${mine}answers:${messageId}`, mine + answersPlace(roomId, messageId));
+  }, [mine, roomId, messageId]);
   const { chosen, typed, notes } = draft.value;
   const lastAsked = useContext(LastAskedContext).get(agentId) ?? 0;
   const isPast = lastAsked > ts;

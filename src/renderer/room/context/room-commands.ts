@@ -331,7 +331,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
       refusalAt(messageId).set(null);
-      const key = `${getView().userId ?? ''}:${answersPlace(messageId)}`;
+      const key = `${getView().userId ?? ''}:${answersPlace(room.id, messageId)}`;
       const { notes: _, ...written } = draftAt(key, NO_ANSWERS);
       const onBack = (back: Returned) => {
         if (!back.isInDoubt) refuse(back.reason!);
