@@ -222,6 +222,21 @@ test('each refusal belongs to its own text', async () => {
   expect([toA, toB].map((key) => getDraft(key).notes[0]?.sentence)).toEqual([undefined, 'b is busy.']);
 });
 
+test('texts that are refused one after the other come back in the order in which they were written', async () => {
+  const draft = draftKey('me', 'r', 'a');
+  for (const text of ['First', 'Second']) {
+    changeDraft(draft, () => ({ text }));
+    act(() => void room.sendFromAgentComposer('a', { text, attachmentIds: [] }));
+    clearDraft(draft);
+  }
+  changeDraft(draft, () => ({ text: 'Third' }));
+  await vi.waitFor(() => expect(received('plove-message')).toHaveLength(2));
+  for (const args of received('plove-message')) {
+    await act(async () => (args.at(-1) as (refusal: string) => void)('a was stopped.'));
+  }
+  await waitFor(() => expect(getDraft(draft).text).toBe('First\n\nSecond\n\nThird'));
+});
+
 test('a refused text comes back also when its writer has turned to another page', async () => {
   const draft = draftKey('me', 'r', 'a');
   changeDraft(draft, () => ({ text: 'Go on' }));
