@@ -13,6 +13,10 @@ import {
   updateRoomModel,
   updateRoomSettings,
 } from '../../api/rooms';
+import { answersPlace, NO_ANSWERS } from '../../chat/message/clarifying-questions-card';
+import { writeAnswers } from '../../chat/timeline/answers';
+import { isForAgent } from '../../chat/timeline/for-agent';
+import { showToast } from '../../kit/toast';
 import type { Question } from '../../kit/use-confirm';
 import { trackRoomAction } from '../../lib/analytics';
 import { failureText } from '../../lib/resource';
@@ -146,6 +150,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     written: Record<string, unknown> & { attachments?: ChatAttachment[] },
     messages: readonly Outgoing[],
     onBack: (back: Returned) => void,
+    isOver?: () => string | undefined,
   ): void {
     const ids = idsFor(messages, draftAt(key, { notes: [] as SentNote[] }).notes);
     const sent = messages.map((message, at) => ({ ...message, id: ids[at]! }));
@@ -154,6 +159,7 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       userId: getView().userId,
       messages: sent,
       attachments: written.attachments,
+      isOver,
       onEnd(back) {
         release();
         if (back) onBack(back);
@@ -338,7 +344,15 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         onMissed?.(back.isInDoubt ? noteOn(back, written) : undefined);
       };
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack);
+      const lastAsked = () =>
+        room.getState().messages.findLast((each) => each.agentId === message.agentId && isForAgent(each));
+      const before = lastAsked()?.id;
+      // It would do the one thing, and then the other.
+      const isOver = () => {
+        const last = lastAsked();
+        return last?.id === before ? undefined : `${last?.senderName} has written to the agent meanwhile.`;
+      };
+      deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, isOver);
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
     handleDecideApproval(requestId: string, approved: boolean, alwaysAllow?: boolean): void {

@@ -296,3 +296,17 @@ test('to skip the questions of long ago isn’t to skip those that the agent ask
   await waitFor(() => expect(onMissed).toHaveBeenCalledOnce());
   expect(refusalAt('other').get()?.text).toBe('Only the host gives agents work here.');
 });
+
+test('answers that wait for a line come back when a colleague has answered meanwhile', async () => {
+  server.refuses = () => true;
+  server.drop();
+  await waitFor(() => expect(screen.getByRole('textbox')).toHaveProperty('disabled', true));
+  const onMissed = vi.fn();
+  act(() => room.handleAnswerQuestions('m', { Which: 'This' }, onMissed));
+  const theirs = message('theirs', 2, { role: 'user', agentId: 'a', senderName: 'Ann', content: 'That' });
+  server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ messages: [theirs], agents: [agent('a')] }));
+  server.refuses = () => false;
+  await waitFor(() => expect(onMissed).toHaveBeenCalledOnce());
+  expect(refusalAt('m').get()?.text).toBe('Ann has written to the agent meanwhile.');
+  expect(received('plove-message')).toEqual([]);
+});

@@ -12,6 +12,8 @@ interface Dispatch {
   attachments?: ChatAttachment[];
   /** Called once nothing of it is on its way any more, with what hasn't arrived and why. */
   onEnd: (back: Returned | null) => void;
+  /** Asked with each new line, which may bring news: why it isn't to go out any more. */
+  isOver?: () => string | undefined;
 }
 
 /** Messages that haven't arrived. */
@@ -151,7 +153,11 @@ export function createOutbox(
     if (getState().takesMessageIds) getState().messages.forEach(take);
     returnLate();
     if (!getState().takesMessageIds) returnAll(({ isOut }) => isOut, MAY_HAVE_ARRIVED);
-    for (const dispatch of pending) emit(dispatch);
+    for (const dispatch of pending) {
+      const why = dispatch.isOver?.();
+      if (why) settle(dispatch, dispatch.waiting, { reason: new Error(why), isInDoubt: false });
+      else emit(dispatch);
+    }
   }
 
   const handlers = {
