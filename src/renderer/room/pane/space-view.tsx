@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useRef } from 'react';
+import { useMemo } from 'react';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { AskArdixSelection } from '../ambient/ask-ardix-selection';
@@ -28,14 +28,6 @@ export function SpaceView() {
   const isTile = useIsTile();
   const isSpaceKnown = useTeamNav()?.spaces.isActiveKnown ?? true;
   const isRoomKnown = useRoomValue(({ isLive, agents, messages }) => isLive || agents.length + messages.length > 0);
-  // A tile has no place for a thread: opening one brings the room to the front.
-  const { onExpand } = useRoomContext('onExpand');
-  const expand = useEffectEvent(() => onExpand?.());
-  const formerKey = useRef(threadKey);
-  useEffect(() => {
-    if (threadKey && threadKey !== formerKey.current) expand();
-    formerKey.current = threadKey;
-  }, [threadKey]);
   return (
     <div className="@container relative isolate flex min-h-0 flex-1">
       <div key={spaceId} inert={isFeedCovered && !isTile} className="isolate flex min-w-0 flex-1 flex-col">

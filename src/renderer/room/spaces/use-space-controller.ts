@@ -114,7 +114,13 @@ function useRescuedDrafts(shownId: string, spaces: readonly Space[]): void {
 
 /** The state behind a room's spaces. Without team navigation the default space is the only one. */
 export function useSpaceController(): { contextValue: SpaceContextValue; controller: SpaceController } {
-  const { roomId, userId, agents, openAgent } = useRoomContext('roomId', 'userId', 'agents', 'openAgent');
+  const { roomId, userId, agents, openAgent, onExpand } = useRoomContext(
+    'roomId',
+    'userId',
+    'agents',
+    'openAgent',
+    'onExpand',
+  );
   const { activeSpaceId: spaceId = GENERAL_SPACE_ID, spaces = GENERAL_ONLY } = useTeamNav()?.spaces ?? {};
   const { people, avatarFor } = usePeople();
   const mentionOptions = useMentionOptions(people);
@@ -136,7 +142,14 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
   const [opened, setOpened] = useState<{ spaceId: string; threadKey?: string }>({ spaceId });
   // Another space starts without a thread.
   if (opened.spaceId !== spaceId) setOpened({ spaceId });
-  const openThread = useCallback((threadKey?: string) => setOpened({ spaceId, threadKey }), [spaceId]);
+  const openThread = useCallback(
+    (threadKey?: string) => {
+      setOpened({ spaceId, threadKey });
+      // A tile has no place for a thread, so its room comes to the front.
+      if (threadKey) onExpand?.();
+    },
+    [spaceId, onExpand],
+  );
   const draft = draftKey(userId ?? '', roomId, spaceChannel(spaceId));
   const formerDraft = useRef(draft);
   useEffect(() => {
