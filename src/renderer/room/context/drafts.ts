@@ -22,7 +22,7 @@ export interface Draft {
   handoff: (NonNullable<SpaceMeta['handoff']> & { preview: string }) | null;
   /** It stays out of the team memory. */
   offRecord: boolean;
-  /** Why some of it has come back, the newest first. */
+  /** Why some of it has come back. */
   notes: ReturnNote[];
 }
 
@@ -71,9 +71,11 @@ export function changeDraft(key: string, changed: (draft: Draft) => Partial<Draf
 
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
 
-/** Once it was read why a text is back, or that isn't so any more. */
-export const closeNotes = (key: string): void =>
-  changeDraft(key, ({ notes }) => ({ notes: notes.map((note) => ({ ...note, sentence: '' })) }));
+/** Once it was read why texts are back, or this isn't so any more: all that the notes say, or that one sentence. */
+export const closeNotes = (key: string, said?: string): void =>
+  changeDraft(key, ({ notes }) => ({
+    notes: notes.map((note) => (said === undefined || note.sentence === said ? { ...note, sentence: '' } : note)),
+  }));
 
 /** What was written in a space that is gone goes to another one, but for a hand-off, which belongs to its space. */
 export function rescueDraft(from: string, to: string): void {

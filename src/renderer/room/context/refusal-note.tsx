@@ -87,10 +87,10 @@ function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOn
   return null;
 }
 
-/** The note beside a text that is back, but not while the server is being asked whether that has arrived after all. */
-export function useSettledNote(note: ReturnNote | undefined): ReturnNote | undefined {
+/** The first unread note beside what is back, but for texts of which the server is being asked whether they have arrived. */
+export function useUnreadNote(notes: readonly ReturnNote[]): ReturnNote | undefined {
   const isAsked = useRoomValue(({ isLive, connected, takesMessageIds }) => !isLive || (connected && takesMessageIds));
-  return note?.sent && !note.sent.isMissing && isAsked ? undefined : note;
+  return notes.find(({ sentence, sent }) => sentence && !(isAsked && sent && !sent.isMissing));
 }
 
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
@@ -99,10 +99,9 @@ export function ComposerRefusals({ chat, className }: { chat: string; className?
   const key = draftKey(userId, roomId, chat);
   // Drawn with each change of the text, which may have mended what was wrong with it.
   const draft = useDraft(key);
-  const note = useSettledNote(draft.notes[0]);
+  const note = useUnreadNote(draft.notes);
   // Whether it is still so, the room can tell only then.
-  const isTold = note?.sentence && (isLive || !note.passes);
-  const returned = useMemo(() => (isTold ? refusalIn(note) : null), [isTold, note]);
+  const returned = useMemo(() => (note && (isLive || !note.passes) ? refusalIn(note) : null), [isLive, note]);
   const store = refusalAt(key);
   const refusal = useStore(store, (held) => held);
   const isGone = isEmpty(draft);
@@ -114,7 +113,7 @@ export function ComposerRefusals({ chat, className }: { chat: string; className?
       <RefusalNote owner={besideDraft(key)} className={className} />
       <Reason
         refusal={refusal ?? returned}
-        onOver={() => (refusal ? store.set(null) : closeNotes(key))}
+        onOver={() => (refusal ? store.set(null) : closeNotes(key, note?.sentence))}
         className={className}
       />
     </>

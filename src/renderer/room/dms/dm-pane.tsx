@@ -17,7 +17,7 @@ import { moveCaretToEnd } from '../../lib/replace-as-typed';
 import { useStore } from '../../lib/store';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { changeDraft, draftKey, useRoomDraft, whatIsBack } from '../context/drafts';
-import { ErrorNote, useSettledNote } from '../context/refusal-note';
+import { ErrorNote, useUnreadNote } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
 import { SHOWN_AFTER_MS } from '../live/outbox';
 import { HINTED_CLASS, LongHint } from '../prompt/long-hint';
@@ -198,7 +198,7 @@ interface ComposerProps {
 function DmComposer({ draft, peerName, onSend }: ComposerProps) {
   const written = useRoomDraft(draft);
   const { text, notes } = written.value;
-  const note = useSettledNote(notes[0]);
+  const note = useUnreadNote(notes);
   const isSending = useStore(sendingFrom(draft), (all) => all.length > 0);
   const field = useRef<HTMLTextAreaElement>(null);
   const { turnedTo } = useRoomContext('turnedTo');

@@ -7,7 +7,7 @@ import { Popover } from '../../kit/popover';
 import { showToast } from '../../kit/toast';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { changeDraft, draftKey, useDraft, useRoomDraft, whatIsBack } from '../context/drafts';
-import { ComposerRefusals, useSettledNote } from '../context/refusal-note';
+import { ComposerRefusals, useUnreadNote } from '../context/refusal-note';
 import { BROADCAST } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
 import { SplitAgentPicker } from './split-agent-picker';
@@ -52,11 +52,11 @@ const told = new Set<string>();
 /** While the menu is closed, nobody would see that a text is back in it. */
 function useNewsOfBroadcast(isOpen: boolean): void {
   const { isLive } = useRoomContext('isLive');
-  const { id, sentence } = useSettledNote(useDraft(useBroadcastKey()).notes[0]) ?? {};
+  const { id, sentence } = useUnreadNote(useDraft(useBroadcastKey()).notes) ?? {};
   useEffect(() => {
-    if (!id || !sentence || !isLive || told.has(id)) return;
+    if (!id || !isLive || told.has(id)) return;
     told.add(id);
-    if (!isOpen) showToast(sentence, 'danger');
+    if (!isOpen) showToast(sentence!, 'danger');
   }, [id, sentence, isLive, isOpen]);
 }
 
