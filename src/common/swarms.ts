@@ -105,6 +105,8 @@ export interface Swarm {
   cyclesDone: number;
   /** Absent until it is started. */
   deadlineAt?: number;
+  /** The time until then as people last set it. */
+  deadlineHours?: number;
   creatorName?: string;
   /** Whom its agents run as, where that isn't the creator. */
   runnerName?: string;

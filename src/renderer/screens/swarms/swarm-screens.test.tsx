@@ -255,6 +255,20 @@ describe('the page of a swarm', () => {
     expect(typed('Budget (USD)')).toBe('1500');
   });
 
+  test('a new deadline doesn’t replace unseen the one that a colleague has set meanwhile', async () => {
+    await openSwarm({ deadlineHours: 24 });
+    await press('Swarm settings');
+    type('New deadline (hours from now)', '2');
+    serve(GET, snapshot({ deadlineHours: 48 }));
+    await settle(4000);
+    expect(isDisabled('Save')).toBe(true);
+    const patch = serve('PATCH /swarms/s1', snapshot({ deadlineHours: 2 }));
+    await press('Keep mine');
+    await press('Save');
+    expect(patch).toHaveBeenCalledWith({ deadlineHours: 2, editedFrom: expect.any(Object) });
+    expect(typed('New deadline (hours from now)')).toBe('');
+  });
+
   test.each([DRAFT, 'Note for the swarm'])('another workspace doesn’t send away the text in "%s"', async (field) => {
     const { tab } = await openSwarm({ status: 'awaiting_approval' });
     type(field, 'Look at the pool.');

@@ -28,17 +28,17 @@ interface Props {
   onChoosePlace: () => void;
 }
 
-const formOf = ({ budgetUsd, maxWorkers, maxRunning }: Swarm) => ({
+const formOf = ({ budgetUsd, maxWorkers, maxRunning, deadlineHours }: Swarm) => ({
   budget: String(budgetUsd),
   maxWorkers,
   maxRunning,
-  hours: '',
+  deadline: { hours: '', insteadOf: deadlineHours },
 });
 
-const patchOf = ({ budget, hours, ...limits }: ReturnType<typeof formOf>, { budgetUsd }: Swarm) => ({
+const patchOf = ({ budget, deadline, ...limits }: ReturnType<typeof formOf>, { budgetUsd }: Swarm) => ({
   budgetUsd: readMoney(budget) || budgetUsd,
   ...limits,
-  deadlineHours: hours ? Number(hours) : undefined,
+  deadlineHours: deadline.hours ? Number(deadline.hours) : undefined,
 });
 
 export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
@@ -50,7 +50,7 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
     recordIn: (answer: SwarmSnapshot) => answer.swarm,
     ...controls,
   });
-  const { budget, maxWorkers, maxRunning, hours } = draft.value;
+  const { budget, maxWorkers, maxRunning, deadline } = draft.value;
 
   const busy = controls.busy.includes('settings');
   const hasEnded = !canStopSwarm(swarm.status);
@@ -81,8 +81,10 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
               {...control}
               inputMode="numeric"
               placeholder={swarm.deadlineAt ? relativeTime(swarm.deadlineAt) : 'e.g. 24'}
-              value={hours}
-              onChange={(event) => draft.change({ hours: event.target.value.replace(/\D/g, '') })}
+              value={deadline.hours}
+              onChange={(event) =>
+                draft.change({ deadline: { ...formOf(swarm).deadline, hours: event.target.value.replace(/\D/g, '') } })
+              }
             />
           )}
         </Field>
