@@ -199,6 +199,22 @@ test.each<[button: string, path: string, computer: string, question: string]>([
   expect(request).toHaveBeenCalledTimes(1);
 });
 
+test('a file that appears while the question stands is asked about too, before it is lost', async () => {
+  const [seen, late] = ['seen.md', 'late.md'].map((path) => ({ path, status: '??', staged: false }));
+  const read = vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot({ changes: [seen!] }));
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
+  const discard = vi.mocked(api.discardWorkspaceGit).mockResolvedValue(snapshot({ changes: [] }));
+  const agree = () =>
+    act(async () => fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Discard' })));
+  await act(async () => click('Discard all'));
+  read.mockResolvedValue(snapshot({ changes: [seen!, late!] }));
+  await agree();
+  within(screen.getByRole('dialog')).getByText('late.md');
+  expect(discard).not.toHaveBeenCalled();
+  await agree();
+  expect(discard).toHaveBeenCalledTimes(1);
+});
+
 test('of several answers the chosen one is sent', async () => {
   vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
   await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));

@@ -3,7 +3,7 @@ import type { GitChange } from '../../../common/worker';
 import type { Question } from '../../kit/use-confirm';
 
 /** Of the folder's changes; `computer` names where it is, if that is a colleague's. Null where nothing needs a yes. */
-export type AskBefore = (changes: GitChange[], computer?: string) => Question | null;
+export type AskBefore = (changes: GitChange[], computer?: string) => (Question & { paths: string[] }) | null;
 
 const MAX_NAMED = 5;
 
@@ -15,15 +15,16 @@ export function questionBefore(action: 'Stash' | 'Discard', path = ''): AskBefor
     if (!isLost && !computer) return null;
     if (path) {
       const reasons = [computer && `It is on ${computer}.`, isLost && 'No commit has it, so nothing brings it back.'];
-      return { title: `${action} “${path}”?`, text: reasons.filter(Boolean).join(' '), action, danger };
+      return { title: `${action} “${path}”?`, text: reasons.filter(Boolean).join(' '), action, danger, paths: [path] };
     }
+    const paths = newFirst(changes);
     const text = (
       <>
         {computer && <p>They are on {computer}:</p>}
-        <FileList paths={newFirst(changes)} />
+        <FileList paths={paths} />
       </>
     );
-    return { title: `${action} all uncommitted changes?`, text, action, danger };
+    return { title: `${action} all uncommitted changes?`, text, action, danger, paths };
   };
 }
 

@@ -139,9 +139,14 @@ export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlac
       };
       const isAgreed = async () => {
         if (!asks?.(snapshot!.changes, computer)) return true;
-        // Others may have worked in the folder since it was shown.
-        const question = asks((await fetchWorkspaceGit(roomId, agentId)).changes, computer);
-        return !question || (await ask(question)) !== null;
+        const agreed = new Set<string>();
+        for (;;) {
+          // Others may have worked in the folder since it was shown, or while the question stood.
+          const question = asks((await fetchWorkspaceGit(roomId, agentId)).changes, computer);
+          if (!question?.paths.some((path) => !agreed.has(path))) return true;
+          if ((await ask(question)) === null) return false;
+          for (const path of question.paths) agreed.add(path);
+        }
       };
       const send = async () => {
         setKind(next);
