@@ -218,6 +218,15 @@ describe('branches and stashes', () => {
     await expect(act(fresh, { action: 'stash', op: 'pop' })).rejects.toThrow('Nothing stashed');
   });
 
+  it('brings back both stashes when two people restore at once', async () => {
+    for (const path of ['a.txt', 'old.txt']) {
+      writeFiles(repo, { [path]: 'edited\n' });
+      await act(repo, { action: 'stash', op: 'push' });
+    }
+    await Promise.all([repo, join(repo, 'app')].map((folder) => act(folder, { action: 'stash', op: 'pop' })));
+    expect(status(repo)).toBe(' M a.txt\n M old.txt');
+  });
+
   it('brings back what was selected', async () => {
     writeFiles(repo, { 'a.txt': 'selected\n' });
     runGit(repo, 'add', 'a.txt');

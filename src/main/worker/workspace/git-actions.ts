@@ -37,6 +37,8 @@ import {
   readNewFiles,
   readRepositoryChanges,
 } from './git-status';
+import { inTurn } from './in-turn';
+import { commonFolder } from './inner-repositories';
 import { findHiddenEdit } from './obstacles';
 import { fetchWholeHistory } from './own-branch';
 import { popStash, pushStash } from './stash';
@@ -88,7 +90,10 @@ async function act(
       case 'unstage':
         return await unstage(folder, request.paths);
       case 'stash':
-        return await (request.op === 'pop' ? popStash(folder, confirmed) : pushStash(folder));
+        // Two restores at once would drop a stash that neither has restored.
+        return await inTurn(await commonFolder(folder), () =>
+          request.op === 'pop' ? popStash(folder, confirmed) : pushStash(folder),
+        );
       case 'sync':
         return await sync(folder, request.branch ?? '', confirmed);
       case 'abort':

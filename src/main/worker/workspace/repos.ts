@@ -20,6 +20,7 @@ import { commitAt, contains, countCommits } from './commits';
 import { assertFolder, gitChecked, gitSoFar, maskCredentials, WITH_HOOK } from './git';
 import { assertGitRef, assertGitSha, assertRepoUrl } from './git-input';
 import { readGitStatus } from './git-status';
+import { inTurn } from './in-turn';
 import { assertNoInnerWork, dropOldPointers, stageEverything } from './inner-repositories';
 import { pushLeftovers } from './leftovers';
 import { removeStaleLocks } from './locks';
@@ -57,7 +58,7 @@ export async function prepareRepo(roots: WorkRoots, request: Prepare['payload'])
   }
   const path = roots.allowed(join(roots.workRoot, dir));
   if (!path) throw new Error("The work folder is outside this machine's allowed folders");
-  await inTurn(path, token, async () => {
+  await inTurnWithToken(path, token, async () => {
     if (repoUrl) await prepareCheckout(path, { ...request, repoUrl });
     else await prepareEmpty(path);
   });
@@ -163,7 +164,7 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
   if (!folder) throw new Error(OUTSIDE_ROOTS);
   await assertFolder(folder);
   const branch = assertGitRef(request.branch);
-  return inTurn(folder, token, () =>
+  return inTurnWithToken(folder, token, () =>
     withGithubToken(token, async (signIn) => {
       if (request.repoUrl) {
         await reconnect({ folder, signIn }, request.repoUrl, [branch, request.base]);
@@ -197,7 +198,7 @@ export async function saveLeftovers(roots: WorkRoots, request: Leftovers['payloa
   if (!folder) throw new Error(OUTSIDE_ROOTS);
   if (!(await isFilled(folder))) return { branches: [] };
   const [branch, name] = [assertGitRef(request.branch), assertGitRef(request.name)];
-  return inTurn(folder, token, () =>
+  return inTurnWithToken(folder, token, () =>
     withGithubToken(token, async (signIn) => {
       await reconnect({ folder, signIn }, request.repoUrl, [branch]);
       const checkout = { folder, signIn, author: await findAuthor(folder, token) };
@@ -293,22 +294,13 @@ async function findAuthor(folder: string, token: string | undefined): Promise<Co
   return signedIfPossible(folder, identity ?? (await resolveCommitIdentity(folder).catch(() => FALLBACK_IDENTITY)));
 }
 
-/** The last request of each folder that has one under way. */
-const turns = new Map<string, Promise<unknown>>();
+/**
+ * Keeps the token for later git commands in the folder, whatever came of the work. A server that was restarted asks again
+ * while its first request still runs here, and git takes one at a time.
+ */
+const inTurnWithToken = <T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> =>
+  inTurn(folder, () => thenSaveToken(folder, token, work));
 
-/** A server that was restarted asks again while its first request still runs here, and git takes one at a time. */
-async function inTurn<T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> {
-  const start = () => thenSaveToken(folder, token, work);
-  const turn = turns.get(folder)?.then(start, start) ?? start();
-  turns.set(folder, turn);
-  try {
-    return await turn;
-  } finally {
-    if (turns.get(folder) === turn) turns.delete(folder);
-  }
-}
-
-/** Runs the work with a token and keeps the token for later git commands in the folder, whatever came of the work. */
 async function thenSaveToken<T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> {
   let result: T;
   try {
