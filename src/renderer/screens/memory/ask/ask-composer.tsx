@@ -6,7 +6,7 @@ import { AgentMark } from '../../../kit/brand/agent-mark';
 import { IconButton } from '../../../kit/icon-button';
 import { usePoll } from '../../../lib/on-view';
 import { useStore } from '../../../lib/store';
-import { useTakesInput } from '../../../lib/takes-input';
+import { isBusyElsewhere, useTakesInput } from '../../../lib/takes-input';
 import { PromptInput } from '../../../room/prompt/prompt-input';
 import type { PromptText } from '../../../room/prompt/prompt-text';
 import { NO_TEXT, useDraftAt } from '../../../state/drafts';
@@ -26,7 +26,7 @@ export function AskComposer({ ref, ask }: { ref: RefObject<PromptText | null>; a
   const choices = useStore(ask, (state) => state.choices);
   const takesInput = useTakesInput();
   useEffect(() => {
-    if (pinned && takesInput) ref.current?.focus();
+    if (takesInput && (pinned || !isBusyElsewhere())) ref.current?.focus();
   }, [pinned, takesInput, ref]);
   useEffect(() => {
     if (choices) ref.current?.focus();
