@@ -42,6 +42,6 @@ test('a room says the one thing that matters most', () => {
 
 test('of several agents that ask, whoever has waited longest comes first', () => {
   const agents = [agent('a', { asks: true, askedAt: 3 }), agent('b', { asks: true, askedAt: 2 }), agent('c')];
-  const room = { ...quiet, agents, pendingApprovals: [], pendingRequest: null };
+  const room = { ...quiet, agents, pendingApprovals: [], pendingRequests: [] };
   expect(agentsOf({ kind: 'question', label: 'Questions' }, room).map(({ id }) => id)).toEqual(['b', 'a']);
 });

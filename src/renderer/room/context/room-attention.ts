@@ -26,7 +26,7 @@ export interface AttentionSources {
 
 type Sources = Pick<
   RoomSocketState,
-  'pendingApprovals' | 'errorByAgent' | 'pendingRequest' | 'agents' | 'statusByAgent'
+  'pendingApprovals' | 'errorByAgent' | 'pendingRequests' | 'agents' | 'statusByAgent'
 >;
 
 /** Whoever asked first comes first. */
@@ -46,7 +46,7 @@ export function agentsOf({ kind }: RoomAttention, room: Sources): RoomAgent[] {
     question: () => idsOf('asking', room),
     plan: () => idsOf('planned', room),
     error: () => Object.keys(room.errorByAgent).filter((id) => room.errorByAgent[id]),
-    drive: () => [room.pendingRequest?.agentId],
+    drive: () => room.pendingRequests.map(({ agentId }) => agentId),
     running: () => idsOf('running', room),
     ping: () => [],
     unread: () => [],

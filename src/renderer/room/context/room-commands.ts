@@ -1,5 +1,8 @@
 import type { ApprovalMode } from '../../../common/approval-modes';
-import type { ControlMode, RoomVisibility } from '../../../common/rooms';
+import { questionToArdix } from '../../../common/ask';
+import type { ChatAttachment } from '../../../common/chat';
+import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
+import type { ControlMode, DriveRequest, RoomVisibility } from '../../../common/rooms';
 import { exportRoomTranscript } from '../../api/room-files';
 import {
   abortRoomRun,
@@ -366,11 +369,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         if (reason) refuse(reason);
       });
     },
-    handleGrantDrive(): void {
-      const { pendingRequest, selectedAgentId } = getView();
-      const agentId = pendingRequest?.agentId ?? selectedAgentId ?? undefined;
-      const refused = (reason: Error) => refuseBeside(agentId ?? null, reason);
-      if (pendingRequest) overSocket.grantDrive(pendingRequest.socketId, agentId, refused);
+    handleGrantDrive(request: DriveRequest): void {
+      const agentId = request.agentId ?? getView().selectedAgentId ?? undefined;
+      overSocket.grantDrive(request, agentId, (reason) => refuseBeside(agentId ?? null, reason));
     },
     requestDrive: (agentId?: string) =>
       overSocket.requestDrive(agentId, (reason) => refuseBeside(agentId ?? null, reason)),

@@ -333,7 +333,7 @@ export function viewOf(
   const attention = computeRoomAttention({
     ...live,
     openPings: relevantPings,
-    pendingDrive: live.pendingRequest !== null,
+    pendingDrive: live.pendingRequests.length > 0,
     unreadCount,
   });
 

@@ -17,7 +17,7 @@ const TONE: Record<RoomAttention['kind'], string> = {
   unread: 'border-accent-line bg-accent-soft text-accent-text',
 };
 
-type Titled = Pick<RoomContextValue, 'errorByAgent' | 'pendingRequest'>;
+type Titled = Pick<RoomContextValue, 'errorByAgent' | 'pendingRequests'>;
 
 /** What a room wants from its people right now. What is about an agent leads to its chat. */
 export function AttentionBadge() {
@@ -27,7 +27,7 @@ export function AttentionBadge() {
     'statusByAgent',
     'pendingApprovals',
     'errorByAgent',
-    'pendingRequest',
+    'pendingRequests',
     'setSoughtApprovalId',
   );
   const { selectAgent } = useRoomNavigation();
@@ -71,7 +71,7 @@ function titleOf(kind: RoomAttention['kind'], agents: RoomAgent[], room: Titled)
   if (kind === 'approval' && names) return `${names} ${isOne ? 'waits' : 'wait'} for approval`;
   if (kind === 'question') return `${names} ${isOne ? 'asks' : 'ask'} a question`;
   if (kind === 'plan') return `${names} ${isOne ? 'has a plan' : 'have plans'} to approve`;
-  if (kind === 'drive') return `${room.pendingRequest?.name} wants control of ${names || 'all agents'}`;
+  if (kind === 'drive') return `${room.pendingRequests[0]?.name} wants control of ${names || 'all agents'}`;
   if (kind === 'error') return agents.map(({ id, label }) => `${label}: ${room.errorByAgent[id]}`).join('\n');
   return kind === 'running' && names ? `${names} ${isOne ? 'is' : 'are'} working` : undefined;
 }

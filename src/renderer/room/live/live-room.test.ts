@@ -309,8 +309,9 @@ test('sends what people do as the server reads it', async () => {
   const onRefused = vi.fn();
   actions.requestDrive('a', onRefused);
   expect(state().pendingOutgoingDrive).toEqual({ agentId: 'a' });
-  actions.grantDrive('socket', undefined, onRefused);
-  actions.grantDrive('socket', 'a', onRefused);
+  const request = { socketId: 'socket', name: 'Ann' };
+  actions.grantDrive(request, undefined, onRefused);
+  actions.grantDrive(request, 'a', onRefused);
   actions.decideApproval('q', true, false, onRefused);
   actions.decideApproval('q', true, true, onRefused);
   actions.revertChanges({ messageId: 'm', agentId: 'a' });

@@ -90,7 +90,7 @@ export class LiveRoom {
     socket.on('connect', () => this.change({ connected: true, mySocketId: socket.id ?? null }));
     socket.on('disconnect', () => {
       // Who waits for control of an agent by then, the server says again.
-      const over = { pendingOutgoingDrive: null, pendingRequest: null, spaceTypists: [], typingByAgent: {} };
+      const over = { pendingOutgoingDrive: null, pendingRequests: [], spaceTypists: [], typingByAgent: {} };
       this.change({ connected: false, ...over });
       transcript.disconnected();
       this.outbox.disconnected();

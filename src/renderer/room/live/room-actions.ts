@@ -1,5 +1,6 @@
 import type { FailureCode } from '../../../common/failure-codes';
 import type { Answer, PloveExtras, RoomServerEvents } from '../../../common/room-events';
+import type { DriveRequest } from '../../../common/rooms';
 import type { RoomSocket } from './room-socket';
 import type { RoomSocketState } from './room-state';
 
@@ -43,6 +44,9 @@ export function roomActions(
     (onRefused: OnRefused): Answer =>
     (refusal, code) =>
       refusal !== null && onRefused(refusedFor(refusal, code));
+
+  const dismissDriveRequest = (request: DriveRequest) =>
+    change({ pendingRequests: getState().pendingRequests.filter((each) => each !== request) });
 
   return {
     /** A message to an agent or, without one, to the room as a whole. */
@@ -119,12 +123,13 @@ export function roomActions(
       change({ pendingOutgoingDrive: null });
       emit('release-drive', agentId);
     },
-    grantDrive(toSocketId: string, agentId: string | undefined, onRefused: OnRefused): void {
-      if (agentId) emit('grant-drive', agentId, toSocketId, unlessRefused(onRefused));
-      else emit('grant-drive', toSocketId, null, unlessRefused(onRefused));
-      change({ pendingRequest: null });
+    grantDrive(request: DriveRequest, agentId: string | undefined, onRefused: OnRefused): void {
+      const { socketId } = request;
+      if (agentId) emit('grant-drive', agentId, socketId, unlessRefused(onRefused));
+      else emit('grant-drive', socketId, null, unlessRefused(onRefused));
+      dismissDriveRequest(request);
     },
-    dismissDriveRequest: () => change({ pendingRequest: null }),
+    dismissDriveRequest,
 
     flagReview: (request: ReviewFlagRequest) => void emit('flag-review', request),
     ackReview: (pingId: string, onRefused: OnRefused) => void emit('ack-review', pingId, unlessRefused(onRefused)),

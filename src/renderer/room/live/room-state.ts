@@ -78,8 +78,8 @@ export interface RoomSocketState {
   /** The agents that this window's person controls. */
   drivingAgentIds: string[];
   amDriver: boolean;
-  /** Somebody asks this person for control. */
-  pendingRequest: DriveRequest | null;
+  /** Who asks this person for control, oldest first. */
+  pendingRequests: DriveRequest[];
   /** This person has asked for control. */
   pendingOutgoingDrive: { agentId?: string } | null;
 
@@ -115,7 +115,7 @@ export const EMPTY_ROOM: RoomSocketState = {
   spaceTypists: [],
   drivingAgentIds: [],
   amDriver: false,
-  pendingRequest: null,
+  pendingRequests: [],
   pendingOutgoingDrive: null,
   pendingApprovals: [],
   openPings: [],
@@ -250,9 +250,12 @@ export const ROOM_REDUCERS = {
 
   'space-typing': (_, typists) => ({ spaceTypists: listOf(typists) }),
 
-  'drive-requested': (_, pendingRequest) => ({ pendingRequest }),
+  'drive-requested': ({ pendingRequests }, request) =>
+    pendingRequests.some(({ socketId }) => socketId === request.socketId)
+      ? null
+      : { pendingRequests: [...pendingRequests, request] },
   'drive-request-pending': (_, request) => ({ pendingOutgoingDrive: request ?? {} }),
-  'drive-granted': () => ({ pendingOutgoingDrive: null, pendingRequest: null }),
+  'drive-granted': () => ({ pendingOutgoingDrive: null, pendingRequests: [] }),
   'drive-released': () => ({ pendingOutgoingDrive: null }),
 
   'tool-approvals': (_, pending) => ({ pendingApprovals: listOf(pending) }),

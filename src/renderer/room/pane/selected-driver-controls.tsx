@@ -8,7 +8,7 @@ function useDriving(agent: RoomAgent | null): Driving {
   const room = useRoomContext(
     'selectedAgentId',
     'canManage',
-    'pendingRequest',
+    'pendingRequests',
     'pendingOutgoingDrive',
     'requestDrive',
     'releaseDrive',
@@ -19,20 +19,17 @@ function useDriving(agent: RoomAgent | null): Driving {
   const amDriver = useRoomValue((view) => drivesAgent(view, agentId));
   const concerns = (request: { agentId?: string } | null) =>
     request !== null && (request.agentId || (room.selectedAgentId ?? undefined)) === agentId;
-  const { pendingRequest } = room;
+  const request = room.pendingRequests.find((each) => each.name && concerns(each));
   return {
     agentLabel: agent?.label,
     amDriver,
     canGrant: room.canManage || amDriver,
-    pendingRequest:
-      pendingRequest?.name && concerns(pendingRequest)
-        ? { name: pendingRequest.name, isForAll: !pendingRequest.agentId }
-        : undefined,
+    pendingRequest: request && { name: request.name, isForAll: !request.agentId },
     pendingOutgoing: concerns(room.pendingOutgoingDrive),
     onRequestDrive: () => room.requestDrive(agentId),
     onReleaseDrive: () => room.releaseDrive(agentId),
-    onGrantDrive: room.handleGrantDrive,
-    onDismissRequest: room.dismissDriveRequest,
+    onGrantDrive: () => request && room.handleGrantDrive(request),
+    onDismissRequest: () => request && room.dismissDriveRequest(request),
   };
 }
 
