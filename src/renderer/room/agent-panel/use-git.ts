@@ -72,7 +72,7 @@ export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlac
   const [isLost, setIsLost] = useState(false);
   const [kind, setKind] = useState<GitBusyKind | null>(null);
   const [loadFor] = useState(() => createLoadFor());
-  const action = useAction(null, 'Git failed');
+  const action = useAction();
   const { choose, dialog } = useConfirm();
   const shownBranch = useRef<string>(null);
 

@@ -10,7 +10,7 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { cn } from '../../lib/cn';
 import { useResource } from '../../lib/resource';
-import { usePendingKeys } from '../../lib/use-pending-keys';
+import { useActions } from '../../lib/use-action';
 import { InviteEmailForm } from '../../widgets/invites/invite-email-form';
 import { type InviteMethod, InviteMethodToggle } from '../../widgets/invites/invite-method-toggle';
 import { LocalLinkNote } from '../../widgets/invites/local-link-note';
@@ -43,7 +43,8 @@ function InviteDialog() {
     'setInviteOpen',
   );
   const links = useResource(roomId, listInviteLinks);
-  const { run, isPending, error, setError } = usePendingKeys();
+  const { run, pending, error, setError } = useActions();
+  const isCreating = pending.includes(CREATING);
   const { ask, dialog } = useConfirm();
   const { copiedLink, copy } = useCopyLink(ask, 'Copy this invite link:');
   const mailEnabled = useMailEnabled();
@@ -71,17 +72,17 @@ function InviteDialog() {
       await reload();
       await copy(inviteUrl(code));
     };
-    if (!isPending(CREATING)) void run(CREATING, request, 'Failed to create invite');
+    if (!isCreating) void run(CREATING, request);
   }
 
   async function revoke(code: string): Promise<void> {
     const title = 'Revoke this invite link?';
     if (!(await ask({ title, text: 'It will stop working immediately.', action: 'Revoke', danger: true }))) return;
-    const request = async () => {
-      await revokeInviteLink(code);
-      links.update((all) => all?.filter((link) => link.code !== code) ?? null);
-    };
-    await run(code, request, 'Failed to revoke invite');
+    await run(
+      code,
+      () => revokeInviteLink(code),
+      () => links.update((all) => all?.filter((link) => link.code !== code) ?? null),
+    );
   }
 
   return (
@@ -121,8 +122,8 @@ function InviteDialog() {
                     onChange={(event) => setMaxUsesText(event.target.value)}
                     onKeyDown={(event) => event.key === 'Enter' && create()}
                   />
-                  <Button variant="primary" busy={isPending(CREATING)} onClick={create}>
-                    {isPending(CREATING) ? 'Creating…' : 'New link'}
+                  <Button variant="primary" busy={isCreating} onClick={create}>
+                    {isCreating ? 'Creating…' : 'New link'}
                   </Button>
                 </div>
               )}
@@ -142,7 +143,7 @@ function InviteDialog() {
                 key={link.code}
                 link={link}
                 isCopied={copiedLink === inviteUrl(link.code)}
-                isRevoking={isPending(link.code)}
+                isRevoking={pending.includes(link.code)}
                 onCopy={() => copy(inviteUrl(link.code))}
                 onRevoke={canManage ? () => revoke(link.code) : undefined}
               />

@@ -8,7 +8,7 @@ import { Select } from '../../kit/select';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { UserAvatar } from '../../kit/user-avatar';
-import { usePendingKeys } from '../../lib/use-pending-keys';
+import { useActions } from '../../lib/use-action';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { roomRoleLabel } from '../context/room-roles';
 import { listedMembers } from '../context/room-view';
@@ -20,22 +20,18 @@ const ROLE_TONES: Record<RoomRole, BadgeTone> = { owner: 'accent', editor: 'succ
 export function MemberRoster() {
   const room = useRoomContext('roomId', 'setRosterOpen', 'setRosterMembers', 'dropRosterMember');
   const members = useRoomValue(listedMembers);
-  const { run, isPending, error } = usePendingKeys();
+  const { run, pending, error } = useActions();
   const { ask, dialog } = useConfirm();
 
   const changeRole = ({ userId }: RoomMember, role: 'editor' | 'viewer') =>
-    run(
-      userId,
-      async () => room.setRosterMembers(await updateRoomMemberRole(room.roomId, userId, role)),
-      'Failed to update role',
-    );
+    run(userId, () => updateRoomMemberRole(room.roomId, userId, role), room.setRosterMembers);
   async function remove({ userId, name }: RoomMember): Promise<void> {
     if (!(await ask({ title: `Remove ${name} from this session?`, action: 'Remove', danger: true }))) return;
-    const request = async () => {
-      await removeRoomMember(room.roomId, userId);
-      room.dropRosterMember(userId);
-    };
-    await run(userId, request, 'Failed to remove member');
+    await run(
+      userId,
+      () => removeRoomMember(room.roomId, userId),
+      () => room.dropRosterMember(userId),
+    );
   }
 
   return (
@@ -58,7 +54,7 @@ export function MemberRoster() {
           return (
             <MemberRow
               member={member}
-              isBusy={isPending(member.userId)}
+              isBusy={pending.includes(member.userId)}
               onRole={(role) => changeRole(member, role)}
               onRemove={() => remove(member)}
             />

@@ -14,7 +14,7 @@ import { LoadError } from '../../kit/load-error';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { useResource } from '../../lib/resource';
-import { usePendingKeys } from '../../lib/use-pending-keys';
+import { useActions } from '../../lib/use-action';
 import { useRoomContext } from '../context/room-context';
 
 /** Connects the room to the Slack webhook that gets its review pings. */
@@ -68,36 +68,27 @@ interface FormProps {
 function WebhookForm({ status: { configured, envFallback }, onChanged }: FormProps) {
   const { roomId, reloadRoomInfo } = useRoomContext('roomId', 'reloadRoomInfo');
   const [address, setAddress] = useState('');
-  const [notice, setNotice] = useState('');
-  const { run, isPending, error } = usePendingKeys();
+  const { run, pending, error, notice } = useActions<'save' | 'remove' | 'test'>();
   const { ask, dialog } = useConfirm();
-  const isBusy = ['save', 'remove', 'test'].some(isPending);
+  const isBusy = pending.length > 0;
   const canSave = !isBusy && address.trim() !== '';
 
-  /** The request gives the notice of its success. */
-  const act = (key: string, fallback: string, request: () => Promise<string>) => {
-    setNotice('');
-    return run(key, async () => setNotice(await request()), fallback);
-  };
   const show = (next: SlackWebhookStatus) => {
     onChanged(next);
     void reloadRoomInfo();
   };
   const save = () =>
-    act('save', 'Failed to save webhook', async () => {
+    run('save', async () => {
       show(await setRoomSlackWebhook(roomId, address.trim()));
       setAddress('');
       return 'Webhook saved. Send a test message to confirm delivery.';
     });
   const disconnect = async () => {
     if (!(await ask({ title: 'Remove this room’s Slack webhook?', action: 'Remove', danger: true }))) return;
-    await act('remove', 'Failed to remove webhook', async () => {
-      show(await clearRoomSlackWebhook(roomId));
-      return '';
-    });
+    await run('remove', () => clearRoomSlackWebhook(roomId), show);
   };
   const test = () =>
-    act('test', 'Failed to send test', async () =>
+    run('test', async () =>
       (await testRoomSlackWebhook(roomId)).used === 'room'
         ? 'Test message sent to this room’s webhook. Check Slack.'
         : 'Test message sent via server SLACK_WEBHOOK_URL. Check Slack.',
@@ -121,8 +112,8 @@ function WebhookForm({ status: { configured, envFallback }, onChanged }: FormPro
       </Field>
       <div className="flex justify-end gap-2">
         {(configured || envFallback) && (
-          <Button busy={isPending('test')} disabled={isBusy} onClick={test}>
-            {isPending('test') ? 'Testing…' : 'Send test'}
+          <Button busy={pending.includes('test')} disabled={isBusy} onClick={test}>
+            {pending.includes('test') ? 'Testing…' : 'Send test'}
           </Button>
         )}
         {configured && (
@@ -130,8 +121,8 @@ function WebhookForm({ status: { configured, envFallback }, onChanged }: FormPro
             Disconnect
           </Button>
         )}
-        <Button variant="primary" busy={isPending('save')} disabled={!canSave} onClick={save}>
-          {isPending('save') ? 'Saving…' : configured ? 'Replace' : 'Connect'}
+        <Button variant="primary" busy={pending.includes('save')} disabled={!canSave} onClick={save}>
+          {pending.includes('save') ? 'Saving…' : configured ? 'Replace' : 'Connect'}
         </Button>
       </div>
       <StatusLine error={error} notice={notice} />

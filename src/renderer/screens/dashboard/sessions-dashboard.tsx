@@ -15,7 +15,8 @@ import { Skeleton } from '../../kit/skeleton';
 import { useConfirm } from '../../kit/use-confirm';
 import { counted } from '../../lib/counted';
 import { readStored, writeStored } from '../../lib/page-storage';
-import { failureText, type Resource } from '../../lib/resource';
+import type { Resource } from '../../lib/resource';
+import { useActions } from '../../lib/use-action';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
 import { isInSpace } from '../../room/spaces/unread';
@@ -106,8 +107,8 @@ function subtitleOf({ data: rooms, loading }: Sessions, workspaceName: string | 
 
 function useArchive(update: Sessions['update'], setNotice: (notice: string) => void) {
   const { ask, dialog } = useConfirm();
-  const [error, setError] = useState('');
-  const run = useCallback(
+  const { run, error, setError } = useActions();
+  const archive = useCallback(
     async ({ id, name }: RoomListItem) => {
       const yes = await ask({
         title: `Archive “${name || 'this session'}”?`,
@@ -116,19 +117,19 @@ function useArchive(update: Sessions['update'], setNotice: (notice: string) => v
         danger: true,
       });
       if (!yes) return;
-      setError('');
-      try {
-        await archiveRoom(id);
-        update((rooms) => rooms?.filter((room) => room.id !== id) ?? null);
-        removeBoardRoomId(id);
-        setNotice('Session archived');
-      } catch (failure) {
-        setError(failureText(failure, 'Failed to archive session'));
-      }
+      await run(
+        id,
+        () => archiveRoom(id),
+        () => {
+          update((rooms) => rooms?.filter((room) => room.id !== id) ?? null);
+          removeBoardRoomId(id);
+          setNotice('Session archived');
+        },
+      );
     },
-    [ask, update, setNotice],
+    [ask, run, update, setNotice],
   );
-  return { run, dialog, error, clearError: () => setError('') };
+  return { run: archive, dialog, error, clearError: () => setError('') };
 }
 
 interface BodyProps {

@@ -13,7 +13,8 @@ import { SettingsRow } from '../../kit/settings/settings-row';
 import { StatusLine } from '../../kit/settings/status-line';
 import { Textarea } from '../../kit/textarea';
 import { Toggle } from '../../kit/toggle';
-import { failureText, useResource } from '../../lib/resource';
+import { useResource } from '../../lib/resource';
+import { useActions } from '../../lib/use-action';
 import { useRecordForm } from '../../state/record-form';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 
@@ -50,25 +51,15 @@ interface Props {
 
 /** Every control saves at once, and shows only what the server has saved. */
 export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
-  const [message, setMessage] = useState<{ error?: string; notice?: string }>({});
+  const { run, error, notice } = useActions();
   /** What is typed, and alone is saved: passing through the field would undo what another admin has saved. */
   const [minutes, setMinutes] = useState<string | null>(null);
   const wallet = useResource(`${orgId}/${policy.instantEnabled}`, () => fetchEntitlements(orgId)).data;
   const balance = wallet ? ` ($${((wallet.usage.walletBalanceCents ?? 0) / 100).toFixed(2)})` : '';
 
   /** Tells whether it was saved. */
-  const report = (saving: Promise<unknown>) =>
-    saving.then(
-      () => {
-        setMessage({ notice: 'Policy saved' });
-        return true;
-      },
-      (failure) => {
-        setMessage({ error: failureText(failure, 'Failed') });
-        return false;
-      },
-    );
-  const save = (patch: Partial<IntegrationPolicy>) => report(savePolicy(orgId, patch).then(onSaved));
+  const report = (request: () => Promise<unknown>) => run('save', () => request().then(() => 'Policy saved'));
+  const save = (patch: Partial<IntegrationPolicy>) => report(() => savePolicy(orgId, patch).then(onSaved));
 
   const saveMinutes = async () => {
     if (minutes === null) return;
@@ -89,7 +80,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
       )}
       {/* Has its place before it has a text, and stays in view above the lists far down. */}
       <div className="sticky top-0 z-1 flex min-h-7 items-center has-[p]:bg-page">
-        <StatusLine {...message} />
+        <StatusLine error={error} notice={notice} />
       </div>
       <Panel className="divide-y divide-line">
         <SettingsRow
@@ -156,7 +147,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
   );
 }
 
-type ListCardProps = Props & (typeof LISTS)[number] & { report: (saving: Promise<unknown>) => unknown };
+type ListCardProps = Props & (typeof LISTS)[number] & { report: (request: () => Promise<unknown>) => unknown };
 
 const formOf = (list: string[]) => ({ text: list.join('\n') });
 const listOf = ({ text }: ReturnType<typeof formOf>) => text.split(/[\n,]/).flatMap((piece) => piece.trim() || []);
@@ -199,7 +190,7 @@ function ListCard({ field, title, description, orgId, policy, canManage, onSaved
         size="sm"
         className="self-end"
         disabled={!canManage || draft.isOutdated}
-        onClick={() => report(draft.save())}
+        onClick={() => report(draft.save)}
       >
         Save
       </Button>

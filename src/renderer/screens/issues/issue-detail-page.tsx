@@ -50,7 +50,7 @@ export function IssueDetailPage() {
   const { id = '' } = useParams();
   const { data: issue, loading, error: loadError, reload, update } = useIssue(id);
   useNoticesSeen(`/issues/${id}`);
-  const action = useAction(id, 'Action failed');
+  const action = useAction(id);
   const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
   const draft = useRecordForm({
     place: `issue:${id}:writeup`,

@@ -1,11 +1,10 @@
 import { KeyRound } from 'lucide-react';
-import { useState } from 'react';
 import type { MachineSetupToken } from '../../../common/workspaces';
 import { revokeMachineToken } from '../../api/machines';
 import { Button } from '../../kit/button';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
-import { failureText } from '../../lib/resource';
+import { useActions } from '../../lib/use-action';
 import { expiresIn } from '../../widgets/machines/machine-ui';
 import { TeamBadge } from './team-marks';
 
@@ -16,23 +15,17 @@ interface Props {
 
 export function SetupTokensList({ tokens, onRevoked }: Props) {
   const { ask, dialog } = useConfirm();
-  // Not `useAction`: a second row may be revoked while the first is under way.
-  const [busyId, setBusyId] = useState<string | null>(null);
-  const [error, setError] = useState('');
+  const { run, pending, error } = useActions();
 
   async function revoke({ id, name }: MachineSetupToken) {
     const title = `Revoke the setup token${name && ` for ${name}`}?`;
     if (!(await ask({ title, text: "Machines can't connect with it anymore.", action: 'Revoke', danger: true })))
       return;
-    setBusyId(id);
-    setError('');
-    try {
-      await revokeMachineToken(id);
-      onRevoked(id);
-    } catch (failure) {
-      setError(failureText(failure, "Couldn't revoke"));
-    }
-    setBusyId((busy) => (busy === id ? null : busy));
+    await run(
+      id,
+      () => revokeMachineToken(id),
+      () => onRevoked(id),
+    );
   }
 
   if (tokens.length === 0) return null;
@@ -52,7 +45,7 @@ export function SetupTokensList({ tokens, onRevoked }: Props) {
                 Waiting to connect · {expiresIn(token.expiresAt)} · {token.uses}/{token.maxUses} used
               </p>
             </div>
-            <Button size="sm" variant="danger" busy={busyId === token.id} onClick={() => revoke(token)}>
+            <Button size="sm" variant="danger" busy={pending.includes(token.id)} onClick={() => revoke(token)}>
               Revoke
             </Button>
           </li>

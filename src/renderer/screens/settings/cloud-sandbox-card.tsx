@@ -16,7 +16,7 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { StatusPill } from '../../kit/settings/status-pill';
 import { Switch } from '../../kit/switch';
 import { useConfirm } from '../../kit/use-confirm';
-import { usePlacedAction } from '../../lib/use-placed-action';
+import { useActions } from '../../lib/use-action';
 import { useRefreshed } from '../../lib/use-refreshed';
 import { useCanManageOrg } from '../../state/orgs-store';
 import { toolNames } from '../../widgets/machines/agent-backends';
@@ -59,14 +59,14 @@ function AccountRows({ orgId, account, onChange }: RowsProps) {
   const { configured, enabled, canManage, hint = '', unavailable } = account;
   const [slug, setSlug] = useState('');
   const [apiKey, setApiKey] = useState('');
-  const action = usePlacedAction<'save' | 'clear' | 'toggle'>();
+  const action = useActions<'save' | 'clear' | 'toggle'>();
   const confirm = useConfirm();
-  const busy = action.pending !== null;
+  const busy = action.pending.length > 0;
   const owner = orgId ? "the workspace's" : 'your';
   const label = `Use ${owner} own Blaxel account`;
 
   const run = (kind: 'save' | 'clear' | 'toggle', request: () => Promise<SandboxAccount>) =>
-    action.run(kind, 'Request failed', async () => void onChange(await request()));
+    action.run(kind, request, onChange);
   const save = () =>
     run('save', async () => {
       const saved = await saveSandboxAccountKey(orgId, { apiKey: apiKey.trim(), workspace: slug.trim() });
@@ -131,10 +131,10 @@ function AccountRows({ orgId, account, onChange }: RowsProps) {
                 <Button
                   type="submit"
                   variant="primary"
-                  busy={action.pending === 'save'}
+                  busy={action.pending.includes('save')}
                   disabled={busy || !slug.trim() || !apiKey.trim()}
                 >
-                  {action.pending === 'save' ? 'Verifying…' : configured ? 'Replace' : 'Add'}
+                  {action.pending.includes('save') ? 'Verifying…' : configured ? 'Replace' : 'Add'}
                 </Button>
                 {configured && (
                   <Button variant="danger" disabled={busy} onClick={clear}>

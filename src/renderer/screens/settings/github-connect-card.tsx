@@ -17,7 +17,7 @@ import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
 import { StatusLine } from '../../kit/settings/status-line';
 import { StatusPill } from '../../kit/settings/status-pill';
 import { useConfirm } from '../../kit/use-confirm';
-import { usePlacedAction } from '../../lib/use-placed-action';
+import { useActions } from '../../lib/use-action';
 import { SecretForm, SecretInput } from './secret-form';
 
 interface Props {
@@ -32,38 +32,42 @@ type Place = 'app' | 'user' | 'token';
 
 /** The card's requests. One runs at a time, and a flow in the browser counts until the person is back. */
 function useGithubActions({ orgId, onChange, onReturn }: Props) {
-  const action = usePlacedAction<Place>();
+  const action = useActions<Place>();
   const confirm = useConfirm();
   const [inBrowser, setInBrowser] = useState(false);
 
   const comeBack = useEffectEvent(() => void onReturn().then(() => setInBrowser(false)));
   useEffect(() => desktop.onWindowFocus(() => comeBack()), []);
 
-  const openFlow = (place: Place, fallback: string, start: typeof startWorkspaceGithubOAuth) =>
-    action.run(place, fallback, async () => {
+  const openFlow = (place: Place, start: typeof startWorkspaceGithubOAuth) =>
+    action.run(place, async () => {
       await desktop.openExternal(await start({ orgId }));
       setInBrowser(true);
     });
   const disconnect = async (place: Place, name: string, request: typeof disconnectWorkspaceGithub) => {
     const question = { title: `Disconnect ${name} from this workspace?`, action: 'Disconnect', danger: true };
     if (!(await confirm.ask(question))) return;
-    await action.run(place, `Failed to disconnect ${name}`, async () => void onChange(await request({ orgId })));
+    await action.run(place, () => request({ orgId }), onChange);
   };
 
   return {
-    busy: inBrowser || action.pending !== null,
+    busy: inBrowser || action.pending.length > 0,
     dialog: confirm.dialog,
     errorAt(place: Place) {
       const { error } = action.statusAt(place);
       return error && <StatusLine error={error} />;
     },
-    installApp: () => openFlow('app', 'Failed to start Nuvra GitHub App install', startWorkspaceGithubAppInstall),
-    signIn: () => openFlow('user', 'Failed to start GitHub OAuth', startWorkspaceGithubOAuth),
+    installApp: () => openFlow('app', startWorkspaceGithubAppInstall),
+    signIn: () => openFlow('user', startWorkspaceGithubOAuth),
     saveToken: (token: string, onSaved: () => void) =>
-      action.run('token', 'Failed to connect GitHub', async () => {
-        onChange(await connectWorkspaceGithubPat(token, { orgId }));
-        onSaved();
-      }),
+      action.run(
+        'token',
+        () => connectWorkspaceGithubPat(token, { orgId }),
+        (status) => {
+          onChange(status);
+          onSaved();
+        },
+      ),
     disconnectApp: () => disconnect('app', 'the Nuvra GitHub App', disconnectWorkspaceGithubApp),
     disconnectUser: () => disconnect('user', 'GitHub', disconnectWorkspaceGithub),
   };

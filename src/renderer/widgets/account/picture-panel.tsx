@@ -4,13 +4,11 @@ import { Button } from '../../kit/button';
 import { Panel } from '../../kit/panel';
 import { StatusLine } from '../../kit/settings/status-line';
 import { toAvatarDataUrl } from '../../lib/to-avatar-data-url';
-import { usePlacedAction } from '../../lib/use-placed-action';
+import { useActions } from '../../lib/use-action';
 
 interface Props {
   /** What the buttons call it. */
   noun: 'photo' | 'picture';
-  /** What the sentences of a failure call it. */
-  subject: string;
   storedUrl: string | null | undefined;
   /** Draws the picture, or what stands in for none. */
   draw: (url: string | null | undefined) => ReactNode;
@@ -27,14 +25,15 @@ interface Props {
 
 /** The picture of a person or a workspace beside its name, with the buttons that change it. */
 export function PicturePanel(props: Props) {
-  const { noun, subject, storedUrl, draw, radius, canChange = true, upload, remove, badge, children } = props;
+  const { noun, storedUrl, draw, radius, canChange = true, upload, remove, badge, children } = props;
   const chooser = useRef<HTMLInputElement>(null);
   const [preview, setPreview] = useState<string | null>(null);
-  const { run, pending, statusAt } = usePlacedAction<'picture'>();
+  const { run, pending, error, notice } = useActions<'picture'>();
+  const isBusy = pending.length > 0;
   const url = preview ?? storedUrl;
 
   const choose = (file: File) =>
-    run('picture', `Couldn't update ${subject}`, async () => {
+    run('picture', async () => {
       try {
         const dataUrl = await toAvatarDataUrl(file);
         setPreview(dataUrl);
@@ -45,7 +44,7 @@ export function PicturePanel(props: Props) {
       }
     });
   const clear = () =>
-    run('picture', `Couldn't remove ${subject}`, async () => {
+    run('picture', async () => {
       const notice = await remove();
       setPreview(null);
       return notice;
@@ -55,7 +54,7 @@ export function PicturePanel(props: Props) {
     <Panel className="flex items-start gap-4 p-4">
       <div className="relative flex shrink-0">
         {draw(url)}
-        {pending && (
+        {isBusy && (
           <span
             className="absolute inset-0 flex items-center justify-center bg-black/40 text-white"
             style={{ borderRadius: radius }}
@@ -80,15 +79,15 @@ export function PicturePanel(props: Props) {
                 if (file) void choose(file);
               }}
             />
-            <Button size="sm" icon={Camera} disabled={pending !== null} onClick={() => chooser.current?.click()}>
+            <Button size="sm" icon={Camera} disabled={isBusy} onClick={() => chooser.current?.click()}>
               {url ? 'Change' : 'Upload'} {noun}
             </Button>
             {url && (
-              <Button size="sm" variant="danger" icon={Trash2} disabled={pending !== null} onClick={clear}>
+              <Button size="sm" variant="danger" icon={Trash2} disabled={isBusy} onClick={clear}>
                 Remove
               </Button>
             )}
-            <StatusLine {...statusAt('picture')} />
+            <StatusLine error={error} notice={notice} />
           </div>
         )}
       </div>

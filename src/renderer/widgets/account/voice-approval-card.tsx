@@ -10,7 +10,7 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { StatusPill } from '../../kit/settings/status-pill';
 import { Switch } from '../../kit/switch';
 import { useResource } from '../../lib/resource';
-import { usePlacedAction } from '../../lib/use-placed-action';
+import { useActions } from '../../lib/use-action';
 import { useRecordForm } from '../../state/record-form';
 import { DraftNote } from '../drafts/draft-note';
 
@@ -24,7 +24,8 @@ const formOf = (record: VoiceApprovalSettings | null) => ({
 /** The number that is called when an agent waits for an approval. */
 export function VoiceApprovalCard() {
   const stored = useResource('voice-approval', fetchVoiceApprovalSettings);
-  const { run, pending, statusAt } = usePlacedAction<'save'>();
+  const { run, pending, error, notice } = useActions<'save'>();
+  const isSaving = pending.length > 0;
   const record = stored.data;
   const draft = useRecordForm({
     place: 'voice-approval',
@@ -38,7 +39,7 @@ export function VoiceApprovalCard() {
   const { phone, optIn } = draft.value;
 
   const save = () =>
-    run('save', 'Failed to save', async () => {
+    run('save', async () => {
       const answer = await draft.save();
       return answer.optIn
         ? 'We’ll call this number when an agent needs tool approval.'
@@ -91,9 +92,9 @@ export function VoiceApprovalCard() {
           </p>
         )}
         <div className="flex items-center gap-3">
-          <StatusLine {...statusAt('save')} />
-          <Button variant="primary" className="ml-auto" busy={pending !== null} onClick={save}>
-            {pending ? 'Saving…' : 'Save phone'}
+          <StatusLine error={error} notice={notice} />
+          <Button variant="primary" className="ml-auto" busy={isSaving} onClick={save}>
+            {isSaving ? 'Saving…' : 'Save phone'}
           </Button>
         </div>
       </SettingsBlock>

@@ -1,23 +1,20 @@
 import { Download } from 'lucide-react';
-import { useState } from 'react';
 import { apiFetch } from '../../api/request';
 import { Button } from '../../kit/button';
 import { StatusLine } from '../../kit/settings/status-line';
 import { saveResponse } from '../../lib/save-blob';
-import { useAction } from '../../lib/use-action';
+import { useActions } from '../../lib/use-action';
 
 const FORMATS = ['csv', 'json'] as const;
-const FAILED = 'Export failed';
 
 async function download(exportPath: string, format: string): Promise<void> {
-  const response = await apiFetch(`${exportPath}?format=${format}`, { fallback: FAILED, failure: 'quiet' });
+  const response = await apiFetch(`${exportPath}?format=${format}`, { fallback: 'Export failed', failure: 'quiet' });
   await saveResponse(response, `audit.${format}`);
 }
 
 /** Saves a whole audit log as a file. `exportPath` lies below the API's base. */
 export function AuditExportBar({ exportPath }: { exportPath: string }) {
-  const { run, pending, error } = useAction(exportPath, FAILED);
-  const [chosen, setChosen] = useState('');
+  const { run, pending, error } = useActions(exportPath);
   return (
     <div className="flex flex-wrap items-center gap-2">
       {FORMATS.map((format) => (
@@ -25,14 +22,11 @@ export function AuditExportBar({ exportPath }: { exportPath: string }) {
           key={format}
           size="sm"
           icon={Download}
-          disabled={pending}
-          busy={pending && chosen === format}
-          onClick={() => {
-            setChosen(format);
-            void run(() => download(exportPath, format));
-          }}
+          disabled={pending.length > 0}
+          busy={pending.includes(format)}
+          onClick={() => run(format, () => download(exportPath, format))}
         >
-          {pending && chosen === format ? 'Exporting…' : format.toUpperCase()}
+          {pending.includes(format) ? 'Exporting…' : format.toUpperCase()}
         </Button>
       ))}
       <StatusLine error={error} />

@@ -57,7 +57,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   const [isScrolled, setScrolled] = useState(false);
   const router = useRouter();
   const { ask, dialog } = useConfirm();
-  const removal = useAction(null, 'Failed to delete doc');
+  const removal = useAction();
   const error = removal.error || load.error;
   const isGone = !removal.error && isFailure(load.failure, 'doc_not_found');
 

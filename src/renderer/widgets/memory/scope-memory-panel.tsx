@@ -65,7 +65,7 @@ function PlaceMemories(props: Props) {
           <MemoryCard
             compact
             memory={memory}
-            busy={memory.id === actions.busyId}
+            busy={actions.pending.includes(memory.id)}
             {...(canWrite && cardActions)}
             onOpen={cardActions.onOpen}
             onPromote={props.promotable ? cardActions.onPromote : undefined}

@@ -1,10 +1,10 @@
-import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef } from 'react';
 import type { PromoteTarget } from '../../../common/api/memory';
 import { isFailure } from '../../../common/failure-codes';
 import type { MemoryItem } from '../../../common/memory';
 import { getMemory, memoryAction, promoteMemory, updateMemory } from '../../api/memories';
 import { useConfirm } from '../../kit/use-confirm';
-import { failureText, useAnswersFor } from '../../lib/resource';
+import { useActions } from '../../lib/use-action';
 
 type OnMemory = (memory: MemoryItem) => void;
 
@@ -13,10 +13,8 @@ type OnMemory = (memory: MemoryItem) => void;
  * workspace. The caller draws `dialog`, which asks before archiving.
  */
 export function useMemoryActions(orgId: string, onChanged: OnMemory) {
-  const [busyId, setBusyId] = useState<string | null>(null);
-  const [error, setError] = useState('');
+  const { run: act, pending, error } = useActions(orgId);
   const { ask, dialog } = useConfirm();
-  const answersFor = useAnswersFor(orgId);
   const latestOnChanged = useRef(onChanged);
   useLayoutEffect(() => {
     latestOnChanged.current = onChanged;
@@ -26,18 +24,16 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
     /** Answers whether nothing was done because the memory reads otherwise by now. */
     const run = async (id: string, request: () => Promise<MemoryItem>, onDone?: OnMemory): Promise<boolean> => {
       if (!orgId) return false;
-      setBusyId(id);
-      setError('');
-      try {
-        await answersFor(request, (memory) => (onDone ?? latestOnChanged.current)(memory));
-      } catch (failure) {
-        // The drawer shows what it says now, and why.
-        if (isFailure(failure, 'memory_changed')) return true;
-        setError(failureText(failure, 'Action failed'));
-      } finally {
-        setBusyId((busy) => (busy === id ? null : busy));
-      }
-      return false;
+      let isChanged = false;
+      const unlessChanged = () =>
+        request().catch((failure) => {
+          // The drawer shows what it says now, and why.
+          isChanged = isFailure(failure, 'memory_changed');
+          if (!isChanged) throw failure;
+          return null;
+        });
+      await act(id, unlessChanged, (memory) => memory && (onDone ?? latestOnChanged.current)(memory));
+      return isChanged;
     };
     const archiveIf = async (id: string, title: string, action: string, onDone?: OnMemory) => {
       if (await ask({ title, action, danger: true })) await run(id, () => memoryAction(orgId, id, 'archive'), onDone);
@@ -57,7 +53,7 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
       /** Lists carry only a preview of the content. */
       loadWhole: ({ id }: MemoryItem, onLoaded: OnMemory) => run(id, () => getMemory(orgId, id), onLoaded),
     };
-  }, [orgId, ask, answersFor]);
+  }, [orgId, ask, act]);
 
-  return { busyId, error, dialog, ...operations };
+  return { pending, error, dialog, ...operations };
 }

@@ -7,7 +7,7 @@ import { SettingsSection } from '../../../kit/settings-rows';
 import { Toggle } from '../../../kit/settings-toggle';
 import { Skeleton } from '../../../kit/skeleton';
 import { useResource } from '../../../lib/resource';
-import { usePendingKeys } from '../../../lib/use-pending-keys';
+import { useActions } from '../../../lib/use-action';
 import { Link } from '../../../navigation/router';
 import { useRoomContext, useRoomValue } from '../../context/room-context';
 
@@ -26,13 +26,10 @@ export function RoomIntegrationsSection() {
     reload,
     update,
   } = useResource(roomId, () => fetchRoomIntegrations(orgId, roomId));
-  const switches = usePendingKeys();
+  const switches = useActions();
   const toggle = ({ id }: TeamConnection, enabled: boolean) => {
-    const request = async () => {
-      const next = await setRoomTeamConnection(orgId, roomId, id, enabled);
-      update(() => next);
-    };
-    void switches.run(id, request, 'Failed to update');
+    const request = () => setRoomTeamConnection(orgId, roomId, id, enabled);
+    void switches.run(id, request, (next) => update(() => next));
   };
   const screen = `/integrations?org=${encodeURIComponent(orgId)}`;
   const marketplace = `${screen}&tab=marketplace`;
@@ -90,7 +87,7 @@ export function RoomIntegrationsSection() {
                   <Toggle
                     label={`Use ${connection.label} in this room`}
                     checked={connection.enabledInRoom}
-                    disabled={!info.canManage || switches.isPending(connection.id)}
+                    disabled={!info.canManage || switches.pending.includes(connection.id)}
                     onChange={(enabled) => toggle(connection, enabled)}
                   />
                 </span>

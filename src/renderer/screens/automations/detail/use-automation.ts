@@ -1,9 +1,9 @@
-import { useState } from 'react';
 import type { AutomationSnapshot } from '../../../../common/automations';
 import type { ActionDraft } from '../../../../common/chat';
 import { fetchAutomation } from '../../../api/automations';
 import { useConfirm } from '../../../kit/use-confirm';
-import { failureText, useAnswersFor, useResource } from '../../../lib/resource';
+import { useResource } from '../../../lib/resource';
+import { useActions } from '../../../lib/use-action';
 import { useDraftName } from '../../../state/drafts';
 import { withDraft } from '../run/run-drafts';
 
@@ -21,31 +21,25 @@ export interface PanelProps {
 export function useAutomation(id: string) {
   const resource = useResource(id, fetchAutomation, { every: POLL_MS });
   useDraftName(`automation:${id}`, resource.data?.automation.name);
-  const [busy, setBusy] = useState<string[]>([]);
-  const [error, setError] = useState('');
-  const answersFor = useAnswersFor(id);
+  const { run, pending, error, setError } = useActions(id);
   const confirm = useConfirm();
   const show = (snapshot: AutomationSnapshot) => resource.update(() => snapshot);
 
   const controls = {
     error,
     dismissError: () => setError(''),
-    isBusy: (key: string) => busy.includes(key),
+    isBusy: (key: string) => pending.includes(key),
     show,
     reload: resource.reload,
     load: () => fetchAutomation(id),
     confirm: (title: string, action: string, more: { text?: string; cancel?: string } = {}) =>
       confirm.ask({ title, action, danger: true, ...more }),
     /** Makes the request of the control `key`, shows the snapshot that it answers, and its failure in the error line. */
-    async act(key: string, request: () => Promise<AutomationSnapshot | undefined>, onDone?: () => void) {
-      setError('');
-      setBusy((held) => [...held, key]);
-      await answersFor(request, (answer) => {
+    act: (key: string, request: () => Promise<AutomationSnapshot | undefined>, onDone?: () => void) =>
+      run(key, request, (answer) => {
         if (answer) show(answer);
         onDone?.();
-      }).catch((failure) => setError(failureText(failure, 'Action failed')));
-      setBusy((held) => held.filter((each) => each !== key));
-    },
+      }),
     showDraft(draft: ActionDraft) {
       resource.update((held) => held && withDraft(held, draft));
       // The counts of the runs are the server's.

@@ -8,7 +8,7 @@ import { Button } from '../../../kit/button';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
-import { usePendingKeys } from '../../../lib/use-pending-keys';
+import { useActions } from '../../../lib/use-action';
 import { ProviderMark, providerMarkForConnection } from '../provider-mark';
 import type { TabProps } from '../tab-props';
 import { type LeaseAction, LeaseList } from './lease-list';
@@ -21,7 +21,7 @@ interface Props extends TabProps {
 
 /** Lending and borrowing personal connections. */
 export function Access({ orgId, userId, connections, leases, policy, marketplace, onChanged }: Props) {
-  const { run, isPending, error } = usePendingKeys();
+  const { run, pending, error } = useActions();
   // The connection stays while its dialog fades out.
   const [asking, setAsking] = useState<{ connection: IntegrationConnection; isOpen: boolean } | null>(null);
   const teammates = connections?.teammates ?? [];
@@ -30,14 +30,10 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
   const others = leases.filter((lease) => lease.ownerUserId !== userId && lease.requesterUserId !== userId);
 
   const act = (id: string, action: LeaseAction) =>
-    run(
-      `${action}:${id}`,
-      async () => {
-        await (action === 'revoke' ? revokeLease(orgId, id) : decideLease(orgId, id, action === 'approve'));
-        await onChanged();
-      },
-      'Failed',
-    );
+    run(`${action}:${id}`, async () => {
+      await (action === 'revoke' ? revokeLease(orgId, id) : decideLease(orgId, id, action === 'approve'));
+      await onChanged();
+    });
 
   const nameOf = ({ provider, label }: IntegrationConnection) =>
     (marketplace.find(({ id }) => id === provider) ?? catalogItem(provider))?.name ?? (label || provider);
@@ -51,7 +47,7 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
           title="Requests for your connections"
           description="Approving lets one teammate’s agents read and write through your account for a bounded time, in all sessions or in one."
         />
-        <LeaseList side="incoming" leases={incoming} empty="No requests." onAct={act} isPending={isPending} />
+        <LeaseList side="incoming" leases={incoming} empty="No requests." onAct={act} pending={pending} />
       </section>
       <section>
         <SectionHeader
@@ -85,13 +81,13 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
           leases={outgoing}
           empty="You haven't requested access."
           onAct={act}
-          isPending={isPending}
+          pending={pending}
         />
       </section>
       {others.length > 0 && (
         <section>
           <SectionHeader title="All team leases" description="Visible to admins." />
-          <LeaseList side="others" leases={others} onAct={act} isPending={isPending} />
+          <LeaseList side="others" leases={others} onAct={act} pending={pending} />
         </section>
       )}
       {asking && (

@@ -63,10 +63,11 @@ interface Props {
   leases: ConnectionLease[];
   empty?: string;
   onAct: (id: string, action: LeaseAction) => void;
-  isPending: (key: string) => boolean;
+  /** The actions under way, each with its lease's id. */
+  pending: readonly string[];
 }
 
-export function LeaseList({ side, leases, empty, onAct, isPending }: Props) {
+export function LeaseList({ side, leases, empty, onAct, pending }: Props) {
   return (
     <Panel className="divide-y divide-line">
       {leases.length === 0 && <p className="px-4 py-3 text-muted">{empty}</p>}
@@ -84,7 +85,7 @@ export function LeaseList({ side, leases, empty, onAct, isPending }: Props) {
               key={label}
               size="sm"
               variant={action === 'approve' ? 'success' : 'secondary'}
-              busy={isPending(`${action}:${lease.id}`)}
+              busy={pending.includes(`${action}:${lease.id}`)}
               onClick={() => onAct(lease.id, action)}
             >
               {label}

@@ -8,8 +8,8 @@ import { IconButton } from '../../../kit/icon-button';
 import { Segmented } from '../../../kit/segmented';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useConfirm } from '../../../kit/use-confirm';
-import { failureText } from '../../../lib/resource';
 import { timeAgo } from '../../../lib/time-ago';
+import { useActions } from '../../../lib/use-action';
 import { ProviderMark, providerMarkForConnection } from '../provider-mark';
 import type { TabProps } from '../tab-props';
 import { ConnectionToolChips } from './connection-tool-chips';
@@ -52,16 +52,10 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
   const canCorrect = hasFailed && tokenHint !== 'OAuth';
   const [showsTools, setShowsTools] = useState(false);
   // Several at once: a test that hangs must not keep anybody from disconnecting.
-  const [running, setRunning] = useState<RowAction[]>([]);
-  const [error, setError] = useState('');
+  const { run: act, pending, error } = useActions<RowAction>();
   const confirm = useConfirm();
 
-  async function run(action: RowAction, request: () => Promise<unknown>): Promise<void> {
-    setRunning((held) => [...held, action]);
-    setError('');
-    await request().then(onChanged, (failure) => setError(failureText(failure, 'Failed')));
-    setRunning((held) => held.filter((each) => each !== action));
-  }
+  const run = (action: RowAction, request: () => Promise<unknown>) => act(action, () => request().then(onChanged));
 
   async function disconnect(): Promise<void> {
     const question = {
@@ -95,7 +89,7 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
               <Button
                 size="sm"
                 icon={RefreshCw}
-                busy={running.includes('test')}
+                busy={pending.includes('test')}
                 onClick={() => run('test', () => testConnection(orgId, id))}
               >
                 Test
@@ -106,7 +100,7 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
                 label="What agents can do"
                 options={ACCESS}
                 value={teamAccess}
-                disabled={running.includes('access')}
+                disabled={pending.includes('access')}
                 onChange={(level) => {
                   if (level !== teamAccess)
                     void run('access', () => updateConnection(orgId, id, { teamAccess: level }));
@@ -141,7 +135,7 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
           <CredentialsForm
             mcpUrl={canCorrect ? mcpUrl : undefined}
             isKeyOfOther={!isOwnKey && tokenHint !== 'No key'}
-            busy={running.includes('credentials')}
+            busy={pending.includes('credentials')}
             onSave={(patch, onSaved) => run('credentials', () => updateConnection(orgId, id, patch).then(onSaved))}
           />
         )}

@@ -9,7 +9,8 @@ import { LoadError } from '../../../kit/load-error';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
 import { Skeleton } from '../../../kit/skeleton';
-import { failureText, useResource } from '../../../lib/resource';
+import { useResource } from '../../../lib/resource';
+import { useActions } from '../../../lib/use-action';
 import { GroupHeading } from '../../../widgets/automations/group-heading';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
 import { EventNotificationRuleForm } from './rule-form';
@@ -25,15 +26,11 @@ export function EventNotificationsPanel({ orgId, canManage }: { orgId: string; c
   const rules = useResource(orgId, fetchEventNotificationRules);
   const rooms = useRunTargets(orgId);
   const [editor, setEditor] = useState<{ rule?: EventNotificationRule } | null>(null);
-  const [error, setError] = useState('');
+  const { run, error } = useActions();
   const roomNames = new Map(rooms.data?.map(({ id, name }) => [id, name]));
 
-  const toggle = ({ automation: { id, enabled } }: EventNotificationRule) => {
-    setError('');
-    updateAutomation(id, { enabled: !enabled }).then(rules.reload, (failure) =>
-      setError(failureText(failure, 'Failed to update rule')),
-    );
-  };
+  const toggle = ({ automation: { id, enabled } }: EventNotificationRule) =>
+    run(id, () => updateAutomation(id, { enabled: !enabled }).then(rules.reload));
   const edit = (rule: EventNotificationRule) => {
     setEditor({ rule });
     // Another admin may have changed it since the list was loaded.

@@ -72,7 +72,7 @@ export function LearnedFeed({ orgId, refreshKey, hasService, onCountChange }: Pr
                   className="flex items-center gap-4 rounded-lg border border-warning-line bg-surface px-4 py-2.5"
                 >
                   <MemoryText memory={memory} lines={2} onOpen={onOpen} />
-                  <fieldset disabled={memory.id === actions.busyId} className="flex shrink-0 gap-1.5">
+                  <fieldset disabled={actions.pending.includes(memory.id)} className="flex shrink-0 gap-1.5">
                     <Button size="sm" variant="success" onClick={() => onOpen(memory)}>
                       Review
                     </Button>
@@ -105,7 +105,7 @@ export function LearnedFeed({ orgId, refreshKey, hasService, onCountChange }: Pr
                   <LearnedRow
                     memory={memory}
                     isFirst={memory === memories[0]}
-                    busy={memory.id === actions.busyId}
+                    busy={actions.pending.includes(memory.id)}
                     onOpen={onOpen}
                     onForget={forget}
                   />

@@ -122,7 +122,7 @@ export function MemoryBrowser(props: Props) {
         </div>
       )}
       {list.data?.length === 0 && <EmptyHint title={props.emptyTitle} />}
-      {list.data && <Cards memories={list.data} actions={curation.cardActions} busyId={curation.actions.busyId} />}
+      {list.data && <Cards memories={list.data} actions={curation.cardActions} pending={curation.actions.pending} />}
       {curation.dialogs}
     </div>
   );
@@ -131,12 +131,12 @@ export function MemoryBrowser(props: Props) {
 interface CardsProps {
   memories: MemoryItem[];
   actions: CardActions;
-  busyId: string | null;
+  pending: readonly string[];
 }
 
 const isInContext = ({ pinned, status }: MemoryItem) => pinned && status === 'active';
 
-const Cards = memo(function Cards({ memories, actions, busyId }: CardsProps) {
+const Cards = memo(function Cards({ memories, actions, pending }: CardsProps) {
   const { pinned, rest } = useMemo(
     () => ({ pinned: memories.filter(isInContext), rest: memories.filter((memory) => !isInContext(memory)) }),
     [memories],
@@ -147,7 +147,7 @@ const Cards = memo(function Cards({ memories, actions, busyId }: CardsProps) {
         <MemoryCard
           key={memory.id}
           memory={memory}
-          busy={memory.id === busyId}
+          busy={pending.includes(memory.id)}
           {...(memory.status === 'archived' ? { onOpen: actions.onOpen } : actions)}
           {...(memory.scope === 'shared' && { onPromote: undefined })}
         />

@@ -7,7 +7,7 @@ import { RowIcon, SettingsRow } from '../../../kit/settings/settings-row';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { StatusPill } from '../../../kit/settings/status-pill';
 import { useConfirm } from '../../../kit/use-confirm';
-import { usePlacedAction } from '../../../lib/use-placed-action';
+import { useActions } from '../../../lib/use-action';
 import { type ModelProvider, ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
 import { toolNames } from '../../../widgets/machines/agent-backends';
 import { SecretForm, SecretInput } from '../secret-form';
@@ -80,19 +80,18 @@ export function WorkspaceKeysCard({ orgId, keys, onChange }: Props) {
 function KeyRow({ orgId, slot, onChange }: { orgId: string; slot: ProviderKey; onChange: (state: SlotState) => void }) {
   const { provider, label, configured, hint, canManage } = slot;
   const [draft, setDraft] = useState('');
-  const { run, pending, statusAt } = usePlacedAction<'key'>();
+  const { run, pending, error } = useActions<'key'>();
   const confirm = useConfirm();
-  const busy = pending !== null;
-  const { error } = statusAt('key');
+  const busy = pending.length > 0;
 
   const save = () =>
-    run('key', 'Failed to save key', async () => {
+    run('key', async () => {
       onChange(await slotRequests(slot).store(orgId, draft.trim()));
       setDraft('');
     });
   const clear = async () => {
     if (!(await confirm.ask({ title: `Remove the ${label} key?`, action: 'Remove', danger: true }))) return;
-    await run('key', 'Failed to clear key', async () => {
+    await run('key', async () => {
       await slotRequests(slot).clear(orgId);
       onChange({ configured: false, hint: null });
     });

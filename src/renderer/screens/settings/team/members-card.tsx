@@ -17,17 +17,13 @@ const idOf = ({ userId }: OrgMember) => userId;
 export function MembersCard({ org, members, userId, canManage, action, reload }: Team) {
   const confirm = useConfirm();
 
-  const change = (fallback: string, request: () => Promise<unknown>) =>
-    action.run('members', fallback, async () => {
-      await request();
-      await reload();
-    });
+  const change = (request: () => Promise<unknown>) => action.run('members', () => request().then(reload));
   const setRole = (member: OrgMember, role: GivenRole) =>
-    change('Failed to update role', () => updateOrgMemberRole(org.id, member.userId, role));
+    change(() => updateOrgMemberRole(org.id, member.userId, role));
   const remove = async (member: OrgMember) => {
     const title = `Remove ${memberName(member)} from ${org.name}?`;
     if (await confirm.ask({ title, action: 'Remove', danger: true })) {
-      await change('Failed to remove member', () => removeOrgMember(org.id, member.userId));
+      await change(() => removeOrgMember(org.id, member.userId));
     }
   };
 
@@ -35,7 +31,7 @@ export function MembersCard({ org, members, userId, canManage, action, reload }:
     const { role } = member;
     const name = memberName(member);
     const isOwn = member.userId === userId;
-    const isLocked = action.pending !== null || (role === 'admin' && org.role !== 'owner');
+    const isLocked = action.pending.length > 0 || (role === 'admin' && org.role !== 'owner');
     return (
       <>
         <UserAvatar name={name} seed={member.userId} avatarUrl={member.avatarUrl} size={34} />

@@ -4,7 +4,7 @@ import { fetchOrg, fetchOrgMembers } from '../../../api/orgs';
 import { LoadError } from '../../../kit/load-error';
 import { keepUnchanged } from '../../../lib/keep-unchanged';
 import { useResource } from '../../../lib/resource';
-import { usePlacedAction } from '../../../lib/use-placed-action';
+import { useActions } from '../../../lib/use-action';
 import { canManageOrg } from '../../../state/workspace-roles';
 import { DangerZone } from './danger-zone';
 import { InvitesCard } from './invites-card';
@@ -37,7 +37,7 @@ export function OrgTeamSettings({ view, orgId, userId, onOrgChange }: Props) {
     return former.current;
   };
   const { data, error, reload, update } = useResource(orgId, ask, { every: POLL_MS });
-  const action: Team['action'] = usePlacedAction();
+  const action: Team['action'] = useActions();
 
   const org = data?.org;
   const report = useEffectEvent(onOrgChange);

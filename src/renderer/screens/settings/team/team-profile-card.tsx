@@ -33,7 +33,7 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
 
   const save = (event: FormEvent) => {
     event.preventDefault();
-    void action.run('profile', 'Failed to save', () => draft.save().then(() => 'Workspace settings saved'));
+    void action.run('profile', () => draft.save().then(() => 'Workspace settings saved'));
   };
 
   return (
@@ -85,7 +85,7 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
               type="submit"
               variant="primary"
               className="ml-auto"
-              disabled={action.pending !== null || draft.isOutdated}
+              disabled={action.pending.length > 0 || draft.isOutdated}
             >
               Save changes
             </Button>

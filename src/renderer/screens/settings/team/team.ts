@@ -1,5 +1,5 @@
 import type { Org, OrgMember } from '../../../../common/workspaces';
-import type { PlacedAction } from '../../../lib/use-placed-action';
+import type { Actions } from '../../../lib/use-action';
 
 /** What the cards of a team's two tabs are given. */
 export interface Team {
@@ -9,7 +9,7 @@ export interface Team {
   userId: string;
   canManage: boolean;
   /** Shared, so that no change of the workspace overlaps another. */
-  action: PlacedAction<'profile' | 'transfer' | 'delete' | 'members' | 'invites'>;
+  action: Actions<'profile' | 'transfer' | 'delete' | 'members' | 'invites'>;
   /** Takes the workspace as a change has answered it. */
   setOrg: (org: Org) => void;
   /** Loads the workspace and its members again. */

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { SwarmPlace } from '../../../../common/api/swarms';
 import {
   isActiveSwarmStatus,
@@ -9,7 +8,8 @@ import {
 import { deleteSwarm, downloadSwarmExport, fetchSwarm, moveSwarm, swarmAction } from '../../../api/swarms';
 import { useConfirm } from '../../../kit/use-confirm';
 import { keepUnchanged } from '../../../lib/keep-unchanged';
-import { failureText, useAnswersFor } from '../../../lib/resource';
+import { useAnswersFor } from '../../../lib/resource';
+import { useActions } from '../../../lib/use-action';
 import { useRouter } from '../../../navigation/router';
 import { useDraftName } from '../../../state/drafts';
 import { useKeptResource } from '../model/use-kept-resource';
@@ -32,27 +32,15 @@ export function useSwarm(id: string) {
   const router = useRouter();
   const answersFor = useAnswersFor(id);
   const { ask, dialog } = useConfirm();
-  // A list: an export or a save may run beside another operation.
-  const [busy, setBusy] = useState<Operation[]>([]);
-  /** Apart from that of the loads, so that no poll wipes it. */
-  const [error, setError] = useState('');
+  const actions = useActions<Operation>(id);
 
   /** Tells whether it succeeded. */
-  async function run<T>(operation: Operation, request: () => Promise<T>, onDone: (answer: T) => void = () => {}) {
-    setBusy((busy) => [...busy, operation]);
-    setError('');
-    try {
-      await answersFor(request, onDone);
-      return true;
-    } catch (failure) {
-      setError(failureText(failure));
-      // Somebody else may have acted meanwhile.
-      void resource.reload();
-      return false;
-    } finally {
-      setBusy((busy) => busy.filter((other) => other !== operation));
-    }
-  }
+  const run: typeof actions.run = async (operation, request, onDone) => {
+    const succeeded = await actions.run(operation, request, onDone);
+    // Somebody else may have acted meanwhile.
+    if (!succeeded) void resource.reload();
+    return succeeded;
+  };
   const show = (answer: SwarmSnapshot) => resource.update((shown) => keepUnchanged(shown, answer));
   const act = (action: SwarmAction, body?: { note: string }) => run(action, () => swarmAction(id, action, body), show);
 
@@ -71,7 +59,7 @@ export function useSwarm(id: string) {
   };
 
   const controls = {
-    busy,
+    busy: actions.pending,
     act,
     stop,
     remove,
@@ -82,5 +70,5 @@ export function useSwarm(id: string) {
     move: (place: SwarmPlace) => answersFor(() => moveSwarm(id, place), show),
     exportAll: () => run('export', () => downloadSwarmExport(id, 'full')),
   };
-  return { resource, actionError: error, controls, dialog };
+  return { resource, actionError: actions.error, controls, dialog };
 }

@@ -11,8 +11,8 @@ import { EmptyHint } from '../../../kit/empty-hint';
 import { IconButton } from '../../../kit/icon-button';
 import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
-import { failureText } from '../../../lib/resource';
 import { saveBlob } from '../../../lib/save-blob';
+import { useActions } from '../../../lib/use-action';
 import { RelativeTime } from '../model/relative-time';
 import { labelFor } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
@@ -31,33 +31,22 @@ interface Props {
 
 export function SwarmArtifacts({ swarmId, artifacts, agents }: Props) {
   const [viewed, setViewed] = useState<SwarmArtifactContent | null>(null);
-  const [error, setError] = useState('');
-  const [downloadingId, setDownloadingId] = useState<string | null>(null);
-  const [isExporting, setExporting] = useState(false);
+  const { run, pending, error } = useActions();
+  const isExporting = pending.includes('export');
   if (artifacts.length === 0) return <EmptyHint icon={FileText} title="No artifacts" />;
 
-  const showFailure = (request: Promise<unknown>, fallback: string) => {
-    setError('');
-    return request.catch((failure) => setError(failureText(failure, fallback)));
-  };
-  const open = (id: string) => showFailure(fetchSwarmArtifact(swarmId, id).then(setViewed), 'Failed to load');
-  const downloadOne = async (id: string) => {
-    setDownloadingId(id);
-    await showFailure(fetchSwarmArtifact(swarmId, id).then(saveText), 'Failed to download');
-    setDownloadingId(null);
-  };
-  const downloadAll = async () => {
-    setExporting(true);
-    await showFailure(downloadSwarmExport(swarmId, 'artifacts'), 'Failed to download artifacts');
-    setExporting(false);
-  };
   const ordered = artifacts.toSorted((a, b) => Number(isReport(b)) - Number(isReport(a)) || b.updatedAt - a.updatedAt);
 
   return (
     <div className="flex flex-col gap-3">
       <div className="flex items-center justify-between text-sm text-muted">
         {counted(artifacts.length, 'file')}
-        <Button size="sm" icon={Download} busy={isExporting} onClick={downloadAll}>
+        <Button
+          size="sm"
+          icon={Download}
+          busy={isExporting}
+          onClick={() => run('export', () => downloadSwarmExport(swarmId, 'artifacts'))}
+        >
           {isExporting ? 'Preparing…' : 'Download all'}
         </Button>
       </div>
@@ -71,14 +60,14 @@ export function SwarmArtifacts({ swarmId, artifacts, agents }: Props) {
             <OpenButton
               artifact={artifact}
               author={labelFor(agents, artifact.agentId)}
-              onOpen={() => open(artifact.id)}
+              onOpen={() => run('view', () => fetchSwarmArtifact(swarmId, artifact.id), setViewed)}
             />
             <IconButton
               size="sm"
               icon={Download}
               label={`Download ${artifact.name}`}
-              disabled={downloadingId === artifact.id}
-              onClick={() => downloadOne(artifact.id)}
+              disabled={pending.includes(artifact.id)}
+              onClick={() => run(artifact.id, () => fetchSwarmArtifact(swarmId, artifact.id), saveText)}
             />
           </li>
         ))}

@@ -21,7 +21,7 @@ interface Props {
   canManage: boolean;
   saving: boolean;
   /** Never rejects. */
-  patch: (change: Partial<BrainOptions>) => Promise<void>;
+  patch: (change: Partial<BrainOptions>) => Promise<unknown>;
 }
 
 /** What is learned, what runs receive, and what connectors may do. Each control saves by itself. */
@@ -144,7 +144,7 @@ interface NumberProps {
   step: number;
   stored: number;
   disabled: boolean;
-  onSave: (value: number) => Promise<void>;
+  onSave: (value: number) => Promise<unknown>;
 }
 
 /**

@@ -12,10 +12,12 @@ import {
 import { Button } from '../../../../kit/button';
 import { Input } from '../../../../kit/input';
 import { StatusPill } from '../../../../kit/settings/status-pill';
+import type { Actions } from '../../../../lib/use-action';
 import { Group, NeedsOwnKey, Row } from './group';
-import type { SettingsActions } from './use-settings-actions';
 
-interface Props extends Pick<SettingsActions, 'act' | 'isBusy'> {
+export type SettingsAction = 'save' | 'test' | 'key' | 'token' | 'copy' | 'export' | 'migrate';
+
+interface Props extends Pick<Actions<SettingsAction>, 'run' | 'pending'> {
   orgId: string;
   settings: BrainSettings;
   canManage: boolean;
@@ -27,7 +29,7 @@ function connectionStatus({ supermemoryConfigured, keySource, keyHint }: BrainSe
 }
 
 export function ConnectionGroup(props: Props & { onStored: (settings: BrainSettings) => void }) {
-  const { orgId, settings, canManage, act, isBusy, onStored } = props;
+  const { orgId, settings, canManage, run, pending, onStored } = props;
   const [key, setKey] = useState('');
   const isConnected = settings.supermemoryConfigured;
   const test = async () => {
@@ -54,7 +56,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
         <StatusPill dot tone={isConnected ? 'success' : 'danger'}>
           {isConnected ? 'Connected' : 'Disconnected'}
         </StatusPill>
-        <Button size="sm" disabled={!isConnected} busy={isBusy('test')} onClick={() => act('test', test)}>
+        <Button size="sm" disabled={!isConnected} busy={pending.includes('test')} onClick={() => run('test', test)}>
           Test
         </Button>
       </Row>
@@ -67,7 +69,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
             className="flex items-center gap-2"
             onSubmit={(event) => {
               event.preventDefault();
-              void act('key', saveKey);
+              void run('key', saveKey);
             }}
           >
             <Input
@@ -79,7 +81,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
               onChange={({ target }) => setKey(target.value)}
               className="h-7 w-36 @3xl:w-52"
             />
-            <Button type="submit" size="sm" variant="primary" disabled={!key.trim() || isBusy('key')}>
+            <Button type="submit" size="sm" variant="primary" disabled={!key.trim() || pending.includes('key')}>
               Save
             </Button>
           </form>
@@ -87,7 +89,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
             <Button
               size="sm"
               variant="danger"
-              onClick={() => act('key', () => clearSupermemoryKey(orgId).then(onStored))}
+              onClick={() => run('key', () => clearSupermemoryKey(orgId).then(onStored))}
             >
               Remove
             </Button>
@@ -99,7 +101,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
 }
 
 export function WebhooksGroup(props: Props & { webhookUrl?: string; hadToken: boolean }) {
-  const { orgId, settings, act, isBusy, webhookUrl, hadToken } = props;
+  const { orgId, settings, run, pending, webhookUrl, hadToken } = props;
   const [token, setToken] = useState('');
   const copy = (url: string) => navigator.clipboard.writeText(url).then(() => 'Webhook URL copied');
   const rotate = async () => {
@@ -122,7 +124,7 @@ export function WebhooksGroup(props: Props & { webhookUrl?: string; hadToken: bo
         }
       >
         {webhookUrl && (
-          <Button size="sm" onClick={() => act('copy', () => copy(webhookUrl))}>
+          <Button size="sm" onClick={() => run('copy', () => copy(webhookUrl))}>
             Copy URL
           </Button>
         )}
@@ -137,7 +139,7 @@ export function WebhooksGroup(props: Props & { webhookUrl?: string; hadToken: bo
           )
         }
       >
-        <Button size="sm" busy={isBusy('token')} onClick={() => act('token', rotate)}>
+        <Button size="sm" busy={pending.includes('token')} onClick={() => run('token', rotate)}>
           {token || hadToken ? 'Rotate token' : 'Create token'}
         </Button>
       </Row>
@@ -145,7 +147,7 @@ export function WebhooksGroup(props: Props & { webhookUrl?: string; hadToken: bo
   );
 }
 
-export function DataGroup({ orgId, settings, canManage, act, isBusy, usage }: Props & { usage?: BrainUsage }) {
+export function DataGroup({ orgId, settings, canManage, run, pending, usage }: Props & { usage?: BrainUsage }) {
   const operations = Object.entries(usage?.operations ?? {}).map(([name, count]) => `${name} ${count}`);
   const migrate = async () => {
     const { memories, rooms } = await migrateLegacyMemory(orgId);
@@ -167,7 +169,11 @@ export function DataGroup({ orgId, settings, canManage, act, isBusy, usage }: Pr
             title="Export"
             description="Supermemory documents for every Nuvra tag plus the Nuvra index, receipts, and audit."
           >
-            <Button size="sm" busy={isBusy('export')} onClick={() => act('export', () => downloadBrainExport(orgId))}>
+            <Button
+              size="sm"
+              busy={pending.includes('export')}
+              onClick={() => run('export', () => downloadBrainExport(orgId))}
+            >
               Export JSON
             </Button>
           </Row>
@@ -178,8 +184,8 @@ export function DataGroup({ orgId, settings, canManage, act, isBusy, usage }: Pr
             <Button
               size="sm"
               disabled={!settings.supermemoryConfigured}
-              busy={isBusy('migrate')}
-              onClick={() => act('migrate', migrate)}
+              busy={pending.includes('migrate')}
+              onClick={() => run('migrate', migrate)}
             >
               Import
             </Button>
