@@ -7,7 +7,7 @@ import { Button } from './button';
 import { Dialog } from './dialog';
 import { MenuItem } from './menu-item';
 import { Popover } from './popover';
-import { useConfirm } from './use-confirm';
+import { LayerHost, useConfirm } from './use-confirm';
 
 afterEach(cleanup);
 
@@ -36,7 +36,7 @@ const dialogs = () => screen.queryAllByRole('dialog').map((dialog) => dialog.que
 
 test('a dialog asks before something is lost with it, and gives the focus back to where it came from', async () => {
   const user = userEvent.setup();
-  render(<Rename />);
+  render(<Rename />, { wrapper: LayerHost });
   const more = screen.getByText('More');
   await user.click(more);
   await user.click(screen.getByRole('menuitem', { name: 'Rename' }));
@@ -109,23 +109,18 @@ test.each([
 });
 
 function Delete({ onYes }: { onYes: () => void }) {
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const remove = async () => {
     for (const title of ['Delete it?', 'Its files too?']) {
       if (await ask({ title, action: 'Yes, delete' })) onYes();
     }
   };
-  return (
-    <>
-      <Button onClick={remove}>Delete</Button>
-      {dialog}
-    </>
-  );
+  return <Button onClick={remove}>Delete</Button>;
 }
 
 test('a double click on what asks first isn’t the answer as well', async () => {
   let answers = 0;
-  render(<Delete onYes={() => answers++} />);
+  render(<Delete onYes={() => answers++} />, { wrapper: LayerHost });
   fireEvent.click(screen.getByText('Delete'), { detail: 1 });
   const yes = await screen.findByText('Yes, delete');
   await act(async () => void fireEvent.click(yes, { detail: 2 }));

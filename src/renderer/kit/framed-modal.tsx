@@ -17,25 +17,22 @@ export interface FramedModalProps
 export function FramedModal(props: FramedModalProps) {
   const { title, description, toolbar, footer, closeLabel, lost = '', children, ...modal } = props;
   const titleId = useId();
-  const leaving = useLeaveGuard(lost);
+  const guard = useLeaveGuard(lost);
   return (
-    <>
-      <Modal guard={leaving.guard} labelledBy={modal.label ? undefined : titleId} {...modal}>
-        {(dismiss) => (
-          <DialogFrame
-            titleId={titleId}
-            title={title}
-            description={description}
-            toolbar={toolbar}
-            footer={footer}
-            closeLabel={closeLabel}
-            onClose={modal.onClose && dismiss}
-          >
-            {children}
-          </DialogFrame>
-        )}
-      </Modal>
-      {leaving.dialog}
-    </>
+    <Modal guard={guard} labelledBy={modal.label ? undefined : titleId} {...modal}>
+      {(dismiss) => (
+        <DialogFrame
+          titleId={titleId}
+          title={title}
+          description={description}
+          toolbar={toolbar}
+          footer={footer}
+          closeLabel={closeLabel}
+          onClose={modal.onClose && dismiss}
+        >
+          {children}
+        </DialogFrame>
+      )}
+    </Modal>
   );
 }

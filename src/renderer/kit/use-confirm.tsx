@@ -1,4 +1,5 @@
-import { type ReactNode, useCallback, useId, useRef, useState } from 'react';
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useId, useRef, useState } from 'react';
+import { LayerHostContext } from '../lib/layers';
 import { Button } from './button';
 import { DialogFrame } from './dialog-frame';
 import { Modal } from './modal';
@@ -17,68 +18,90 @@ export interface Question {
 
 type Choice = 'action' | 'other' | null;
 
-/**
- * Asks the person before something can't be undone: `await ask({...})` is true when they go ahead. The caller draws
- * `dialog`. `choose` says which button it was, null for none of those that do something.
- */
-export function useConfirm(): {
-  ask: (question: Question) => Promise<boolean>;
-  choose: (question: Question) => Promise<Choice>;
-  dialog: ReactNode;
-} {
-  const titleId = useId();
-  const [open, setOpen] = useState(false);
-  // Kept while its dialog fades out.
-  const [question, setQuestion] = useState<Question | null>(null);
-  const [turn, setTurn] = useState(0);
-  const answer = useRef<((choice: Choice) => void) | null>(null);
+interface Asked {
+  id: number;
+  question: Question;
+  choice: Promise<Choice>;
+  settle: (choice: Choice) => void;
+}
 
-  const settle = useCallback((choice: Choice) => {
-    setOpen(false);
-    answer.current?.(choice);
-    answer.current = null;
+const AskContext = createContext<((question: Question) => Asked) | null>(null);
+let lastId = 0;
+
+/** Draws the dialogs, menus and questions of what it holds in `host`: that of a tab, or nothing for the window's own frame. */
+export function LayerHost({ host = null, children }: { host?: HTMLElement | null; children: ReactNode }) {
+  // Answered ones fade out in their place until the next one comes.
+  const [asked, setAsked] = useState<(Asked & { isOpen: boolean })[]>([]);
+  const put = useCallback((question: Question) => {
+    const id = ++lastId;
+    let resolve: (choice: Choice) => void;
+    const choice = new Promise<Choice>((resolveChoice) => {
+      resolve = resolveChoice;
+    });
+    const settle = (choice: Choice) => {
+      setAsked((all) => all.map((each) => (each.id === id ? { ...each, isOpen: false } : each)));
+      resolve(choice);
+    };
+    const own = { id, question, choice, settle };
+    setAsked((all) => [...all.filter(({ isOpen }) => isOpen), { ...own, isOpen: true }]);
+    return own;
   }, []);
-  const choose = useCallback(
-    (next: Question) => {
-      settle(null);
-      setTurn((turn) => turn + 1);
-      setQuestion(next);
-      setOpen(true);
-      return new Promise<Choice>((resolve) => {
-        answer.current = resolve;
-      });
-    },
-    [settle],
+  return (
+    <LayerHostContext value={host}>
+      <AskContext value={put}>{children}</AskContext>
+      {asked.map((each) => (
+        // Each has buttons of its own: a double click on one answers no other.
+        <QuestionDialog key={each.id} {...each} />
+      ))}
+    </LayerHostContext>
   );
-  const ask = useCallback(async (next: Question) => (await choose(next)) === 'action', [choose]);
+}
 
-  const dialog = (
+function QuestionDialog({ question, isOpen, settle }: Asked & { isOpen: boolean }) {
+  const titleId = useId();
+  const { title, text, action, cancel = 'Cancel', danger, other } = question;
+  return (
     <Modal
-      // Each question has buttons of its own: a double click on one answers no other.
-      key={turn}
-      open={open}
+      open={isOpen}
       onClose={() => settle(null)}
       labelledBy={titleId}
       className="inset-x-0 top-[18vh] mx-auto flex max-h-[70vh] w-[min(400px,calc(100vw-32px))] flex-col rounded-xl border"
     >
-      {question && (
-        <DialogFrame
-          titleId={titleId}
-          title={question.title}
-          footer={
-            <>
-              {question.cancel !== false && <Button onClick={() => settle(null)}>{question.cancel ?? 'Cancel'}</Button>}
-              {question.other && <Button onClick={() => settle('other')}>{question.other}</Button>}
-              <Button variant={question.danger ? 'danger' : 'primary'} onClick={() => settle('action')}>
-                {question.action}
-              </Button>
-            </>
-          }
-        >
-          {question.text && <div className="break-words text-secondary">{question.text}</div>}
-        </DialogFrame>
-      )}
+      <DialogFrame
+        titleId={titleId}
+        title={title}
+        footer={
+          <>
+            {cancel !== false && <Button onClick={() => settle(null)}>{cancel}</Button>}
+            {other && <Button onClick={() => settle('other')}>{other}</Button>}
+            <Button variant={danger ? 'danger' : 'primary'} onClick={() => settle('action')}>
+              {action}
+            </Button>
+          </>
+        }
+      >
+        {text && <div className="break-words text-secondary">{text}</div>}
+      </DialogFrame>
     </Modal>
   );
-  return { ask, choose, dialog };
+}
+
+/**
+ * Asks the person before something can't be undone: `await ask({...})` is true when they go ahead. `choose` says which
+ * button it was, null for none of those that do something. A question goes with who asked it.
+ */
+export function useConfirm() {
+  const put = useContext(AskContext);
+  const last = useRef<Asked>(null);
+  useEffect(() => () => last.current?.settle(null), []);
+  const choose = useCallback(
+    (question: Question) => {
+      last.current?.settle(null);
+      last.current = put!(question);
+      return last.current.choice;
+    },
+    [put],
+  );
+  const ask = useCallback(async (question: Question) => (await choose(question)) === 'action', [choose]);
+  return { ask, choose };
 }

@@ -12,12 +12,11 @@ export const leaveQuestion = (lost: string): Question => ({
 
 /**
  * For what can't be kept while its person is away: `lost` says what that is, and is "" when there is nothing. They are
- * asked before they leave the page or close the window, and by `guard`, which belongs to the layer that holds it.
+ * asked before they leave the page or close the window, and by the answer, a guard for the layer that holds it.
  */
 export function useLeaveGuard(lost: string) {
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const tabId = useContext(TabIdContext);
   useEffect(() => (lost ? holdPage({ tabId, lost }) : undefined), [lost, tabId]);
-  const guard = () => !lost || ask(leaveQuestion(lost));
-  return { guard, dialog: lost !== '' && dialog };
+  return () => !lost || ask(leaveQuestion(lost));
 }

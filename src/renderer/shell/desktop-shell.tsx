@@ -5,6 +5,7 @@ import { splitHref } from '../api/tab-nav';
 import { enterWorkspacesOf, readSelectedWorkspace } from '../api/workspace-scope';
 import { dynamic } from '../kit/dynamic';
 import { showToast } from '../kit/toast';
+import { LayerHost } from '../kit/use-confirm';
 import { writeStored } from '../lib/page-storage';
 import { composeHref } from '../navigation/compose-href';
 import { type ShellActions, ShellActionsContext } from '../navigation/shell-actions';
@@ -67,7 +68,11 @@ export function DesktopShell(props: Props) {
   const { user } = useAuth();
   if (user) enterWorkspacesOf(user.id);
   // Another person at this computer starts afresh, on a page of their own.
-  return <PersonShell key={user?.id} userId={user?.id} {...props} />;
+  return (
+    <LayerHost key={user?.id}>
+      <PersonShell userId={user?.id} {...props} />
+    </LayerHost>
+  );
 }
 
 function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: string }) {
@@ -77,7 +82,7 @@ function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: 
     pendingPath ? { ...tabsOptions(userId), initialPath: pendingPath, initialTabs: null } : tabsOptions(userId),
     desktop.reportTabs,
   );
-  const { dispatch, dialog } = useLeaveQuestion(move, current);
+  const dispatch = useLeaveQuestion(move, current);
   const [sidebar, setSidebar] = useState(readSidebar);
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [findOpen, setFindOpen] = useState(false);
@@ -213,7 +218,6 @@ function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: 
               <PageCorners />
             </main>
             <OfflineLibrarySync />
-            {dialog}
             <ShortcutsDialog open={shortcutsOpen} onClose={() => setShortcutsOpen(false)} />
             <CommandPalette
               open={paletteOpen}

@@ -3,6 +3,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react';
 import { type ComponentType, useState } from 'react';
 import { vi } from 'vitest';
 import { splitHref, TabNavContext } from '../api/tab-nav';
+import { LayerHost } from '../kit/use-confirm';
 import { TabActiveProvider } from '../lib/on-view';
 
 export const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
@@ -31,7 +32,9 @@ export async function open(Screen: ComponentType, start: string, startsActive = 
     return (
       <TabNavContext value={{ tabId: 'tab', ...splitHref(href), params, navigate } as never}>
         <TabActiveProvider active={active}>
-          <Screen />
+          <LayerHost>
+            <Screen />
+          </LayerHost>
         </TabActiveProvider>
       </TabNavContext>
     );

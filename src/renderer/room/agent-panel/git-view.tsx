@@ -101,7 +101,6 @@ export function SandboxGitView(props: Props) {
           onBack={split ? undefined : () => setSelected({})}
         />
       </ListAndDetail>
-      {git.dialog}
     </GitActionsContext>
   );
 }

@@ -6,6 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import type { WorkspaceSearchMatch } from '../../../common/worker';
 import * as api from '../../api/agent-workspace';
+import { LayerHost } from '../../kit/use-confirm';
 import { RETRY_MS } from '../../lib/resource';
 import { publishWorkspaceGit } from '../agent-status/workspace-git';
 import type { RoomSocket } from '../live/room-socket';
@@ -63,7 +64,9 @@ test('git is read again for what is done elsewhere, not for its own; a late read
   const changes = [{ path: 'README.md', status: 'M', staged: false }];
   const read = vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot({ changes }));
   const { socket, receive } = fakeSocket();
-  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} socket={socket} />));
+  await act(async () =>
+    render(<SandboxGitView roomId="r" agentId="a" width={400} socket={socket} />, { wrapper: LayerHost }),
+  );
   fireEvent.change(screen.getByLabelText('Commit message'), { target: { value: 'Typed' } });
   publishWorkspaceGit('r', 'other', 'next');
   receive('git-acted', 'other');
@@ -132,7 +135,7 @@ test('a name that is typed and confirmed at once opens that file when it is foun
 
 test('what the server asks first is sent again with the person’s yes, and never with a no', async () => {
   vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
-  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />, { wrapper: LayerHost }));
   const sentence = 'Bolt is working in this folder. Stash everything all the same?';
   const stash = vi.mocked(api.stashWorkspaceGit).mockImplementation(async (_room, _agent, _op, confirmed) => {
     if (!confirmed?.includes(sentence)) throw Object.assign(new Error(sentence), { code: 'needs_confirmation' });
@@ -175,7 +178,7 @@ test.each<[button: string, path: string, computer: string, question: string]>([
   const request = vi.mocked(button === 'Stash' ? api.stashWorkspaceGit : api.discardWorkspaceGit);
   request.mockResolvedValue(snapshot({ changes: [] }));
   const view = <SandboxGitView roomId="r" agentId="a" width={400} computer={computer.replace('on ', '')} />;
-  await act(async () => render(view));
+  await act(async () => render(view, { wrapper: LayerHost }));
   const press = () =>
     act(async () =>
       click(
@@ -217,7 +220,7 @@ test('a file that appears while the question stands is asked about too, before i
 
 test('of several answers the chosen one is sent', async () => {
   vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
-  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />, { wrapper: LayerHost }));
   const question = 'Somebody took “Draft” out. What should happen to it here?';
   const pull = vi.mocked(api.pullWorkspaceGit).mockImplementation(async (_room, _agent, confirmed) => {
     if (confirmed?.length) return snapshot({ changes: [] });
@@ -236,7 +239,9 @@ test('of several answers the chosen one is sent', async () => {
 
 test('a viewer reads git but starts nothing, and a file never shows a namesake’s diff', async () => {
   vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
-  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} lockReason="Only reading." />));
+  await act(async () =>
+    render(<SandboxGitView roomId="r" agentId="a" width={400} lockReason="Only reading." />, { wrapper: LayerHost }),
+  );
   screen.getByText('Only reading.');
   const enabled = [...document.querySelectorAll('button, input, select, textarea')].filter(
     (each) => !each.matches(':disabled'),

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { fetchWorkspaceGit } from '../../api/agent-workspace';
 import { useConfirm } from '../../kit/use-confirm';
@@ -45,9 +45,7 @@ export interface Git {
   busy: GitBusyKind | null;
   reload: () => void;
   clearError: () => void;
-  /** Asks what has to be confirmed first. */
-  dialog: ReactNode;
-  /** One at a time; the answer is the next snapshot. */
+  /** One at a time, once the person has confirmed what has to be; the answer is the next snapshot. */
   run: (kind: GitBusyKind, request: GitRequest, terms?: Terms) => void;
 }
 
@@ -73,7 +71,7 @@ export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlac
   const [kind, setKind] = useState<GitBusyKind | null>(null);
   const [loadFor] = useState(() => createLoadFor());
   const action = useAction();
-  const { choose, dialog } = useConfirm();
+  const { choose } = useConfirm();
   const shownBranch = useRef<string>(null);
 
   const apply = (next: WorkspaceGit) => {
@@ -123,7 +121,6 @@ export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlac
     loading: !loadError && (loads > 0 || !snapshot),
     error: action.error || loadError,
     busy: action.pending ? kind : null,
-    dialog,
     clearError,
     reload() {
       clearError();

@@ -39,7 +39,7 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
   const [branches, setBranches] = useState([branch]);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
-  const { choose, dialog } = useConfirm();
+  const { choose } = useConfirm();
 
   const isShown = useRef(false);
   useLayoutEffect(() => {
@@ -90,46 +90,43 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
 
   const Icon = busy ? LoaderCircle : GitBranch;
   return (
-    <>
-      <Popover
-        open={open}
-        onOpenChange={(next) => {
-          setOpen(next);
-          setError('');
-        }}
-        side="top"
-        role="dialog"
-        label="Branches"
-        className="w-80 max-w-[calc(100vw-24px)]"
-        trigger={
-          <button
-            type="button"
-            title="Switch branch"
-            aria-haspopup="listbox"
-            className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1.5 -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-expanded:bg-control aria-expanded:text-ink"
-          >
-            <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0', busy && 'animate-spin')} />
-            <span className="min-w-0 truncate font-mono">{branch}</span>
-            <ChevronDown size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
-          </button>
+    <Popover
+      open={open}
+      onOpenChange={(next) => {
+        setOpen(next);
+        setError('');
+      }}
+      side="top"
+      role="dialog"
+      label="Branches"
+      className="w-80 max-w-[calc(100vw-24px)]"
+      trigger={
+        <button
+          type="button"
+          title="Switch branch"
+          aria-haspopup="listbox"
+          className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1.5 -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-expanded:bg-control aria-expanded:text-ink"
+        >
+          <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0', busy && 'animate-spin')} />
+          <span className="min-w-0 truncate font-mono">{branch}</span>
+          <ChevronDown size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        </button>
+      }
+    >
+      <BranchPicker
+        branches={branches}
+        current={branch}
+        busy={busy}
+        error={error}
+        load={() => fetchWorkspaceGit(roomId, agentId)}
+        onLoaded={show}
+        onFailed={setError}
+        onSwitch={(name) => name !== branch && change(checkoutWorkspaceGit, name, "Couldn't switch branch")}
+        onCreate={(name) =>
+          change((room, agent) => createWorkspaceGitBranch(room, agent, name), name, "Couldn't create branch")
         }
-      >
-        <BranchPicker
-          branches={branches}
-          current={branch}
-          busy={busy}
-          error={error}
-          load={() => fetchWorkspaceGit(roomId, agentId)}
-          onLoaded={show}
-          onFailed={setError}
-          onSwitch={(name) => name !== branch && change(checkoutWorkspaceGit, name, "Couldn't switch branch")}
-          onCreate={(name) =>
-            change((room, agent) => createWorkspaceGitBranch(room, agent, name), name, "Couldn't create branch")
-          }
-        />
-      </Popover>
-      {dialog}
-    </>
+      />
+    </Popover>
   );
 }
 

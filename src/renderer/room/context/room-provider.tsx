@@ -52,7 +52,7 @@ function OpenRoom({
   const [store] = useState(() => createRoomStore(room, frame));
   useLayoutEffect(() => store.setFrame(frame));
 
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const { push } = useRouter();
   const open = useMemo(
     () => ({ store, commands: createRoomCommands({ room, store, ask, push }) }),
@@ -62,7 +62,6 @@ function OpenRoom({
     <RoomContext value={open}>
       <Upkeep store={store} />
       {children}
-      {dialog}
     </RoomContext>
   );
 }

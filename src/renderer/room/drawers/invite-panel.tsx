@@ -45,7 +45,7 @@ function InviteDialog() {
   const links = useResource(roomId, listInviteLinks);
   const { run, pending, error, setError } = useActions();
   const isCreating = pending.includes(CREATING);
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const { copiedLink, copy } = useCopyLink(ask, 'Copy this invite link:');
   const mailEnabled = useMailEnabled();
   const [role, setRole] = useState<InviteLink['role']>('viewer');
@@ -86,73 +86,70 @@ function InviteDialog() {
   }
 
   return (
-    <>
-      <Dialog
-        open={inviteOpen}
-        onClose={() => setInviteOpen(false)}
-        label="Invite management"
-        title="Invites"
-        description={
-          canManage ? 'Share a link, or email someone their own invite.' : 'Active invite links for this session.'
-        }
-        className="w-[min(560px,calc(100vw-32px))]"
-      >
-        <div className="flex flex-col gap-3">
-          {canManage && (
-            <div className="flex flex-col gap-2.5 border-b border-line pb-4">
-              <RadioCards label="Role" options={ROLES} value={role} onChange={setRole} />
-              <p className="text-sm text-muted">{roomRoleDescription(role)}</p>
-              <InviteMethodToggle value={method} onChange={setMethod} mailEnabled={mailEnabled} />
-              {method === 'email' ? (
-                <InviteEmailForm
-                  place={roomId}
-                  compact
-                  onSend={(emails) => sendInviteEmails(roomId, { emails, role })}
-                  onSent={reload}
-                />
-              ) : (
-                <div className="flex gap-2">
-                  <Input
-                    ref={maxUsesField}
-                    type="number"
-                    min={1}
-                    aria-label="Max uses"
-                    placeholder="Max uses (optional)"
-                    value={maxUsesText}
-                    onChange={(event) => setMaxUsesText(event.target.value)}
-                    onKeyDown={(event) => event.key === 'Enter' && create()}
-                  />
-                  <Button variant="primary" busy={isCreating} onClick={create}>
-                    {isCreating ? 'Creating…' : 'New link'}
-                  </Button>
-                </div>
-              )}
-            </div>
-          )}
-          <LocalLinkNote />
-          <StatusLine error={error} />
-          {links.error && <LoadError message={links.error} onRetry={reload} />}
-          {!links.error && !links.data?.length && (
-            <p className="py-3 text-ui text-muted">
-              {links.loading ? 'Loading…' : 'No invite links yet. Create one to share this session.'}
-            </p>
-          )}
-          <ul aria-label="Invite links" className="divide-y divide-line empty:hidden">
-            {links.data?.map((link) => (
-              <LinkRow
-                key={link.code}
-                link={link}
-                isCopied={copiedLink === inviteUrl(link.code)}
-                isRevoking={pending.includes(link.code)}
-                onCopy={() => copy(inviteUrl(link.code))}
-                onRevoke={canManage ? () => revoke(link.code) : undefined}
+    <Dialog
+      open={inviteOpen}
+      onClose={() => setInviteOpen(false)}
+      label="Invite management"
+      title="Invites"
+      description={
+        canManage ? 'Share a link, or email someone their own invite.' : 'Active invite links for this session.'
+      }
+      className="w-[min(560px,calc(100vw-32px))]"
+    >
+      <div className="flex flex-col gap-3">
+        {canManage && (
+          <div className="flex flex-col gap-2.5 border-b border-line pb-4">
+            <RadioCards label="Role" options={ROLES} value={role} onChange={setRole} />
+            <p className="text-sm text-muted">{roomRoleDescription(role)}</p>
+            <InviteMethodToggle value={method} onChange={setMethod} mailEnabled={mailEnabled} />
+            {method === 'email' ? (
+              <InviteEmailForm
+                place={roomId}
+                compact
+                onSend={(emails) => sendInviteEmails(roomId, { emails, role })}
+                onSent={reload}
               />
-            ))}
-          </ul>
-        </div>
-      </Dialog>
-      {dialog}
-    </>
+            ) : (
+              <div className="flex gap-2">
+                <Input
+                  ref={maxUsesField}
+                  type="number"
+                  min={1}
+                  aria-label="Max uses"
+                  placeholder="Max uses (optional)"
+                  value={maxUsesText}
+                  onChange={(event) => setMaxUsesText(event.target.value)}
+                  onKeyDown={(event) => event.key === 'Enter' && create()}
+                />
+                <Button variant="primary" busy={isCreating} onClick={create}>
+                  {isCreating ? 'Creating…' : 'New link'}
+                </Button>
+              </div>
+            )}
+          </div>
+        )}
+        <LocalLinkNote />
+        <StatusLine error={error} />
+        {links.error && <LoadError message={links.error} onRetry={reload} />}
+        {!links.error && !links.data?.length && (
+          <p className="py-3 text-ui text-muted">
+            {links.loading ? 'Loading…' : 'No invite links yet. Create one to share this session.'}
+          </p>
+        )}
+        <ul aria-label="Invite links" className="divide-y divide-line empty:hidden">
+          {links.data?.map((link) => (
+            <LinkRow
+              key={link.code}
+              link={link}
+              isCopied={copiedLink === inviteUrl(link.code)}
+              isRevoking={pending.includes(link.code)}
+              onCopy={() => copy(inviteUrl(link.code))}
+              onRevoke={canManage ? () => revoke(link.code) : undefined}
+            />
+          ))}
+        </ul>
+      </div>
+    </Dialog>
   );
 }
 

@@ -21,7 +21,7 @@ export function MemberRoster() {
   const room = useRoomContext('roomId', 'setRosterOpen', 'setRosterMembers', 'dropRosterMember');
   const members = useRoomValue(listedMembers);
   const { run, pending, error } = useActions();
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
 
   const changeRole = ({ userId }: RoomMember, role: 'editor' | 'viewer') =>
     run(userId, () => updateRoomMemberRole(room.roomId, userId, role), room.setRosterMembers);
@@ -61,7 +61,6 @@ export function MemberRoster() {
           );
         }}
       </LongList>
-      {dialog}
     </RightOverlay>
   );
 }

@@ -69,7 +69,7 @@ function WebhookForm({ status: { configured, envFallback }, onChanged }: FormPro
   const { roomId, reloadRoomInfo } = useRoomContext('roomId', 'reloadRoomInfo');
   const [address, setAddress] = useState('');
   const { run, pending, error, notice } = useActions<'save' | 'remove' | 'test'>();
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const isBusy = pending.length > 0;
   const canSave = !isBusy && address.trim() !== '';
 
@@ -126,7 +126,6 @@ function WebhookForm({ status: { configured, envFallback }, onChanged }: FormPro
         </Button>
       </div>
       <StatusLine error={error} notice={notice} />
-      {dialog}
     </>
   );
 }

@@ -51,20 +51,17 @@ interface Item {
 }
 
 export function RoomHeaderMenu(props: Props) {
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const alert = (title: string) => void ask({ title, action: 'OK', cancel: false });
   return (
-    <>
-      <Popover
-        label="More room actions"
-        align="end"
-        className="w-62"
-        trigger={<IconButton icon={Ellipsis} size="sm" label="More room actions" tooltip="" />}
-      >
-        <MenuContent {...props} onFailure={alert} />
-      </Popover>
-      {dialog}
-    </>
+    <Popover
+      label="More room actions"
+      align="end"
+      className="w-62"
+      trigger={<IconButton icon={Ellipsis} size="sm" label="More room actions" tooltip="" />}
+    >
+      <MenuContent {...props} onFailure={alert} />
+    </Popover>
   );
 }
 

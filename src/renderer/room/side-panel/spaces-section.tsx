@@ -94,7 +94,7 @@ const SpaceTypists = () => <TypingLine names={useSpaceTyping().map(({ name }) =>
 
 function SpaceRowMenu({ space, spaces, onRename }: { space: Space; spaces: RoomSpaces; onRename: () => void }) {
   const { id, name, isDefault, ambientVorn } = space;
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const report = (fallback: string) => (error: unknown) => showToast(failureText(error, fallback), 'danger');
   const remove = async () => {
     const text = 'Its messages are kept but the space disappears for everyone.';
@@ -103,38 +103,35 @@ function SpaceRowMenu({ space, spaces, onRename }: { space: Space; spaces: RoomS
     }
   };
   return (
-    <>
-      <Popover
-        align="end"
-        label="Space options"
-        trigger={
-          <IconButton
-            icon={Ellipsis}
-            size="sm"
-            label="Space options"
-            tooltip=""
-            className={cn(ROW_ACTION_CLASS, 'last:-mr-1.5')}
-          />
-        }
+    <Popover
+      align="end"
+      label="Space options"
+      trigger={
+        <IconButton
+          icon={Ellipsis}
+          size="sm"
+          label="Space options"
+          tooltip=""
+          className={cn(ROW_ACTION_CLASS, 'last:-mr-1.5')}
+        />
+      }
+    >
+      <MenuItem
+        icon={ambientVorn ? MessageCircleOff : MessageCircle}
+        onSelect={() => spaces.setAmbient(id, !ambientVorn).catch(report('Failed to update space'))}
       >
-        <MenuItem
-          icon={ambientVorn ? MessageCircleOff : MessageCircle}
-          onSelect={() => spaces.setAmbient(id, !ambientVorn).catch(report('Failed to update space'))}
-        >
-          {ambientVorn ? 'Stop Ardix stepping in' : 'Let Ardix step in'}
-        </MenuItem>
-        {!isDefault && (
-          <>
-            <MenuItem icon={Pencil} onSelect={onRename}>
-              Rename
-            </MenuItem>
-            <MenuItem icon={Trash2} danger onSelect={remove}>
-              Remove
-            </MenuItem>
-          </>
-        )}
-      </Popover>
-      {dialog}
-    </>
+        {ambientVorn ? 'Stop Ardix stepping in' : 'Let Ardix step in'}
+      </MenuItem>
+      {!isDefault && (
+        <>
+          <MenuItem icon={Pencil} onSelect={onRename}>
+            Rename
+          </MenuItem>
+          <MenuItem icon={Trash2} danger onSelect={remove}>
+            Remove
+          </MenuItem>
+        </>
+      )}
+    </Popover>
   );
 }

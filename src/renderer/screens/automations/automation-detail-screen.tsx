@@ -36,7 +36,7 @@ export function AutomationDetailScreen() {
 /** One automation: its state and settings, its runs, and what waits for a person. */
 function AutomationDetailBody({ id }: { id: string }) {
   const router = useRouter();
-  const { resource, controls, dialog } = useAutomation(id);
+  const { resource, controls } = useAutomation(id);
   const snapshot = resource.data;
   useSelectWorkspaceOnce(snapshot ? scopeOf(snapshot.automation.orgId) : undefined);
   if (resource.loading) return <PageLoading>Loading automation…</PageLoading>;
@@ -60,7 +60,6 @@ function AutomationDetailBody({ id }: { id: string }) {
           </>
         )}
       </div>
-      {dialog}
     </RecordShell>
   );
 }

@@ -3,9 +3,10 @@ import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { RoomInfo } from '../../../common/rooms';
 import { Button } from '../../kit/button';
 import { IconButton } from '../../kit/icon-button';
+import { LayerHost } from '../../kit/use-confirm';
 import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
-import { LayerHostContext, useLayer, useLayerHost } from '../../lib/layers';
+import { useLayer, useLayerHost } from '../../lib/layers';
 import { Link } from '../../navigation/router';
 import { useFullscreen } from '../../room/header/full-screen';
 import { useAuth } from '../../state/auth';
@@ -44,7 +45,7 @@ export function BoardPage() {
 
   return (
     <div ref={screen} className="@container/wall flex h-full flex-col bg-page">
-      <LayerHostContext value={layerHost}>
+      <LayerHost host={layerHost}>
         <DocOverlayHost>
           <header className="flex h-11 shrink-0 items-center gap-2 border-b border-line px-2">
             <Link
@@ -74,7 +75,7 @@ export function BoardPage() {
             <BoardAddTile variant="empty" pinnedIds={ids} onAdd={pins.add} />
           )}
         </DocOverlayHost>
-      </LayerHostContext>
+      </LayerHost>
     </div>
   );
 }

@@ -14,6 +14,7 @@ vi.mock('../../api/orgs', () => ({ fetchOrgs, fetchJoinableOrgs: async () => [] 
 
 const { TabNavContext } = await import('../../api/tab-nav');
 const { Refusal } = await import('../../api/request');
+const { LayerHost } = await import('../../kit/use-confirm');
 const { rightsIn } = await import('../../room/context/room-view');
 const { getRoomSnapshot, rememberRoomSnapshot } = await import('../../state/room-snapshots');
 const { scopeHandlerFor } = await import('../../state/scope-handlers');
@@ -31,6 +32,7 @@ function open(search: string, history = {}) {
     <TabNavContext value={{ tabId: 't', pathname: '/dashboard', search, navigate, ...history } as never}>
       <SessionsDashboard />
     </TabNavContext>,
+    { wrapper: LayerHost },
   );
   return navigate;
 }

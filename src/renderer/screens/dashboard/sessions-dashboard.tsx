@@ -106,7 +106,7 @@ function subtitleOf({ data: rooms, loading }: Sessions, workspaceName: string | 
 }
 
 function useArchive(update: Sessions['update'], setNotice: (notice: string) => void) {
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const { run, error, setError } = useActions();
   const archive = useCallback(
     async ({ id, name }: RoomListItem) => {
@@ -129,7 +129,7 @@ function useArchive(update: Sessions['update'], setNotice: (notice: string) => v
     },
     [ask, run, update, setNotice],
   );
-  return { run: archive, dialog, error, clearError: () => setError('') };
+  return { run: archive, error, clearError: () => setError('') };
 }
 
 interface BodyProps {
@@ -188,7 +188,6 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
           {(room) => <RoomCard key={room.id} room={room} onArchive={archive.run} />}
         </PageGrid>
       )}
-      {archive.dialog}
     </>
   );
 }

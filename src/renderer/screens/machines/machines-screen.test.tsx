@@ -17,11 +17,11 @@ vi.mock('../../api/request', async (original) => ({
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
 vi.mock('../../state/worker-status', () => ({ useWorkerStatus: () => ({}) }));
 vi.mock('../../state/use-workspace-scope', () => ({ useWorkspaceScope: () => ({ scope: 'a' }) }));
-vi.mock('../../widgets/page/create-team-card', () => ({ NewTeamCard: () => null }));
 vi.mock('../../widgets/page/dashboard-shell', () => ({
   DashboardShell: (props: { children: never }) => props.children,
 }));
 
+const { LayerHost } = await import('../../kit/use-confirm');
 const { useMachines } = await import('../../widgets/machines/use-machines');
 const { MachinesScreen } = await import('./machines-screen');
 
@@ -42,6 +42,7 @@ async function open() {
       <MachinesScreen />
       <Picker />
     </>,
+    { wrapper: LayerHost },
   );
   await wait(1000);
 }

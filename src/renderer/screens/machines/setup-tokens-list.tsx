@@ -14,7 +14,7 @@ interface Props {
 }
 
 export function SetupTokensList({ tokens, onRevoked }: Props) {
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const { run, pending, error } = useActions();
 
   async function revoke({ id, name }: MachineSetupToken) {
@@ -52,7 +52,6 @@ export function SetupTokensList({ tokens, onRevoked }: Props) {
         ))}
       </ul>
       <StatusLine error={error} />
-      {dialog}
     </div>
   );
 }

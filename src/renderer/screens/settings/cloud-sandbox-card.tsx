@@ -155,7 +155,6 @@ function AccountRows({ orgId, account, onChange }: RowsProps) {
       >
         <StatusPill tone={configured ? 'success' : 'muted'}>{configured ? 'Added' : 'Missing'}</StatusPill>
       </SettingsRow>
-      {confirm.dialog}
     </>
   );
 }

@@ -52,7 +52,6 @@ function useGithubActions({ orgId, onChange, onReturn }: Props) {
 
   return {
     busy: inBrowser || action.pending.length > 0,
-    dialog: confirm.dialog,
     errorAt(place: Place) {
       const { error } = action.statusAt(place);
       return error && <StatusLine error={error} />;
@@ -83,32 +82,29 @@ export function GithubConnectCard(props: Props) {
   const { status } = props;
   const actions = useGithubActions(props);
   return (
-    <>
-      <SettingsCard
-        title="Connection"
-        description={
-          status.appAvailable &&
-          'Install Nuvra so PR comments post as the Nuvra GitHub App. The user OAuth below is only for listing repos and Issue git — Cursor Cloud still uses the Cursor API key’s GitHub for commits.'
-        }
-        action={
-          (status.connected || !status.appConnected) && (
-            <StatusPill dot tone={status.connected ? 'success' : 'muted'}>
-              {status.connected ? 'Connected' : 'Not connected'}
-            </StatusPill>
-          )
-        }
-      >
-        {status.appAvailable && <AppRow status={status} actions={actions} />}
-        {status.connected ? (
-          <UserRow status={status} actions={actions} />
-        ) : status.canManage ? (
-          <ConnectRows status={status} actions={actions} />
-        ) : (
-          <Hint>Ask a workspace admin to connect GitHub for this workspace.</Hint>
-        )}
-      </SettingsCard>
-      {actions.dialog}
-    </>
+    <SettingsCard
+      title="Connection"
+      description={
+        status.appAvailable &&
+        'Install Nuvra so PR comments post as the Nuvra GitHub App. The user OAuth below is only for listing repos and Issue git — Cursor Cloud still uses the Cursor API key’s GitHub for commits.'
+      }
+      action={
+        (status.connected || !status.appConnected) && (
+          <StatusPill dot tone={status.connected ? 'success' : 'muted'}>
+            {status.connected ? 'Connected' : 'Not connected'}
+          </StatusPill>
+        )
+      }
+    >
+      {status.appAvailable && <AppRow status={status} actions={actions} />}
+      {status.connected ? (
+        <UserRow status={status} actions={actions} />
+      ) : status.canManage ? (
+        <ConnectRows status={status} actions={actions} />
+      ) : (
+        <Hint>Ask a workspace admin to connect GitHub for this workspace.</Hint>
+      )}
+    </SettingsCard>
   );
 }
 

@@ -32,7 +32,7 @@ const LIST = { label: 'Swarms', href: '/swarms' };
 export function SwarmDetailPage() {
   const { id = '' } = useParams();
   const router = useRouter();
-  const { resource, actionError, controls, dialog } = useSwarm(id);
+  const { resource, actionError, controls } = useSwarm(id);
   const snapshot = resource.data;
   const counts = useMemo(() => snapshot && swarmCounts(snapshot), [snapshot]);
   const [layout, setLayout] = useState<SwarmLayout>('cards');
@@ -128,7 +128,6 @@ export function SwarmDetailPage() {
           )}
         </div>
       )}
-      {dialog}
     </RecordShell>
   );
 }

@@ -11,8 +11,9 @@ import {
 } from 'react';
 import { splitHref, type TabNav, TabNavContext } from '../../api/tab-nav';
 import { TabLoading } from '../../kit/brand/nuvra-loading';
+import { LayerHost } from '../../kit/use-confirm';
 import { cn } from '../../lib/cn';
-import { focusHome, LayerHostContext } from '../../lib/layers';
+import { focusHome } from '../../lib/layers';
 import { TabIdContext } from '../../lib/leaving';
 import { TabActiveProvider } from '../../lib/on-view';
 import { takesInput, useTakesInput } from '../../lib/takes-input';
@@ -124,7 +125,7 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
     <TabNavContext value={nav}>
       <TabActiveProvider active={active}>
         <TabIdContext value={tab.id}>
-          <LayerHostContext value={layerHost}>
+          <LayerHost host={layerHost}>
             <div aria-hidden={!active || undefined} onFocus={onFocus}>
               {/* Ahead of the screen: what opens with it finds its place in the page already. */}
               <div ref={addLayerHost} className={cn('contain-style', !active && SKIPPED)} />
@@ -134,7 +135,7 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
                 </ChoicesContext>
               </div>
             </div>
-          </LayerHostContext>
+          </LayerHost>
         </TabIdContext>
       </TabActiveProvider>
     </TabNavContext>

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect } from 'react';
+import { useCallback, useEffect } from 'react';
 import { desktop } from '../../api/platform';
 import { splitHref } from '../../api/tab-nav';
 import { useConfirm } from '../../kit/use-confirm';
@@ -10,11 +10,8 @@ import { type Tab, type TabsDispatch, type TabsState, tabHref, tabsReducer } fro
 const screenOf = (tab?: Tab) => tab && `${splitHref(tabHref(tab)).pathname} ${tab.reloadKey}`;
 
 /** Asks before a step of a tab, or the end of the window, takes away what can't be kept. */
-export function useLeaveQuestion(
-  move: TabsDispatch,
-  current: () => TabsState,
-): { dispatch: TabsDispatch; dialog: ReactNode } {
-  const { ask, dialog } = useConfirm();
+export function useLeaveQuestion(move: TabsDispatch, current: () => TabsState): TabsDispatch {
+  const { ask } = useConfirm();
   const dispatch = useCallback<TabsDispatch>(
     (action) => {
       const { tabs } = current();
@@ -37,5 +34,5 @@ export function useLeaveQuestion(
       }),
     [ask],
   );
-  return { dispatch, dialog };
+  return dispatch;
 }

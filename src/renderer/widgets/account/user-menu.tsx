@@ -55,7 +55,7 @@ export function UserMenu({ placement = 'below', showDetails = false }: Props) {
   const { user, avatarUrl, logout } = useAuth();
   const { theme, setTheme } = useTheme();
   const openPage = useOpenPage();
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   if (!user) return null;
 
   const signOut = async () => {
@@ -70,66 +70,63 @@ export function UserMenu({ placement = 'below', showDetails = false }: Props) {
     </span>
   );
   return (
-    <>
-      <Popover
-        side={placement === 'above' ? 'top' : 'bottom'}
-        align={placement === 'above' ? 'start' : 'end'}
-        label="Account"
-        className="w-60"
-        trigger={
-          <button
-            type="button"
-            aria-label={showDetails ? `Account menu: ${user.name} ${user.email}` : 'Account menu'}
-            title={user.email}
-            className={cn(
-              'flex items-center gap-2.5 transition-colors duration-(--time-hover)',
-              showDetails
-                ? 'w-full rounded-md px-2 py-1.5 hover:bg-control aria-expanded:bg-control'
-                : 'size-8 justify-center rounded-full',
-            )}
-          >
-            <UserAvatar name={user.name} seed={user.id} avatarUrl={avatarUrl} />
-            {showDetails && details}
-          </button>
-        }
-      >
-        <div className="flex px-2 py-1.5">{details}</div>
-        <MenuSeparator />
-        <MenuItem icon={User} onSelect={() => openPage('/profile')}>
-          Profile
+    <Popover
+      side={placement === 'above' ? 'top' : 'bottom'}
+      align={placement === 'above' ? 'start' : 'end'}
+      label="Account"
+      className="w-60"
+      trigger={
+        <button
+          type="button"
+          aria-label={showDetails ? `Account menu: ${user.name} ${user.email}` : 'Account menu'}
+          title={user.email}
+          className={cn(
+            'flex items-center gap-2.5 transition-colors duration-(--time-hover)',
+            showDetails
+              ? 'w-full rounded-md px-2 py-1.5 hover:bg-control aria-expanded:bg-control'
+              : 'size-8 justify-center rounded-full',
+          )}
+        >
+          <UserAvatar name={user.name} seed={user.id} avatarUrl={avatarUrl} />
+          {showDetails && details}
+        </button>
+      }
+    >
+      <div className="flex px-2 py-1.5">{details}</div>
+      <MenuSeparator />
+      <MenuItem icon={User} onSelect={() => openPage('/profile')}>
+        Profile
+      </MenuItem>
+      <MenuItem icon={Monitor} onSelect={() => openPage('/machines')}>
+        Machines
+      </MenuItem>
+      <MenuItem icon={SlidersHorizontal} hint={hint('CmdOrCtrl+,')} onSelect={() => openPage('/preferences')}>
+        Preferences
+      </MenuItem>
+      <MenuItem icon={ExternalLink} onSelect={() => void desktop.openExternal(`${WEB_URL}/profile`)}>
+        Manage account
+      </MenuItem>
+      <MenuSeparator />
+      {THEMES.map(({ value, label, icon }) => (
+        <MenuItem key={value} icon={icon} checked={theme === value} keepOpen onSelect={() => setTheme(value)}>
+          {label} theme
         </MenuItem>
-        <MenuItem icon={Monitor} onSelect={() => openPage('/machines')}>
-          Machines
+      ))}
+      <MenuSeparator />
+      {HOST_MENU.map(({ action, label, accelerator }) => (
+        <MenuItem
+          key={action}
+          icon={HOST_ICONS[action]}
+          hint={accelerator && hint(accelerator)}
+          onSelect={() => desktop.selectMenu(action)}
+        >
+          {label}
         </MenuItem>
-        <MenuItem icon={SlidersHorizontal} hint={hint('CmdOrCtrl+,')} onSelect={() => openPage('/preferences')}>
-          Preferences
-        </MenuItem>
-        <MenuItem icon={ExternalLink} onSelect={() => void desktop.openExternal(`${WEB_URL}/profile`)}>
-          Manage account
-        </MenuItem>
-        <MenuSeparator />
-        {THEMES.map(({ value, label, icon }) => (
-          <MenuItem key={value} icon={icon} checked={theme === value} keepOpen onSelect={() => setTheme(value)}>
-            {label} theme
-          </MenuItem>
-        ))}
-        <MenuSeparator />
-        {HOST_MENU.map(({ action, label, accelerator }) => (
-          <MenuItem
-            key={action}
-            icon={HOST_ICONS[action]}
-            hint={accelerator && hint(accelerator)}
-            onSelect={() => desktop.selectMenu(action)}
-          >
-            {label}
-          </MenuItem>
-        ))}
-        <MenuSeparator />
-        <MenuItem icon={LogOut} danger onSelect={() => void signOut()}>
-          Sign out
-        </MenuItem>
-      </Popover>
-      {dialog}
-    </>
+      ))}
+      <MenuSeparator />
+      <MenuItem icon={LogOut} danger onSelect={() => void signOut()}>
+        Sign out
+      </MenuItem>
+    </Popover>
   );
 }

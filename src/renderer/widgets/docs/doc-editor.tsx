@@ -71,7 +71,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
   const field = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
 
-  const leaving = useLeaveGuard(uploads > 0 ? 'An image is still on its way into this doc.' : '');
+  const mayLeave = useLeaveGuard(uploads > 0 ? 'An image is still on its way into this doc.' : '');
   const insert = ([before, after = '', placeholder = '']: MarkdownForm) => {
     if (!field.current) return;
     const { selectionStart: from, selectionEnd: to, value } = field.current;
@@ -111,7 +111,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
         <Button variant="ghost" icon={isPreview ? Pencil : Eye} onClick={() => setPreview(!isPreview)}>
           {isPreview ? 'Edit' : 'Preview'}
         </Button>
-        <Button disabled={isSaving} onClick={async () => (await leaving.guard()) && onCancel()}>
+        <Button disabled={isSaving} onClick={async () => (await mayLeave()) && onCancel()}>
           Cancel
         </Button>
         <Button variant="primary" busy={isSaving} disabled={uploads > 0 || draft.isOutdated} onClick={save}>
@@ -198,7 +198,6 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
           if (file) void uploadImage(file);
         }}
       />
-      {leaving.dialog}
     </div>
   );
 }

@@ -56,7 +56,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   const view = chosen ?? 'read';
   const [isScrolled, setScrolled] = useState(false);
   const router = useRouter();
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const removal = useAction();
   const error = removal.error || load.error;
   const isGone = !removal.error && isFailure(load.failure, 'doc_not_found');
@@ -170,7 +170,6 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
           />
         </RightOverlay>
       )}
-      {dialog}
     </div>
   );
 }

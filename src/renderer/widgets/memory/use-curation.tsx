@@ -90,7 +90,6 @@ export function useCuration(options: Options) {
         onAccept={canAccept ? accept : undefined}
         onClose={() => setOpenId(null)}
       />
-      {actions.dialog}
     </>
   );
   return { actions, cardActions, dialogs, writeNew: () => setEditing('new') };

@@ -10,11 +10,11 @@ type OnMemory = (memory: MemoryItem) => void;
 
 /**
  * Curates single memories. No operation rejects: a failure ends in `error`. They stay the same functions for one
- * workspace. The caller draws `dialog`, which asks before archiving.
+ * workspace.
  */
 export function useMemoryActions(orgId: string, onChanged: OnMemory) {
   const { run: act, pending, error } = useActions(orgId);
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const latestOnChanged = useRef(onChanged);
   useLayoutEffect(() => {
     latestOnChanged.current = onChanged;
@@ -55,5 +55,5 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
     };
   }, [orgId, ask, act]);
 
-  return { pending, error, dialog, ...operations };
+  return { pending, error, ...operations };
 }

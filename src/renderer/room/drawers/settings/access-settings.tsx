@@ -32,7 +32,7 @@ export function AccessSettings() {
   const isTeam = useRoomValue(isTeamRoom);
   const isOpenToTeam = useRoomValue(visibilityOf) === 'team' && isTeam;
   const leaveFor = useLeaveSettings();
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const { copiedLink, copy } = useCopyLink(ask, 'Copy this session link:');
   const link = `${platformConfig.publicWebOrigin()}${roomHref(room.roomId)}`;
   return (
@@ -68,7 +68,6 @@ export function AccessSettings() {
           onClick={leaveFor(room.setRosterOpen)}
         />
       </SettingsSection>
-      {dialog}
     </>
   );
 }

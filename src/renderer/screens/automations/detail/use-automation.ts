@@ -46,5 +46,5 @@ export function useAutomation(id: string) {
       void resource.reload();
     },
   };
-  return { resource, controls, dialog: confirm.dialog };
+  return { resource, controls };
 }

@@ -141,7 +141,6 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
         )}
         <StatusLine error={error} />
       </div>
-      {confirm.dialog}
     </article>
   );
 }

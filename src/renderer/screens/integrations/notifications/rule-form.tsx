@@ -129,50 +129,47 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
     </>
   );
   return (
-    <>
-      <Dialog
-        open
-        onClose={onClose}
-        title={rule ? 'Edit event notification' : 'New event notification'}
-        description="Notify people or post in a room's Space. No agent runs."
-        className="w-[min(720px,calc(100vw-32px))] [&>footer]:border-t [&>footer]:border-line [&>footer]:pt-3 [&>header]:border-b [&>header]:border-line [&>header]:pb-3"
-        footer={footer}
-      >
-        <IgnoreEscape />
-        <div className="@container">
-          <DraftNote draft={unsaved} className="pb-3" />
-          <div className="pb-5">
-            <InputField
-              label="Name"
-              placeholder="e.g. Sentry alerts"
-              maxLength={MAX_AUTOMATION_NAME_LENGTH}
-              value={name}
-              onChange={(name) => change({ name })}
-            />
-          </div>
-          <Section title="When does it fire?">
-            <TriggerKindPicker value={draft.kind} onChange={(kind) => change({ trigger: { ...draft, kind } })} />
-            <TriggerFields
-              draft={draft}
-              onChange={(trigger) => change({ trigger })}
-              orgId={orgId}
-              onSamplePayload={setSample}
-            />
-          </Section>
-          <Section title="What happens?">
-            <AutomationActionsFields
-              actions={actions}
-              onChange={(actions) => change({ actions })}
-              orgId={orgId}
-              rooms={rooms}
-              samplePayload={sample}
-              intent={name || DEFAULT_NAME}
-            />
-          </Section>
-          {rule && <DeliveryLog automationId={rule.automation.id} />}
+    <Dialog
+      open
+      onClose={onClose}
+      title={rule ? 'Edit event notification' : 'New event notification'}
+      description="Notify people or post in a room's Space. No agent runs."
+      className="w-[min(720px,calc(100vw-32px))] [&>footer]:border-t [&>footer]:border-line [&>footer]:pt-3 [&>header]:border-b [&>header]:border-line [&>header]:pb-3"
+      footer={footer}
+    >
+      <IgnoreEscape />
+      <div className="@container">
+        <DraftNote draft={unsaved} className="pb-3" />
+        <div className="pb-5">
+          <InputField
+            label="Name"
+            placeholder="e.g. Sentry alerts"
+            maxLength={MAX_AUTOMATION_NAME_LENGTH}
+            value={name}
+            onChange={(name) => change({ name })}
+          />
         </div>
-      </Dialog>
-      {confirm.dialog}
-    </>
+        <Section title="When does it fire?">
+          <TriggerKindPicker value={draft.kind} onChange={(kind) => change({ trigger: { ...draft, kind } })} />
+          <TriggerFields
+            draft={draft}
+            onChange={(trigger) => change({ trigger })}
+            orgId={orgId}
+            onSamplePayload={setSample}
+          />
+        </Section>
+        <Section title="What happens?">
+          <AutomationActionsFields
+            actions={actions}
+            onChange={(actions) => change({ actions })}
+            orgId={orgId}
+            rooms={rooms}
+            samplePayload={sample}
+            intent={name || DEFAULT_NAME}
+          />
+        </Section>
+        {rule && <DeliveryLog automationId={rule.automation.id} />}
+      </div>
+    </Dialog>
   );
 }

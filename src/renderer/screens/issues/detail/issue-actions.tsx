@@ -110,7 +110,6 @@ export function IssueActions({ issue, action: { run, pending }, writeup, saveEdi
         </ButtonLink>
       )}
       {actions.some(({ startsAttempt }) => startsAttempt) && <ChooseFirst draft={writeup} where="below" />}
-      {confirm.dialog}
     </>
   );
 }

@@ -157,7 +157,6 @@ function MergeControls({ bundle: { detail, reviewer }, review: { merge, isMergin
           {isMerging ? 'Merging…' : 'Merge'}
         </Button>
       </span>
-      {confirm.dialog}
     </div>
   );
 }

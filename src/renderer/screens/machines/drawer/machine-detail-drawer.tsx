@@ -94,7 +94,7 @@ const REMOVE = {
 
 function Removal({ machine, onRemoved }: Pick<Props, 'machine' | 'onRemoved'>) {
   const { verb, busy, text, consequence } = isServerOrTeam(machine) ? REVOKE : REMOVE;
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const { run, pending, error } = useAction(machine.id);
 
   async function remove() {
@@ -111,7 +111,6 @@ function Removal({ machine, onRemoved }: Pick<Props, 'machine' | 'onRemoved'>) {
         </Button>
       </div>
       <StatusLine error={error} />
-      {dialog}
     </Section>
   );
 }

@@ -27,41 +27,38 @@ export function HistoryRail({ ask, open, onClose }: { ask: AskStore; open: boole
     if (await confirm.ask({ ...question, action: 'Delete', danger: true })) await ask.removeThread(threadId);
   };
   return (
-    <>
-      <Sheet
-        open={open}
-        onClose={onClose}
-        className="w-[min(340px,calc(100vw-32px))]"
-        title="Conversation history"
-        toolbar={
-          <Button icon={Plus} className="w-full" onClick={() => select(null)}>
-            New ask
-          </Button>
-        }
-        footer={
-          <p className="w-full text-sm text-muted">
-            Conversations are private to you. Answers only cite sources you can already read.
-          </p>
-        }
-      >
-        {threads.length === 0 ? (
-          <p className="text-muted">Your questions appear here. Ask something to start a thread.</p>
-        ) : (
-          <LongList
-            className="-mx-2 h-full"
-            count={threads.length}
-            rowHeight={() => ROW_HEIGHT}
-            rowKey={(index) => threads[index]!.id}
-          >
-            {(index) => {
-              const thread = threads[index]!;
-              return <ThreadRow thread={thread} isOpen={thread.id === openId} onSelect={select} onRemove={remove} />;
-            }}
-          </LongList>
-        )}
-      </Sheet>
-      {confirm.dialog}
-    </>
+    <Sheet
+      open={open}
+      onClose={onClose}
+      className="w-[min(340px,calc(100vw-32px))]"
+      title="Conversation history"
+      toolbar={
+        <Button icon={Plus} className="w-full" onClick={() => select(null)}>
+          New ask
+        </Button>
+      }
+      footer={
+        <p className="w-full text-sm text-muted">
+          Conversations are private to you. Answers only cite sources you can already read.
+        </p>
+      }
+    >
+      {threads.length === 0 ? (
+        <p className="text-muted">Your questions appear here. Ask something to start a thread.</p>
+      ) : (
+        <LongList
+          className="-mx-2 h-full"
+          count={threads.length}
+          rowHeight={() => ROW_HEIGHT}
+          rowKey={(index) => threads[index]!.id}
+        >
+          {(index) => {
+            const thread = threads[index]!;
+            return <ThreadRow thread={thread} isOpen={thread.id === openId} onSelect={select} onRemove={remove} />;
+          }}
+        </LongList>
+      )}
+    </Sheet>
   );
 }
 

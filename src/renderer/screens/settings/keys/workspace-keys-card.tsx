@@ -141,7 +141,6 @@ function KeyRow({ orgId, slot, onChange }: { orgId: string; slot: ProviderKey; o
       <StatusPill tone={configured ? 'success' : 'muted'} dot={configured}>
         {configured ? 'Connected' : 'Not added'}
       </StatusPill>
-      {confirm.dialog}
     </SettingsRow>
   );
 }

@@ -73,7 +73,6 @@ function TransferRow({ org, members, userId, action, setOrg, reload }: Team) {
             </Button>
           </div>
           <StatusLine {...action.statusAt('transfer')} />
-          {confirm.dialog}
         </>
       }
     />
@@ -116,7 +115,6 @@ function DeleteRow({ org, action }: Team) {
             </Button>
           </div>
           <StatusLine {...action.statusAt('delete')} />
-          {confirm.dialog}
         </>
       }
     />

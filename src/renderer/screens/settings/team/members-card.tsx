@@ -74,21 +74,18 @@ export function MembersCard({ org, members, userId, canManage, action, reload }:
   };
 
   return (
-    <>
-      <SettingsCard
-        title={
-          <>
-            Members <span className="font-normal text-muted tabular-nums">{members.length}</span>
-          </>
-        }
-        description="Owners and admins manage keys, policies, and members."
-      >
-        <StatusLine {...action.statusAt('members')} className="px-4 py-2.5" />
-        <TeamList label="Members" items={members} idOf={idOf}>
-          {row}
-        </TeamList>
-      </SettingsCard>
-      {confirm.dialog}
-    </>
+    <SettingsCard
+      title={
+        <>
+          Members <span className="font-normal text-muted tabular-nums">{members.length}</span>
+        </>
+      }
+      description="Owners and admins manage keys, policies, and members."
+    >
+      <StatusLine {...action.statusAt('members')} className="px-4 py-2.5" />
+      <TeamList label="Members" items={members} idOf={idOf}>
+        {row}
+      </TeamList>
+    </SettingsCard>
   );
 }

@@ -31,7 +31,7 @@ export function useSwarm(id: string) {
   useDraftName(`swarm:${id}`, resource.data?.swarm.title);
   const router = useRouter();
   const answersFor = useAnswersFor(id);
-  const { ask, dialog } = useConfirm();
+  const { ask } = useConfirm();
   const actions = useActions<Operation>(id);
 
   /** Tells whether it succeeded. */
@@ -70,5 +70,5 @@ export function useSwarm(id: string) {
     move: (place: SwarmPlace) => answersFor(() => moveSwarm(id, place), show),
     exportAll: () => run('export', () => downloadSwarmExport(id, 'full')),
   };
-  return { resource, actionError: actions.error, controls, dialog };
+  return { resource, actionError: actions.error, controls };
 }
