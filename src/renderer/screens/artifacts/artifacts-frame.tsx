@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { FullHeightColumn } from '../../kit/full-height-column';
 import type { WorkspaceScopeValue } from '../../state/use-workspace-scope';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 
@@ -15,13 +14,8 @@ export function useArtifactsWorkspace() {
 /** A column of the tab's full height, in which the list or the editor scrolls. */
 export function ArtifactsFrame({ workspace, children }: { workspace: WorkspaceScopeValue; children: ReactNode }) {
   return (
-    <DashboardShell
-      onSelectScope={workspace.selectScope}
-      onNewTeam={() => workspace.setCreatingOrg(true)}
-      createHref={workspace.sessionCreateHref}
-    >
+    <DashboardShell workspace={workspace}>
       <FullHeightColumn>{children}</FullHeightColumn>
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

@@ -4,18 +4,17 @@ import { PageHeader } from '../../kit/page-header';
 import { cn } from '../../lib/cn';
 import { automationHref } from '../../navigation/automation-href';
 import { useRouter } from '../../navigation/router';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
 import { AutomationCreateForm } from './create/automation-create-form';
 import { inScope } from './in-scope';
 
 export function AutomationCreateScreen() {
-  const { workspace, shell } = useListPage();
+  const { workspace } = useListPage();
   const router = useRouter();
   const listHref = inScope('/automations', workspace.scope);
   return (
-    <DashboardShell {...shell}>
+    <DashboardShell workspace={workspace}>
       {/* The form's last line stands at the window's edge. */}
       <div className={cn(PAGE_COLUMN_CLASS, 'pb-0 @3xl:pb-0')}>
         <Breadcrumb chevrons crumbs={[{ label: 'Automations', href: listHref }, { label: 'New' }]} />
@@ -31,7 +30,6 @@ export function AutomationCreateScreen() {
           />
         </div>
       </div>
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

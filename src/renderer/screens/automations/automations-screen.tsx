@@ -15,7 +15,6 @@ import { useAction } from '../../lib/use-action';
 import { useRouter } from '../../navigation/router';
 import { GroupHeading } from '../../widgets/automations/group-heading';
 import { LeftInList } from '../../widgets/drafts/left-in-list';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
 import { inScope } from './in-scope';
@@ -28,7 +27,7 @@ const keyOf = ({ key }: ListEntry) => key;
 
 /** The workspace's automations, by what they need from people. */
 export function AutomationsScreen() {
-  const { workspace, search, shell } = useListPage();
+  const { workspace, search } = useListPage();
   const router = useRouter();
   const [pace, setPace] = useState<keyof typeof POLL_MS>('idle');
   const { data, error, loading, reload } = useResource(workspace.scope, fetchAutomations, { every: POLL_MS[pace] });
@@ -45,7 +44,7 @@ export function AutomationsScreen() {
   }, [isComposing, router, createHref]);
 
   return (
-    <DashboardShell {...shell}>
+    <DashboardShell workspace={workspace}>
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Automations"
@@ -90,7 +89,6 @@ export function AutomationsScreen() {
           }
         </PageRows>
       </div>
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

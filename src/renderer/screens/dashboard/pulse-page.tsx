@@ -7,7 +7,6 @@ import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { PulseBoard } from './pulse/pulse-board';
@@ -39,11 +38,7 @@ export function PulsePage() {
     </div>
   );
   return (
-    <DashboardShell
-      onSelectScope={workspace.selectScope}
-      onNewTeam={() => workspace.setCreatingOrg((open) => !open)}
-      createHref={workspace.sessionCreateHref}
-    >
+    <DashboardShell workspace={workspace}>
       <div className={PAGE_COLUMN_CLASS}>
         {rooms.data?.length ? (
           <PulseBoard key={workspace.scope} rooms={rooms.data} people={people.data ?? undefined} failure={failure} />
@@ -63,7 +58,6 @@ export function PulsePage() {
           </>
         )}
       </div>
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

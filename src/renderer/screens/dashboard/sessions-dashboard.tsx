@@ -24,7 +24,6 @@ import { noteOpenedByItself } from '../../state/opened-by-itself';
 import { pickTeam } from '../../state/recent-teams';
 import { useSessions } from '../../state/sessions-store';
 import { LeftInList } from '../../widgets/drafts/left-in-list';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { removeBoardRoomId } from './board-storage';
 import { SessionComposeModal } from './session-compose-modal';
@@ -72,11 +71,7 @@ export function SessionsDashboard() {
   }, [opensId, replace]);
 
   return (
-    <DashboardShell
-      onSelectScope={address.select}
-      onNewTeam={() => workspace.setCreatingOrg((open) => !open)}
-      createHref={workspace.sessionCreateHref}
-    >
+    <DashboardShell workspace={workspace} onSelectScope={address.select} onCancelTeam={address.cancelTeam}>
       <div aria-hidden={composing || undefined} className={PAGE_COLUMN_CLASS}>
         {lastUsedId || (opensByItself && sessions.loading) ? (
           <SessionsShellSkeleton />
@@ -91,7 +86,6 @@ export function SessionsDashboard() {
           onClose={address.cancelCompose}
         />
       )}
-      <NewTeamCard workspace={workspace} onCancel={address.cancelTeam} />
     </DashboardShell>
   );
 }

@@ -2,42 +2,26 @@ import { useEffect, useState } from 'react';
 import { useSearchParams } from '../../api/tab-nav';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
-import { Link } from '../../navigation/router';
 import { useChangeSearch } from '../../navigation/use-change-search';
-import { useAuth } from '../../state/auth';
 import { canManageOrg } from '../../state/workspace-roles';
 import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { SignedIn } from '../../widgets/page/signed-in';
 import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { type HubTab, TABS, WorkspaceHub } from './workspace-hub';
 
 /** Where a workspace connects outside tools for its agents, and governs them. */
-export function IntegrationsPage() {
-  const { user, loading } = useAuth();
-  if (user) return <IntegrationsBody userId={user.id} />;
-  return (
-    <div className="flex h-full items-center justify-center">
-      {!loading && (
-        <Link href="/login?redirect=/integrations" className="text-accent-text hover:underline">
-          Sign in
-        </Link>
-      )}
-    </div>
-  );
-}
+export const IntegrationsPage = () => (
+  <SignedIn path="/integrations">{({ id }) => <IntegrationsBody userId={id} />}</SignedIn>
+);
 
 function IntegrationsBody({ userId }: { userId: string }) {
   const search = useSearchParams();
   const changeSearch = useChangeSearch();
   const workspace = usePageWorkspace();
-  const { orgId, reloadOrgs, selectScope } = workspace;
+  const { orgId, selectScope } = workspace;
   const tab = TABS.find(({ id }) => id === search.get('tab'))?.id ?? 'marketplace';
   const [returnError, setReturnError] = useState('');
-
-  useEffect(() => {
-    reloadOrgs().catch((error) => console.error('[integrations] workspaces failed', error));
-  }, [reloadOrgs]);
 
   useEffect(() => {
     const outcome = search.get('composio');
@@ -54,12 +38,11 @@ function IntegrationsBody({ userId }: { userId: string }) {
 
   return (
     <DashboardShell
+      workspace={workspace}
       onSelectScope={(scope) => {
         setReturnError('');
         selectScope(scope);
       }}
-      onNewTeam={() => workspace.setCreatingOrg(true)}
-      createHref={workspace.sessionCreateHref}
     >
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader title="Integrations" description="Connect tools for agent runs. Credentials stay on Nuvra." />
@@ -78,7 +61,6 @@ function IntegrationsBody({ userId }: { userId: string }) {
           <AwaitedWorkspace />
         )}
       </div>
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

@@ -12,7 +12,6 @@ import { useResource } from '../../lib/resource';
 import { issueHref } from '../../navigation/issue-href';
 import { settingsHref } from '../../navigation/settings-href';
 import { LeftInList } from '../../widgets/drafts/left-in-list';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
 import { IssueComposeModal } from './compose/issue-compose-modal';
@@ -24,7 +23,7 @@ const POLL_MS = 4000;
 
 /** Every issue of the workspace, and the two ways to new ones. */
 export function IssuesPage() {
-  const { workspace, search, setParams, openCreated, shell } = useListPage();
+  const { workspace, search, setParams, openCreated } = useListPage();
   const { scope, orgId, activeOrg } = workspace;
   const issues = useResource(scope, (orgId) => fetchIssues({ orgId }), { every: POLL_MS });
   const summary = useMemo(() => issues.data && issuesSummary(issues.data), [issues.data]);
@@ -40,7 +39,7 @@ export function IssuesPage() {
   const isComposing = search.get('compose') === '1';
   const dialog = { orgId, workspaceName: activeOrg?.name ?? 'Personal', onClose: closeDialog };
   return (
-    <DashboardShell {...shell}>
+    <DashboardShell workspace={workspace}>
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Issues"
@@ -76,7 +75,6 @@ export function IssuesPage() {
       {!isComposing && search.get('import') === 'linear' && (
         <IssueImportLinearModal {...dialog} onImported={issues.reload} />
       )}
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

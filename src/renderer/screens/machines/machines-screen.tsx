@@ -12,7 +12,6 @@ import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { useWorkerStatus } from '../../state/worker-status';
 import { type MachineSort, sortMachines } from '../../widgets/machines/machine-ui';
 import { useFreshTools } from '../../widgets/machines/use-machines';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { AddMachineDialog } from './add/add-machine-dialog';
 import { MachineDetailDrawer } from './drawer/machine-detail-drawer';
@@ -36,11 +35,7 @@ export function MachinesScreen() {
   const [sort, setSort] = useState<MachineSort>('recent');
   const { scope, activeOrg } = workspace;
   return (
-    <DashboardShell
-      onSelectScope={workspace.selectScope}
-      onNewTeam={() => workspace.setCreatingOrg(true)}
-      createHref={workspace.sessionCreateHref}
-    >
+    <DashboardShell workspace={workspace}>
       <MachinesBody
         // Cards, drawer and dialog belong to one workspace.
         key={scope}
@@ -50,7 +45,6 @@ export function MachinesScreen() {
         sort={sort}
         onSort={setSort}
       />
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

@@ -10,18 +10,13 @@ import { changeDraft, getDraft, useDraftKey } from '../../state/drafts';
 import { subscribeToDrafts } from '../../state/stored-drafts';
 import { canManageOrg } from '../../state/workspace-roles';
 import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { SignedIn } from '../../widgets/page/signed-in';
 import { AskView } from './ask/ask-view';
-import { SignedIn } from './signed-in';
 import { useMemoryPage } from './use-memory-page';
 
 /** Where a member asks Ardix and reads the answers with their sources. */
-export const AskNuvraScreen = () => (
-  <SignedIn path="/ask">
-    <AskNuvraBody />
-  </SignedIn>
-);
+export const AskNuvraScreen = () => <SignedIn path="/ask">{() => <AskNuvraBody />}</SignedIn>;
 
 const NO_CONTEXT = { context: null as ArdixContext | null };
 
@@ -46,13 +41,13 @@ function usePinnedContext(): Store<ArdixContext | null> {
 }
 
 function AskNuvraBody() {
-  const { workspace, shell, openId } = useMemoryPage('thread');
+  const { workspace, openId } = useMemoryPage('thread');
   const { orgId, scope, selectScope } = workspace;
   const router = useRouter();
   const pinned = usePinnedContext();
   return (
     <DashboardShell
-      {...shell}
+      workspace={workspace}
       className="h-full"
       onSelectScope={(next) => {
         selectScope(next);
@@ -72,7 +67,6 @@ function AskNuvraBody() {
           <AwaitedWorkspace />
         </div>
       )}
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

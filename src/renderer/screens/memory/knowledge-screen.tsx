@@ -3,28 +3,23 @@ import { PageHeader } from '../../kit/page-header';
 import { canManageOrg } from '../../state/workspace-roles';
 import { useMemoryService } from '../../widgets/memory/use-memory-service';
 import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { SignedIn } from '../../widgets/page/signed-in';
 import { KnowledgeTabs } from './knowledge/knowledge-tabs';
 import { tabOf } from './knowledge/tabs';
-import { SignedIn } from './signed-in';
 import { useMemoryPage } from './use-memory-page';
 
 /** Where a workspace looks after its team memory. */
-export const KnowledgePage = () => (
-  <SignedIn path="/knowledge">
-    <KnowledgeBody />
-  </SignedIn>
-);
+export const KnowledgePage = () => <SignedIn path="/knowledge">{() => <KnowledgeBody />}</SignedIn>;
 
 function KnowledgeBody() {
-  const { workspace, search, setParams, shell, openId } = useMemoryPage('memory');
+  const { workspace, search, setParams, openId } = useMemoryPage('memory');
   const { orgId, selectScope } = workspace;
   const tab = tabOf(search);
   const hasService = useMemoryService(orgId);
   return (
     <DashboardShell
-      {...shell}
+      workspace={workspace}
       onSelectScope={(scope) => {
         selectScope(scope);
         // The workspace and the memory that the address names are the former ones.
@@ -49,7 +44,6 @@ function KnowledgeBody() {
           <AwaitedWorkspace />
         )}
       </div>
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { useListPage } from '../../widgets/page/use-list-page';
 
 /**
@@ -7,11 +6,5 @@ import { useListPage } from '../../widgets/page/use-list-page';
  */
 export function useMemoryPage(parameter: 'thread' | 'memory') {
   const page = useListPage(parameter);
-  const { reloadOrgs, isAddressOutdated } = page.workspace;
-
-  // The person's role may have changed.
-  useEffect(() => {
-    reloadOrgs().catch((error) => console.error('[memory] workspaces failed', error));
-  }, [reloadOrgs]);
-  return { ...page, openId: isAddressOutdated ? null : page.search.get(parameter) };
+  return { ...page, openId: page.workspace.isAddressOutdated ? null : page.search.get(parameter) };
 }

@@ -1,5 +1,5 @@
 import { Bell, CheckCheck } from 'lucide-react';
-import { useDeferredValue, useEffect, useState } from 'react';
+import { useDeferredValue, useState } from 'react';
 import type { UserNotification } from '../../../common/workspaces';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
@@ -16,7 +16,6 @@ import {
   useNotifications,
   useNotificationsError,
 } from '../../state/notifications';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { dayLabel } from './day-label';
@@ -43,19 +42,9 @@ function byDay(notices: UserNotification[]): [label: string, notices: UserNotifi
 /** The person's notices of all workspaces. */
 export function NotificationsScreen() {
   const workspace = usePageWorkspace();
-  const { reloadOrgs, setCreatingOrg } = workspace;
-  useEffect(() => {
-    reloadOrgs().catch((error) => console.error('[notifications] workspaces failed', error));
-  }, [reloadOrgs]);
-
   return (
-    <DashboardShell
-      onSelectScope={workspace.selectScope}
-      onNewTeam={() => setCreatingOrg(true)}
-      createHref={workspace.sessionCreateHref}
-    >
+    <DashboardShell workspace={workspace}>
       <Inbox />
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

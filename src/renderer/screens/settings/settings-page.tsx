@@ -4,11 +4,11 @@ import { useSearchParams } from '../../api/tab-nav';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { StatusLine } from '../../kit/settings/status-line';
-import { Link, useRouter } from '../../navigation/router';
+import { useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { orgRoleLabel } from '../../state/workspace-roles';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
+import { SignedIn } from '../../widgets/page/signed-in';
 import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { readSettingsAddress, type SettingsAddress } from './settings-address';
 import { SettingsCards } from './settings-cards';
@@ -17,28 +17,15 @@ import { parseSettingsTab, type SettingsTab, settingsTabMeta } from './settings-
 import { memberCount } from './team/member-count';
 
 /** The selected workspace's settings and the person's own. */
-export function SettingsPage() {
-  const { user, loading, avatarUrl } = useAuth();
-  if (user) return <SettingsBody user={user} userPictureUrl={avatarUrl} />;
-  return (
-    <div className="flex h-full items-center justify-center text-muted">
-      {loading ? (
-        'Loading…'
-      ) : (
-        <Link href="/login?redirect=/settings" className="text-accent-text hover:underline">
-          Sign in
-        </Link>
-      )}
-    </div>
-  );
-}
+export const SettingsPage = () => <SignedIn path="/settings">{(user) => <SettingsBody user={user} />}</SignedIn>;
 
-function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl?: string }) {
+function SettingsBody({ user }: { user: AuthUser }) {
+  const { avatarUrl: userPictureUrl } = useAuth();
   const search = useSearchParams();
   const router = useRouter();
   const address = useMemo(() => readSettingsAddress(search), [search]);
   const workspace = usePageWorkspace();
-  const { activeOrg, reloadOrgs, selectScope, setCreatingOrg } = workspace;
+  const { activeOrg } = workspace;
 
   // An address that names no tab leaves the open one.
   const [asked, setAsked] = useState(address.tab);
@@ -50,9 +37,6 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
     if (rewritten) router.replace(`/settings?${rewritten}`);
   });
   useEffect(() => follow(address), [address]);
-  useEffect(() => {
-    reloadOrgs().catch((error) => console.error('[settings] workspaces failed', error));
-  }, [reloadOrgs]);
 
   const top = useRef<HTMLDivElement>(null);
   const selectTab = (next: SettingsTab) => {
@@ -81,11 +65,7 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
   };
 
   return (
-    <DashboardShell
-      onSelectScope={selectScope}
-      onNewTeam={() => setCreatingOrg(true)}
-      createHref={workspace.sessionCreateHref}
-    >
+    <DashboardShell workspace={workspace}>
       <div ref={top} className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Settings"
@@ -111,7 +91,6 @@ function SettingsBody({ user, userPictureUrl }: { user: AuthUser; userPictureUrl
           </div>
         </div>
       </div>
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

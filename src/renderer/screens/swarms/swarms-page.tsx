@@ -8,7 +8,6 @@ import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
 import { LeftInList } from '../../widgets/drafts/left-in-list';
-import { NewTeamCard } from '../../widgets/page/create-team-card';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
 import { SwarmComposeModal } from './compose/swarm-compose-modal';
@@ -22,7 +21,7 @@ const pollInterval = (swarms: Swarm[] | null) => (swarms?.some(isLive) ? 5000 : 
 
 /** Every swarm of the workspace, and the way to a new one. */
 export function SwarmsPage() {
-  const { workspace, search, setParams, openCreated, shell } = useListPage();
+  const { workspace, search, setParams, openCreated } = useListPage();
   const swarms = useKeptResource(workspace.scope, (orgId) => fetchSwarms({ orgId }), pollInterval);
   useTimeTicks();
 
@@ -30,7 +29,7 @@ export function SwarmsPage() {
   const closeDialog = () => setParams({ compose: null });
 
   return (
-    <DashboardShell {...shell}>
+    <DashboardShell workspace={workspace}>
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Swarms"
@@ -61,7 +60,6 @@ export function SwarmsPage() {
           onCreated={(id) => openCreated(swarmHref(id))}
         />
       )}
-      <NewTeamCard workspace={workspace} />
     </DashboardShell>
   );
 }

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useSearchParams } from '../../api/tab-nav';
 import { useTabActive } from '../../lib/on-view';
 import { useChangeSearch } from '../../navigation/use-change-search';
+import { reloadOrgs } from '../../state/orgs-store';
 import { scopeOf } from '../../state/scope-of';
 import { useWorkspaceScope, type WorkspaceScopeValue } from '../../state/use-workspace-scope';
 
@@ -18,6 +19,12 @@ export function usePageWorkspace(within?: string): PageWorkspace {
   const named = useSearchParams().get('org') || undefined;
   const workspace = useWorkspaceScope(named);
   const { scope, selectScope } = workspace;
+
+  // The person's role may have changed, and a team that the address names and they aren't in gives way to a fresh list.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each address
+  useEffect(() => {
+    reloadOrgs().catch((error) => console.error('[page] workspaces not loaded', error));
+  }, [named]);
 
   // A tab in the background has no say in what the sidebar shows.
   const isActive = useTabActive();

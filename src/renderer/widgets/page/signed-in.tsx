@@ -1,12 +1,13 @@
 import type { ReactNode } from 'react';
+import type { AuthUser } from '../../../common/desktop';
 import { Spinner } from '../../kit/spinner';
 import { Link } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 
 /** The screen at `path` for a person who is signed in, else the way there. */
-export function SignedIn({ path, children }: { path: string; children: ReactNode }) {
+export function SignedIn({ path, children }: { path: string; children: (user: AuthUser) => ReactNode }) {
   const { user, loading } = useAuth();
-  if (user) return children;
+  if (user) return children(user);
   return (
     <div className="flex h-full items-center justify-center">
       {loading ? (
