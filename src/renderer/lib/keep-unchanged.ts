@@ -29,3 +29,9 @@ export function keepUnchanged<T>(held: unknown, next: T): T {
   }
   return Object.fromEntries(Object.entries(next).map(([name, value]) => [name, keepUnchanged(held[name], value)])) as T;
 }
+
+/** For `useResource`: each answer keeps what is held and didn't change. */
+export const keeping =
+  <T>(ask: (key: string) => Promise<T>) =>
+  async (key: string, held: T | null): Promise<T> =>
+    keepUnchanged(held, await ask(key));

@@ -100,6 +100,11 @@ export interface Resource<T> {
   seed: (data: T) => void;
 }
 
+export interface ResourceOptions<T> {
+  /** How often it is loaded again while on view, in milliseconds; 0 for never. */
+  every?: number | ((held: T | null) => number);
+}
+
 /** How soon a load that got no answer is tried again, also where nothing else is polled. */
 export const RETRY_MS = 5000;
 
@@ -108,23 +113,23 @@ interface Held<T> extends Pick<Resource<T>, 'data' | 'error' | 'failure'> {
 }
 
 /**
- * The answer to one question that belongs to `key`: loaded at once, again for another key, and every `every`
- * milliseconds while on view. With another key the former data are gone in the same frame, never shown under the new
- * name. A null key means that it isn't known yet what to ask for.
+ * The answer to one question that belongs to `key`: loaded at once, and again for another key. Then the former data are
+ * gone in the same frame, never shown under the new name. A null key means that it isn't known yet what to ask for.
  */
 export function useResource<T>(
   key: string | null,
-  ask: (key: string) => Promise<T>,
-  { every = 0 }: { every?: number } = {},
+  ask: (key: string, held: T | null) => Promise<T>,
+  { every = 0 }: ResourceOptions<T> = {},
 ): Resource<T> {
   const [held, setHeld] = useState<Held<T>>({ key, data: null, error: '' });
   if (held.key !== key) setHeld({ key, data: null, error: '' });
 
   const [loadFor] = useState(() => createLoadFor());
   const answeredKey = useRef<string>(null);
-  const latestAsk = useRef(ask);
+  const current: Held<T> = held.key === key ? held : { key, data: null, error: '' };
+  const latest = useRef({ ask, held: current.data });
   useLayoutEffect(() => {
-    latestAsk.current = ask;
+    latest.current = { ask, held: current.data };
   });
 
   const reload = useCallback(async () => {
@@ -138,7 +143,7 @@ export function useResource<T>(
     try {
       await loadFor(
         key,
-        () => latestAsk.current(key),
+        () => latest.current.ask(key, latest.current.held),
         (data) => {
           answeredKey.current = key;
           show({ data, error: '' });
@@ -169,9 +174,9 @@ export function useResource<T>(
     void reload();
   }, [reload]);
 
-  const current: Held<T> = held.key === key ? held : { key, data: null, error: '' };
-  const isLost = isAway(current.failure);
-  usePoll(reload, isLost ? Math.min(RETRY_MS, every || RETRY_MS) : every, `${key} ${isLost}`, { later: true });
+  const wanted = typeof every === 'number' ? every : every(current.data);
+  const interval = isAway(current.failure) ? Math.min(RETRY_MS, wanted || RETRY_MS) : wanted;
+  usePoll(reload, interval, `${key} ${interval}`, { later: true });
   const loading = current.data === null && !current.error;
   return { data: current.data, error: current.error, failure: current.failure, loading, reload, update, seed };
 }

@@ -1,6 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useOnceOnView } from './on-view';
-import { type Resource, useResource } from './resource';
+import { type Resource, type ResourceOptions, useResource } from './resource';
+
+interface Options<T> extends ResourceOptions<T> {
+  delayMs?: number;
+}
 
 export interface Refreshed<T> extends Resource<T> {
   /** A load is under way, the first one or a later one. */
@@ -13,11 +17,11 @@ export interface Refreshed<T> extends Resource<T> {
  */
 export function useRefreshed<T>(
   key: string | null,
-  ask: (key: string) => Promise<T>,
+  ask: (key: string, held: T | null) => Promise<T>,
   trigger: unknown,
-  delayMs = 0,
+  { delayMs = 0, ...options }: Options<T> = {},
 ): Refreshed<T> {
-  const resource = useResource(key, ask);
+  const resource = useResource(key, ask, options);
   const { reload: load } = resource;
   const [pending, setPending] = useState(0);
   const reload = useCallback(async () => {

@@ -1,5 +1,6 @@
 import { Plus, RefreshCw, Zap } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo } from 'react';
+import type { AutomationListItem } from '../../../common/automations';
 import { fetchAutomation, fetchAutomations } from '../../api/automations';
 import { ButtonLink } from '../../kit/button-link';
 import { listRowHeight } from '../../kit/card-row';
@@ -21,7 +22,7 @@ import { inScope } from './in-scope';
 import { automationsSummary, hasLiveRun, type ListEntry, listEntries } from './list/automation-groups';
 import { AutomationRow } from './list/automation-row';
 
-const POLL_MS = { live: 4000, idle: 12_000 };
+const pollTime = (items: AutomationListItem[] | null) => (items?.some(hasLiveRun) ? 4000 : 12_000);
 
 const keyOf = ({ key }: ListEntry) => key;
 
@@ -29,10 +30,7 @@ const keyOf = ({ key }: ListEntry) => key;
 export function AutomationsScreen() {
   const { workspace, search } = useListPage();
   const router = useRouter();
-  const [pace, setPace] = useState<keyof typeof POLL_MS>('idle');
-  const { data, error, loading, reload } = useResource(workspace.scope, fetchAutomations, { every: POLL_MS[pace] });
-  const neededPace = data?.some(hasLiveRun) ? 'live' : 'idle';
-  if (pace !== neededPace) setPace(neededPace);
+  const { data, error, loading, reload } = useResource(workspace.scope, fetchAutomations, { every: pollTime });
   const listed = useMemo(() => data?.map(({ automation }) => automation) ?? null, [data]);
   const entries = useMemo(() => listEntries(data ?? []), [data]);
   const refresh = useAction(workspace.scope);

@@ -6,31 +6,18 @@ import { LoadError } from '../../kit/load-error';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
+import { keeping } from '../../lib/keep-unchanged';
 import { useResource } from '../../lib/resource';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { usePageWorkspace } from '../../widgets/page/use-page-workspace';
 import { PulseBoard } from './pulse/pulse-board';
-import { type PulsePerson, sameContent } from './pulse/pulse-floor';
 import { POLL_MS, useListedRooms } from './use-listed-rooms';
-
-function usePeople(orgId: string | undefined) {
-  const people = useResource(
-    orgId ?? null,
-    async (id): Promise<PulsePerson[]> => {
-      const members = await fetchOrgMembers(id);
-      // The same list again renders nothing.
-      return people.data && sameContent(people.data, members) ? people.data : members;
-    },
-    { every: POLL_MS },
-  );
-  return people;
-}
 
 /** Who works on what in the workspace, and who is free. */
 export function PulsePage() {
   const workspace = usePageWorkspace();
   const rooms = useListedRooms(workspace.scope);
-  const people = usePeople(workspace.orgId);
+  const people = useResource(workspace.orgId ?? null, keeping(fetchOrgMembers), { every: POLL_MS });
   const error = rooms.error || people.error;
   const failure = error && (
     <div className="mb-4">

@@ -9,7 +9,6 @@ import { Banner } from '../../kit/banner';
 import { LoadError } from '../../kit/load-error';
 import { PageLoading } from '../../kit/page-loading';
 import { SectionHeader } from '../../kit/section-header';
-import { usePoll } from '../../lib/on-view';
 import { useAction } from '../../lib/use-action';
 import { useNoticesSeen } from '../../state/notifications';
 import { useRecordForm } from '../../state/record-form';
@@ -48,7 +47,7 @@ function useReloadOnChange(value: unknown, reload: () => unknown): void {
 /** One issue, followed while an agent works on it. */
 export function IssueDetailPage() {
   const { id = '' } = useParams();
-  const { data: issue, loading, error: loadError, reload, update } = useIssue(id);
+  const { data: issue, loading, error: loadError, reload, update } = useIssue(id, pollTime);
   useNoticesSeen(`/issues/${id}`);
   const action = useAction(id);
   const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
@@ -64,7 +63,6 @@ export function IssueDetailPage() {
   const [isEditing, setEditing] = useState<boolean>();
   // Whoever left in the middle of an edit comes back to it.
   const isWriteupOpen = isEditing ?? (draft.isUnsent && !draft.value.isClosed);
-  usePoll(reload, pollTime(issue), id, { later: true });
   useReloadOnChange(issue?.status, reload);
   useReloadOnChange(isWriteupOpen, reload);
   // Somebody else may have acted meanwhile.

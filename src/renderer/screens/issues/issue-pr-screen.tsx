@@ -17,7 +17,7 @@ const POLL_MS = 10_000;
 /** The pull request of an issue, to be reviewed and merged. */
 export function IssuePrScreen() {
   const { id = '' } = useParams();
-  const { data: issue, loading, error, reload } = useIssue(id, { every: POLL_MS });
+  const { data: issue, loading, error, reload } = useIssue(id, () => POLL_MS);
   const { isUnsent: hasUnsentText } = useReviewDraft(id);
   if (loading) return <PageLoading>Loading pull request…</PageLoading>;
   return (

@@ -7,6 +7,8 @@ import { LoadError } from '../../kit/load-error';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
+import { keeping } from '../../lib/keep-unchanged';
+import { useResource } from '../../lib/resource';
 import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
@@ -15,14 +17,17 @@ import { isLive, swarmsSummary } from './list/swarm-groups';
 import { SwarmList } from './list/swarm-list';
 import { useTimeTicks } from './model/relative-time';
 import { swarmHref } from './model/swarm-formats';
-import { useKeptResource } from './model/use-kept-resource';
 
 const pollInterval = (swarms: Swarm[] | null) => (swarms?.some(isLive) ? 5000 : 20_000);
 
 /** Every swarm of the workspace, and the way to a new one. */
 export function SwarmsPage() {
   const { workspace, search, setParams, openCreated } = useListPage();
-  const swarms = useKeptResource(workspace.scope, (orgId) => fetchSwarms({ orgId }), pollInterval);
+  const swarms = useResource(
+    workspace.scope,
+    keeping((orgId) => fetchSwarms({ orgId })),
+    { every: pollInterval },
+  );
   useTimeTicks();
 
   const compose = () => setParams({ compose: '1' });

@@ -1,5 +1,5 @@
 import { LoaderCircle, TriangleAlert } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { type AutomationRun, isLiveRun } from '../../../../common/automations';
 import type { ActionDraft } from '../../../../common/chat';
 import { fetchAutomationRun } from '../../../api/automations';
@@ -7,7 +7,7 @@ import { ActionDraftList } from '../../../chat/message/drafts/action-draft-list'
 import { Banner } from '../../../kit/banner';
 import { LoadError } from '../../../kit/load-error';
 import { Skeleton } from '../../../kit/skeleton';
-import { useResource } from '../../../lib/resource';
+import { useRefreshed } from '../../../lib/use-refreshed';
 import { RoomLink } from '../room-link';
 import { RunAbsence } from './run-absence';
 import { RunArtifacts } from './run-artifacts';
@@ -18,18 +18,10 @@ import { RunSteps } from './run-steps';
 const POLL_MS = 2500;
 
 /** Polled while the run is live, and loaded again when the snapshot tells of a change to it. */
-function useRunDetail({ id, status, openDrafts, absence }: AutomationRun) {
-  const detail = useResource(id, fetchAutomationRun, { every: isLiveRun(status) ? POLL_MS : 0 });
-  const { reload } = detail;
-  const state = `${status} ${openDrafts} ${absence}`;
-  const loadedFor = useRef(state);
-  useEffect(() => {
-    if (loadedFor.current === state) return;
-    loadedFor.current = state;
-    void reload();
-  }, [state, reload]);
-  return detail;
-}
+const useRunDetail = ({ id, status, openDrafts, absence }: AutomationRun) =>
+  useRefreshed(id, fetchAutomationRun, `${status} ${openDrafts} ${absence}`, {
+    every: isLiveRun(status) ? POLL_MS : 0,
+  });
 
 interface Props {
   /** As the snapshot lists it. */

@@ -4,7 +4,6 @@ import { fetchIssuePullRequest } from '../../../api/issues';
 import { Banner } from '../../../kit/banner';
 import { LoadError } from '../../../kit/load-error';
 import { Tabs } from '../../../kit/tabs';
-import { usePoll } from '../../../lib/on-view';
 import { type Resource, useResource } from '../../../lib/resource';
 import { ChecksTab } from './checks-tab';
 import { cleanBody } from './clean-body';
@@ -16,6 +15,8 @@ import { buildTimeline } from './timeline';
 import { type Review, useReview } from './use-review';
 
 const POLL_MS = 30_000;
+const pollTime = (pull: PullRequestBundle | null) =>
+  pull?.detail.state === 'merged' || pull?.detail.state === 'closed' ? 0 : POLL_MS;
 
 interface Props {
   issueId: string;
@@ -26,17 +27,16 @@ interface Props {
 
 export function PullRequestPanel({ issueId, prUrl, isAtWork, onMerged }: Props) {
   const isRefresh = useRef(false);
-  const pull = useResource(prUrl, () => {
+  const load = () => {
     const fresh = isRefresh.current;
     isRefresh.current = false;
     return fetchIssuePullRequest(issueId, { fresh });
-  });
+  };
+  const pull = useResource(prUrl, load, { every: pollTime });
   const refresh = () => {
     isRefresh.current = true;
     return pull.reload();
   };
-  const state = pull.data?.detail.state;
-  usePoll(pull.reload, state === 'merged' || state === 'closed' ? 0 : POLL_MS, prUrl, { later: true });
   const review = { ...useReview(issueId, pull.reload, onMerged), isAtWork };
 
   if (!prUrl) {

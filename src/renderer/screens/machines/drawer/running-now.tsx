@@ -1,22 +1,14 @@
 import { ArrowRight, LoaderCircle } from 'lucide-react';
-import { useEffect, useRef } from 'react';
 import type { Machine } from '../../../../common/workspaces';
 import { fetchMachineRuns } from '../../../api/machines';
 import { LoadError } from '../../../kit/load-error';
 import { Spinner } from '../../../kit/spinner';
-import { useResource } from '../../../lib/resource';
+import { useRefreshed } from '../../../lib/use-refreshed';
 import { roomHref } from '../../../navigation/room-href';
 import { Link } from '../../../navigation/router';
 
 export function RunningNow({ machine: { id, online, activeRuns } }: { machine: Machine }) {
-  const { data: runs, error, reload } = useResource(online ? id : null, fetchMachineRuns);
-  // Not part of the key, so that the former list stays until the new one is here.
-  const counted = useRef(activeRuns);
-  useEffect(() => {
-    if (counted.current !== activeRuns) void reload();
-    counted.current = activeRuns;
-  }, [activeRuns, reload]);
-
+  const { data: runs, error, reload } = useRefreshed(online ? id : null, fetchMachineRuns, activeRuns);
   if (!online) return <p className="text-sm text-muted">Offline — no runs.</p>;
   if (error) return <LoadError message={error} onRetry={reload} />;
   if (!runs) return <Spinner>Loading…</Spinner>;

@@ -58,7 +58,9 @@ export function MemoryBrowser(props: Props) {
     q: search.trim(),
   };
   const trigger = JSON.stringify([query, search, props.refreshKey]);
-  const list = useRefreshed(orgId, () => listMemories(orgId, query), trigger, search ? TYPING_PAUSE_MS : 0);
+  const list = useRefreshed(orgId, () => listMemories(orgId, query), trigger, {
+    delayMs: search ? TYPING_PAUSE_MS : 0,
+  });
   const curation = useCuration({
     orgId,
     reload: list.reload,

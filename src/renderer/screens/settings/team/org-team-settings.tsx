@@ -1,8 +1,8 @@
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import type { Org } from '../../../../common/workspaces';
 import { fetchOrg, fetchOrgMembers } from '../../../api/orgs';
 import { LoadError } from '../../../kit/load-error';
-import { keepUnchanged } from '../../../lib/keep-unchanged';
+import { keeping } from '../../../lib/keep-unchanged';
 import { useResource } from '../../../lib/resource';
 import { useActions } from '../../../lib/use-action';
 import { canManageOrg } from '../../../state/workspace-roles';
@@ -31,12 +31,7 @@ async function fetchTeam(orgId: string) {
 
 /** The cards of "General" and "Members". Rights only choose the controls here; the server enforces them. */
 export function OrgTeamSettings({ view, orgId, userId, onOrgChange }: Props) {
-  const former = useRef<Pick<Team, 'org' | 'members'>>(null);
-  const ask = async (id: string) => {
-    former.current = keepUnchanged(former.current, await fetchTeam(id));
-    return former.current;
-  };
-  const { data, error, reload, update } = useResource(orgId, ask, { every: POLL_MS });
+  const { data, error, reload, update } = useResource(orgId, keeping(fetchTeam), { every: POLL_MS });
   const action: Team['action'] = useActions();
 
   const org = data?.org;

@@ -23,7 +23,7 @@ const COLUMNS: { head: string; cell: (row: ModelUsage) => string | number; isFig
 const CELL = 'px-2 whitespace-nowrap first:pl-4 last:pr-4';
 
 export function TokenUsageCard({ orgId = 'personal' }: { orgId?: string }) {
-  const report = useResource(orgId, fetchTokenUsage);
+  const report = useResource(orgId, (id) => fetchTokenUsage(id));
   return (
     <SettingsCard
       title="Token usage"

@@ -7,12 +7,11 @@ import {
 } from '../../../../common/swarms';
 import { deleteSwarm, downloadSwarmExport, fetchSwarm, moveSwarm, swarmAction } from '../../../api/swarms';
 import { useConfirm } from '../../../kit/use-confirm';
-import { keepUnchanged } from '../../../lib/keep-unchanged';
-import { useAnswersFor } from '../../../lib/resource';
+import { keeping, keepUnchanged } from '../../../lib/keep-unchanged';
+import { useAnswersFor, useResource } from '../../../lib/resource';
 import { useActions } from '../../../lib/use-action';
 import { useRouter } from '../../../navigation/router';
 import { useDraftName } from '../../../state/drafts';
-import { useKeptResource } from '../model/use-kept-resource';
 
 type Operation = SwarmAction | 'settings' | 'export' | 'delete';
 
@@ -27,7 +26,7 @@ export type SwarmControls = ReturnType<typeof useSwarm>['controls'];
 
 /** One swarm, followed while it can change, and all that a person can do with it. */
 export function useSwarm(id: string) {
-  const resource = useKeptResource(id, fetchSwarm, pollInterval);
+  const resource = useResource(id, keeping(fetchSwarm), { every: pollInterval });
   useDraftName(`swarm:${id}`, resource.data?.swarm.title);
   const router = useRouter();
   const answersFor = useAnswersFor(id);

@@ -1,4 +1,4 @@
-import { memo, useEffect, useMemo, useRef } from 'react';
+import { memo, useMemo } from 'react';
 import { withoutMarkdownSigns } from '../../../../common/notification-preview';
 import type { SwarmAgent, SwarmAgentMessage } from '../../../../common/swarms';
 import { fetchSwarmAgentMessages } from '../../../api/swarms';
@@ -8,10 +8,11 @@ import { LoadError } from '../../../kit/load-error';
 import { PageRows } from '../../../kit/page-rows';
 import { ScrollBox } from '../../../kit/scroll-box';
 import { cn } from '../../../lib/cn';
+import { keeping } from '../../../lib/keep-unchanged';
 import { withoutTerminalCodes } from '../../../lib/terminal-codes';
+import { useRefreshed } from '../../../lib/use-refreshed';
 import { formatMoment } from '../model/swarm-formats';
 import { CARD, Titled } from '../model/swarm-marks';
-import { useKeptResource } from '../model/use-kept-resource';
 
 const POLL_MS = 4000;
 const ENTRY_HEIGHT = 36;
@@ -33,18 +34,13 @@ const entriesOf = (messages: SwarmAgentMessage[]): Entry[] =>
 /** An agent's brief, notes and cycles, followed while it runs. */
 export function AgentTranscript({ swarmId, agent }: { swarmId: string; agent: SwarmAgent }) {
   const isRunning = agent.status === 'running';
-  const { data, error, loading, reload } = useKeptResource(
+  const { data, error, loading, reload } = useRefreshed(
     agent.id,
-    (agentId) => fetchSwarmAgentMessages(swarmId, agentId),
-    () => (isRunning ? POLL_MS : 0),
+    keeping((agentId) => fetchSwarmAgentMessages(swarmId, agentId)),
+    // With the count, since a short cycle can begin and end between two snapshots.
+    `${isRunning} ${agent.cycles}`,
+    { every: isRunning ? POLL_MS : 0 },
   );
-  // With the count, since a short cycle can begin and end between two snapshots.
-  const stage = `${isRunning} ${agent.cycles}`;
-  const loadedStage = useRef(stage);
-  useEffect(() => {
-    if (loadedStage.current !== stage) void reload();
-    loadedStage.current = stage;
-  }, [stage, reload]);
   const entries = useMemo(() => entriesOf(data?.messages ?? []), [data?.messages]);
 
   return (
