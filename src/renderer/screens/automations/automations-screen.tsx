@@ -3,13 +3,12 @@ import { useEffect, useMemo } from 'react';
 import type { AutomationListItem } from '../../../common/automations';
 import { fetchAutomation, fetchAutomations } from '../../api/automations';
 import { ButtonLink } from '../../kit/button-link';
-import { listRowHeight } from '../../kit/card-row';
 import { EmptyState } from '../../kit/empty-state';
+import { GroupedRows } from '../../kit/grouped-rows';
 import { IconButton } from '../../kit/icon-button';
 import { LoadError } from '../../kit/load-error';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
-import { PageRows } from '../../kit/page-rows';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
@@ -19,12 +18,12 @@ import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
 import { inScope } from './in-scope';
-import { automationsSummary, hasLiveRun, type ListEntry, listEntries } from './list/automation-groups';
+import { AUTOMATION_GROUPS, automationGroupOf, automationsSummary, hasLiveRun } from './list/automation-groups';
 import { AutomationRow } from './list/automation-row';
 
 const pollTime = (items: AutomationListItem[] | null) => (items?.some(hasLiveRun) ? 4000 : 12_000);
 
-const keyOf = ({ key }: ListEntry) => key;
+const idOf = ({ automation }: AutomationListItem) => automation.id;
 
 /** The workspace's automations, by what they need from people. */
 export function AutomationsScreen() {
@@ -32,7 +31,6 @@ export function AutomationsScreen() {
   const router = useRouter();
   const { data, error, loading, reload } = useResource(workspace.scope, fetchAutomations, { every: pollTime });
   const listed = useMemo(() => data?.map(({ automation }) => automation) ?? null, [data]);
-  const entries = useMemo(() => listEntries(data ?? []), [data]);
   const refresh = useAction(workspace.scope);
 
   const createHref = inScope('/automations/new', workspace.scope);
@@ -77,15 +75,15 @@ export function AutomationsScreen() {
             action={<ButtonLink href={createHref}>Create automation</ButtonLink>}
           />
         )}
-        <PageRows rows={entries} rowKey={keyOf} rowHeight={listRowHeight(false)}>
-          {(entry) =>
-            'item' in entry ? (
-              <AutomationRow item={entry.item} isFirst={entry.isFirst} isLast={entry.isLast} />
-            ) : (
-              <GroupHeading label={entry.key} count={entry.count} />
-            )
-          }
-        </PageRows>
+        <GroupedRows
+          items={data ?? []}
+          idOf={idOf}
+          groups={AUTOMATION_GROUPS}
+          groupOf={automationGroupOf}
+          heading={(group, count) => <GroupHeading label={group} count={count} />}
+        >
+          {(item, place) => <AutomationRow item={item} {...place} />}
+        </GroupedRows>
       </div>
     </DashboardShell>
   );

@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react';
 import { memo } from 'react';
 import type { AutomationListItem, AutomationRun } from '../../../../common/automations';
 import { cardRowClass, LIST_ROW_CLASS } from '../../../kit/card-row';
+import type { CardPlace } from '../../../kit/grouped-rows';
 import { cn } from '../../../lib/cn';
 import { automationHref } from '../../../navigation/automation-href';
 import { Link } from '../../../navigation/router';
@@ -17,10 +18,8 @@ import { TimeAgo } from '../../../widgets/automations/time-ago';
 import { AgentBadge } from '../../../widgets/machines/agent-badge';
 import { pendingOf } from './automation-groups';
 
-interface Props {
+interface Props extends CardPlace {
   item: AutomationListItem;
-  isFirst: boolean;
-  isLast: boolean;
 }
 
 /** The rows of a group make up its card: the first and the last have its corners. */

@@ -1,13 +1,12 @@
 import { Archive } from 'lucide-react';
-import { memo, useMemo } from 'react';
+import { memo } from 'react';
 import { askedIn, type RoomListItem } from '../../../../common/rooms';
-import { cardRowClass, LIST_ROW_CLASS, listRowHeight } from '../../../kit/card-row';
+import { cardRowClass, LIST_ROW_CLASS } from '../../../kit/card-row';
 import { FOLD_HEADING_HEIGHT, FoldHeading } from '../../../kit/fold-heading';
-import { PageRows } from '../../../kit/page-rows';
+import { type CardPlace, GroupedRows } from '../../../kit/grouped-rows';
 import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
 import { formatDate } from '../../../lib/format-date';
-import { useChoice } from '../../../lib/use-choice';
 import { roomHref } from '../../../navigation/room-href';
 import { Link } from '../../../navigation/router';
 import { SeatFace } from '../faces';
@@ -31,54 +30,38 @@ const GROUPS: Record<SessionGroup, { dot: string; tone: string; status: (room: R
   archived: { dot: 'border border-line-strong', tone: 'text-faint', status: () => 'Archived' },
 };
 
-type Row = { group: SessionGroup } & ({ count: number } | { room: RoomListItem; isFirst: boolean; isLast: boolean });
+const idOf = ({ id }: RoomListItem) => id;
 
-const rowKey = (row: Row) => ('room' in row ? row.room.id : row.group);
-
-const heightOf = (row: Row) => ('room' in row ? listRowHeight(row.isFirst) : FOLD_HEADING_HEIGHT);
-
-function rowsOf(rooms: RoomListItem[], collapsed: SessionGroup[]): Row[] {
-  return SESSION_GROUP_ORDER.flatMap((group): Row[] => {
-    const members = rooms.filter((room) => sessionGroupOf(room) === group);
-    if (members.length === 0) return [];
-    const shown = collapsed.includes(group) ? [] : members;
-    return [
-      { group, count: members.length },
-      ...shown.map((room, index) => ({ group, room, isFirst: index === 0, isLast: index === shown.length - 1 })),
-    ];
-  });
-}
+const FOLDED_AT_FIRST: SessionGroup[] = ['archived'];
 
 interface Props extends Pick<SessionProps, 'onArchive'> {
   rooms: RoomListItem[];
 }
 
 /** The sessions by what they need: a person, nothing while they work, or nothing at all. */
-export function SessionsGroupedList({ rooms, onArchive }: Props) {
-  const [collapsed, setCollapsed] = useChoice<SessionGroup[]>('collapsed', ['archived']);
-  const rows = useMemo(() => rowsOf(rooms, collapsed), [rooms, collapsed]);
-  const toggle = (group: SessionGroup) =>
-    setCollapsed(collapsed.includes(group) ? collapsed.filter((other) => other !== group) : [...collapsed, group]);
-  return (
-    <div className="-mt-4">
-      <PageRows rows={rows} rowKey={rowKey} rowHeight={listRowHeight(false)} exactHeight={heightOf} drawnAtOnce={8}>
-        {(row) =>
-          'room' in row ? (
-            <SessionRow {...row} onArchive={onArchive} />
-          ) : (
-            <FoldHeading
-              label={SESSION_GROUP_LABEL[row.group]}
-              count={row.count}
-              glyph={row.group === 'archived' ? <ArchivedGlyph /> : <StatusGlyph group={row.group} />}
-              isOpen={!collapsed.includes(row.group)}
-              onToggle={() => toggle(row.group)}
-            />
-          )
-        }
-      </PageRows>
-    </div>
-  );
-}
+export const SessionsGroupedList = ({ rooms, onArchive }: Props) => (
+  <div className="-mt-4">
+    <GroupedRows
+      items={rooms}
+      idOf={idOf}
+      groups={SESSION_GROUP_ORDER}
+      groupOf={sessionGroupOf}
+      foldedAtFirst={FOLDED_AT_FIRST}
+      heading={(group, count, fold) => (
+        <FoldHeading
+          {...fold}
+          label={SESSION_GROUP_LABEL[group]}
+          count={count}
+          glyph={group === 'archived' ? <ArchivedGlyph /> : <StatusGlyph group={group} />}
+        />
+      )}
+      headingHeight={FOLD_HEADING_HEIGHT}
+      drawnAtOnce={8}
+    >
+      {(room, place, group) => <SessionRow room={room} group={group} {...place} onArchive={onArchive} />}
+    </GroupedRows>
+  </div>
+);
 
 const ArchivedGlyph = () => <Archive size={14} strokeWidth={1.75} aria-hidden className="text-faint" />;
 
@@ -86,10 +69,8 @@ const StatusGlyph = ({ group }: { group: SessionGroup }) => (
   <span aria-hidden className={cn('mx-1 size-2 shrink-0 rounded-full', GROUPS[group].dot)} />
 );
 
-interface RowProps extends SessionProps {
+interface RowProps extends SessionProps, CardPlace {
   group: SessionGroup;
-  isFirst: boolean;
-  isLast: boolean;
 }
 
 const SessionRow = memo(function SessionRow({ room, group, isFirst, isLast, onArchive }: RowProps) {

@@ -2,6 +2,7 @@ import { GitPullRequest } from 'lucide-react';
 import { memo } from 'react';
 import { cardRowClass, LIST_ROW_CLASS } from '../../../kit/card-row';
 import { Chip } from '../../../kit/chip';
+import type { CardPlace } from '../../../kit/grouped-rows';
 import { cn } from '../../../lib/cn';
 import { Link } from '../../../navigation/router';
 import { ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
@@ -10,7 +11,7 @@ import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { PriorityBars, StatusGlyph } from '../frame/issue-marks';
 import type { IssueRowItem } from './issue-rows';
 
-export const IssueRow = memo(function IssueRow(row: IssueRowItem & { isFirst: boolean; isLast: boolean }) {
+export const IssueRow = memo(function IssueRow(row: IssueRowItem & CardPlace) {
   const { prUrl, prLabel } = row;
   const hasPullRequest = prUrl && prLabel;
   return (

@@ -1,5 +1,3 @@
-/** What the list of issues shows, row by row. */
-
 import { repoLabel } from '../../../../common/github-repo';
 import type { Issue, IssueStatus } from '../../../../common/issues';
 import { counted } from '../../../lib/counted';
@@ -7,7 +5,7 @@ import { formatDate } from '../../../lib/format-date';
 import { issueHref } from '../../../navigation/issue-href';
 import { prLabel } from '../frame/issue-labels';
 
-const GROUP_ORDER: readonly IssueStatus[] = [
+export const GROUP_ORDER: readonly IssueStatus[] = [
   'in_review',
   'running',
   'needs_input',
@@ -17,26 +15,6 @@ const GROUP_ORDER: readonly IssueStatus[] = [
   'cancelled',
   'done',
 ];
-
-export type ListEntry =
-  | { kind: 'group'; key: string; status: IssueStatus; count: number; isOpen: boolean }
-  | { kind: 'issue'; key: string; issue: Issue; isFirst: boolean; isLast: boolean };
-
-/** The headings of the groups that have issues, each followed by its issues unless it is collapsed. */
-export function listEntries(issues: readonly Issue[], collapsed: readonly IssueStatus[]): ListEntry[] {
-  const entries: ListEntry[] = [];
-  for (const status of GROUP_ORDER) {
-    const group = issues.filter((issue) => issue.status === status);
-    if (group.length === 0) continue;
-    const isOpen = !collapsed.includes(status);
-    entries.push({ kind: 'group', key: `group ${status}`, status, count: group.length, isOpen });
-    if (!isOpen) continue;
-    for (const [index, issue] of group.entries()) {
-      entries.push({ kind: 'issue', key: issue.id, issue, isFirst: index === 0, isLast: index === group.length - 1 });
-    }
-  }
-  return entries;
-}
 
 export function issuesSummary(issues: readonly Issue[]): string {
   if (issues.length === 0) return 'Tickets the agent picks up in the background — they never appear in Sessions';

@@ -6,26 +6,15 @@ const needsPerson = ({ status, stopReason }: Swarm) =>
 
 export const isLive = ({ status }: Swarm): boolean => isActiveSwarmStatus(status);
 
-const GROUPS: { label: string; holds: (swarm: Swarm) => boolean }[] = [
-  { label: 'Needs you', holds: needsPerson },
-  { label: 'Running', holds: isLive },
-  { label: 'Paused & drafts', holds: (swarm) => ['draft', 'paused'].includes(swarm.status) && !needsPerson(swarm) },
-  { label: 'Finished', holds: ({ status }) => isTerminalSwarmStatus(status) },
-];
+const HOLDS = {
+  'Needs you': needsPerson,
+  Running: isLive,
+  'Paused & drafts': ({ status }: Swarm) => status === 'draft' || status === 'paused',
+  Finished: ({ status }: Swarm) => isTerminalSwarmStatus(status),
+};
+export const SWARM_GROUPS = Object.keys(HOLDS) as (keyof typeof HOLDS)[];
 
-export type ListRow = { label: string; count: number } | { swarm: Swarm; isFirst: boolean; isLast: boolean };
-
-/** The heading of each group that has swarms, followed by these. */
-export function listRows(swarms: Swarm[]): ListRow[] {
-  return GROUPS.flatMap(({ label, holds }): ListRow[] => {
-    const members = swarms.filter(holds);
-    if (members.length === 0) return [];
-    return [
-      { label, count: members.length },
-      ...members.map((swarm, index) => ({ swarm, isFirst: index === 0, isLast: index === members.length - 1 })),
-    ];
-  });
-}
+export const swarmGroupOf = (swarm: Swarm) => SWARM_GROUPS.find((group) => HOLDS[group](swarm));
 
 export function swarmsSummary(swarms: Swarm[]): string {
   if (swarms.length === 0) {

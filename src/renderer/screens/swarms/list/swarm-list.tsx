@@ -1,42 +1,41 @@
 import { Users } from 'lucide-react';
-import { memo, useMemo } from 'react';
+import { memo } from 'react';
 import type { Swarm } from '../../../../common/swarms';
-import { cardRowClass, LIST_ROW_CLASS, listRowHeight } from '../../../kit/card-row';
+import { cardRowClass, LIST_ROW_CLASS } from '../../../kit/card-row';
+import { type CardPlace, GroupedRows } from '../../../kit/grouped-rows';
 import { Label } from '../../../kit/label';
-import { PageRows } from '../../../kit/page-rows';
 import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
 import { Link } from '../../../navigation/router';
 import { RelativeTime } from '../model/relative-time';
 import { swarmHref } from '../model/swarm-formats';
 import { BudgetMeter, ModelChip, StatusPill } from '../model/swarm-marks';
-import { type ListRow, listRows } from './swarm-groups';
+import { SWARM_GROUPS, swarmGroupOf } from './swarm-groups';
 
-const rowKey = (row: ListRow) => ('swarm' in row ? row.swarm.id : row.label);
+const idOf = ({ id }: Swarm) => id;
 
 /** The swarms by what they need. */
-export function SwarmList({ swarms }: { swarms: Swarm[] }) {
-  const rows = useMemo(() => listRows(swarms), [swarms]);
-  return (
-    <div className="-mt-5">
-      <PageRows rows={rows} rowKey={rowKey} rowHeight={listRowHeight(false)}>
-        {(row) =>
-          'swarm' in row ? (
-            <SwarmRow {...row} />
-          ) : (
-            <h2 className="px-4 pt-6 pb-2">
-              <Label>
-                {row.label} <span className="ml-1 text-faint tabular-nums">{row.count}</span>
-              </Label>
-            </h2>
-          )
-        }
-      </PageRows>
-    </div>
-  );
-}
+export const SwarmList = ({ swarms }: { swarms: Swarm[] }) => (
+  <div className="-mt-5">
+    <GroupedRows
+      items={swarms}
+      idOf={idOf}
+      groups={SWARM_GROUPS}
+      groupOf={swarmGroupOf}
+      heading={(group, count) => (
+        <h2 className="px-4 pt-6 pb-2">
+          <Label>
+            {group} <span className="ml-1 text-faint tabular-nums">{count}</span>
+          </Label>
+        </h2>
+      )}
+    >
+      {(swarm, place) => <SwarmRow swarm={swarm} {...place} />}
+    </GroupedRows>
+  </div>
+);
 
-const SwarmRow = memo(function SwarmRow({ swarm, isFirst, isLast }: Extract<ListRow, { swarm: Swarm }>) {
+const SwarmRow = memo(function SwarmRow({ swarm, isFirst, isLast }: { swarm: Swarm } & CardPlace) {
   return (
     <div className={cardRowClass(isFirst, isLast)}>
       <Link
