@@ -7,6 +7,7 @@ import { Meadow } from '../kit/brand/meadow';
 import { Button } from '../kit/button';
 import { cleanIpcError } from '../lib/clean-ipc-error';
 import { cn } from '../lib/cn';
+import { useAction } from '../lib/use-action';
 
 const LINK = '-my-1.25 py-1.25 text-accent-text underline-offset-2 hover:underline';
 
@@ -26,9 +27,8 @@ function NamedServer({ onError }: { onError: (message: string) => void }) {
 /** What a window shows while nobody is signed in. The sign-in itself happens in the browser and arrives as a push. */
 export function SignInScreen() {
   // Each opening ends the one before: of a double click's two tabs, the first would fail.
-  const [opening, setOpening] = useState(false);
+  const { run, pending: opening, error, setError } = useAction();
   const [waiting, setWaiting] = useState(false);
-  const [error, setError] = useState('');
 
   useEffect(
     () =>
@@ -36,20 +36,10 @@ export function SignInScreen() {
         setWaiting(false);
         setError(message);
       }),
-    [],
+    [setError],
   );
 
-  const signIn = async () => {
-    setError('');
-    setOpening(true);
-    try {
-      await desktop.auth.signIn();
-      setWaiting(true);
-    } catch (failure) {
-      setError(cleanIpcError(failure));
-    }
-    setOpening(false);
-  };
+  const signIn = () => run(desktop.auth.signIn, () => setWaiting(true));
 
   return (
     <main className="relative flex h-dvh flex-col items-center overflow-hidden bg-page">

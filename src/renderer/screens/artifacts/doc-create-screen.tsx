@@ -3,6 +3,7 @@ import { docPath } from '../../../common/docs';
 import { fetchRooms } from '../../api/rooms';
 import { Breadcrumb } from '../../kit/breadcrumb';
 import { Select } from '../../kit/select';
+import { StatusLine } from '../../kit/settings/status-line';
 import { useResource } from '../../lib/resource';
 import { useRouter } from '../../navigation/router';
 import { useDraft } from '../../state/drafts';
@@ -48,11 +49,7 @@ export function DocCreateScreen() {
           {/* One that was chosen before, and isn't listed any more or not yet. Without it the whole team would see the doc. */}
           {roomId && !rooms.data?.some(({ id }) => id === roomId) && <option value={roomId}>The chosen room</option>}
         </Select>
-        {rooms.error && (
-          <p role="alert" className="text-sm text-danger-text">
-            {rooms.error}
-          </p>
-        )}
+        <StatusLine error={rooms.error} />
       </div>
       <div className="min-h-0 flex-1 overflow-hidden rounded-lg border border-line">
         <DocEditor

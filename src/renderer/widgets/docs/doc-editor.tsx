@@ -7,6 +7,7 @@ import { DocContent } from '../../content/markdown/doc-content';
 import { Button } from '../../kit/button';
 import { Field } from '../../kit/field';
 import { Input } from '../../kit/input';
+import { StatusLine } from '../../kit/settings/status-line';
 import { useLeaveGuard } from '../../kit/use-leave-guard';
 import { replaceAsTyped } from '../../lib/replace-as-typed';
 import { failureText } from '../../lib/resource';
@@ -179,11 +180,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
       </div>
       {/* Outside what scrolls, so that it is seen from the save button. */}
       <div className="mx-auto flex w-full max-w-205 flex-col gap-1 px-5 py-3 empty:hidden">
-        {error && (
-          <p role="alert" className="text-ui text-danger-text">
-            {error}
-          </p>
-        )}
+        <StatusLine error={error} className="text-ui" />
         <ChooseFirst draft={draft} />
       </div>
       <input

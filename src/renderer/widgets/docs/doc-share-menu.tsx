@@ -6,6 +6,7 @@ import { docShareUrl, setDocVisibility } from '../../api/docs';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
 import { Popover } from '../../kit/popover';
+import { StatusLine } from '../../kit/settings/status-line';
 import { useAction } from '../../lib/use-action';
 import { useFlash } from '../../lib/use-flash';
 import { linkReach } from '../invites/local-link-note';
@@ -102,11 +103,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
         {!doc.canManage && (
           <p>{doc.roomId ? 'Only the room owner or editors can change this.' : 'Only the creator can change this.'}</p>
         )}
-        {error && (
-          <p role="alert" className="break-words text-danger-text">
-            {error}
-          </p>
-        )}
+        <StatusLine error={error} />
       </div>
       <div className="-mx-1 mt-1 flex items-center gap-2.5 border-t border-line px-2 pt-2 pb-1">
         <Button icon={copied ? Check : Link} onClick={copy} className="flex-1">

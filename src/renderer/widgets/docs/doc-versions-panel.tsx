@@ -8,6 +8,7 @@ import { Button } from '../../kit/button';
 import { LoadError } from '../../kit/load-error';
 import { LongList } from '../../kit/long-list';
 import { ScrollBox } from '../../kit/scroll-box';
+import { StatusLine } from '../../kit/settings/status-line';
 import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
 import { timeAgo } from '../../lib/time-ago';
@@ -111,11 +112,7 @@ function Preview({ doc, picked, canRestore, onRestored }: Props & { picked: DocV
           <Skeleton className="h-24" />
         )}
       </ScrollBox>
-      {error && (
-        <p role="alert" className="border-t border-line px-4 py-3 text-sm text-danger-text">
-          {error}
-        </p>
-      )}
+      <StatusLine error={error} className="border-t border-line px-4 py-3" />
     </>
   );
 }

@@ -1,6 +1,7 @@
 import type { Org } from '../../../../common/workspaces';
 import { fetchJoinableOrgs, joinOrgByDomain } from '../../../api/orgs';
 import { Button } from '../../../kit/button';
+import { StatusLine } from '../../../kit/settings/status-line';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
 import { useOrgs } from '../../../state/orgs-store';
@@ -33,11 +34,7 @@ export function JoinableTeams({ onJoined }: { onJoined: (team: Org) => void }) {
           </div>
         ))}
       </div>
-      {join.error && (
-        <p role="alert" className="mt-2 text-sm text-danger-text">
-          {join.error}
-        </p>
-      )}
+      <StatusLine error={join.error} className="mt-2" />
     </section>
   );
 }

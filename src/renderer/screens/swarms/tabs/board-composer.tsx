@@ -4,6 +4,7 @@ import type { SwarmDirective } from '../../../../common/api/swarms';
 import { giveUpDirective, postSwarmDirective } from '../../../api/swarms';
 import { Button } from '../../../kit/button';
 import { Select } from '../../../kit/select';
+import { StatusLine } from '../../../kit/settings/status-line';
 import { Textarea } from '../../../kit/textarea';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
@@ -68,11 +69,7 @@ export function BoardComposer({ swarmId, onPosted }: BoardComposerProps) {
           <option value="plan">Directive → #plan</option>
           <option value="questions">Answer → #questions</option>
         </Select>
-        {error && (
-          <p role="alert" className="text-sm text-danger-text">
-            {error}
-          </p>
-        )}
+        <StatusLine error={error} />
         <Button
           variant="primary"
           icon={Send}
