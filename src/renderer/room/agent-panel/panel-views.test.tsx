@@ -205,7 +205,7 @@ test.each<[button: string, path: string, computer: string, question: string]>([
 test('a file that appears while the question stands is asked about too, before it is lost', async () => {
   const [seen, late] = ['seen.md', 'late.md'].map((path) => ({ path, status: '??', staged: false }));
   const read = vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot({ changes: [seen!] }));
-  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />));
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />, { wrapper: LayerHost }));
   const discard = vi.mocked(api.discardWorkspaceGit).mockResolvedValue(snapshot({ changes: [] }));
   const agree = () =>
     act(async () => fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Discard' })));
