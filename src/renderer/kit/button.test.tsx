@@ -15,6 +15,7 @@ test('the second half of a double click counts only where the first one fell', (
       }}
     >
       <button type="button">Plain</button>
+      <a href="#below">What lay below</a>
       {ids.map((id) => (
         <Button key={id} type="submit" busy={busy} onClick={() => pressed.push(id)}>
           {id}
@@ -37,6 +38,8 @@ test('the second half of a double click counts only where the first one fell', (
   expect(pressedBy(() => click('b', 1))).toBe('b sent');
   click('Plain', 1);
   expect(pressedBy(() => click('b', 2))).toBe('');
+  const follow = (detail: number) => fireEvent.click(screen.getByRole('link'), { detail });
+  expect([follow(2), follow(1), follow(2)]).toEqual([false, true, true]);
   // By key, and by a script.
   expect(pressedBy(() => click('b', 0))).toBe('b sent');
 
