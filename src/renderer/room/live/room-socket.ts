@@ -1,7 +1,7 @@
 import { io, type Socket } from 'socket.io-client';
 import type { RoomClientEvents, RoomServerEvents } from '../../../common/room-events';
 import { platformConfig } from '../../api/platform';
-import { invalidateAuthToken, waitForAuthToken } from '../../api/token';
+import { invalidateAuthToken, socketAuth } from '../../api/token';
 import { localTimeZone } from '../../lib/time-zone';
 
 export type RoomSocket = Socket<RoomServerEvents, RoomClientEvents>;
@@ -29,10 +29,7 @@ export function openRoomLine(roomId: string, name: string): RoomLine {
     transports: ['websocket'],
     query: queryFor(name),
     forceNew: true,
-    // Asked again at every attempt: the token may have changed since.
-    auth: (send) => {
-      waitForAuthToken().then((token) => send(token ? { token } : {}));
-    },
+    auth: socketAuth,
   });
   let joinedAs = name;
   let refusals = 0;

@@ -1,10 +1,9 @@
 import { ChevronRight } from 'lucide-react';
-import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
-import { AGENT_BACKENDS, AGENT_TOOLS, isCliBackend, type KeyProvider } from '../../../common/agent-tools';
+import { useState } from 'react';
+import { AGENT_BACKENDS, AGENT_TOOLS, isCliBackend } from '../../../common/agent-tools';
 import type { AgentAuthMode, AgentRuntime } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
 import { isPersonalWorkspace } from '../../../common/workspaces';
-import { fetchAuthStatus } from '../../api/keys';
 import { Button } from '../../kit/button';
 import { Checkbox } from '../../kit/checkbox';
 import { Field } from '../../kit/field';
@@ -12,27 +11,19 @@ import { Input } from '../../kit/input';
 import { Segmented } from '../../kit/segmented';
 import { Select } from '../../kit/select';
 import { cn } from '../../lib/cn';
-import { failureText, useResource } from '../../lib/resource';
 import { Link } from '../../navigation/router';
-import { useDraft } from '../../state/drafts';
 import { AgentFace } from '../../widgets/faces/agent-face';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
-import { machinesForWorkspace } from '../../widgets/machines/machine-choice';
 import { machineToolForBackend, usesTeamKeys } from '../../widgets/machines/machines';
-import { useFreshTools, useMachines } from '../../widgets/machines/use-machines';
 import { AgentFacePicker } from './agent-face-picker';
 import {
-  type AgentForm,
-  type AgentFormDefaults,
   folderOf,
   KEY_MAKERS,
-  newAgentForm,
   signInsOffered,
   withBackend,
   withFolder,
   withName,
   withRepo,
-  withRunnableBackend,
   withRuntime,
   withWorkspace,
   workspacesOffered,
@@ -40,20 +31,14 @@ import {
 import { FormGroup } from './form-group';
 import { fieldClass } from './form-look';
 import { GithubRepoList } from './github-repo-list';
-import { CLEAR_KEY, KeyFields } from './key-fields';
-import { keyStatus } from './key-status';
+import { KeyFields } from './key-fields';
 import { LocalFolderField } from './local-folder-field';
 import { MachinePicker } from './machine-picker';
-import { loadAgentRepoChoices } from './repo-choices';
-import { formRefusal, isMachineReady, type Refusal, signInRefusal, submitAgent } from './submit-agent';
+import { isMachineReady } from './submit-agent';
+import { type NewAgentOptions, useAgentForm } from './use-agent-form';
 import { useScopeWarning } from './use-scope-warning';
 
-interface Props extends AgentFormDefaults {
-  roomId: string;
-  orgId?: string;
-  amHost: boolean;
-  /** Called once, with the id of the agent that was added. */
-  onCreated: (agentId: string) => void;
+interface Props extends NewAgentOptions {
   onCancel: () => void;
 }
 
@@ -77,103 +62,23 @@ function signInLabel(mode: AgentAuthMode, backend: AgentBackendKind, inTeam: boo
 }
 
 /** Adds an agent to a room: who it is, what runs it, where, and on what. */
-export function AddAgentForm({
-  roomId,
-  orgId,
-  amHost,
-  defaultRuntime,
-  defaultRepoUrl = '',
-  defaultRepoPath,
-  defaultMachineId,
-  onCreated,
-  onCancel,
-}: Props) {
-  const [start] = useState(() => newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath, defaultMachineId }));
-  const { value: written, change: keep, discard } = useDraft(`room:${roomId}:new-agent`, start);
-  const [form, setForm] = useState(written);
+export function AddAgentForm({ onCancel, ...options }: Props) {
+  const { roomId, orgId, defaultMachineId } = options;
+  const agent = useAgentForm(options);
+  const { form, setForm, set, machines, repoChoices, authStatus, keys, refusal, busy } = agent;
   const [hasOptions] = useState(form.planMode || !form.seedContext);
-  // Keys last only as long as the form is open.
-  useEffect(() => keep({ ...form, apiKey: '', anthropicApiKey: '', openaiApiKey: '' }), [form, keep]);
-  const [refusal, setRefusal] = useState<Refusal | null>(null);
-  const [busy, setBusy] = useState(false);
   const [choosingFace, setChoosingFace] = useState(false);
-  const showError = useCallback((text: string) => setRefusal(text ? { text } : null), []);
-
-  useFreshTools();
-  const { machines: allMachines, error: machinesError } = useMachines();
-  const machines = machinesForWorkspace(allMachines ?? [], orgId);
-  const machine = machines.find(({ id }) => id === form.machineId) ?? null;
-  if (withRunnableBackend(form, machines) !== form) setForm((form) => withRunnableBackend(form, machines));
-
-  const repoChoices = useResource(orgId ?? '', () => loadAgentRepoChoices({ orgId }));
-  const authStatus = useResource(orgId ?? '', () => fetchAuthStatus({ orgId }));
-  const keys = keyStatus(authStatus.data, amHost);
-
-  const defaultBranch = repoChoices.data?.repos.find(({ url }) => url === defaultRepoUrl)?.defaultBranch;
-  useEffect(() => {
-    if (!defaultBranch) return;
-    // A branch typed meanwhile, or another repository, is the person's own choice.
-    setForm((form) =>
-      form.repoUrl === defaultRepoUrl && form.startingRef === 'main' ? { ...form, startingRef: defaultBranch } : form,
-    );
-  }, [defaultBranch, defaultRepoUrl]);
 
   const { backend, runtime, workspace } = form;
   const isLocal = runtime === 'local';
   const isCli = isCliBackend(backend);
+  const machine = machines.find(({ id }) => id === form.machineId) ?? null;
   const onTeamKeys = isLocal && machine !== null && usesTeamKeys(machine);
   const inTeam = !isPersonalWorkspace(orgId);
   const scopeWarning = useScopeWarning(roomId, isLocal ? form.scopePath : '');
 
-  const set = (fields: Partial<AgentForm>) => setForm((form) => ({ ...form, ...fields }));
-
-  // A refusal stays while the form's own checks still give it; one from the server goes with the next change.
-  const standing = (formRefusal(form, { machines }) ?? signInRefusal(form, { orgId, keys }))?.text;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the form may have mended it
-  useEffect(() => setRefusal((refusal) => (refusal?.text === standing ? refusal : null)), [form, standing]);
-
-  const isOpen = useRef(true);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
-
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
-    if (busy) return;
-    setRefusal(null);
-    setBusy(true);
-    try {
-      // In the cloud, a status that couldn't be loaded would read as if nothing were set up.
-      const status = authStatus.data ?? (isLocal ? null : await fetchAuthStatus({ orgId }));
-      const place = { roomId, orgId, machines, keys: keyStatus(status, amHost) };
-      const outcome = await submitAgent(form, place, () => isOpen.current);
-      if (outcome && 'refusal' in outcome) setRefusal(outcome.refusal);
-      else if (outcome) {
-        discard();
-        onCreated(outcome.agentId);
-      }
-    } catch (error) {
-      showError(failureText(error, 'Failed to add agent'));
-    }
-    setBusy(false);
-  };
-
-  const clearKey = async (maker: KeyProvider) => {
-    const { clear, cleared } = CLEAR_KEY[maker];
-    try {
-      await clear();
-      set({ [KEY_MAKERS[maker].field]: '' });
-      authStatus.update((answer) => answer && { ...answer, ...cleared });
-    } catch (error) {
-      showError(failureText(error));
-    }
-  };
-
   return (
-    <form onSubmit={submit} className="mx-auto flex w-full max-w-160 flex-col gap-5">
+    <form onSubmit={agent.submit} className="mx-auto flex w-full max-w-160 flex-col gap-5">
       <Field label="Name">
         {(control) => (
           <span className="flex items-center gap-2">
@@ -230,8 +135,8 @@ export function AddAgentForm({
       {isLocal && (
         <FormGroup label="Machine">
           <MachinePicker
-            machines={allMachines}
-            error={machinesError}
+            machines={agent.allMachines}
+            error={agent.machinesError}
             backend={backend}
             value={form.machineId}
             onChange={(machineId) => set({ machineId })}
@@ -268,7 +173,7 @@ export function AddAgentForm({
             machineReady={isMachineReady(form, machines)}
             repoPath={folderOf(form)}
             onRepoPath={(path) => setForm((form) => withFolder(form, path))}
-            onError={showError}
+            onError={agent.showError}
           />
         )}
         {workspace === 'none' && (
@@ -328,7 +233,7 @@ export function AddAgentForm({
         form={form}
         keys={keys}
         onKey={(maker, key) => set({ [KEY_MAKERS[maker].field]: key })}
-        onClear={clearKey}
+        onClear={agent.clearKey}
       />
 
       <details open={hasOptions} className="group/more">

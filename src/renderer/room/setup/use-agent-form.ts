@@ -1,0 +1,123 @@
+import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
+import type { KeyProvider } from '../../../common/agent-tools';
+import { fetchAuthStatus } from '../../api/keys';
+import { failureText, useResource } from '../../lib/resource';
+import { useDraft } from '../../state/drafts';
+import { machinesForWorkspace } from '../../widgets/machines/machine-choice';
+import { useFreshTools, useMachines } from '../../widgets/machines/use-machines';
+import { type AgentForm, type AgentFormDefaults, KEY_MAKERS, newAgentForm, withRunnableBackend } from './agent-form';
+import { CLEAR_KEY } from './key-fields';
+import { keyStatus } from './key-status';
+import { loadAgentRepoChoices } from './repo-choices';
+import { formRefusal, type Refusal, signInRefusal, submitAgent } from './submit-agent';
+
+export interface NewAgentOptions extends AgentFormDefaults {
+  roomId: string;
+  orgId?: string;
+  amHost: boolean;
+  /** Called once, with the id of the agent that was added. */
+  onCreated: (agentId: string) => void;
+}
+
+/** The form for a new agent with what it offers, why the agent can't be added, and the way to add it. */
+export function useAgentForm({
+  roomId,
+  orgId,
+  amHost,
+  defaultRuntime,
+  defaultRepoUrl = '',
+  defaultRepoPath,
+  defaultMachineId,
+  onCreated,
+}: NewAgentOptions) {
+  const [start] = useState(() => newAgentForm({ defaultRuntime, defaultRepoUrl, defaultRepoPath, defaultMachineId }));
+  const { value: written, change: keep, discard } = useDraft(`room:${roomId}:new-agent`, start);
+  const [form, setForm] = useState(written);
+  // Keys last only as long as the form is open.
+  useEffect(() => keep({ ...form, apiKey: '', anthropicApiKey: '', openaiApiKey: '' }), [form, keep]);
+  const [refusal, setRefusal] = useState<Refusal | null>(null);
+  const [busy, setBusy] = useState(false);
+  const showError = useCallback((text: string) => setRefusal(text ? { text } : null), []);
+
+  useFreshTools();
+  const { machines: allMachines, error: machinesError } = useMachines();
+  const machines = machinesForWorkspace(allMachines ?? [], orgId);
+  if (withRunnableBackend(form, machines) !== form) setForm((form) => withRunnableBackend(form, machines));
+
+  const repoChoices = useResource(orgId ?? '', () => loadAgentRepoChoices({ orgId }));
+  const authStatus = useResource(orgId ?? '', () => fetchAuthStatus({ orgId }));
+  const keys = keyStatus(authStatus.data, amHost);
+
+  const defaultBranch = repoChoices.data?.repos.find(({ url }) => url === defaultRepoUrl)?.defaultBranch;
+  useEffect(() => {
+    if (!defaultBranch) return;
+    // A branch typed meanwhile, or another repository, is the person's own choice.
+    setForm((form) =>
+      form.repoUrl === defaultRepoUrl && form.startingRef === 'main' ? { ...form, startingRef: defaultBranch } : form,
+    );
+  }, [defaultBranch, defaultRepoUrl]);
+
+  const set = (fields: Partial<AgentForm>) => setForm((form) => ({ ...form, ...fields }));
+
+  // A refusal stays while the form's own checks still give it; one from the server goes with the next change.
+  const standing = (formRefusal(form, { machines }) ?? signInRefusal(form, { orgId, keys }))?.text;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the form may have mended it
+  useEffect(() => setRefusal((refusal) => (refusal?.text === standing ? refusal : null)), [form, standing]);
+
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (busy) return;
+    setRefusal(null);
+    setBusy(true);
+    try {
+      // In the cloud, a status that couldn't be loaded would read as if nothing were set up.
+      const status = authStatus.data ?? (form.runtime === 'local' ? null : await fetchAuthStatus({ orgId }));
+      const place = { roomId, orgId, machines, keys: keyStatus(status, amHost) };
+      const outcome = await submitAgent(form, place, () => isOpen.current);
+      if (outcome && 'refusal' in outcome) setRefusal(outcome.refusal);
+      else if (outcome) {
+        discard();
+        onCreated(outcome.agentId);
+      }
+    } catch (error) {
+      showError(failureText(error, 'Failed to add agent'));
+    }
+    setBusy(false);
+  };
+
+  const clearKey = async (maker: KeyProvider) => {
+    const { clear, cleared } = CLEAR_KEY[maker];
+    try {
+      await clear();
+      set({ [KEY_MAKERS[maker].field]: '' });
+      authStatus.update((answer) => answer && { ...answer, ...cleared });
+    } catch (error) {
+      showError(failureText(error));
+    }
+  };
+
+  return {
+    form,
+    setForm,
+    set,
+    allMachines,
+    machinesError,
+    machines,
+    repoChoices,
+    authStatus,
+    keys,
+    refusal,
+    showError,
+    busy,
+    submit,
+    clearKey,
+  };
+}
