@@ -18,6 +18,9 @@ export interface SentNote {
   sent?: SentText;
 }
 
+/** How to call a text that is back: nobody knows of each whether it was taken. */
+export const whatIsBack = (note?: SentNote) => (note?.sent && !note.sent.isMissing ? 'Your text' : 'Unsent text');
+
 const notesIn = (entry: Entry | null) => listIn(entry?.fields ?? {}, 'notes') as SentNote[];
 
 /**

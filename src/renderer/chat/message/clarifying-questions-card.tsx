@@ -17,7 +17,8 @@ import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
 import { createKeptState } from '../../lib/kept-state';
 import { useStore } from '../../lib/store';
-import { moveDraft, type SentNote, useDraft, useDraftKey } from '../../state/drafts';
+import { moveDraft, useDraft, useDraftKey } from '../../state/drafts';
+import { type SentNote, whatIsBack } from '../../state/sent-texts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { isForAgent } from '../timeline/for-agent';
 
@@ -26,7 +27,7 @@ type Answers = Record<string, string>;
 export type AnswerQuestions = (
   messageId: string,
   answers: Answers,
-  /** They didn't arrive or, with a note, nobody knows. */
+  /** They didn't arrive, or nobody knows, as the note says. To skip the questions needs none. */
   onMissed?: (note?: SentNote) => void,
 ) => void;
 
@@ -58,7 +59,7 @@ export const answersPlace = (roomId: string, messageId: string) => `room:${roomI
 export const useAnswers = (roomId: string, messageId: string) => useDraft(answersPlace(roomId, messageId), NO_ANSWERS);
 
 /** By message. */
-const stateOf = createKeptState<'open' | 'skipped' | 'sent' | 'missed'>('open');
+const stateOf = createKeptState<'open' | 'skipped' | 'sent'>('open');
 
 const withItem = <T,>(list: (T | null)[], index: number, item: T): (T | null)[] =>
   Array.from({ length: Math.max(list.length, index + 1) }, (_, at) => (at === index ? item : (list[at] ?? null)));
@@ -91,7 +92,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
   const send = () => {
     const answers = questions.map((question, index) => [question.question, answerTo(question, index)] as const);
     onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), (note) => {
-      store.set(note ? 'open' : 'missed');
+      store.set('open');
       restore();
       draft.change({ notes: note ? [note] : [] });
     });
@@ -124,7 +125,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
       </div>
     );
   }
-  if (state === 'open' && isPast && !isBegun && !isReopened) {
+  if (isPast && !isBegun && !isReopened) {
     return (
       <div className={cn(card, 'flex min-h-9 items-center gap-2 py-1 pr-1 pl-3 text-muted')}>
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
@@ -143,7 +144,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
         <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="text-warning" />
         Clarifying questions
       </h3>
-      <DraftNote draft={draft} what={notes.length > 0 ? 'Your text' : 'Unsent text'} className="mt-2" />
+      <DraftNote draft={draft} what={whatIsBack(notes[0])} className="mt-2" />
       {questions.map((question, index) => (
         <Question
           key={question.id || index}
@@ -163,11 +164,6 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
           <Button size="sm" variant="ghost" onClick={skip}>
             Skip
           </Button>
-          {state === 'missed' && (
-            <p role="alert" className="self-center text-sm text-danger-text">
-              The answers didn’t reach the agent.
-            </p>
-          )}
         </div>
       )}
     </section>

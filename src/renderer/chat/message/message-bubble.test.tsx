@@ -146,8 +146,7 @@ describe('questions', () => {
     expect(screen.getByText('Answers sent')).toBeTruthy();
 
     // Refused or lost on the way, they can be sent again as they were.
-    answer.mock.calls[0]![2](false);
-    await screen.findByText('The answers didn’t reach the agent.');
+    act(() => answer.mock.calls[0]![2]({}));
     await press('Send answers');
     expect(answer.mock.calls[1]![1]).toEqual(answer.mock.calls[0]![1]);
     cleanup();

@@ -21,6 +21,7 @@ import { Badge } from '../../kit/badge';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import { useAuth } from '../../state/auth';
+import { whatIsBack } from '../../state/sent-texts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { type ModelProvider, ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
 import {
@@ -31,7 +32,6 @@ import {
   getDraft,
   isEmpty,
   useRoomDraft,
-  whatIsBack,
   writtenIn,
 } from '../context/drafts';
 import { ARDIX_OPTION, followMentions, type Meant, type MentionOption, type MentionTarget } from '../context/mentions';

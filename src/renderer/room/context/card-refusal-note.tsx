@@ -1,15 +1,15 @@
 import { useAnswers } from '../../chat/message/clarifying-questions-card';
-import { ErrorNote, RefusalNote, useUnreadNote } from './refusal-note';
+import { RefusalNote, ReturnNotes } from './refusal-note';
 import type { ReturnNote } from './refusals';
 import { useRoomContext } from './room-context';
 
 /** Below a card in a chat: why what was pressed there wasn't done. */
 export function CardRefusalNote({ messageId }: { messageId: string }) {
   const { roomId } = useRoomContext('roomId');
-  const { notes } = useAnswers(roomId, messageId).value;
+  const { value, change } = useAnswers(roomId, messageId);
   return (
     <>
-      <ErrorNote text={useUnreadNote(notes as ReturnNote[])?.sentence ?? ''} className="pl-0" />
+      <ReturnNotes notes={value.notes as ReturnNote[]} onRead={(notes) => change({ notes })} className="pl-0" />
       <RefusalNote owner={messageId} className="pl-0" />
     </>
   );

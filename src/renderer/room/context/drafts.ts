@@ -37,9 +37,6 @@ const EMPTY: Draft = {
   notes: [],
 };
 
-/** How to call a text that is back: nobody knows of each whether it was taken. */
-export const whatIsBack = (note?: ReturnNote) => (note?.sent && !note.sent.isMissing ? 'Your text' : 'Unsent text');
-
 /** Whether there is nothing to send. A choice may have been made for what comes. */
 export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
 
@@ -70,12 +67,6 @@ export function changeDraft(key: string, changed: (draft: Draft) => Partial<Draf
 }
 
 export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
-
-/** Once it was read why texts are back, or this isn't so any more: all that the notes say, or that one sentence. */
-export const closeNotes = (key: string, said?: string): void =>
-  changeDraft(key, ({ notes }) => ({
-    notes: notes.map((note) => (said === undefined || note.sentence === said ? { ...note, sentence: '' } : note)),
-  }));
 
 /** What was written in a space that is gone goes to another one, but for a hand-off, which belongs to its space. */
 export function rescueDraft(from: string, to: string): void {

@@ -8,8 +8,8 @@ import { cn } from '../../lib/cn';
 import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
-import { closeNotes, draftKey, isEmpty, useDraft } from './drafts';
-import { besideDraft, type Refusal, type ReturnNote, refusalAt, refusalIn } from './refusals';
+import { changeDraft, draftKey, isEmpty, useDraft } from './drafts';
+import { besideDraft, type Refusal, type ReturnNote, refusalAt, refusalIn, withRead } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
 
 const MACHINES_POLL_MS = 3000;
@@ -93,15 +93,28 @@ export function useUnreadNote(notes: readonly ReturnNote[]): ReturnNote | undefi
   return notes.find(({ sentence, sent }) => sentence && !(isAsked && sent && !sent.isMissing));
 }
 
+interface NotesProps {
+  notes: ReturnNote[];
+  /** Gets the notes as they are once one was read. */
+  onRead: (notes: ReturnNote[]) => void;
+  className?: string;
+}
+
+/** Why what they lie beside is back: one reason after the other. */
+export function ReturnNotes({ notes, onRead, className }: NotesProps) {
+  const { isLive } = useRoomContext('isLive');
+  const note = useUnreadNote(notes);
+  // Whether it is still so, the room can tell only then.
+  const refusal = useMemo(() => (note && (isLive || !note.passes) ? refusalIn(note) : null), [isLive, note]);
+  return <Reason refusal={refusal} onOver={() => onRead(withRead(notes, note?.sentence))} className={className} />;
+}
+
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
 export function ComposerRefusals({ chat, className }: { chat: string; className?: string }) {
-  const { roomId, userId = '', isLive } = useRoomContext('roomId', 'userId', 'isLive');
+  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
   const key = draftKey(userId, roomId, chat);
   // Drawn with each change of the text, which may have mended what was wrong with it.
   const draft = useDraft(key);
-  const note = useUnreadNote(draft.notes);
-  // Whether it is still so, the room can tell only then.
-  const returned = useMemo(() => (note && (isLive || !note.passes) ? refusalIn(note) : null), [isLive, note]);
   const store = refusalAt(key);
   const refusal = useStore(store, (held) => held);
   const isGone = isEmpty(draft);
@@ -111,11 +124,15 @@ export function ComposerRefusals({ chat, className }: { chat: string; className?
   return (
     <>
       <RefusalNote owner={besideDraft(key)} className={className} />
-      <Reason
-        refusal={refusal ?? returned}
-        onOver={() => (refusal ? store.set(null) : closeNotes(key, note?.sentence))}
-        className={className}
-      />
+      {refusal ? (
+        <Reason refusal={refusal} onOver={() => store.set(null)} className={className} />
+      ) : (
+        <ReturnNotes
+          notes={draft.notes}
+          onRead={(notes) => changeDraft(key, () => ({ notes }))}
+          className={className}
+        />
+      )}
     </>
   );
 }

@@ -101,6 +101,10 @@ export function noteFrom(view: RoomView, failure: Error, agentIds: readonly stri
   };
 }
 
+/** Once it was read, or isn't so any more, what these notes say: all of it, or that one sentence. */
+export const withRead = (notes: ReturnNote[], said?: string): ReturnNote[] =>
+  notes.map((note) => (said === undefined || note.sentence === said ? { ...note, sentence: '' } : note));
+
 export const refusalIn = ({ sentence, code, agentIds, passes }: ReturnNote): Refusal => ({
   text: sentence,
   holds: (view) => !passes || refusalFrom(view, refusedFor(sentence, code), agentIds).holds !== always,

@@ -306,7 +306,7 @@ test('answers that wait for a line come back when a colleague has answered meanw
   const theirs = message('theirs', 2, { role: 'user', agentId: 'a', senderName: 'Ann', content: 'That' });
   server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ messages: [theirs], agents: [agent('a')] }));
   server.refuses = () => false;
-  await waitFor(() => expect(onMissed).toHaveBeenCalledOnce());
-  expect(refusalAt('m').get()?.text).toBe('Ann has written to the agent meanwhile.');
+  const note = expect.objectContaining({ sentence: 'Ann has written to the agent meanwhile.' });
+  await waitFor(() => expect(onMissed).toHaveBeenCalledExactlyOnceWith(note));
   expect(received('plove-message')).toEqual([]);
 });

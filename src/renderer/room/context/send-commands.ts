@@ -12,7 +12,7 @@ import type { LiveRoom } from '../live/live-room';
 import type { Returned } from '../live/outbox';
 import type { OnRefused } from '../live/room-actions';
 import { drivesAgent, type Outgoing } from '../live/room-state';
-import { clearDraft, closeNotes, type Draft, getDraft, writtenIn } from './drafts';
+import { changeDraft, clearDraft, type Draft, getDraft, writtenIn } from './drafts';
 import { messagesFrom, type Written } from './handoff';
 import type { RefusalPlaces } from './refusal-places';
 import {
@@ -24,6 +24,7 @@ import {
   refusalAt,
   refusalFrom,
   refusalWhile,
+  withRead,
 } from './refusals';
 import { reportSent } from './report-sent';
 import { canPloveWithRole, ploveDeniedReason } from './room-roles';
@@ -114,7 +115,7 @@ export function sendCommands(
         return typeof reason === 'string' && (now.text === text || reason === messages) ? reason : undefined;
       };
       refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
-      closeNotes(key);
+      changeDraft(key, ({ notes }) => ({ notes: withRead(notes) }));
       return false;
     }
     const { notes: _, ...sent } = getDraft(key);
@@ -181,7 +182,7 @@ export function sendCommands(
     },
     /**
      * Answers an agent's questions, given as question and answer, in a message of their own. `onMissed` is called when that
-     * didn't arrive, and gets a note when nobody knows.
+     * didn't arrive, with the reason, or to skip them was refused.
      */
     handleAnswerQuestions(
       messageId: string,
@@ -190,13 +191,13 @@ export function sendCommands(
     ): void {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
-      const refuse = refuseOn(messageId, message?.agentId, () => true);
       const text = writeAnswers(answers);
       if (!message || !text) {
         const latest = messages.findLast(({ agentId, questions }) => agentId === message?.agentId && questions?.length);
         // An older card isn't what the agent waits for.
         if (message?.agentId && message === latest) {
           refusalAt(messageId).set(null);
+          const refuse = refuseOn(messageId, message.agentId, () => true);
           room.actions.skipQuestions(message.agentId, (reason) => {
             refuse(reason);
             onMissed?.();
@@ -215,9 +216,8 @@ export function sendCommands(
       const key = `${getView().userId ?? ''}:${answersPlace(messageId)}`;
       const { notes: _, ...written } = draftAt(key, NO_ANSWERS);
       const onBack = (back: Returned) => {
-        if (!back.isInDoubt) refuse(back.reason!);
         // The card brings them back.
-        onMissed?.(back.isInDoubt ? noteOn(back, written) : undefined);
+        onMissed?.(noteOn(back, written));
         return undefined;
       };
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};

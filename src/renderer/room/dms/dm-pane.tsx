@@ -15,9 +15,10 @@ import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
 import { moveCaretToEnd } from '../../lib/replace-as-typed';
 import { useStore } from '../../lib/store';
+import { whatIsBack } from '../../state/sent-texts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
-import { changeDraft, draftKey, useRoomDraft, whatIsBack } from '../context/drafts';
-import { ErrorNote, useUnreadNote } from '../context/refusal-note';
+import { changeDraft, draftKey, useRoomDraft } from '../context/drafts';
+import { ReturnNotes } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
 import { SHOWN_AFTER_MS } from '../live/outbox';
 import { HINTED_CLASS, LongHint } from '../prompt/long-hint';
@@ -198,7 +199,6 @@ interface ComposerProps {
 function DmComposer({ draft, peerName, onSend }: ComposerProps) {
   const written = useRoomDraft(draft);
   const { text, notes } = written.value;
-  const note = useUnreadNote(notes);
   const isSending = useStore(sendingFrom(draft), (all) => all.length > 0);
   const field = useRef<HTMLTextAreaElement>(null);
   const { turnedTo } = useRoomContext('turnedTo');
@@ -221,7 +221,7 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
         send();
       }}
     >
-      <ErrorNote text={note?.sentence ?? ''} className="pl-0" />
+      <ReturnNotes notes={notes} onRead={(notes) => changeDraft(draft, () => ({ notes }))} className="pl-0" />
       <DraftNote draft={written} what={whatIsBack(notes[0])} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <div className="relative min-w-0 flex-1">
