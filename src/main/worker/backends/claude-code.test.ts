@@ -13,6 +13,8 @@ const delta = (index: number, piece: object) => stream({ type: 'content_block_de
 const say = (text: string) => delta(0, { type: 'text_delta', text });
 const toolStart = (index: number, id: string, name: string, input = {}) =>
   stream({ type: 'content_block_start', index, content_block: { type: 'tool_use', id, name, input } });
+const input = (index: number, partial_json: string) => delta(index, { type: 'input_json_delta', partial_json });
+const blockStop = (index: number) => stream({ type: 'content_block_stop', index });
 const snapshot = (id: string | undefined, ...content: object[]) => ({ type: 'assistant', message: { id, content } });
 const text = (value: string) => ({ type: 'text', text: value });
 const toolResult = (tool_use_id: string, content: unknown, is_error = false) => ({
@@ -21,11 +23,18 @@ const toolResult = (tool_use_id: string, content: unknown, is_error = false) => 
 });
 
 describe('tool calls', () => {
-  it('tells of each call of a message when it begins, and again with its input', () => {
+  it('keeps several calls of one message apart while their inputs come in mixed', () => {
     const events = read([
       messageStart('m1'),
       toolStart(1, 'a', 'Bash'),
       toolStart(2, 'b', 'Edit'),
+      input(1, '{"command":"echo '),
+      input(2, '{"file_path":"/x","old_string":"{a}'),
+      input(1, '}"'),
+      input(2, '","new_string":"b"}'),
+      input(1, '}'),
+      blockStop(1),
+      blockStop(2),
       snapshot('m1', { type: 'tool_use', id: 'a', name: 'Bash', input: { command: 'echo }' } }),
       snapshot('m1', { type: 'tool_use', id: 'b', name: 'Edit', input: { file_path: '/x' } }),
       toolResult('b', 'updated'),
@@ -34,8 +43,8 @@ describe('tool calls', () => {
     expect(events).toEqual([
       { kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'Bash' },
       { kind: 'tool_start', callId: 'b', name: 'Edit', detail: 'Edit' },
-      { kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'echo }' },
       { kind: 'tool_start', callId: 'b', name: 'Edit', detail: '/x', path: '/x' },
+      { kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'echo }' },
       { kind: 'tool_done', callId: 'b', name: 'Edit', detail: 'updated', path: '/x' },
       { kind: 'tool_done', callId: 'a', name: 'Bash', detail: '$ echo }\n\n}' },
     ]);
@@ -71,8 +80,22 @@ describe('tool calls', () => {
     expect(JSON.parse((noted as { detail: string }).detail)).toMatchObject({ title: 'Banks rest on Sundays' });
   });
 
-  it('ends calls that it never saw begin', () => {
-    expect(read([toolResult('p', 'ok')])).toEqual([{ kind: 'tool_done', callId: 'p', name: 'tool', detail: 'ok' }]);
+  it('announces calls from progress lines once, and ends calls that it never saw begin', () => {
+    const progress = (ids: object) => ({ type: 'tool_progress', tool_name: 'Bash', ...ids });
+    const events = read([
+      progress({ tool_use_id: 'x-heartbeat-1' }),
+      progress({ tool_use_id: 'x-heartbeat-1', parent_tool_use_id: 'p' }),
+      progress({ tool_use_id: 'p' }),
+      toolResult('p', 'ok'),
+      toolResult('p', 'again'),
+    ]);
+    expect(
+      events.map((event) => [event.kind, 'name' in event && event.name, 'detail' in event && event.detail]),
+    ).toEqual([
+      ['tool_start', 'Bash', 'Bash'],
+      ['tool_done', 'Bash', 'ok'],
+      ['tool_done', 'tool', 'again'],
+    ]);
   });
 });
 
@@ -80,7 +103,7 @@ describe('the reply', () => {
   const texts = (lines: unknown[]) =>
     read(lines).map((event) => ('text' in event ? [event.kind, event.text] : event.kind));
 
-  it('sets messages apart, and lets each whole text correct its own pieces', () => {
+  it('sets messages apart and lets each whole text correct only its own pieces', () => {
     expect(
       texts([
         messageStart('m1'),
@@ -89,19 +112,22 @@ describe('the reply', () => {
         snapshot('m1', text('One.')),
         messageStart('m2'),
         say('Two'),
-        snapshot('m2', text('Two!')),
+        snapshot('m1', text('Late change')),
+        snapshot(undefined, text('Two!')),
         messageStart(),
         say('Three'),
-        snapshot('m4', text('Four')),
+        messageStart(),
+        say('Four'),
       ]),
     ).toEqual([
       ['assistant_delta', 'On'],
       ['assistant_delta', 'One'],
       ['assistant_final', 'One.'],
       ['assistant_delta', 'One.\n\nTwo'],
+      ['assistant_final', 'One.\n\nTwo'],
       ['assistant_final', 'One.\n\nTwo!'],
       ['assistant_delta', 'One.\n\nTwo!\n\nThree'],
-      ['assistant_final', 'One.\n\nTwo!\n\nThree\n\nFour'],
+      ['assistant_delta', 'One.\n\nTwo!\n\nThree\n\nFour'],
     ]);
   });
 

@@ -3,11 +3,12 @@ import { isObject, type JsonRecord } from '../../../common/json-record';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, StreamParseContext } from '../backend';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
-import { asCount, asRecord, asText } from '../events/json';
+import { asCount, asRecord, asText, compactJson, firstText, toolPath } from '../events/json';
 import { extractThinkingText } from '../events/thinking';
+import { todoDetail } from '../events/todos';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus, SUMMING_UP } from '../events/waiting-status';
-import { readCall, resultDetail, startDetail, type ToolCall } from './claude-calls';
+import { resultDetail, shownName, toolDetail, toolExtras } from './claude-calls';
 import { CLAUDE_ENV, claudeArgs } from './claude-command';
 import { claudeEdit } from './claude-edits';
 
@@ -20,15 +21,37 @@ const MAX_REFUSALS = 3;
 const REFUSED_KEY =
   'Anthropic refuses the key or login that Claude Code uses. Check the key in Nuvra’s settings, or run `claude auth login` in Terminal';
 
+interface PendingTool {
+  name: string;
+  path?: string;
+  args?: JsonRecord;
+}
+
+/** A tool call whose input is still coming in. */
+interface StreamingToolBlock {
+  callId: string;
+  name: string;
+  inputJson: string;
+}
+
 /** One call of the agent itself to its model, with the size of the context that it sent. */
 interface ModelCall {
   model: string;
   tokens: number;
 }
 
+/** The place in the run's reply of a message's latest text. */
+interface MessageSegment {
+  start: number;
+  text: string;
+  /** The text is complete; what the message says next goes on in its line or, after a tool call, stands apart. */
+  next?: 'line' | 'paragraph';
+}
+
 /**
  * Claude Code tells most things twice: in pieces while they stream, then whole, each text and each tool call of a
- * message on a line of its own, before the next one begins.
+ * message on a line of its own. A whole text corrects its own pieces and nothing else; a tool call is announced when it
+ * begins and once more when its input is there.
  */
 export class ClaudeCodeBackend implements AgentBackend {
   readonly kind = 'claude-code';
@@ -36,12 +59,11 @@ export class ClaudeCodeBackend implements AgentBackend {
   readonly command = AGENT_TOOLS['claude-code'].program;
   readonly lostConversation = /No conversation found with session ID/;
 
-  private readonly calls = new Map<string, ToolCall>();
-  private messageId = '';
-  /** Where in the reply the text begins that is coming in. */
-  private textStart: number | null = null;
-  /** A message's texts go on in one line, unless a thought or a tool call stands between them. */
-  private inLine = false;
+  private readonly pendingTools = new Map<string, PendingTool>();
+  private readonly streamingBlocks = new Map<number, StreamingToolBlock>();
+  private readonly segments = new Map<string, MessageSegment>();
+  private currentMessageId: string | null = null;
+  private anonymousMessages = 0;
   private lastCall: ModelCall = { model: '', tokens: 0 };
   /** How often in a row the vendor has refused the key or login. */
   private refusals = 0;
@@ -55,14 +77,22 @@ export class ClaudeCodeBackend implements AgentBackend {
     if (!line) return [];
     switch (line.type) {
       case 'stream_event':
-        return this.parseStreamEvent(asRecord(line.event), context);
+        return this.parseStreamEvent(line.event, context);
+      case 'content_block_start':
+      case 'content_block_delta':
+      case 'content_block_stop':
+        return this.parseContentBlockEvent(line, context);
       case 'system':
         // Told again and again while the summary is written.
         if (line.status === 'compacting') return line.compact_output_chars ? [] : [SUMMING_UP];
         if (line.subtype === 'compact_boundary') return this.parseCompaction(line);
-        if (line.subtype === 'api_retry') return this.parseRetry(line, context);
-        this.lastCall.model ||= asText(line.model);
-        return parseInit(line);
+        if (line.subtype !== 'api_retry') {
+          this.lastCall.model ||= asText(line.model);
+          return parseInit(line);
+        }
+        return this.parseRetry(line, context);
+      case 'tool_progress':
+        return this.parseProgress(line);
       case 'assistant':
         return this.parseAssistant(line, context);
       case 'user':
@@ -99,87 +129,157 @@ export class ClaudeCodeBackend implements AgentBackend {
     return [{ kind: 'compacted', ...(before && { before }), ...(after && { after }) }];
   }
 
-  private parseStreamEvent(event: JsonRecord | undefined, context: StreamParseContext): AgentEvent[] {
-    switch (event?.type) {
-      case 'message_start':
-        this.beginMessage(asRecord(event.message));
-        return [];
+  private parseStreamEvent(value: unknown, context: StreamParseContext): AgentEvent[] {
+    const event = asRecord(value);
+    if (!event) return [];
+    if (event.type !== 'message_start') return this.parseContentBlockEvent(event, context);
+    this.currentMessageId = firstText(asRecord(event.message) ?? {}, ['id']) ?? this.newMessageId();
+    return [];
+  }
+
+  private newMessageId(): string {
+    this.anonymousMessages += 1;
+    return `anon-${this.anonymousMessages}`;
+  }
+
+  private parseContentBlockEvent(event: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    switch (event.type) {
       case 'content_block_start': {
         const block = asRecord(event.content_block);
-        if (block?.type !== 'text') this.inLine = false;
-        if (block?.type === 'thinking') context.thinkingBuf.value = '';
-        return block?.type === 'tool_use' ? this.startTool(block) : [];
-      }
-      case 'content_block_delta': {
-        const delta = asRecord(event.delta);
-        if (delta?.type === 'text_delta') {
-          this.say(asText(delta.text), context);
-          return [{ kind: 'assistant_delta', text: context.assistantBuf.value }];
+        this.endText(this.currentMessageId, block?.type === 'text' ? 'line' : 'paragraph');
+        if (block?.type === 'thinking' || block?.type === 'reasoning') {
+          context.thinkingBuf.value = '';
+          return emitThinking(extractThinkingText(block), context);
         }
-        if (delta?.type !== 'thinking_delta') return [];
-        context.thinkingBuf.value += asText(delta.thinking);
-        return [{ kind: 'thinking_delta', text: context.thinkingBuf.value }];
+        const callId = block?.type === 'tool_use' ? asText(block.id) : '';
+        if (!block || !callId) return [];
+        const name = asText(block.name) || 'tool';
+        const input = asRecord(block.input);
+        const inputJson = hasKeys(input) ? compactJson(input) : '';
+        this.streamingBlocks.set(blockIndex(event), { callId, name, inputJson });
+        return this.startTool(callId, name, input);
+      }
+      case 'content_block_delta':
+        return this.parseDelta(event, context);
+      case 'content_block_stop': {
+        const block = this.streamingBlocks.get(blockIndex(event));
+        if (!block) return [];
+        this.streamingBlocks.delete(blockIndex(event));
+        return this.startToolWhenWhole(block);
       }
       default:
         return [];
     }
   }
 
-  private beginMessage(message: JsonRecord | undefined): void {
-    this.messageId = asText(message?.id);
-    this.textStart = null;
-    this.inLine = false;
+  private parseDelta(event: JsonRecord, context: StreamParseContext): AgentEvent[] {
+    const delta = asRecord(event.delta);
+    switch (delta?.type) {
+      case 'text_delta':
+        if (typeof delta.text !== 'string') return [];
+        this.currentMessageId ??= this.newMessageId();
+        if (!this.setMessageText(this.currentMessageId, delta.text, 'append', context)) return [];
+        return [{ kind: 'assistant_delta', text: context.assistantBuf.value }];
+      case 'thinking_delta':
+      case 'reasoning_delta': {
+        const chunk = [delta.thinking, delta.text].find((text) => typeof text === 'string');
+        return emitThinking(typeof chunk === 'string' ? chunk : extractThinkingText(delta), context);
+      }
+      case 'input_json_delta': {
+        const block = this.streamingBlocks.get(blockIndex(event));
+        if (!block || typeof delta.partial_json !== 'string') return [];
+        block.inputJson += delta.partial_json;
+        // Only a closing brace can complete the input; trying at every piece costs more than all the rest.
+        return delta.partial_json.trimEnd().endsWith('}') ? this.startToolWhenWhole(block) : [];
+      }
+      default:
+        return [];
+    }
   }
 
-  /** Puts the next piece of a text at the end of the reply. */
-  private say(piece: string, { assistantBuf }: StreamParseContext): void {
-    if (this.textStart === null) {
-      const reply = assistantBuf.value;
-      if (reply && !this.inLine && !reply.endsWith('\n\n')) assistantBuf.value += reply.endsWith('\n') ? '\n' : '\n\n';
-      this.textStart = assistantBuf.value.length;
-      this.inLine = true;
+  private startToolWhenWhole({ callId, name, inputJson }: StreamingToolBlock): AgentEvent[] {
+    if (hasKeys(this.pendingTools.get(callId)?.args)) return [];
+    const args = tryParseToolArgs(inputJson);
+    return args ? this.startTool(callId, name, args) : [];
+  }
+
+  private endText(messageId: string | null, next: 'line' | 'paragraph'): void {
+    const segment = messageId === null ? undefined : this.segments.get(messageId);
+    if (segment && segment.next !== 'paragraph') segment.next = next;
+  }
+
+  /** Puts a message's text into the reply; answers whether the reply changed. */
+  private setMessageText(
+    id: string,
+    incoming: string,
+    mode: 'append' | 'replace',
+    { assistantBuf }: StreamParseContext,
+  ): boolean {
+    const reply = assistantBuf.value;
+    const segment = this.segments.get(id);
+    // Only the end of the reply can still change: what comes after would lose its place.
+    if (segment && segment.start + segment.text.length !== reply.length) return false;
+    if (!incoming || (mode === 'replace' && segment?.text === incoming)) return false;
+    if (!segment || segment.next) {
+      const gap =
+        !reply || segment?.next === 'line' || reply.endsWith('\n\n') ? '' : reply.endsWith('\n') ? '\n' : '\n\n';
+      this.segments.set(id, { start: reply.length + gap.length, text: incoming });
+      assistantBuf.value = reply + gap + incoming;
+    } else if (mode === 'append') {
+      segment.text += incoming;
+      assistantBuf.value += incoming;
+    } else {
+      segment.text = incoming;
+      assistantBuf.value = reply.slice(0, segment.start) + incoming;
     }
-    assistantBuf.value += piece;
+    return true;
+  }
+
+  private parseProgress(line: JsonRecord): AgentEvent[] {
+    const own = firstText(line, ['tool_use_id']);
+    const callId = firstText(line, ['parent_tool_use_id']) ?? (own?.includes('-heartbeat-') ? undefined : own);
+    return callId ? this.startTool(callId, firstText(line, ['tool_name']) ?? 'tool') : [];
   }
 
   private parseAssistant(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
-    const message = asRecord(line.message);
-    const content = messageContent(line);
-    const calls = content.filter(({ type }) => type === 'tool_use').flatMap((block) => this.startTool(block));
+    const calls = messageContent(line).filter(({ type }) => type === 'tool_use');
+    const start = (call: JsonRecord) =>
+      this.startTool(asText(call.id), asText(call.name) || 'tool', asRecord(call.input));
     // What a helper says is meant for the agent that called it, which may be speaking itself meanwhile.
-    if (line.parent_tool_use_id) return calls;
+    if (line.parent_tool_use_id) return calls.flatMap(start);
     // The tool's own words in the shape of a reply, such as an error: the result repeats them.
-    if (line.is_api_error_message === true || message?.model === '<synthetic>') return [];
+    if (line.is_api_error_message === true || asRecord(line.message)?.model === '<synthetic>') return [];
     this.refusals = 0;
-    this.lastCall = modelCall(message) ?? this.lastCall;
-    // Where nothing streams, or no longer.
-    if (asText(message?.id) !== this.messageId) this.beginMessage(message);
+    this.lastCall = modelCall(asRecord(line.message)) ?? this.lastCall;
 
     const events: AgentEvent[] = [];
-    const thought = extractThinkingText(message);
+    const thought = extractThinkingText(line.message);
     if (thought && thought !== context.thinkingBuf.value) {
       context.thinkingBuf.value = thought;
       events.push({ kind: 'thinking_final', text: thought });
     }
-    const text = content.map((part) => (part.type === 'text' ? asText(part.text) : '')).join('');
+    const text = extractText(line.message);
+    const knownId = firstText(asRecord(line.message) ?? {}, ['id']) ?? this.currentMessageId;
     if (text) {
-      // It takes the place of its pieces.
-      if (this.textStart !== null) context.assistantBuf.value = context.assistantBuf.value.slice(0, this.textStart);
-      this.say(text, context);
-      this.textStart = null;
+      const id = knownId ?? this.newMessageId();
+      this.setMessageText(id, text, 'replace', context);
       events.push({ kind: 'assistant_final', text: context.assistantBuf.value });
     }
-    if (calls.length > 0) this.inLine = false;
-    return events.concat(calls);
+    if (calls.length > 0) this.endText(knownId, 'paragraph');
+    return events.concat(calls.flatMap(start));
   }
 
-  /** Tells of a call when it begins, and once more with its input. */
-  private startTool(block: JsonRecord): AgentEvent[] {
-    const callId = asText(block.id);
-    const call = readCall(block);
-    if (!callId || (this.calls.has(callId) && !call.args)) return [];
-    this.calls.set(callId, call);
-    return [{ kind: 'tool_start', callId, detail: startDetail(call), ...call.shown }];
+  private startTool(callId: string, givenName: string, given?: JsonRecord): AgentEvent[] {
+    if (!callId) return [];
+    const known = this.pendingTools.get(callId);
+    const args = hasKeys(given) ? given : known?.args;
+    const name = known?.name || givenName;
+    const path = toolPath(given) ?? firstText(given ?? {}, ['notebook_path']) ?? known?.path;
+    this.pendingTools.set(callId, { name, path, args });
+    if (known && (hasKeys(known.args) || !hasKeys(given))) return [];
+    const extras = toolExtras(name, args);
+    const detail = toolDetail(name, args, path);
+    return [{ kind: 'tool_start', callId, name: shownName(name, extras), detail, ...(path && { path }), ...extras }];
   }
 
   private parseToolResults(line: JsonRecord, { edits }: StreamParseContext): AgentEvent[] {
@@ -193,9 +293,9 @@ export class ClaudeCodeBackend implements AgentBackend {
   private parseToolResult(block: JsonRecord): AgentEvent[] {
     const callId = asText(block.tool_use_id);
     if (!callId) return [];
-    const call = this.calls.get(callId) ?? readCall({});
-    this.calls.delete(callId);
-    const { name, args, shown } = call;
+    const { name, args, path } = this.pendingTools.get(callId) ?? { name: 'tool' };
+    this.pendingTools.delete(callId);
+    const extras = toolExtras(name, args);
     const isError = block.is_error === true;
     // A refused or failed edit changed nothing.
     const diffPatch = args && !isError && isEditTool(name) ? diffFromToolArgs(name, args) : '';
@@ -203,14 +303,21 @@ export class ClaudeCodeBackend implements AgentBackend {
       {
         kind: 'tool_done',
         callId,
-        detail: resultDetail(call, block.content),
-        ...shown,
+        name: shownName(name, extras),
+        detail: extras.todos ? todoDetail(extras.todos) : resultDetail(name, args, path, block.content),
+        ...(path && { path }),
         ...(isError && { isError }),
         ...(diffPatch && { diffPatch }),
+        ...extras,
       },
     ];
   }
 }
+
+const hasKeys = (record: JsonRecord | undefined): boolean => {
+  for (const _ in record) return true;
+  return false;
+};
 
 function parseInit(line: JsonRecord): AgentEvent[] {
   const sessionId = line.subtype === 'init' ? asText(line.session_id) : '';
@@ -247,9 +354,36 @@ function parseResult(line: JsonRecord, lastCall: ModelCall, context: StreamParse
   return [...session, { kind: 'done', result, ...(usage && { usage }) }];
 }
 
+/** Takes a piece of the current thought in. */
+function emitThinking(chunk: string, { thinkingBuf }: StreamParseContext): AgentEvent[] {
+  if (!chunk) return [];
+  thinkingBuf.value += chunk;
+  return [{ kind: 'thinking_delta', text: thinkingBuf.value }];
+}
+
+function blockIndex({ index }: JsonRecord): number {
+  const number = typeof index === 'number' ? index : Number.parseFloat(asText(index));
+  return Number.isFinite(number) ? number : 0;
+}
+
+function tryParseToolArgs(json: string): JsonRecord | undefined {
+  try {
+    return asRecord(JSON.parse(json));
+  } catch {
+    return undefined;
+  }
+}
+
 function messageContent(line: JsonRecord): JsonRecord[] {
-  const content = asRecord(line.message)?.content;
+  const content = asRecord(line.message)?.content ?? line.content;
   return Array.isArray(content) ? content.filter(isObject) : [];
+}
+
+function extractText(message: unknown): string {
+  const content = asRecord(message)?.content;
+  if (typeof content === 'string') return content;
+  if (!Array.isArray(content)) return '';
+  return content.map((part) => (part?.type === 'text' && typeof part.text === 'string' ? part.text : '')).join('');
 }
 
 function modelCall(message: JsonRecord | undefined): ModelCall | undefined {
