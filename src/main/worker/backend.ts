@@ -1,4 +1,12 @@
-import type { AgentBackendKind, AgentEvent, GateFolders, McpServerSpec, RunGate, RunMode } from '../../common/worker';
+import type {
+  AgentBackendKind,
+  AgentEvent,
+  GateFolders,
+  McpServerSpec,
+  RunGate,
+  RunMode,
+  RunUsage,
+} from '../../common/worker';
 import type { ReadReport } from './edits/told-edit';
 import type { InstalledTool } from './tool-process';
 
@@ -44,6 +52,9 @@ export interface StreamParseContext {
   edits: Map<string, ReadReport>;
 }
 
+/** How full the context was at the end, and the model. */
+export type LastCall = Pick<RunUsage, 'contextTokens' | 'contextWindowTokens' | 'modelId'>;
+
 /** The conversation that a run is to resume can't go on in its folder. */
 export class LostConversation extends Error {}
 
@@ -70,6 +81,8 @@ export interface AgentBackend {
   /** Variables for this run only. */
   buildEnv?(options: BackendBuildOptions): Record<string, string>;
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[];
+  /** For a tool whose output doesn't tell all of this. Called when it is done. */
+  readLastCall?(): Promise<LastCall>;
   /** Releases events that the backend held back. */
   flush?(context: StreamParseContext): AgentEvent[];
 }

@@ -122,8 +122,11 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       requireWanted();
       child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv, input });
       endWithThisProcess(child, runDir);
-      const { onEvent, edits } = options;
-      await follow(child, tool, backend, env, onEvent, edits).finally(() => edits?.settled());
+      const events = withLastCall(backend, options.onEvent);
+      const { edits } = options;
+      await follow(child, tool, backend, env, events.emit, edits).finally(() =>
+        Promise.all([events.drained(), edits?.settled()]),
+      );
     } finally {
       child = undefined;
       relay?.close();
@@ -161,6 +164,21 @@ async function prepare(backend: AgentBackend, options: AgentRunOptions, runDir: 
     ? await backend.prepare(build, tool, env)
     : { args: backend.buildArgs(build), env: backend.buildEnv?.(build) };
   return { ...start, tool, input: readsPrompt ? prompt : undefined, env: { ...env, ...start.env } };
+}
+
+/** Holds a run's `done`, and what follows it, back until the backend has read up on the last call. */
+function withLastCall(backend: AgentBackend, onEvent: (event: AgentEvent) => void) {
+  let held: Promise<void> | undefined;
+  return {
+    emit(event: AgentEvent): void {
+      if (event.kind === 'done' && event.usage && backend.readLastCall && !held) {
+        const { usage } = event;
+        held = backend.readLastCall().then((lastCall) => onEvent({ ...event, usage: { ...usage, ...lastCall } }));
+      } else if (held) held = held.then(() => onEvent(event));
+      else onEvent(event);
+    },
+    drained: () => held,
+  };
 }
 
 const saysError = (words: string) => /^error\b/im.test(words);

@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { RunUsage } from '../../../common/worker';
+import type { LastCall } from '../backend';
 import type { EditReport } from '../edits/told-edit';
 import { asCount, asRecord, asText } from '../events/json';
 
@@ -20,7 +20,7 @@ const TELLING = /"type":"(compacted|turn_context|token_count|patch_apply_end|Fil
  */
 export class CodexSession {
   /** How full the context was at the last call to the model, and which one that was. */
-  readonly lastCall: Pick<RunUsage, 'contextTokens' | 'contextWindowTokens' | 'modelId'> = { contextTokens: 0 };
+  private readonly lastCall: LastCall = { contextTokens: 0 };
   private readonly changes = new Map<string, EditReport[]>();
   private wasSummedUp = false;
   private isSearching = false;
@@ -45,6 +45,13 @@ export class CodexSession {
     const wasSummedUp = this.wasSummedUp;
     this.wasSummedUp = false;
     return wasSummedUp;
+  }
+
+  /** Codex prints only sums. */
+  async readLastCall(): Promise<LastCall> {
+    this.file ??= await findFile(this.threadId, this.env);
+    this.readOn();
+    return this.lastCall;
   }
 
   /** The next change of a file that hasn't been asked for yet. */

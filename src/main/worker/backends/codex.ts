@@ -6,7 +6,7 @@ import { withoutShell } from '../../../common/handed-command';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
-import type { AgentBackend, BackendBuildOptions, StreamParseContext, ToolStart } from '../backend';
+import type { AgentBackend, BackendBuildOptions, LastCall, StreamParseContext, ToolStart } from '../backend';
 import { fileCallId } from '../events/edit-diffs';
 import { codexToolIntegration } from '../events/integrations';
 import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
@@ -46,7 +46,6 @@ export class CodexBackend implements AgentBackend {
   readonly lostConversation = /no rollout found for thread id/;
 
   private session: CodexSession | undefined;
-  private turn: JsonRecord | undefined;
 
   async prepare(options: BackendBuildOptions, tool: InstalledTool, env: NodeJS.ProcessEnv): Promise<ToolStart> {
     const check = codexCheck(options);
@@ -93,6 +92,10 @@ export class CodexBackend implements AgentBackend {
     return { ...Object.fromEntries(headers), ...(gate && codexGate(runDir, gate).env) };
   }
 
+  async readLastCall(): Promise<LastCall> {
+    return (await this.session?.readLastCall()) ?? { contextTokens: 0 };
+  }
+
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
     const line = asRecord(value);
     switch (line?.type) {
@@ -106,9 +109,11 @@ export class CodexBackend implements AgentBackend {
         return reconnecting(asText(line.message)) ?? failed([line.message, line.error], 'Codex error', context);
       case 'turn.failed':
         return failed([line.error, line.message], 'Codex turn failed', context);
-      case 'turn.completed':
-        this.turn = line;
-        return [];
+      case 'turn.completed': {
+        context.gotTerminalEvent.value = true;
+        const usage = codexTurnUsage(line);
+        return [...this.summedUp(), { kind: 'done', result: context.assistantBuf.value, ...(usage && { usage }) }];
+      }
       case 'item.started':
       case 'item.updated':
       case 'item.completed': {
@@ -120,17 +125,6 @@ export class CodexBackend implements AgentBackend {
       default:
         return [];
     }
-  }
-
-  /** The end is told once Codex has left: by then its session file is whole. */
-  flush(context: StreamParseContext): AgentEvent[] {
-    if (!this.turn) return [];
-    const summedUp = this.summedUp();
-    const usage = codexTurnUsage(this.turn);
-    this.turn = undefined;
-    context.gotTerminalEvent.value = true;
-    const done = { kind: 'done', result: context.assistantBuf.value } as const;
-    return [...summedUp, { ...done, ...(usage && { usage: { ...usage, ...this.session?.lastCall } }) }];
   }
 
   private summedUp(): AgentEvent[] {
