@@ -129,11 +129,11 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
       confirmsReverts = terms.confirmsReverts === true;
     },
 
-    /** For a new connection. Answers how much there was to say. */
-    flush(): number {
-      const waiting = [...queue];
-      for (const item of waiting) emit(item);
-      return waiting.length;
+    count: () => queue.length,
+
+    /** For a new connection. */
+    flush(): void {
+      for (const item of [...queue]) emit(item);
     },
 
     /**

@@ -119,7 +119,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     limit: Number(process.env.PLOVE_MAX_CONCURRENT_AGENTS) || 4,
     gateFolders: options.gateFolders,
     toolsFound,
-    send,
+    send: emitOrQueue,
     onChange: reportStatus,
   });
 
@@ -148,7 +148,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const outgoing = createOutgoingQueue(socket);
   const secrets = () => [token, ...runs.secrets(), ...githubTokens()];
 
-  function send(item: Outgoing): void {
+  function emitOrQueue(item: Outgoing): void {
     outgoing.send(redact(item, secrets()));
   }
 
@@ -286,8 +286,9 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       busy: activeRuns.length > 0,
     });
     report();
-    const flushed = outgoing.flush();
-    if (flushed > 0) log.detail(`  Sent ${flushed} buffered event(s)`);
+    if (outgoing.count() === 0) return;
+    log.detail(`  Flushing ${outgoing.count()} buffered event(s)…`);
+    outgoing.flush();
   });
 
   socket.on('disconnect', (reason) => {
@@ -343,11 +344,11 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   socket.on('worker:abort', (payload) => runs.abort(payload));
 
   const requests = createRequests({ roots, startOfRuns: runs.startOf, log, pickFolder, toolsFound });
-  socket.on('worker:revert-files', async (request) => send(await requests.revert(request)));
+  socket.on('worker:revert-files', async (request) => emitOrQueue(await requests.revert(request)));
   for (const name of Object.keys(WORKER_ANSWERS) as WorkerRequestName[]) {
     (socket as Socket).on(name, async (request: WorkerRequestPayload<WorkerRequestName>) => {
       outgoing.unanswered.add(request.requestId);
-      send(await requests.answer(name, request));
+      emitOrQueue(await requests.answer(name, request));
     });
   }
 
