@@ -60,8 +60,8 @@ const LIGHT = stemsOf(
    everything exactly find get give go going got happen hasn haven hey hi item kind know last lately latest let
    list long look made make many miss moment month mr mrs much must next now often people please progress quarter
    ran recap recent recently request right said say saying shall show since somebody someone something soon status
-   still sum summarise summarize summary take team tell thank thanks thing think time today tomorrow up update
-   underway want wasn way week weekend weekly went weren work workspace year yesterday yet`,
+   still sum summarise summarize summary take team tell thank thanks thing think time today tomorrow underway up
+   update want wasn way week weekend weekly went weren work workspace year yesterday yet`,
 );
 
 /** All decisions are found by these, so they say something only where nothing else does. */
@@ -76,7 +76,7 @@ const MAX_BEFORE = 8;
 /** Not "What did I miss?" or "while I was away", which ask for what others did. */
 const OWN = /\b(?:I(?! (?:miss|was|should know))|my|mine|(?:by|for|from|of|on|to|with) me)\b/i;
 /** "What is running?" means all that is, and no runs. */
-const UNDER_WAY = /\b(?:running|working|doing|under ?way)\b(?<!\b(?:been|was|were|not|isn|aren)\b.*)/i;
+const UNDER_WAY = /\b(?:running|working|being worked on|doing|under ?way)\b(?<!\b(?:been|was|were|not|isn|aren)\b.*)/i;
 
 /** Who has left did things too. */
 export const namesIn = (db: Database, { orgId, rooms }: Pick<Reach, 'orgId' | 'rooms'>): Named[] =>
