@@ -143,6 +143,8 @@ test('changes are staged, committed, pushed and offered as a pull request', asyn
   expect((await act('pr', text)).body).toMatchObject({ prUrl: address });
   const { branch } = committed;
   expect(github.pulls).toMatchObject([{ author: 'team', ...text, head: branch, base: 'main' }]);
+  // And not of whoever had the agent work.
+  expect(server.ctx.db.prepare('SELECT person_id FROM pull_requests').pluck().all()).toEqual([editor.id]);
 
   // A pull request belongs to its branch; asking for the one that exists finds it.
   expect((await act('branch', { branch: 'other' })).body).toMatchObject({ branch: 'other' });

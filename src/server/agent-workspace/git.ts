@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { WorkspaceGit } from '../../common/api/agent-workspace';
 import type { WorkerGitAction } from '../../common/worker';
-import type { ServerContext } from '../core/app';
+import type { Person, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { pullRequestsOf } from '../github/pull-requests';
@@ -89,9 +89,18 @@ export async function actOnGit(
   }
 }
 
-/** Pushes the agent's branch and opens a pull request for it. */
+/** By machine, whether its worker reports merges. Older ones also took repositories and ignored files along. */
+const reportsMerges = perServer(() => new Map<string, boolean>());
+
+async function deletesExactly(ctx: ServerContext, folder: AgentFolder): Promise<boolean> {
+  if (!reportsMerges(ctx).get(folder.machine.id)) await readGit(ctx, folder);
+  return reportsMerges(ctx).get(folder.machine.id) === true;
+}
+
+/** Pushes the agent's branch and opens a pull request for it, which is the person's who has done that. */
 export async function openPullRequest(
   ctx: ServerContext,
+  { id: personId }: Person,
   folder: AgentFolder,
   text: { title: string; body: string },
 ): Promise<void> {
@@ -104,7 +113,7 @@ export async function openPullRequest(
   if (!head) throw conflict('Checkout a branch before opening a pull request');
   if (head === base) throw conflict(`Create a branch first: this one is ${base}, where pull requests go.`);
   await actOnGit(ctx, folder, { action: 'push' });
-  const prUrl = await github.open({ ...text, head, base, owner: pullOwnerOf(seat) });
+  const prUrl = await github.open({ ...text, head, base, owner: { ...pullOwnerOf(seat), personId } });
   setBranchPullRequest(ctx.db, seat.id, head, prUrl);
   broadcastAgents(ctx, room.id);
 }

@@ -35,7 +35,7 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
       await passGitGate(ctx, person, asked, { action: 'pr', title: body.title }, untilClosed());
       // The room may have taken its time.
       const folder = agentFolder(ctx, person, params, 'work');
-      await openPullRequest(ctx, folder, body);
+      await openPullRequest(ctx, person, folder, body);
       return showGit(ctx, folder);
     },
     'POST /rooms/:roomId/agents/:agentId/workspace/git/:action': async ({ person, params, body, untilClosed }) => {
