@@ -78,8 +78,10 @@ export function IssueActions({ issue, action: { run, pending }, writeup, saveEdi
     }, onChanged);
   const actions = STATUS_ACTIONS.filter(({ isAllowed }) => isAllowed(issue.status));
   const remove = async () => {
-    if (!(await confirm.ask({ title: 'Delete this issue?', text: issue.title, action: 'Delete', danger: true })))
-      return;
+    const { title, status } = issue;
+    // Nothing here leads to it afterwards.
+    const text = status === 'in_review' ? `The pull request of “${title}” stays open on GitHub.` : title;
+    if (!(await confirm.ask({ title: 'Delete this issue?', text, action: 'Delete', danger: true }))) return;
     await run(
       () => deleteIssue(issue.id),
       () => router.replace('/issues'),
