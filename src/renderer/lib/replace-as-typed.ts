@@ -1,3 +1,5 @@
+import { sharedEnds } from './typed-since';
+
 export type TextField = HTMLTextAreaElement | HTMLInputElement;
 
 /** A text that was begun earlier is continued at its end; by itself the browser begins at the front of a textarea. */
@@ -20,4 +22,23 @@ export function replaceWithoutFocusing(field: TextField, from: number, to: numbe
   if (isTyped) return;
   field.setRangeText(text, from, to, 'end');
   field.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+/** The browser takes seconds to type some thousand lines. */
+const LONGEST_TYPED = 10_000;
+
+/**
+ * Shows what the text of a field has become elsewhere. Its person may be writing there: the caret stays at its words, and
+ * "Undo" takes back one change after the other, which it would mix up if the value was only set.
+ */
+export function showText(field: TextField, text: string): void {
+  const { value, selectionEnd } = field;
+  if (value === text) return;
+  const { head, tail } = sharedEnds(value, text);
+  const added = text.slice(head, text.length - tail);
+  if (document.activeElement !== field || added.length > LONGEST_TYPED) field.value = text;
+  else replaceWithoutFocusing(field, head, value.length - tail, added);
+  const caret = selectionEnd ?? value.length;
+  const now = caret < value.length - tail ? Math.min(caret, head) : caret + text.length - value.length;
+  field.setSelectionRange(now, now);
 }

@@ -1,6 +1,7 @@
 import { plainLetters } from '../../../common/names';
 import type { AgentFaceConfig, RoomAgent } from '../../../common/rooms';
 import type { AgentBackendKind } from '../../../common/worker';
+import { sharedEnds } from '../../lib/typed-since';
 import { shownAgentStatus, WISHES } from '../live/agent-status';
 import { trimPrompt } from '../prompt/prompt-text';
 
@@ -109,16 +110,6 @@ const resolveMentions = <T extends MentionTarget>(text: string, targets: readonl
       who: [targets.find(({ id }) => id === known.id) ?? known],
     };
   });
-
-/** How much of the beginning and of the end two texts share. */
-function sharedEnds(a: string, b: string): { head: number; tail: number } {
-  const shorter = Math.min(a.length, b.length);
-  let head = 0;
-  while (head < shorter && a[head] === b[head]) head += 1;
-  let tail = 0;
-  while (tail < shorter - head && a.at(-1 - tail) === b.at(-1 - tail)) tail += 1;
-  return { head, tail };
-}
 
 /** Whom the mentions mean once the text has changed. `picked` was just chosen for the mention before the caret. */
 export function followMentions(

@@ -13,7 +13,6 @@ import { LoadError } from '../../kit/load-error';
 import { Spinner } from '../../kit/spinner';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
-import { moveCaretToEnd } from '../../lib/replace-as-typed';
 import { useStore } from '../../lib/store';
 import { whatIsBack } from '../../state/sent-texts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
@@ -21,8 +20,8 @@ import { changeDraft, draftKey, useRoomDraft } from '../context/drafts';
 import { ReturnNotes } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
 import { SHOWN_AFTER_MS } from '../live/outbox';
-import { HINTED_CLASS, LongHint } from '../prompt/long-hint';
-import { trimPrompt } from '../prompt/prompt-text';
+import { type PromptText, trimPrompt } from '../prompt/prompt-text';
+import { PromptTextarea } from '../prompt/prompt-textarea';
 import { SendButton } from '../prompt/send-button';
 import { STICK_DISTANCE } from '../spaces/post-list';
 import { AUTHOR_CLASS, DayDivider, PostShell, ROW_CLASS } from '../spaces/post-shell';
@@ -200,13 +199,11 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
   const written = useRoomDraft(draft);
   const { text, notes } = written.value;
   const isSending = useStore(sendingFrom(draft), (all) => all.length > 0);
-  const field = useRef<HTMLTextAreaElement>(null);
+  const field = useRef<PromptText>(null);
   const { turnedTo } = useRoomContext('turnedTo');
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to the open conversation writes on there
   useEffect(() => {
-    const element = field.current!;
-    element.focus();
-    moveCaretToEnd(element);
+    field.current!.focus();
   }, [turnedTo]);
   const send = () => {
     field.current?.focus();
@@ -224,25 +221,18 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
       <ReturnNotes notes={notes} onRead={(notes) => changeDraft(draft, () => ({ notes }))} className="pl-0" />
       <DraftNote draft={written} what={whatIsBack(notes[0])} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
-        <div className="relative min-w-0 flex-1">
-          <textarea
+        <div className="min-w-0 flex-1 px-1.5 py-1 leading-6">
+          <PromptTextarea
             ref={field}
-            rows={1}
             aria-label={`Message ${peerName}`}
             placeholder={`Message ${peerName}`}
             value={text}
-            onChange={({ target }) => changeDraft(draft, () => ({ text: target.value }))}
-            onKeyDown={(event) => {
-              if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-              event.preventDefault();
-              send();
-            }}
-            className={cn(
-              HINTED_CLASS,
-              'field-sizing-content block max-h-45 w-full resize-none bg-transparent px-1.5 py-1 leading-6 text-ink outline-none',
-            )}
+            onChange={(text) => changeDraft(draft, () => ({ text }))}
+            onSubmit={send}
+            expanded
+            minRows={1}
+            maxRows={7}
           />
-          <LongHint text={`Message ${peerName}`} className="px-1.5 py-1 leading-6" />
         </div>
         <SendButton
           state={isSending && !text.trim() ? 'stopping' : 'send'}

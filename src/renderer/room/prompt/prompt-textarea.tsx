@@ -1,6 +1,6 @@
 import { type ComponentProps, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
-import { moveCaretToEnd, replaceAsTyped } from '../../lib/replace-as-typed';
+import { moveCaretToEnd, replaceAsTyped, showText } from '../../lib/replace-as-typed';
 import { HINTED_CLASS, LongHint } from './long-hint';
 import { mentionTag, type PromptText, QUERY_REACH, queryLength } from './prompt-text';
 import { textHeight, useGrowth } from './use-growth';
@@ -16,7 +16,7 @@ interface Props extends Omit<ComponentProps<'textarea'>, 'ref' | 'value' | 'defa
   expanded: boolean;
   minRows: number;
   maxRows: number;
-  onGrow: () => void;
+  onGrow?: () => void;
 }
 
 /** The plain text of a prompt. The browser keeps its text and sizes it, so that a long one costs nothing at each key. */
@@ -77,9 +77,7 @@ export function PromptTextarea({
   }, []);
 
   useLayoutEffect(() => moveCaretToEnd(area.current!), []);
-  useLayoutEffect(() => {
-    if (area.current && area.current.value !== value) area.current.value = value;
-  }, [value]);
+  useLayoutEffect(() => showText(area.current!, value), [value]);
 
   useGrowth(area, { expanded, value, onGrow });
 
@@ -90,7 +88,10 @@ export function PromptTextarea({
         ref={area}
         rows={1}
         defaultValue={first}
-        onChange={(event) => onChange(event.currentTarget.value)}
+        onChange={({ currentTarget }) => {
+          // Else it only shows what it was given.
+          if (currentTarget.value !== value) onChange(currentTarget.value);
+        }}
         onKeyDown={({ nativeEvent }) => {
           onKeyDown?.(nativeEvent);
           if (nativeEvent.defaultPrevented || nativeEvent.key !== 'Enter') return;

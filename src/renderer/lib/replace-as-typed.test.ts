@@ -1,0 +1,19 @@
+// @vitest-environment jsdom
+import { expect, test } from 'vitest';
+import { showText } from './replace-as-typed';
+
+test.each([
+  ['a text that comes back in front', 'And then| we', 'Go on\n\nAnd then| we'],
+  ['words from another window behind', 'And| then', 'And| then we go'],
+  ['a text that has gone', 'Go on|', '|'],
+])('whoever writes stays at their words when a field gets %s', (_, before, after) => {
+  const field = document.createElement('textarea');
+  const place = (marked: string) => [marked.replace('|', ''), marked.indexOf('|')] as const;
+  const [value, caret] = place(before);
+  document.body.append(field);
+  field.value = value;
+  field.focus();
+  field.setSelectionRange(caret, caret);
+  showText(field, place(after)[0]);
+  expect([field.value, field.selectionEnd]).toEqual(place(after));
+});
