@@ -270,7 +270,7 @@ test('merging stops an agent that still works on the issue, and names its folder
   const { status, writeupMd, events } = await world.read(issue);
   expect(status).toBe('done');
   expect(writeupMd).toMatch(/^Changed the second line\.\n\n## Not merged\n\n.*\n\nRefunds wait in a queue now\.$/);
-  const stays = events!.filter(({ kind }) => kind === 'unfinished_work_stays');
+  const stays = events!.filter(({ kind }) => kind === 'folder_stays');
   expect(stays.map(({ message }) => message)).toEqual([expect.stringContaining(agent.run.repoPath)]);
   await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === issue.id));
 });
@@ -293,7 +293,7 @@ test.each([
   }
   expect((await world.act(issue, 'pull/merge', { method: 'squash' })).body.merged).toBe(true);
   const { writeupMd, events } = await world.read(issue);
-  const stays = events!.filter(({ kind }) => kind === 'unfinished_work_stays');
+  const stays = events!.filter(({ kind }) => kind === 'folder_stays');
   expect(stays.map(({ message }) => message)).toEqual([expect.stringContaining(agent.run.repoPath)]);
   expect(writeupMd).toMatch(/^Changed the second line\.\n\n## Not merged\n\n.*\n\nRefunds wait in a queue now\./);
 });

@@ -38,7 +38,7 @@ export const issueRunner = (ctx: ServerContext): JobOwner => ({
 
   onLeftovers(issueId, left) {
     if (!issueById(ctx.db, issueId)) return false;
-    if ('stays' in left) addIssueEvent(ctx.db, issueId, 'unfinished_work_stays', left.stays);
+    if ('stays' in left) addIssueEvent(ctx.db, issueId, 'folder_stays', left.stays);
     else for (const branch of left.branches) addIssueEvent(ctx.db, issueId, UNFINISHED, branch);
     return true;
   },

@@ -166,8 +166,8 @@ async function takeDown(ctx: ServerContext, id: string): Promise<void> {
     const wait = Math.min(DAY_MS, jobPatience(ctx).removalMs * 2 ** tries);
     transaction(ctx, () => {
       updatePlace(ctx.db, id, { removal_tries: tries + 1, removal_at: Date.now() + wait });
-      const where = `It stays in “agents/${id}” of the server’s data until it can be pushed or somebody deletes it there.`;
-      if (tries === 0) tellLeftovers(ctx, place, { stays: `On the server. ${sentenceFor(error)} ${where}` });
+      const where = `What the agent left stays in “agents/${id}” of the server’s data until it can be pushed or somebody deletes it there.`;
+      if (tries === 0) tellLeftovers(ctx, place, { stays: `${sentenceFor(error)} ${where}` });
     });
   }
 }
@@ -175,7 +175,7 @@ async function takeDown(ctx: ServerContext, id: string): Promise<void> {
 /** For a place on somebody's computer that is given up while it holds work: nothing else names its folder. */
 function nameFolder(ctx: ServerContext, place: PlaceRow): void {
   if (place.is_hosted || place.is_scratch || !place.folder || !place.repo_url) return;
-  tellLeftovers(ctx, place, { stays: `It is still ${whereWorkIs(ctx, place)}.` });
+  tellLeftovers(ctx, place, { stays: `What the agent hadn’t delivered is still ${whereWorkIs(ctx, place)}.` });
 }
 
 function tellLeftovers(ctx: ServerContext, place: PlaceRow, left: Leftovers): void {
@@ -190,7 +190,7 @@ function notifyStarter(ctx: ServerContext, place: PlaceRow, left: Leftovers): vo
   const repository = repositoryOnGithub(place.repo_url!);
   const [title, body] =
     'stays' in left
-      ? ['Unfinished work wasn’t pushed', `An agent had not delivered all its work on ${repository}. ${left.stays}`]
+      ? ['An agent’s folder stays', `An agent worked on ${repository}. ${left.stays}`]
       : [
           'Unfinished work was pushed',
           `What an agent had not delivered is in ${repository} on ${left.branches.join(', ')}.`,

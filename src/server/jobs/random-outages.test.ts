@@ -111,7 +111,7 @@ test('whatever goes away, and whatever people press: all that agents have finish
 
   for (const [at, issue] of issues.entries()) {
     const { events } = await world.read(issue);
-    const named = events!.flatMap(({ kind, message }) => (kind === 'unfinished_work_stays' ? message! : []));
+    const named = events!.flatMap(({ kind, message }) => (kind === 'folder_stays' ? message! : []));
     expect(new Set(named).size).toBe(named.length);
     const folders = named.map((message) => /, in (\/\S+) on the branch/.exec(message)![1]!);
     const branches = world.branchesOf(repositories[at]!);

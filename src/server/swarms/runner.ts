@@ -24,10 +24,9 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
 
   onLeftovers(swarmId, left) {
     if (!swarmById(ctx.db, swarmId)) return false;
-    changeSwarm(ctx, swarmId, () => {
-      if ('stays' in left) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_stays', left.stays);
-      else for (const branch of left.branches) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_pushed', branch);
-    });
+    if ('stays' in left) addSwarmEvent(ctx.db, swarmId, 'folder_stays', left.stays);
+    else for (const branch of left.branches) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_pushed', branch);
+    touchSwarm(ctx.db, swarmId);
     return true;
   },
 
