@@ -187,6 +187,8 @@ export interface WorkerReadyPayload {
   terminals?: { sessionId: string }[];
   /** The requests of the last connection that it still works on, or answers now. Older workers don't say. */
   unanswered?: string[];
+  /** Another one after each start of the worker. Older workers don't say. */
+  startId?: string;
   /** Only older servers read these two. */
   activeRoomId: string | null;
   busy: boolean;

@@ -36,8 +36,11 @@ type PayloadOf<E extends keyof WorkerToServer> = Parameters<WorkerToServer[E]>[0
 
 /** What workers report beside the answers to requests; each event names its machine first. */
 interface MachineEvents {
-  /** Connected or connected again, with the runs that are still going there, and the shells where they can. */
-  ready: [machineId: string, activeRuns: ActiveRun[], terminals?: string[]];
+  /**
+   * Connected or connected again, with the runs that are still going there, and the shells where they can. `isSameStart`
+   * tells of a worker that has lost nothing but its connection.
+   */
+  ready: [machineId: string, activeRuns: ActiveRun[], terminals: string[] | undefined, isSameStart: boolean];
   /** The connection is gone; runs may go on, and shells where `ready` named them. */
   gone: [machineId: string];
   /** Follows `gone` when the worker closed the socket itself, which it does after killing its runs. */
@@ -132,6 +135,7 @@ export const machineLink = perServer((ctx): MachineLink => {
   const events: MachineLink['events'] = new EventEmitter<MachineEvents>().setMaxListeners(0);
   const questions = new Map<string, Question>();
   const outdated = outdatedMachines(ctx);
+  const startIds = new Map<string, string | undefined>();
 
   workers(ctx).use((socket, next) =>
     orHangUp(socket, () => {
@@ -175,6 +179,8 @@ export const machineLink = perServer((ctx): MachineLink => {
     else outdated.add(machine.id);
     listen(socket, machine.id, ready.unanswered !== undefined);
     socket.join(machineRoom(machine.id));
+    const isSameStart = ready.startId !== undefined && ready.startId === startIds.get(machine.id);
+    startIds.set(machine.id, ready.startId);
     // Until the settings come, a new worker knows no limits: nothing may be sent before them.
     sendMachineSettings(ctx, machine);
     events.emit(
@@ -182,6 +188,7 @@ export const machineLink = perServer((ctx): MachineLink => {
       machine.id,
       ready.activeRuns,
       ready.terminals?.map(({ sessionId }) => sessionId),
+      isSameStart,
     );
   }
 

@@ -172,6 +172,7 @@ export const workerReports: { [E in keyof Reports]: z.ZodType<Report<E>> } = {
       .max(100)
       .optional(),
     unanswered: texts.optional(),
+    startId: optionalText,
     activeRoomId: text.nullable(),
     busy: flag,
   }),

@@ -138,6 +138,22 @@ test('a run that its machine doesn’t know any more ends after its last words',
   await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: The agent stopped on laptop/));
 });
 
+test('what a dead connection has swallowed is sent again, unless the worker was started anew', async () => {
+  runPatience(server.ctx).missingMs = 300;
+  machine = await playAgents(owner, 'laptop', { startId: 'first' });
+  await instruct('Work');
+  machine.socket.io.engine.close();
+  machine = await playAgents(owner, 'laptop', { startId: 'first' });
+  machine.say(await machine.nextPrompt(), reply('Done'), DONE);
+  await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'Done']));
+
+  await instruct('Again');
+  machine.socket.io.engine.close();
+  machine = await playAgents(owner, 'laptop', { startId: 'second' });
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: The agent stopped on laptop/));
+  expect(machine.prompts).toEqual([]);
+});
+
 test('a restart of the server changes nothing for a run that is going', async () => {
   const run = await instruct('Work');
   machine.say(run, reply('One. '), { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'ls' }, reply('One. Two'));

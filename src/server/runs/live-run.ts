@@ -20,6 +20,8 @@ export interface LiveRun {
   pendingAcks: (() => void)[];
   /** Since when its machine is back without it. */
   missingSince: number | null;
+  /** If it is missing, its worker has been there all along. */
+  isSameStart?: boolean;
   /** Its status line says that its machine is away. */
   isOutOfSight?: boolean;
   isLaunching: boolean;

@@ -28,10 +28,11 @@ export function watchRuns(ctx: ServerContext): void {
   // From now on it listens.
   awaySince(ctx);
 
-  link.events.on('ready', (machineId, activeRuns) => {
+  link.events.on('ready', (machineId, activeRuns, _shells, isSameStart) => {
     const active = new Set(activeRuns.map((each) => liveRunOn(ctx, machineId, each)));
     for (const run of liveRunsOn(ctx, machineId)) {
       if (run.row.state !== 'starting') run.missingSince = active.has(run) ? null : Date.now();
+      run.isSameStart = isSameStart;
       if (run.isOutOfSight) sendActivity(ctx, run, '');
       run.isOutOfSight = false;
     }
@@ -81,7 +82,11 @@ function checkRun(ctx: ServerContext, run: LiveRun): void {
   if (machineLink(ctx).online(machine_id)) {
     if (state === 'starting') launchRun(ctx, run);
     else if (run.missingSince !== null && now - run.missingSince > missingMs) {
-      endLostRun(ctx, run, `The agent stopped on ${machineName(ctx, machine_id)} without saying how it ended.`);
+      if (run.isSameStart && run.seq === 0) {
+        // It never got there: the connection was dead already.
+        run.missingSince = null;
+        launchRun(ctx, run);
+      } else endLostRun(ctx, run, `The agent stopped on ${machineName(ctx, machine_id)} without saying how it ended.`);
     }
   } else if (!machineById(ctx.db, machine_id)) {
     endLostRun(ctx, run, 'The agent’s machine was removed while it worked.');

@@ -135,7 +135,13 @@ export async function playAgents(
   {
     answers,
     ...more
-  }: { answers?: typeof ANSWERS; maxConcurrent?: number; activeRuns?: ActiveRun[]; unanswered?: string[] } = {},
+  }: {
+    answers?: typeof ANSWERS;
+    maxConcurrent?: number;
+    activeRuns?: ActiveRun[];
+    unanswered?: string[];
+    startId?: string;
+  } = {},
 ): Promise<PlayedMachine> {
   const machine: PlayedMachine = {
     id,
