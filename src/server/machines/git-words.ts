@@ -73,7 +73,10 @@ const REFUSALS: [words: RegExp, sentence: string][] = [
     /^fatal: refusing to merge unrelated histories/m,
     'The two branches have no commit in common, so git doesn’t merge them. Look whether the folder belongs to this repository.',
   ],
-  [/^(?:fatal|error): .*No space left on device/m, 'The disk of $machine is full. Make room there, and try again.'],
+  [
+    /^(?:fatal|error): .*(?:No space left on device|Out of diskspace)/m,
+    'The disk of $machine is full. Make room there, and try again.',
+  ],
 ];
 
 /** What git tells about its progress, and advice for terminals. */
