@@ -205,6 +205,9 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
   writeFileSync(join(folder, 'README.md'), 'Unsaved\n');
   writeFileSync(join(folder, 'new.txt'), 'Never committed\n');
   expect(await decided(true, 'discard', { path: 'new.txt' })).toMatchObject({ detail: 'rm "new.txt"', status: 200 });
+  const late = await decided(true, 'discard', {}, () => writeFileSync(join(folder, 'late.txt'), 'Never committed\n'));
+  expect(late).toMatchObject({ detail: expect.stringMatching(/# README\.md$/), status: 409 });
+  expect((await act('discard', { path: 'late.txt' }, owner)).status).toBe(200);
   expect(linesInChat()).toEqual(lines);
   // The host would only be asked to approve what they have just done.
   expect((await act('discard', { path: 'README.md' }, owner)).status).toBe(200);

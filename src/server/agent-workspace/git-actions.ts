@@ -5,7 +5,8 @@ import {
   type GitActionName,
   type WorkspaceGit,
 } from '../../common/api/agent-workspace';
-import { isNewFile } from '../../common/git-changes';
+import { isNewFile, newFirst } from '../../common/git-changes';
+import { nameSome } from '../../common/names';
 import type { GitChange, WorkerGitAction } from '../../common/worker';
 import { badInput, conflict } from '../core/failure';
 import { parseLimited } from '../core/limited-parse';
@@ -44,6 +45,9 @@ const stoppedCommand =
   (how: string) =>
   ({ mergeInProgress }: GitState) =>
     `git ${mergeInProgress ? 'merge' : 'rebase'} --${how}`;
+
+/** What others have approved for these isn't done to those that came since. */
+const filesIn = ({ changes }: GitState) => nameSome(newFirst(changes));
 
 /** Depends on the branch. */
 async function riskOfPush(state: GitState): Promise<'danger' | 'edit'> {
@@ -90,14 +94,15 @@ const TERMS: { [Name in GitAction['action']]: GitActionTerms | ((action: ActionN
         }
       : {
           risk: 'edit',
-          command: 'git stash push -u',
+          command: (state) => `git stash push -u # ${filesIn(state)}`,
           asks: { name: 'Stash everything', agentsIn: 'folder' },
           told: { did: 'stashed', to: () => true },
         },
   discard: ({ path }) => ({
     risk: 'danger',
-    command: ({ changes }) => {
-      if (!path) return 'git reset --hard && git clean -fd';
+    command: (state) => {
+      const { changes } = state;
+      if (!path) return `git reset --hard && git clean -fd # ${filesIn(state)}`;
       const remove = path.endsWith('/') ? 'rm -r' : 'rm';
       return `${isNewFile(changes, path) ? remove : 'git restore'} ${JSON.stringify(path)}`;
     },
