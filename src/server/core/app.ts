@@ -57,7 +57,7 @@ export type RootSocketKind = 'roomId' | 'workspace' | 'notifications';
 export interface ServerEvents {
   /** The person has another name or picture. */
   'profile-changed': [personId: string];
-  /** The person has another role in a workspace. */
+  /** The person has another role in a workspace, or their first one. */
   'role-changed': [personId: string];
   /** The person was put out of a workspace; their rights there have ended already. */
   'member-gone': [orgId: string, personId: string];

@@ -16,6 +16,7 @@ function join(ctx: ServerContext, orgId: string, personId: string, role: OrgRole
       `INSERT INTO members (org_id, person_id, role, joined_at, demoted_at) VALUES (?, ?, ?, ?, ?)
        ON CONFLICT DO UPDATE SET role = 'admin' WHERE role = 'member' AND excluded.role = 'admin'`,
     ).run(orgId, personId, role, Date.now(), removal?.at ?? null);
+    ctx.events.emit('role-changed', personId);
   });
 }
 

@@ -117,7 +117,10 @@ test('invites: joining twice changes nothing, a removed person needs a newer one
     status: 403,
     body: { error: 'You were removed from this workspace. Ask for a new invite.' },
   });
+  // Who joins in a browser may have the app open.
+  const told = nextEvent(await stranger.socket({ notifications: '1' }), 'workspaces-changed');
   await invite(team, 'member', stranger);
+  await told;
 
   await owner.call('DELETE', `/orgs/${team}/invites/${forAdmins}`);
   expect((await other.call('POST', `/orgs/invites/${forAdmins}/join`)).status).toBe(404);
