@@ -45,6 +45,7 @@ ${failureLine(said?.failure)}
 <label>Current password <input name="current" type="password" autocomplete="current-password" required></label>
 ${passwordField}
 <button>Change password</button>
+<p>Every app is signed out, which ends what agents are doing there.</p>
 </form>
 <form method="post" action="/sign-out"><button class="quiet">Sign out of this browser</button></form>`,
     });

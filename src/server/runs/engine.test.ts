@@ -135,7 +135,7 @@ test('a run that its machine doesn’t know any more ends after its last words',
   await instruct('Again');
   machine.socket.io.engine.close();
   await comeBack([]);
-  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: The agent stopped on laptop/));
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: Nuvra on laptop was restarted/));
 });
 
 test('what a dead connection has swallowed is sent again, unless the worker was started anew', async () => {

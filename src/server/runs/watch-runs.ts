@@ -82,11 +82,11 @@ function checkRun(ctx: ServerContext, run: LiveRun): void {
   if (machineLink(ctx).online(machine_id)) {
     if (state === 'starting') launchRun(ctx, run);
     else if (run.missingSince !== null && now - run.missingSince > missingMs) {
-      if (run.isSameStart && run.seq === 0) {
-        // It never got there: the connection was dead already.
-        run.missingSince = null;
-        launchRun(ctx, run);
-      } else endLostRun(ctx, run, `The agent stopped on ${machineName(ctx, machine_id)} without saying how it ended.`);
+      endLostRun(
+        ctx,
+        run,
+        `Nuvra on ${machineName(ctx, machine_id)} was restarted or signed out while the agent worked.`,
+      );
     }
   } else if (!machineById(ctx.db, machine_id)) {
     endLostRun(ctx, run, 'The agent’s machine was removed while it worked.');
