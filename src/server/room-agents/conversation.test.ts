@@ -142,13 +142,15 @@ test('what an agent can’t take on is refused before anything is stored', async
   away.socket.disconnect();
   returnPatience(server.ctx).ms = 50;
 
-  const [host, watcher] = await Promise.all([enter(owner, roomId), enter(viewer, roomId)]);
+  const people = [owner, editor, viewer].map((person) => enter(person, roomId));
+  const [host, colleague, watcher] = (await Promise.all(people)) as [TestWindow, TestWindow, TestWindow];
   const run = await instruct(host, 'Work');
   const before = (await owner.call('GET', `/rooms/${roomId}/export`)).body.messages.length;
   for (const [window, to, text, sentence] of [
     [host, agentId, 'More', 'Bolt is still working. Wait for it, or stop it first.'],
     [host, stopped, 'More', 'Dash was stopped. Add a new agent to go on.'],
     [host, offline, 'More', 'laptop is offline. Start Nuvra there and send it again.'],
+    [colleague, offline, 'More', 'Owner’s computer (laptop) is offline. Start Nuvra there and send it again.'],
     [host, agentId, '/clear', 'Bolt is still working. Wait for it, or stop it first.'],
     [host, offline, '  ', 'Write something first.'],
     [host, offline, '/remember', 'Write the fact after /remember.'],

@@ -254,7 +254,7 @@ async function merge(ctx: ServerContext, person: Person, access: RoomAccess, sou
     throw conflict(`${source.label} works on another repository than the session’s integration branch.`);
   }
   const integrator = known ?? (await createIntegrator(ctx, person, room, source));
-  runEngine(ctx).requireMachine(integrator.machine_id);
+  runEngine(ctx).requireMachine(integrator.machine_id, person.id);
   requireFree(integrator);
   const branch = await readyToMerge(ctx, room, integrator);
   if (await offerEarlierMerge(ctx, room, integrator, branch, source, work.sha)) return goOn(ctx, room.id);

@@ -283,7 +283,7 @@ async function carryOut(
     return;
   }
   const { fromAgentId, timesHandedOn, voices } = extras;
-  if (!asked) runEngine(ctx).requireMachine(seat.machine_id);
+  if (!asked) runEngine(ctx).requireMachine(seat.machine_id, person.id);
   const messageId = transaction(ctx, () => {
     wakeRoom(ctx, access.room);
     const added = addMessage(ctx, message);

@@ -39,7 +39,7 @@ export async function approvePlan(
     work = read();
   }
   const { plan, access, seat } = work;
-  runEngine(ctx).requireMachine(seat.machine_id);
+  runEngine(ctx).requireMachine(seat.machine_id, person.id);
   const { origin, spaceId, threadId } = plan.space ?? {};
   transaction(ctx, () => {
     changeMessage(ctx, messageId, { planStatus: 'approved' });

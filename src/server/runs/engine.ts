@@ -23,7 +23,7 @@ export const runEngine = perServer((ctx) => {
   runBooks(ctx).push({ countOn: (machineId) => liveRunsOn(ctx, machineId).length });
 
   return {
-    requireMachine: (machineId: string | null) => requireMachine(ctx, machineId),
+    requireMachine: (machineId: string | null, personId: string) => requireMachine(ctx, machineId, personId),
 
     start: (wanted: NewRun) => startRun(ctx, wanted),
 

@@ -3,7 +3,7 @@ import { conflict, Failure } from '../core/failure';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
-import { machineById, machineName, runBooks } from '../machines/machine';
+import { machineById, machineName, ownerOf, runBooks } from '../machines/machine';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { liveRunOf, type NewRun, type RunEnd, type RunRow, runById, runOrigins } from './run';
 import { endLostRun, endRun } from './save-run';
@@ -22,13 +22,15 @@ export function isExpected(ctx: ServerContext, personId: string, machineId: stri
   return isOwnComputer || Date.now() - machine.last_seen_at < JUST_THERE_MS;
 }
 
-/** Refuses with a sentence when the machine can't take a run right now. */
-export function requireMachine(ctx: ServerContext, machineId: string | null): void {
+/** Refuses with a sentence for the person when the machine can't take a run right now. */
+export function requireMachine(ctx: ServerContext, machineId: string | null, personId: string): void {
   const machine = machineId ? machineById(ctx.db, machineId) : undefined;
   if (!machine) throw conflict('This agent’s machine was removed. Add the agent again on another one.');
   // This server starts it when it is needed.
   if (machine.hosted_agent) return;
-  const name = machineName(ctx, machine.id);
+  const owner = ownerOf(ctx.db, machine);
+  const itsName = machineName(ctx, machine.id);
+  const name = owner && owner.id !== personId ? `${owner.name}’s computer (${itsName})` : itsName;
   if (!machineLink(ctx).online(machine.id)) {
     throw conflict(`${name} is offline. Start Nuvra there and send it again.`, 'machine_offline');
   }
