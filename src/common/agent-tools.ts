@@ -23,6 +23,8 @@ interface AgentTool {
   versionCommands: readonly (readonly [program: string, ...args: string[]])[];
   /** The oldest version that works, and the oldest that asks before it acts; null where none is known to fail. */
   oldest: { runs: string | null; asks: string | null };
+  /** Its vendor's script, the shell for it and what that installs. */
+  installer: readonly [url: string, shell: 'bash' | 'sh', name: string];
   /** Its names with package managers, and the command with which other copies bring themselves up to date. */
   update: { npm: string | null; brew: string; self: string };
   /** Of these one key is enough. */
@@ -51,6 +53,7 @@ export const AGENT_TOOLS = {
       ['agent', '--version'],
     ],
     oldest: { runs: null, asks: null },
+    installer: ['https://cursor.com/install', 'bash', 'Cursor CLI'],
     update: { npm: null, brew: 'cursor-cli', self: 'cursor agent update' },
     keys: ['cursor'],
     hasFreeModels: false,
@@ -64,6 +67,7 @@ export const AGENT_TOOLS = {
     program: 'claude',
     versionCommands: [['claude', '--version']],
     oldest: { runs: '1.0.109', asks: null },
+    installer: ['https://claude.ai/install.sh', 'bash', 'Claude Code'],
     update: { npm: '@anthropic-ai/claude-code', brew: 'claude-code', self: 'claude update' },
     keys: ['anthropic'],
     hasFreeModels: false,
@@ -77,6 +81,7 @@ export const AGENT_TOOLS = {
     program: 'codex',
     versionCommands: [['codex', '--version']],
     oldest: { runs: '0.44.0', asks: '0.141.0' },
+    installer: ['https://chatgpt.com/codex/install.sh', 'sh', 'Codex'],
     update: { npm: '@openai/codex', brew: 'codex', self: 'codex update' },
     keys: ['openai'],
     hasFreeModels: false,
@@ -90,6 +95,7 @@ export const AGENT_TOOLS = {
     program: 'opencode',
     versionCommands: [['opencode', '--version']],
     oldest: { runs: '1.0.152', asks: null },
+    installer: ['https://opencode.ai/install', 'bash', 'OpenCode'],
     update: { npm: 'opencode-ai', brew: 'opencode', self: 'opencode upgrade' },
     keys: ['anthropic', 'openai'],
     hasFreeModels: true,
@@ -128,6 +134,16 @@ export interface ToolAge {
 
 /** The number in what a tool prints about its version: "0.140.0" of "codex-cli 0.140.0". */
 export const versionNumber = (version = ''): string => /\d+\.\d+\.\d+/.exec(version)?.[0] ?? '';
+
+/** What to do about a tool that a machine lacks; nothing where no command is known for its system. */
+export function installText(tool: string, os: string): string {
+  const known = Object.values(AGENT_TOOLS).find(({ id }) => id === tool);
+  if (!known) return '';
+  const [url, shell] = known.installer;
+  const { npm } = known.update;
+  const command = os === 'win32' ? npm && `npm i -g ${npm}` : `curl -fsSL ${url} | ${shell}`;
+  return command ? `Run \`${command}\`` : '';
+}
 
 /** What to do about a tool that is too old; nothing for any other. */
 export function tooOldText(label: string, { version, tooOld, update }: ToolAge): string {

@@ -1,6 +1,7 @@
+import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { MachineSetupCommands } from '../../common/api/machines';
 import { isLoopback } from '../core/config';
-import { quote, VENDOR_SCRIPTS, type WorkerDownload } from './worker-download';
+import { quote, type WorkerDownload } from './worker-download';
 
 const PATH_LINE = 'export PATH="$HOME/.local/bin:$HOME/.opencode/bin:$PATH"';
 
@@ -16,8 +17,8 @@ function manualSteps({ archiveUrl, archiveSha256 }: WorkerDownload, access: stri
     ],
     'Install the agent CLIs': [
       'script=$(mktemp)',
-      ...Object.values(VENDOR_SCRIPTS).map(
-        ([url, shell]) => `curl -fsSL -o "$script" ${url} && ${shell} "$script" < /dev/null`,
+      ...Object.values(AGENT_TOOLS).map(
+        ({ installer: [url, shell] }) => `curl -fsSL -o "$script" ${url} && ${shell} "$script" < /dev/null`,
       ),
       'rm -f "$script"',
       'command -v cursor || ! command -v agent || ln -sf "$(command -v agent)" ~/.local/bin/cursor',

@@ -2,21 +2,13 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { AgentToolId } from '../../common/agent-tools';
+import { AGENT_TOOL_IDS, AGENT_TOOLS } from '../../common/agent-tools';
 import { posixShellQuote } from '../../main/worker/process';
 import type { App, ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
 
 /** A value as one word of a shell's command line. */
 export const quote = (value: string) => (/^[\w@%+=:,./-]+$/.test(value) ? value : posixShellQuote(value));
-
-/** What installs each agent tool: the address of its vendor's script, the shell for it and what is installed. */
-export const VENDOR_SCRIPTS: Record<AgentToolId, [url: string, shell: 'bash' | 'sh', name: string]> = {
-  cursor: ['https://cursor.com/install', 'bash', 'Cursor CLI'],
-  claude: ['https://claude.ai/install.sh', 'bash', 'Claude Code'],
-  codex: ['https://chatgpt.com/codex/install.sh', 'sh', 'Codex'],
-  opencode: ['https://opencode.ai/install', 'bash', 'OpenCode'],
-};
 
 export interface WorkerDownload {
   installerUrl: string;
@@ -50,9 +42,9 @@ async function installScript(ctx: ServerContext): Promise<string> {
     ARCHIVE_URL: download.archiveUrl,
     ARCHIVE_SHA256: download.archiveSha256,
     SERVER_URL: download.serverUrl,
-    AGENTS: Object.keys(VENDOR_SCRIPTS).join(','),
-    VENDOR_SCRIPTS: Object.entries(VENDOR_SCRIPTS)
-      .map(([id, script]) => [id, ...script].join(' '))
+    AGENTS: AGENT_TOOL_IDS.join(','),
+    VENDOR_SCRIPTS: Object.values(AGENT_TOOLS)
+      .map(({ id, installer }) => [id, ...installer].join(' '))
       .join('\n'),
   };
   return String(await readBuilt(ctx, 'install.sh')).replace(/@([A-Z_\d]+)@/g, (_, name) => quote(values[name]!));

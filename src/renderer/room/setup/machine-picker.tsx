@@ -1,5 +1,6 @@
 import { Building2, LoaderCircle, MonitorOff } from 'lucide-react';
 import { useEffect, useEffectEvent, useId } from 'react';
+import { installText } from '../../../common/agent-tools';
 import type { AgentBackendKind, AgentToolInfo } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
 import { Label } from '../../kit/label';
@@ -142,13 +143,12 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
   const tool = machineToolForBackend(backend);
   const free = stats?.disk && `${formatBytes(stats.disk.freeBytes)} free`;
   const isLow = ['low', 'critical'].includes(diskStatus(machine));
-  const outdated = online && outdatedTool(machine, backend);
-  const note =
-    outdated ||
-    (online &&
-      (machineHasBackend(machine, backend)
-        ? isLow && `Low disk · ${free}`
-        : `${cloudBackendName(backend)} isn't installed here`));
+  const lacking =
+    online &&
+    (outdatedTool(machine, backend) ||
+      (!machineHasBackend(machine, backend) &&
+        `${cloudBackendName(backend)} isn't installed here. ${installText(tool, os)}`));
+  const note = lacking || (online && isLow && `Low disk · ${free}`);
   const kind = headless ? 'Server' : client === 'desktop' ? 'Nuvra app' : 'CLI worker';
   const presence = !online ? 'Offline' : activeRuns > 0 ? `${activeRuns} running` : 'Online';
   return (
@@ -169,14 +169,14 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
           className={cn(
             'text-sm text-muted',
             // It ends with the command that helps.
-            outdated ? 'line-clamp-2 leading-tight wrap-anywhere' : 'block truncate',
+            lacking ? 'line-clamp-2 leading-tight wrap-anywhere' : 'block truncate',
             note && 'text-warning-text',
           )}
         >
           {note || [machineOsLabel(os), kind, free].filter(Boolean).join(' · ')}
         </span>
       </span>
-      {!outdated && <ToolTiles tools={agents.filter(({ installed }) => installed)} needed={tool} />}
+      {!lacking && <ToolTiles tools={agents.filter(({ installed }) => installed)} needed={tool} />}
     </>
   );
 }

@@ -1,6 +1,6 @@
 /** What the drawer tells of a machine without asking the server again. */
 import type { ReactNode } from 'react';
-import { tooOldText } from '../../../../common/agent-tools';
+import { installText, tooOldText } from '../../../../common/agent-tools';
 import type { Machine } from '../../../../common/workspaces';
 import { Progress } from '../../../kit/progress';
 import { cn } from '../../../lib/cn';
@@ -53,7 +53,7 @@ export function MachineFacts({ machine }: Props) {
   );
 }
 
-export function AgentTools({ machine: { agents } }: Props) {
+export function AgentTools({ machine: { agents, os } }: Props) {
   if (agents.length === 0) {
     return (
       <p className="text-sm text-muted">This worker doesn't report its agents yet — update it to see them here.</p>
@@ -76,6 +76,7 @@ export function AgentTools({ machine: { agents } }: Props) {
           <p className="text-ui font-medium">
             {name} {!installed && <span className="ml-1 text-sm font-normal text-muted">Not installed</span>}
           </p>
+          {!installed && <p className="text-sm wrap-anywhere text-muted">{installText(id, os)}</p>}
           {installed && version && <p className="truncate text-xs text-muted">{version}</p>}
           {age.tooOld && (
             <p className="text-sm wrap-anywhere text-warning-text">{tooOldText(name, { ...age, version })}</p>
