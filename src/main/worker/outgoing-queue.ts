@@ -88,6 +88,8 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
   let confirmsReverts = false;
   /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
   let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
+  /** Whether any of it went out over this connection: some break before the server has let the machine in. */
+  let isTold = false;
   let lastSeq = 0;
 
   function remove(item: Outgoing): void {
@@ -104,6 +106,7 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
       (socket as Socket).emit(event, payload);
       return;
     }
+    isTold = true;
     if (!isConfirming && queue.length > MAX_UNCONFIRMED) queue.length = 0;
     (socket as Socket).emit(event, payload, () => {
       isConfirming = true;
@@ -141,6 +144,8 @@ export function createOutgoingQueue(socket: Socket<ServerToWorker, WorkerToServe
      * it were said again and again: answers whether such an event was left out.
      */
     hold(): boolean {
+      if (!isTold) return false;
+      isTold = false;
       const [oldest] = queue;
       suspect = { item: oldest, breaks: oldest === suspect.item ? suspect.breaks + 1 : 1 };
       const isRefused = suspect.breaks === MAX_BREAKS && JSON.stringify(oldest ?? '').length > LARGE_EVENT;

@@ -412,6 +412,18 @@ describe('a run', () => {
   it.each([
     ['the connection breaks', () => machine.conn.close()],
     ['the server leaves', () => machine.disconnect(true)],
+    [
+      'it breaks again before the server has let the machine in',
+      () => {
+        let isFirst = true;
+        io.of('/worker').use(({ conn }, next) => {
+          if (isFirst) conn.close();
+          else next();
+          isFirst = false;
+        });
+        machine.conn.close();
+      },
+    ],
   ])('goes on when %s, and sends what was missed', async (_, cut) => {
     home.program(
       'claude',
