@@ -1,5 +1,6 @@
 // Starts the app for working on it: what changes is built again, and the server restarts with its new code.
 import { spawn } from 'node:child_process';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { ensurePackages, ensureVersion, partNames, unchangedVersion } from './build.mjs';
@@ -9,15 +10,18 @@ import { root, run, say, stop } from './setup.mjs';
 /** File times are polled, since watchers lose files that an editor or git replaces. */
 const POLL_MS = 400;
 
+/** The server there is that of the newest version, and keeps later builds from clearing it away. */
+const dist = join(root, 'dist');
+
 process.env.NUVRA_DEV = '1';
 
 await ensurePackages();
-const version = await ensureVersion();
+await ensureVersion();
 let seen = partNames();
 let built = seen;
 
 const namedServer = process.env.PLOVE_SERVER_URL?.trim();
-let server = namedServer ? null : startServer(version);
+let server = namedServer ? null : startServer(dist);
 await server?.ready.catch((error) => stop(error.message));
 const serverUrl = namedServer || (await server.address).url;
 say(`The server answers at ${serverUrl}.`);
@@ -43,7 +47,7 @@ async function rebuild() {
   if (isNew('pages')) say('New pages: Ctrl+R shows them.');
   if (isNew('node') && server) {
     await server.stop();
-    server = startServer(await ensureVersion());
+    server = startServer(dist);
     server.ready.catch(() => say('The server has ended. It starts again with your next change to it.'));
   }
   if (isNew('node') || isNew('bridge')) say('Changes to the host, its worker or the bridge need a new “npm run dev”.');
