@@ -12,7 +12,9 @@ const GATHER_MS = 8;
 const MAX_GATHERED = 64 * 1024;
 /** How soon a shell's page gets what it missed. */
 const AWAY_MS = 300;
-/** Characters of each shell that are kept for a lost connection; the page of more than that begins with a clean screen. */
+/** Characters of each shell that wait for a lost connection; the page of more than that begins with a clean screen. */
+const MAX_MISSED = 256 * 1024;
+/** Characters of each shell that are kept for a server that has lost them. */
 const MAX_KEPT = 256 * 1024;
 const RESET = '\x1bc';
 
@@ -40,18 +42,12 @@ export interface TerminalOptions {
 interface Session {
   shell: IPty;
   replies: ReturnType<typeof createReplyFilter>;
+  /** Output that waits for the next message. Cut out of `printed` it would have that copied whole each time. */
+  gathered: string;
   timer: NodeJS.Timeout | null;
-  /** The end of all that it has printed. */
+  /** The end of all that it has printed, and how much that was. */
   printed: string;
-  /** How many characters that was, and how many of them have gone out. */
   upTo: number;
-  sentTo: number;
-}
-
-/** What a shell has printed after so many characters, or all that is kept where that isn't known. */
-function printedAfter({ printed, upTo }: Session, after: number): string {
-  const start = printed.length - (upTo - after);
-  return start >= 0 && after <= upTo ? printed.slice(start) : RESET + printed.slice(-MAX_KEPT);
 }
 
 /** The shells that people have open on this machine. */
@@ -119,9 +115,11 @@ export class MachineTerminalManager {
   repeat(sessionId: string, after = -1): void {
     const session = this.sessions.get(sessionId);
     if (!session) return;
-    const { upTo } = session;
-    session.sentTo = upTo;
-    this.hooks.emitOutput(sessionId, sanitizeTerminalOutput(printedAfter(session, after)), { upTo, isRepeat: true });
+    session.gathered = '';
+    const { printed, upTo } = session;
+    const isKept = after >= upTo - printed.length && after <= upTo;
+    const missed = isKept ? printed.slice(printed.length - (upTo - after)) : RESET + printed.slice(-MAX_KEPT);
+    this.hooks.emitOutput(sessionId, sanitizeTerminalOutput(missed), { upTo, isRepeat: true });
   }
 
   close(sessionId: string): void {
@@ -168,16 +166,15 @@ export class MachineTerminalManager {
   }
 
   private follow(sessionId: string, shell: IPty): void {
-    const session: Session = { shell, replies: createReplyFilter(), timer: null, printed: '', upTo: 0, sentTo: 0 };
+    const session: Session = { shell, replies: createReplyFilter(), gathered: '', timer: null, printed: '', upTo: 0 };
     this.sessions.set(sessionId, session);
     const isCurrent = () => this.sessions.get(sessionId) === session;
     const send = () => {
-      const data = sanitizeTerminalOutput(printedAfter(session, session.sentTo));
-      session.sentTo = session.upTo;
+      const data = sanitizeTerminalOutput(session.gathered);
+      session.gathered = '';
       if (data) this.hooks.emitOutput(sessionId, data, { upTo: session.upTo });
     };
     const isAway = () => this.hooks.isAway?.() === true;
-    const hasMore = () => session.sentTo < session.upTo;
     const wait = () => {
       session.timer = setTimeout(goOn, isAway() ? AWAY_MS : GATHER_MS);
     };
@@ -187,19 +184,22 @@ export class MachineTerminalManager {
       wait();
     };
     const goOn = () => {
-      const mustWait = this.hooks.isBacklogged?.() || (isAway() && hasMore());
+      const mustWait = this.hooks.isBacklogged?.() || (isAway() && session.gathered !== '');
       if (!mustWait || isAway()) shell.resume();
       if (mustWait) return wait();
       session.timer = null;
-      if (hasMore()) flush();
+      if (session.gathered) flush();
     };
     shell.onData((data) => {
       if (!isCurrent()) return;
       session.replies.onOutput(data);
+      session.gathered += data;
       session.printed += data;
       session.upTo += data.length;
       if (session.printed.length > 2 * MAX_KEPT) session.printed = session.printed.slice(-MAX_KEPT);
-      if (!isAway() && session.upTo - session.sentTo > MAX_GATHERED) shell.pause();
+      if (isAway()) {
+        if (session.gathered.length > MAX_MISSED) session.gathered = RESET + session.gathered.slice(-MAX_MISSED / 2);
+      } else if (session.gathered.length > MAX_GATHERED) shell.pause();
       if (!session.timer) flush();
     });
     shell.onExit(({ exitCode }) => {
