@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { migrate, openDatabase } from './database';
+import { insertRow } from './insert-row';
 
 const first = `CREATE TABLE rooms (id TEXT PRIMARY KEY);
   CREATE TABLE notes (room_id TEXT NOT NULL REFERENCES rooms (id) ON DELETE CASCADE);`;
@@ -20,4 +21,14 @@ test('an old database gets the new steps alone, and keeps what it holds', () => 
   ]);
   expect(() => db.exec("INSERT INTO notes VALUES ('b')")).toThrow('FOREIGN KEY');
   expect(() => migrate(db, [{ name: 'rooms', migrations: [first] }])).toThrow('newer');
+});
+
+test('what can’t be stored fails, also where the row is asked for', () => {
+  const db = openDatabase(':memory:');
+  // Like a full disk, a reference that is looked at last fails only once the row is there to be read.
+  db.exec(`CREATE TABLE rooms (id TEXT PRIMARY KEY);
+    CREATE TABLE notes (room_id TEXT REFERENCES rooms (id) DEFERRABLE INITIALLY DEFERRED);`);
+  expect(() => insertRow(db, 'notes', { room_id: 'gone' })).toThrow('FOREIGN KEY');
+  insertRow(db, 'rooms', { id: 'a' });
+  expect(insertRow(db, 'notes', { room_id: 'a' })).toEqual({ room_id: 'a' });
 });

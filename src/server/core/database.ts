@@ -118,7 +118,9 @@ class Prepared {
   }
 
   get(...values: unknown[]) {
-    return this.shaped().get(...values);
+    const statement = this.shaped();
+    // What writes is stored only at its end: left at its first row, it wouldn't say that a full disk took nothing.
+    return statement.readonly ? statement.get(...values) : statement.all(...values)[0];
   }
 
   all(...values: unknown[]) {
