@@ -111,6 +111,18 @@ test('the choice for missed times also holds where only the machine was away', a
   expect((await world.read(made[1]!)).runs[0]).toMatchObject({ status: expect.not.stringMatching('cancelled') });
 });
 
+test('a run that waits for its machine stands for the latest time, also for one that the server was off at', async () => {
+  const automation = await world.create(schedule('run_once'));
+  await world.settle();
+  await world.unplug();
+  for (const hours of [9, 34]) {
+    vi.setSystemTime(midnight + hours * HOUR_MS);
+    if (hours > 24) await world.server.restart();
+    await world.settle();
+  }
+  expect(hoursOf(automation)).toEqual([33]);
+});
+
 test('a run that waits for its agent’s tool stands for the latest time, or is left out where missed times are', async () => {
   const tools = (installed: boolean) =>
     world.machine.socket.emitWithAck('worker:info', { agents: [{ id: 'claude', label: 'Claude Code', installed }] });

@@ -8,7 +8,7 @@ import { liveRunsOf, updateRun } from './run';
 import { isQueued, noteLimit, queueRun, runsLeft } from './transitions';
 import { type ScheduleSettings, settingsOf, type TriggerRow, timesSince, triggerById, updateTrigger } from './trigger';
 import { noteTrouble } from './troubles';
-import { GRACE_MS, goneSince, notifyOfMissedRun } from './waiting-runs';
+import { GRACE_MS, goneSince, missingMachine, notifyOfMissedRun } from './waiting-runs';
 import { pacer, reportFault } from './wake';
 
 /** A schedule of every minute has that many in a week. */
@@ -90,7 +90,7 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
       }
       updateTrigger(db, id, { next_run_at: expected });
       if (rest !== undefined) return;
-      const waiting = isOnce && goneSince(ctx, trigger) !== null ? waitingRunOf(ctx, trigger) : undefined;
+      const waiting = isOnce && missingMachine(ctx, automation) ? waitingRunOf(ctx, trigger) : undefined;
       // What runs once the machine is back stands for the latest time.
       if (waiting) updateRun(db, waiting.id, { scheduled_for: times.at(-1) });
       const isLimited = granted.length < wanted.length;

@@ -41,13 +41,18 @@ function machineOf(db: Database, automation: AutomationRow) {
   return machine?.hosted_agent ? undefined : machine;
 }
 
-/** Of its machine, while that isn't there or can't start it; null also where it may be back in a moment. */
-export function goneSince(ctx: ServerContext, { automation_id }: { automation_id: string }): number | null {
-  const automation = automationById(ctx.db, automation_id)!;
+/** Its machine, while that isn't there or can't start it. */
+export function missingMachine(ctx: ServerContext, automation: AutomationRow): MachineRow | undefined {
   const machine = machineOf(ctx.db, automation);
+  return machine && isOnline(ctx, machine.id) && !lacksTool(machine, automation) ? undefined : machine;
+}
+
+/** Of its machine; null also where that may be back in a moment. */
+export function goneSince(ctx: ServerContext, { automation_id }: { automation_id: string }): number | null {
+  const machine = missingMachine(ctx, automationById(ctx.db, automation_id)!);
   if (!machine) return null;
   // Nobody knows since when. A run has its machine look for the tool, so one is tried each hour.
-  if (isOnline(ctx, machine.id)) return lacksTool(machine, automation) ? Date.now() - HOUR_MS : null;
+  if (isOnline(ctx, machine.id)) return Date.now() - HOUR_MS;
   const since = awaySince(ctx)(machine.id);
   if (Date.now() - since <= GRACE_MS) return null;
   // While this server stood still for a while, its machines were there.
