@@ -4,10 +4,15 @@ import { failureText, useAnswersFor } from './resource';
 export interface Actions<Place extends string> {
   /**
    * Makes the request of the control at `place`, hands its answer to `onDone`, and tells whether it succeeded. Never
-   * rejects. A text that it answers is the notice. Answer and failure are dropped once the component is gone or has
-   * another key.
+   * rejects. A text that it answers is the notice, and `fallback` stands for a failure without a sentence of its own.
+   * Answer and failure are dropped once the component is gone or has another key.
    */
-  run: <T>(place: Place, request: () => Promise<T>, onDone?: (answer: T) => void) => Promise<boolean>;
+  run: <T>(
+    place: Place,
+    fallback: string | undefined,
+    request: () => Promise<T>,
+    onDone?: (answer: T) => void,
+  ) => Promise<boolean>;
   /** Where requests are under way. */
   pending: readonly Place[];
   /** The sentence of the last failure until the next run, else "". */
@@ -47,7 +52,7 @@ export function useActions<Place extends string>(key: string | null = null): Act
     [key],
   );
   const run = useCallback<Actions<Place>['run']>(
-    async (place, request, onDone) => {
+    async (place, fallback, request, onDone) => {
       change(({ pending }) => ({ pending: [...pending, place], place, ...SILENT }));
       let succeeded = true;
       try {
@@ -57,7 +62,7 @@ export function useActions<Place extends string>(key: string | null = null): Act
         });
       } catch (failure) {
         succeeded = false;
-        change(() => ({ place, error: failureText(failure), notice: '' }));
+        change(() => ({ place, error: failureText(failure, fallback), notice: '' }));
       }
       change(({ pending }) => ({ pending: pending.filter((_, index) => index !== pending.indexOf(place)) }));
       return succeeded;
@@ -86,7 +91,7 @@ export interface Action {
 }
 
 /** The request of a single button. */
-export function useAction(key: string | null = null): Action {
+export function useAction(key: string | null = null, fallback?: string): Action {
   const { run: runAt, pending, error, setError } = useActions<'button'>(key);
   // A second press can come before the render that disables the button.
   const running = useRef<{ key: string | null }>(null);
@@ -95,10 +100,10 @@ export function useAction(key: string | null = null): Action {
       if (running.current?.key === key) return;
       const turn = { key };
       running.current = turn;
-      await runAt('button', request, onDone);
+      await runAt('button', fallback, request, onDone);
       if (running.current === turn) running.current = null;
     },
-    [key, runAt],
+    [key, fallback, runAt],
   );
   return { run, pending: pending.length > 0, error, setError };
 }

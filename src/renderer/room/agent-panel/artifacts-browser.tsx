@@ -57,7 +57,7 @@ export function ArtifactsBrowser({ roomId, agentId = '', agentLabel, width, embe
   const objectUrl = useObjectUrl(preview.data);
   const openDoc = useOpenDoc();
   const refreshing = useAction();
-  const saving = useAction(item?.path ?? null);
+  const saving = useAction(item?.path ?? null, 'Failed to download');
   const loading = list.loading || refreshing.pending;
   const error = saving.error || list.error || preview.error || doc.error;
 

@@ -116,7 +116,7 @@ const syncNote = (added: number) => (added ? `Added ${counted(added, 'message')}
 
 export function ResumeBar({ roomId, agentId, command, isOpen, onType }: ResumeProps) {
   const [note, setNote] = useState('');
-  const syncing = useAction();
+  const syncing = useAction(null, 'Sync failed');
   const sync = () => {
     setNote('');
     void syncing.run(

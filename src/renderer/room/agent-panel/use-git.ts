@@ -70,7 +70,7 @@ export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlac
   const [isLost, setIsLost] = useState(false);
   const [kind, setKind] = useState<GitBusyKind | null>(null);
   const [loadFor] = useState(() => createLoadFor());
-  const action = useAction();
+  const action = useAction(null, 'Git failed');
   const { choose } = useConfirm();
   const shownBranch = useRef<string>(null);
 

@@ -72,7 +72,7 @@ function InviteDialog() {
       await reload();
       await copy(inviteUrl(code));
     };
-    if (!isCreating) void run(CREATING, request);
+    if (!isCreating) void run(CREATING, 'Failed to create invite', request);
   }
 
   async function revoke(code: string): Promise<void> {
@@ -80,6 +80,7 @@ function InviteDialog() {
     if (!(await ask({ title, text: 'It will stop working immediately.', action: 'Revoke', danger: true }))) return;
     await run(
       code,
+      'Failed to revoke invite',
       () => revokeInviteLink(code),
       () => links.update((all) => all?.filter((link) => link.code !== code) ?? null),
     );

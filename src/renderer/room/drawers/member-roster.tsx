@@ -24,11 +24,12 @@ export function MemberRoster() {
   const { ask } = useConfirm();
 
   const changeRole = ({ userId }: RoomMember, role: 'editor' | 'viewer') =>
-    run(userId, () => updateRoomMemberRole(room.roomId, userId, role), room.setRosterMembers);
+    run(userId, 'Failed to update role', () => updateRoomMemberRole(room.roomId, userId, role), room.setRosterMembers);
   async function remove({ userId, name }: RoomMember): Promise<void> {
     if (!(await ask({ title: `Remove ${name} from this session?`, action: 'Remove', danger: true }))) return;
     await run(
       userId,
+      'Failed to remove member',
       () => removeRoomMember(room.roomId, userId),
       () => room.dropRosterMember(userId),
     );

@@ -78,17 +78,17 @@ function WebhookForm({ status: { configured, envFallback }, onChanged }: FormPro
     void reloadRoomInfo();
   };
   const save = () =>
-    run('save', async () => {
+    run('save', 'Failed to save webhook', async () => {
       show(await setRoomSlackWebhook(roomId, address.trim()));
       setAddress('');
       return 'Webhook saved. Send a test message to confirm delivery.';
     });
   const disconnect = async () => {
     if (!(await ask({ title: 'Remove this room’s Slack webhook?', action: 'Remove', danger: true }))) return;
-    await run('remove', () => clearRoomSlackWebhook(roomId), show);
+    await run('remove', 'Failed to remove webhook', () => clearRoomSlackWebhook(roomId), show);
   };
   const test = () =>
-    run('test', async () =>
+    run('test', 'Failed to send test', async () =>
       (await testRoomSlackWebhook(roomId)).used === 'room'
         ? 'Test message sent to this room’s webhook. Check Slack.'
         : 'Test message sent via server SLACK_WEBHOOK_URL. Check Slack.',

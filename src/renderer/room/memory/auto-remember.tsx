@@ -22,7 +22,7 @@ function describe({ policy, orgPolicy }: RoomAutoMemoryPolicy): string {
 
 /** Whether the room's finished runs are learned from. */
 export function AutoRemember({ orgId, roomId, policy: { data, update }, canEdit }: Props) {
-  const { run, error, setError } = useAction(roomId);
+  const { run, error, setError } = useAction(roomId, 'Failed');
   if (!data) return null;
   const choose = (choice: AutoMemory) => {
     if (choice === 'auto' && data.orgPolicy === 'off') {

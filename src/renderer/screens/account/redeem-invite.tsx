@@ -23,7 +23,7 @@ export function RedeemInvite<Joined>({ progress, join, onJoined }: Props<Joined>
   const { user, loading } = useAuth();
   const router = useRouter();
   const attemptKey = loading ? null : `${user?.id} ${code}`;
-  const { run, error, setError } = useAction(attemptKey);
+  const { run, error, setError } = useAction(attemptKey, 'Failed to join');
 
   const redeem = () => {
     if (!code) setError('Invalid invite link');

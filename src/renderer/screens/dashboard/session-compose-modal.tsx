@@ -70,7 +70,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
     return { ...NEW_SESSION, workspace: isInTeam ? startingWorkspace : readSelectedWorkspace() };
   }, [startingWorkspace]);
   const draft = useDraft('session:new', start);
-  const { run, pending, error, setError } = useAction();
+  const { run, pending, error, setError } = useAction(null, 'Failed to create session');
   // The dialog stays until the room's screen has loaded.
   const [created, setCreated] = useState<typeof start>();
   const creating = pending || created !== undefined;

@@ -113,6 +113,7 @@ function useArchive(update: Sessions['update'], setNotice: (notice: string) => v
       if (!yes) return;
       await run(
         id,
+        'Failed to archive session',
         () => archiveRoom(id),
         () => {
           update((rooms) => rooms?.filter((room) => room.id !== id) ?? null);

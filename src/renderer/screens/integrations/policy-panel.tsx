@@ -58,7 +58,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
   const balance = wallet ? ` ($${((wallet.usage.walletBalanceCents ?? 0) / 100).toFixed(2)})` : '';
 
   /** Tells whether it was saved. */
-  const report = (request: () => Promise<unknown>) => run('save', () => request().then(() => 'Policy saved'));
+  const report = (request: () => Promise<unknown>) => run('save', 'Failed', () => request().then(() => 'Policy saved'));
   const save = (patch: Partial<IntegrationPolicy>) => report(() => savePolicy(orgId, patch).then(onSaved));
 
   const saveMinutes = async () => {

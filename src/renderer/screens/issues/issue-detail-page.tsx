@@ -49,7 +49,7 @@ export function IssueDetailPage() {
   const { id = '' } = useParams();
   const { data: issue, loading, error: loadError, reload, update } = useIssue(id, pollTime);
   useNoticesSeen(`/issues/${id}`);
-  const action = useAction(id);
+  const action = useAction(id, 'Action failed');
   const show = (answer: Issue) => update((shown) => ({ ...answer, events: answer.events ?? shown?.events }));
   const draft = useRecordForm({
     place: `issue:${id}:writeup`,

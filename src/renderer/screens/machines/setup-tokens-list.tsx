@@ -23,6 +23,7 @@ export function SetupTokensList({ tokens, onRevoked }: Props) {
       return;
     await run(
       id,
+      "Couldn't revoke",
       () => revokeMachineToken(id),
       () => onRevoked(id),
     );

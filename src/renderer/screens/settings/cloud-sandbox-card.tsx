@@ -66,7 +66,7 @@ function AccountRows({ orgId, account, onChange }: RowsProps) {
   const label = `Use ${owner} own Blaxel account`;
 
   const run = (kind: 'save' | 'clear' | 'toggle', request: () => Promise<SandboxAccount>) =>
-    action.run(kind, request, onChange);
+    action.run(kind, 'Request failed', request, onChange);
   const save = () =>
     run('save', async () => {
       const saved = await saveSandboxAccountKey(orgId, { apiKey: apiKey.trim(), workspace: slug.trim() });

@@ -39,15 +39,15 @@ function useGithubActions({ orgId, onChange, onReturn }: Props) {
   const comeBack = useEffectEvent(() => void onReturn().then(() => setInBrowser(false)));
   useEffect(() => desktop.onWindowFocus(() => comeBack()), []);
 
-  const openFlow = (place: Place, start: typeof startWorkspaceGithubOAuth) =>
-    action.run(place, async () => {
+  const openFlow = (place: Place, fallback: string, start: typeof startWorkspaceGithubOAuth) =>
+    action.run(place, fallback, async () => {
       await desktop.openExternal(await start({ orgId }));
       setInBrowser(true);
     });
   const disconnect = async (place: Place, name: string, request: typeof disconnectWorkspaceGithub) => {
     const question = { title: `Disconnect ${name} from this workspace?`, action: 'Disconnect', danger: true };
     if (!(await confirm.ask(question))) return;
-    await action.run(place, () => request({ orgId }), onChange);
+    await action.run(place, `Failed to disconnect ${name}`, () => request({ orgId }), onChange);
   };
 
   return {
@@ -56,11 +56,12 @@ function useGithubActions({ orgId, onChange, onReturn }: Props) {
       const { error } = action.statusAt(place);
       return error && <StatusLine error={error} />;
     },
-    installApp: () => openFlow('app', startWorkspaceGithubAppInstall),
-    signIn: () => openFlow('user', startWorkspaceGithubOAuth),
+    installApp: () => openFlow('app', 'Failed to start Nuvra GitHub App install', startWorkspaceGithubAppInstall),
+    signIn: () => openFlow('user', 'Failed to start GitHub OAuth', startWorkspaceGithubOAuth),
     saveToken: (token: string, onSaved: () => void) =>
       action.run(
         'token',
+        'Failed to connect GitHub',
         () => connectWorkspaceGithubPat(token, { orgId }),
         (status) => {
           onChange(status);

@@ -43,7 +43,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
   });
   const form = draft.value;
   const [saved, setSaved] = useState(false);
-  const { run, pending, error: saveError } = useAction();
+  const { run, pending, error: saveError } = useAction(null, 'Failed to save');
   const error = saveError || (saved ? '' : settings.error);
 
   const save = () => {

@@ -9,6 +9,8 @@ import { useActions } from '../../lib/use-action';
 interface Props {
   /** What the buttons call it. */
   noun: 'photo' | 'picture';
+  /** What the sentences of a failure call it. */
+  subject: string;
   storedUrl: string | null | undefined;
   /** Draws the picture, or what stands in for none. */
   draw: (url: string | null | undefined) => ReactNode;
@@ -25,7 +27,7 @@ interface Props {
 
 /** The picture of a person or a workspace beside its name, with the buttons that change it. */
 export function PicturePanel(props: Props) {
-  const { noun, storedUrl, draw, radius, canChange = true, upload, remove, badge, children } = props;
+  const { noun, subject, storedUrl, draw, radius, canChange = true, upload, remove, badge, children } = props;
   const chooser = useRef<HTMLInputElement>(null);
   const [preview, setPreview] = useState<string | null>(null);
   const { run, pending, error, notice } = useActions<'picture'>();
@@ -33,7 +35,7 @@ export function PicturePanel(props: Props) {
   const url = preview ?? storedUrl;
 
   const choose = (file: File) =>
-    run('picture', async () => {
+    run('picture', `Couldn't update ${subject}`, async () => {
       try {
         const dataUrl = await toAvatarDataUrl(file);
         setPreview(dataUrl);
@@ -44,7 +46,7 @@ export function PicturePanel(props: Props) {
       }
     });
   const clear = () =>
-    run('picture', async () => {
+    run('picture', `Couldn't remove ${subject}`, async () => {
       const notice = await remove();
       setPreview(null);
       return notice;

@@ -18,7 +18,7 @@ export function ProfileEditCard() {
   const { user, avatarUrl, refresh } = useAuth();
   // Null while the field follows the account's name.
   const [saved, setSaved] = useState(false);
-  const save = useAction();
+  const save = useAction(null, "Couldn't update your name");
   const storedName = user?.name ?? '';
   const draft = useDraft(
     'profile',
@@ -49,6 +49,7 @@ export function ProfileEditCard() {
     <>
       <PicturePanel
         noun="photo"
+        subject="your photo"
         storedUrl={avatarUrl}
         draw={(url) => <UserAvatar name={name || user.name} seed={user.id} avatarUrl={url} size={PHOTO_PX} />}
         radius={PHOTO_PX / 2}

@@ -39,7 +39,7 @@ export function VoiceApprovalCard() {
   const { phone, optIn } = draft.value;
 
   const save = () =>
-    run('save', async () => {
+    run('save', 'Failed to save', async () => {
       const answer = await draft.save();
       return answer.optIn
         ? 'We’ll call this number when an agent needs tool approval.'

@@ -6,9 +6,10 @@ import { saveResponse } from '../../lib/save-blob';
 import { useActions } from '../../lib/use-action';
 
 const FORMATS = ['csv', 'json'] as const;
+const FAILED = 'Export failed';
 
 async function download(exportPath: string, format: string): Promise<void> {
-  const response = await apiFetch(`${exportPath}?format=${format}`, { fallback: 'Export failed', failure: 'quiet' });
+  const response = await apiFetch(`${exportPath}?format=${format}`, { fallback: FAILED, failure: 'quiet' });
   await saveResponse(response, `audit.${format}`);
 }
 
@@ -24,7 +25,7 @@ export function AuditExportBar({ exportPath }: { exportPath: string }) {
           icon={Download}
           disabled={pending.length > 0}
           busy={pending.includes(format)}
-          onClick={() => run(format, () => download(exportPath, format))}
+          onClick={() => run(format, FAILED, () => download(exportPath, format))}
         >
           {pending.includes(format) ? 'Exporting…' : format.toUpperCase()}
         </Button>

@@ -68,7 +68,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
   const { title, summary, content } = draft.value;
   const [isPreview, setPreview] = useState(false);
   const [uploads, setUploads] = useState(0);
-  const { run, pending: isSaving, error, setError } = useAction();
+  const { run, pending: isSaving, error, setError } = useAction(null, 'Failed to save doc');
   const field = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
 

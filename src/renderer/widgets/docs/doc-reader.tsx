@@ -57,7 +57,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   const [isScrolled, setScrolled] = useState(false);
   const router = useRouter();
   const { ask } = useConfirm();
-  const removal = useAction();
+  const removal = useAction(null, 'Failed to delete doc');
   const error = removal.error || load.error;
   const isGone = !removal.error && isFailure(load.failure, 'doc_not_found');
 

@@ -16,7 +16,7 @@ const COPIED_MS = 1800;
 
 /** Who may open a doc, and its link. */
 export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc) => void }) {
-  const { run, pending, error, setError } = useAction(doc.id);
+  const { run, pending, error, setError } = useAction(doc.id, 'Failed to update sharing');
   const [wanted, setWanted] = useState<DocVisibility | null>(null);
   /** Null unless another public name must be chosen. */
   const [slug, setSlug] = useState<string | null>(null);

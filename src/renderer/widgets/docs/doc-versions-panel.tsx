@@ -89,7 +89,7 @@ export function DocVersionsPanel({ doc, onRestored }: Props) {
 function Preview({ doc, picked, canRestore, onRestored }: Props & { picked: DocVersion; canRestore: boolean }) {
   const fetched = useResource(picked.content ? null : picked.id, () => fetchDocVersion(doc.id, picked.version));
   const content = picked.content || fetched.data?.content;
-  const { run, pending, error } = useAction();
+  const { run, pending, error } = useAction(null, 'Failed to restore version');
   const restore = () => run(() => restoreDocVersion(doc.id, picked.version), onRestored);
   return (
     <>

@@ -22,7 +22,7 @@ export function InviteEmailForm({ place, onSend, onSent, compact = false }: Prop
   const draft = useDraft(`invites:${place}`, NO_TEXT);
   const { text } = draft.value;
   const [notice, setNotice] = useState('');
-  const { run, pending, error, setError } = useAction();
+  const { run, pending, error, setError } = useAction(null, 'Failed to send invites');
   const emails = splitEmails(text);
 
   const send = () => {

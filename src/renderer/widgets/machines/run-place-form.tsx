@@ -37,7 +37,7 @@ export function RunPlaceForm(props: Props) {
   const backends = useCloudBackends(orgId);
   const machines = useRunMachines(orgId);
   const [place, setPlace] = useState(initial);
-  const { run, pending, error } = useAction();
+  const { run, pending, error } = useAction(null, "Couldn't change the agent");
   const { backend, modelId, machineId } = place;
 
   const isUnchanged = backend === initial.backend && modelId === initial.modelId && machineId === initial.machineId;

@@ -79,7 +79,7 @@ function EditorDialog(props: Props) {
   const choice = scopes.find((scope) => idOf(scope) === home) ?? scopes[0] ?? WORKSPACE;
   // No other place takes that of a repository that is gone from the list, or not there yet.
   const isHomeGone = !initial && scopes.length > 1 && idOf(choice) !== home;
-  const { run, pending, error, setError } = useAction();
+  const { run, pending, error, setError } = useAction(null, 'Failed to save');
   const needsRepo = !initial && choice.scope === 'repo' && !choice.scopeId;
   const canPin = initial || canManage || (choice.scope !== 'shared' && choice.scope !== 'repo');
 

@@ -32,7 +32,7 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
           if (!isChanged) throw failure;
           return null;
         });
-      await act(id, unlessChanged, (memory) => memory && (onDone ?? latestOnChanged.current)(memory));
+      await act(id, 'Action failed', unlessChanged, (memory) => memory && (onDone ?? latestOnChanged.current)(memory));
       return isChanged;
     };
     const archiveIf = async (id: string, title: string, action: string, onDone?: OnMemory) => {

@@ -84,7 +84,7 @@ function describeVisibility(visibility: RoomVisibility, canManage: boolean): str
 function Visibility({ ask }: { ask: (question: Question) => Promise<boolean> }) {
   const { canManage, handleVisibilityChange } = useRoomContext('canManage', 'handleVisibilityChange');
   const visibility = useRoomValue(visibilityOf);
-  const { run, pending, error } = useAction();
+  const { run, pending, error } = useAction(null, "Couldn't change who can see this session");
   async function choose(next: RoomVisibility): Promise<void> {
     if (next === 'team' || (await ask(MAKE_PRIVATE))) await run(() => handleVisibilityChange(next));
   }

@@ -29,7 +29,7 @@ export function RoomIntegrationsSection() {
   const switches = useActions();
   const toggle = ({ id }: TeamConnection, enabled: boolean) => {
     const request = () => setRoomTeamConnection(orgId, roomId, id, enabled);
-    void switches.run(id, request, (next) => update(() => next));
+    void switches.run(id, 'Failed to update', request, (next) => update(() => next));
   };
   const screen = `/integrations?org=${encodeURIComponent(orgId)}`;
   const marketplace = `${screen}&tab=marketplace`;

@@ -60,7 +60,7 @@ export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Prop
   const runner = useRunner(orgId, entries.runner, (patch) =>
     draft.change((now) => ({ runner: { ...now.runner, ...patch } })),
   );
-  const create = useAction();
+  const create = useAction(null, 'Failed to create automation');
   const { error } = create;
   const promptField = useRef<PromptFieldHandle>(null);
   // The editor loads late, and must not take the focus from a field that is in use by then.

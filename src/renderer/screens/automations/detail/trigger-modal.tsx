@@ -42,7 +42,7 @@ export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onC
     ...controls,
   });
   const { value: draft, change } = unsaved;
-  const save = useAction();
+  const save = useAction(null, 'Failed to save trigger');
   const submit = () => save.run(unsaved.save, onClose);
 
   const label = trigger ? 'Edit trigger' : 'Add trigger';

@@ -36,7 +36,7 @@ export function useAutomation(id: string) {
       confirm.ask({ title, action, danger: true, ...more }),
     /** Makes the request of the control `key`, shows the snapshot that it answers, and its failure in the error line. */
     act: (key: string, request: () => Promise<AutomationSnapshot | undefined>, onDone?: () => void) =>
-      run(key, request, (answer) => {
+      run(key, 'Action failed', request, (answer) => {
         if (answer) show(answer);
         onDone?.();
       }),

@@ -11,7 +11,7 @@ export function JoinableTeams({ onJoined }: { onJoined: (team: Org) => void }) {
   // Asked again whenever the person's own workspaces are others.
   const own = useOrgs().map(({ id }) => id);
   const { data: teams } = useResource(own.join(), fetchJoinableOrgs);
-  const join = useAction();
+  const join = useAction(null, 'Failed to join team');
   if (!teams?.length) return null;
   return (
     <section aria-label="Join your company team" className="mb-6">

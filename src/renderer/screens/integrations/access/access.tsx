@@ -30,7 +30,7 @@ export function Access({ orgId, userId, connections, leases, policy, marketplace
   const others = leases.filter((lease) => lease.ownerUserId !== userId && lease.requesterUserId !== userId);
 
   const act = (id: string, action: LeaseAction) =>
-    run(`${action}:${id}`, async () => {
+    run(`${action}:${id}`, 'Failed', async () => {
       await (action === 'revoke' ? revokeLease(orgId, id) : decideLease(orgId, id, action === 'approve'));
       await onChanged();
     });

@@ -30,7 +30,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
   const draft = useDraft(`access:${connection.id}`, NO_REQUEST);
   const { reason, roomId } = draft.value;
   const rooms = useResource(isOpen ? orgId : null, (orgId) => fetchRooms({ orgId, withoutArchived: true }));
-  const { run, error } = useAction(isOpen ? connection.id : null);
+  const { run, error } = useAction(isOpen ? connection.id : null, 'Failed');
 
   const send = () =>
     run(

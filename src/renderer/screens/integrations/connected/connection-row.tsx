@@ -55,7 +55,8 @@ export function ConnectionRow({ orgId, connection, isOwnKey, canEdit, canReview,
   const { run: act, pending, error } = useActions<RowAction>();
   const confirm = useConfirm();
 
-  const run = (action: RowAction, request: () => Promise<unknown>) => act(action, () => request().then(onChanged));
+  const run = (action: RowAction, request: () => Promise<unknown>) =>
+    act(action, 'Failed', () => request().then(onChanged));
 
   async function disconnect(): Promise<void> {
     const question = {

@@ -16,7 +16,7 @@ export interface ConnectDialogProps {
 
 /** The two requests of a connect dialog. A connection whose test failed is made all the same, once that was read. */
 export function useConnect({ orgId, onDone }: ConnectDialogProps) {
-  const { run, pending, error, setError } = useAction(orgId);
+  const { run, pending, error, setError } = useAction(orgId, 'Failed to connect');
   const [isMade, setMade] = useState(false);
   const [isRedirected, setRedirected] = useState(false);
 

@@ -38,7 +38,7 @@ export function DeliveryLog({ automationId }: { automationId: string }) {
 
 function DeliveryRow({ delivery, onRetried }: { delivery: AutomationDelivery; onRetried: () => Promise<void> }) {
   const { id, status, channel, attempts, maxAttempts, title, lastError, sentAt, createdAt } = delivery;
-  const retry = useAction(id);
+  const retry = useAction(id, 'Failed to retry delivery');
   return (
     <div className="flex items-center gap-3 px-3.5 py-2.5">
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">

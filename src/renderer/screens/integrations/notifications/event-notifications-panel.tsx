@@ -30,7 +30,7 @@ export function EventNotificationsPanel({ orgId, canManage }: { orgId: string; c
   const roomNames = new Map(rooms.data?.map(({ id, name }) => [id, name]));
 
   const toggle = ({ automation: { id, enabled } }: EventNotificationRule) =>
-    run(id, () => updateAutomation(id, { enabled: !enabled }).then(rules.reload));
+    run(id, 'Failed to update rule', () => updateAutomation(id, { enabled: !enabled }).then(rules.reload));
   const edit = (rule: EventNotificationRule) => {
     setEditor({ rule });
     // Another admin may have changed it since the list was loaded.

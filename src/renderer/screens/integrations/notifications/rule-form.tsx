@@ -104,7 +104,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
   const { change } = unsaved;
   const { name, trigger: draft, actions } = unsaved.value;
   const [sample, setSample] = useState<unknown>(null);
-  const action = useAction();
+  const action = useAction(null, 'Failed to save rule');
   const confirm = useConfirm();
 
   const save = () => action.run(unsaved.save, onClose);

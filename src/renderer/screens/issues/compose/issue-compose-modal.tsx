@@ -55,7 +55,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
   const [createMore, setCreateMore] = useState(false);
   const titleField = useRef<HTMLInputElement>(null);
   const choices = useIssueChoices(orgId, picks, (update) => draft.change((now) => ({ picks: update(now.picks) })));
-  const { run, pending, error, setError } = useAction();
+  const { run, pending, error, setError } = useAction(null, 'Failed to create issue');
 
   /** Without a text there is nothing to come back to. */
   const close = () => {

@@ -55,7 +55,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
   const draft = useDraft(`linear:${orgId ?? ''}`, NO_IMPORT);
   const { text, selection, pickedRepo, startingRef, pickedAutoStart } = draft.value;
   const [result, setResult] = useState<LinearImportResult | null>(null);
-  const { run, pending, error, setError } = useAction();
+  const { run, pending, error, setError } = useAction(null, 'Failed to import Linear issues');
   const repoUrl = pickedRepo || repos[0]?.url || '';
   const autoStart = pickedAutoStart ?? settings?.autoStart ?? true;
 

@@ -19,7 +19,7 @@ interface Props {
 export function LinearSearch({ orgId, selection, onChange }: Props) {
   const [q, setQ] = useState('');
   const [results, setResults] = useState<LinearIssuePreview[]>([]);
-  const { run, pending, error, setError } = useAction();
+  const { run, pending, error, setError } = useAction(null, 'Failed to search Linear');
   const search = () =>
     run(
       () => searchLinearIssues({ orgId, q }),

@@ -17,8 +17,8 @@ export type Review = ReturnType<typeof useReview> & {
 export function useReview(issueId: string, reload: () => Promise<void>, onMerged: () => void) {
   const draft = useReviewDraft(issueId);
   const [notice, setNotice] = useState('');
-  const submitting = useAction(issueId);
-  const merging = useAction(issueId);
+  const submitting = useAction(issueId, 'Failed to submit review');
+  const merging = useAction(issueId, 'Failed to merge pull request');
   const [presses, setPresses] = useState(0);
   const [decidedOn, setDecidedOn] = useState<string>();
   const begin = () => {

@@ -21,7 +21,7 @@ export function useNewMachine(orgId: string | null, onChanged: () => void) {
   const scope = orgId ?? 'personal';
   const [wait, setWait] = useState<Wait | null>(null);
   const [machine, setMachine] = useState<Machine | null>(null);
-  const creating = useAction(scope);
+  const creating = useAction(scope, "Couldn't create a setup token");
   const answersFor = useAnswersFor(scope);
 
   const create = (request: MachineTokenRequest, onMade: () => void) =>

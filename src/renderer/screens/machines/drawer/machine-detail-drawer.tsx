@@ -95,7 +95,7 @@ const REMOVE = {
 function Removal({ machine, onRemoved }: Pick<Props, 'machine' | 'onRemoved'>) {
   const { verb, busy, text, consequence } = isServerOrTeam(machine) ? REVOKE : REMOVE;
   const { ask } = useConfirm();
-  const { run, pending, error } = useAction(machine.id);
+  const { run, pending, error } = useAction(machine.id, 'Failed to remove machine');
 
   async function remove() {
     if (!(await ask({ title: `${verb} ${machine.name}?`, text: consequence, action: verb, danger: true }))) return;

@@ -32,7 +32,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
   });
   const { value: draft, change, isUnsent } = unsaved;
 
-  const { run, pending, error, setError } = useAction(machine.id);
+  const { run, pending, error, setError } = useAction(machine.id, "Couldn't save");
   const [saved, showSaved] = useFlash(SAVED_MS);
   const save = () => run(unsaved.save, showSaved);
   const discard = () => {

@@ -54,7 +54,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
   const draft = edited.value;
   const [isSaved, setSaved] = useState(false);
   const [chosenTab, setTab] = useState<(typeof TABS)[number]['id']>('sources');
-  const saving = useAction(orgId);
+  const saving = useAction(orgId, "Couldn't save settings");
   const log = useResource(canManage ? orgId : null, fetchAskAudit);
 
   const tab = chosenTab === 'audit' && !canManage ? 'sources' : chosenTab;

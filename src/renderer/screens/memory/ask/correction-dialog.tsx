@@ -15,7 +15,7 @@ interface Props {
 /** Only its buttons close it. */
 export function CorrectionDialog({ messageId, onSave, onClose }: Props) {
   const draft = useDraft(`correction:${messageId}`, NO_TEXT);
-  const saving = useAction();
+  const saving = useAction(null, "Couldn't save the correction");
   const correction = draft.value.text.trim();
   return (
     <Dialog

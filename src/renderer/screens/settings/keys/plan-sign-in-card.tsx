@@ -51,7 +51,7 @@ interface RowProps {
 
 function SignInRow({ row: { provider, logo, product, plan }, mode, onChange }: RowProps) {
   const group = useId();
-  const { run, pending, error } = useAction();
+  const { run, pending, error } = useAction(null, 'Failed to save');
   const onPlan = mode === 'subscription';
   return (
     <SettingsRow

@@ -85,13 +85,13 @@ function KeyRow({ orgId, slot, onChange }: { orgId: string; slot: ProviderKey; o
   const busy = pending.length > 0;
 
   const save = () =>
-    run('key', async () => {
+    run('key', 'Failed to save key', async () => {
       onChange(await slotRequests(slot).store(orgId, draft.trim()));
       setDraft('');
     });
   const clear = async () => {
     if (!(await confirm.ask({ title: `Remove the ${label} key?`, action: 'Remove', danger: true }))) return;
-    await run('key', async () => {
+    await run('key', 'Failed to clear key', async () => {
       await slotRequests(slot).clear(orgId);
       onChange({ configured: false, hint: null });
     });

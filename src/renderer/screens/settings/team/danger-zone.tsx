@@ -45,7 +45,7 @@ function TransferRow({ org, members, userId, action, setOrg, reload }: Team) {
     const name = members.find((member) => member.userId === target)?.name || 'this member';
     const question = { title: `Transfer ownership to ${name}?`, text: 'You will become an admin.', action: 'Transfer' };
     if (!(await confirm.ask({ ...question, danger: true }))) return;
-    await action.run('transfer', async () => {
+    await action.run('transfer', 'Failed to transfer ownership', async () => {
       setOrg(await transferOrgOwnership(org.id, target));
       await reload();
       return 'Ownership transferred';
@@ -87,7 +87,7 @@ function DeleteRow({ org, action }: Team) {
   const remove = async () => {
     const question = { title: 'Delete this workspace permanently?', text: 'This cannot be undone.', action: 'Delete' };
     if (!(await confirm.ask({ ...question, danger: true }))) return;
-    await action.run('delete', async () => {
+    await action.run('delete', 'Failed to delete workspace', async () => {
       await deleteOrg(org.id, typed);
       // Before a new list says so, which would tell the person that they are out of it.
       setOrgs((orgs) => orgs.filter(({ id }) => id !== org.id));

@@ -40,18 +40,18 @@ export function InvitesCard({ org, members, canManage, action }: Team) {
   const busy = action.pending.length > 0;
 
   const create = () =>
-    action.run('invites', async () => {
+    action.run('invites', 'Failed to create invite', async () => {
       const invite = await createOrgInvite(org.id, { role });
       invites.update((held) => [invite, ...(held ?? [])]);
       return `${orgRoleLabel(role)} invite link created${(await copyLink(invite)) ? ' and copied' : ''}`;
     });
   const copy = (invite: OrgInvite) =>
-    action.run('invites', async () => {
+    action.run('invites', '', async () => {
       if (!(await copyLink(invite))) throw new Error('The link couldn’t be copied. Select it and copy it by hand.');
       return 'Invite link copied';
     });
   const revoke = ({ code }: OrgInvite) =>
-    action.run('invites', async () => {
+    action.run('invites', 'Failed to revoke invite', async () => {
       await revokeOrgInvite(org.id, code);
       invites.update((held) => held?.filter((invite) => invite.code !== code) ?? null);
     });

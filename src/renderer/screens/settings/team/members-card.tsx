@@ -17,13 +17,14 @@ const idOf = ({ userId }: OrgMember) => userId;
 export function MembersCard({ org, members, userId, canManage, action, reload }: Team) {
   const confirm = useConfirm();
 
-  const change = (request: () => Promise<unknown>) => action.run('members', () => request().then(reload));
+  const change = (fallback: string, request: () => Promise<unknown>) =>
+    action.run('members', fallback, () => request().then(reload));
   const setRole = (member: OrgMember, role: GivenRole) =>
-    change(() => updateOrgMemberRole(org.id, member.userId, role));
+    change('Failed to update role', () => updateOrgMemberRole(org.id, member.userId, role));
   const remove = async (member: OrgMember) => {
     const title = `Remove ${memberName(member)} from ${org.name}?`;
     if (await confirm.ask({ title, action: 'Remove', danger: true })) {
-      await change(() => removeOrgMember(org.id, member.userId));
+      await change('Failed to remove member', () => removeOrgMember(org.id, member.userId));
     }
   };
 

@@ -13,6 +13,7 @@ export function TeamHeader({ org, members, canManage, setOrg }: Team) {
   return (
     <PicturePanel
       noun="picture"
+      subject="the workspace picture"
       storedUrl={org.avatarUrl}
       draw={(url) => <WorkspaceMark seed={org.id} label={org.name} avatarUrl={url} size={56} radius={RADIUS} />}
       radius={RADIUS}

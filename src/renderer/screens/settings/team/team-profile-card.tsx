@@ -33,7 +33,7 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
 
   const save = (event: FormEvent) => {
     event.preventDefault();
-    void action.run('profile', () => draft.save().then(() => 'Workspace settings saved'));
+    void action.run('profile', 'Failed to save', () => draft.save().then(() => 'Workspace settings saved'));
   };
 
   return (

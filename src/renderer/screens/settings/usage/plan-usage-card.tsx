@@ -120,7 +120,7 @@ function Meter({ icon, label, used = 0, limit }: { icon: LucideIcon; label: stri
 
 function CreditForm({ orgId, onCredited }: CreditProps) {
   const [text, setText] = useState('');
-  const { run, pending, error } = useAction(orgId);
+  const { run, pending, error } = useAction(orgId, 'Couldn’t add credit');
   const amount = readMoney(text);
   const canAdd = amount > 0;
   const credit = (event: FormEvent) => {

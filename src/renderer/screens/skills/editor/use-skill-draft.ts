@@ -20,7 +20,7 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
 
   const stored = useResource(skillId ? org : null, () => fetchSkill(skillId!, org));
   const skill = stored.data;
-  const action = useAction(org);
+  const action = useAction(org, 'Failed to save skill');
   useDraftName(`skill:${skillId}`, skill?.name);
   const unsaved = useRecordForm({
     place: skillPlace(skillId, org),

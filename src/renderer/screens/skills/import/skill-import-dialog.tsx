@@ -28,8 +28,8 @@ export function SkillImportDialog({ open, org, catalog, onClose, onImported }: P
   const [source, setSource] = useState<ImportSource>({ mode: 'github', ...NO_SOURCE });
   const [choice, setChoice] = useState<ImportChoice | null>(null);
   const [readFile] = useState(() => createLoadFor());
-  const previewing = useAction(`${open}/${org}`);
-  const committing = useAction(choice?.preview.id);
+  const previewing = useAction(`${open}/${org}`, 'Could not preview that skill');
+  const committing = useAction(choice?.preview.id, 'Could not import that skill');
   const { pending: isBusy, error } = choice ? committing : previewing;
 
   // Every opening starts over in the mode of the last. A preview belongs to the workspace that it was made in.

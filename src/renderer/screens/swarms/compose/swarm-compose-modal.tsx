@@ -54,7 +54,7 @@ interface Props {
 export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: Props) {
   const form = useSwarmForm(orgId);
   const { input, set, startNow, draft } = form;
-  const { run, pending, error } = useAction();
+  const { run, pending, error } = useAction(null, 'Failed to create swarm');
   const submit = () => {
     if (!input) return;
     void run(async () => {

@@ -34,12 +34,12 @@ export function useSwarm(id: string) {
   const actions = useActions<Operation>(id);
 
   /** Tells whether it succeeded. */
-  const run: typeof actions.run = async (operation, request, onDone) => {
-    const succeeded = await actions.run(operation, request, onDone);
+  async function run<T>(operation: Operation, request: () => Promise<T>, onDone?: (answer: T) => void) {
+    const succeeded = await actions.run(operation, undefined, request, onDone);
     // Somebody else may have acted meanwhile.
     if (!succeeded) void resource.reload();
     return succeeded;
-  };
+  }
   const show = (answer: SwarmSnapshot) => resource.update((shown) => keepUnchanged(shown, answer));
   const act = (action: SwarmAction, body?: { note: string }) => run(action, () => swarmAction(id, action, body), show);
 

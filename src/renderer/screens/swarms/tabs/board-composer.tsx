@@ -31,7 +31,7 @@ export const useHasDirective = (swarmId: string): boolean =>
 export function BoardComposer({ swarmId, onPosted }: BoardComposerProps) {
   const draft = useDraft(directivePlace(swarmId), NO_POST);
   const { channel } = draft.value;
-  const { run, pending, error } = useAction(swarmId);
+  const { run, pending, error } = useAction(swarmId, 'Failed to post');
   const text = draft.value.text.trim();
   const hasText = text !== '';
 

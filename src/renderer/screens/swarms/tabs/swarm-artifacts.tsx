@@ -45,7 +45,7 @@ export function SwarmArtifacts({ swarmId, artifacts, agents }: Props) {
           size="sm"
           icon={Download}
           busy={isExporting}
-          onClick={() => run('export', () => downloadSwarmExport(swarmId, 'artifacts'))}
+          onClick={() => run('export', 'Failed to download artifacts', () => downloadSwarmExport(swarmId, 'artifacts'))}
         >
           {isExporting ? 'Preparing…' : 'Download all'}
         </Button>
@@ -60,14 +60,16 @@ export function SwarmArtifacts({ swarmId, artifacts, agents }: Props) {
             <OpenButton
               artifact={artifact}
               author={labelFor(agents, artifact.agentId)}
-              onOpen={() => run('view', () => fetchSwarmArtifact(swarmId, artifact.id), setViewed)}
+              onOpen={() => run('view', 'Failed to load', () => fetchSwarmArtifact(swarmId, artifact.id), setViewed)}
             />
             <IconButton
               size="sm"
               icon={Download}
               label={`Download ${artifact.name}`}
               disabled={pending.includes(artifact.id)}
-              onClick={() => run(artifact.id, () => fetchSwarmArtifact(swarmId, artifact.id), saveText)}
+              onClick={() =>
+                run(artifact.id, 'Failed to download', () => fetchSwarmArtifact(swarmId, artifact.id), saveText)
+              }
             />
           </li>
         ))}

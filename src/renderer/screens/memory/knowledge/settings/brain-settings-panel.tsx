@@ -27,7 +27,8 @@ export function BrainSettingsPanel({ orgId, canManage, usage, onChanged }: Props
     update((held) => held && { ...held, settings: stored });
     onChanged?.(stored);
   };
-  const patch = (change: Partial<BrainOptions>) => run('save', () => saveBrainSettings(orgId, change), onStored);
+  const patch = (change: Partial<BrainOptions>) =>
+    run('save', 'Failed', () => saveBrainSettings(orgId, change), onStored);
   const shared = { orgId, settings, canManage, run, pending };
   return (
     <div className="flex flex-col gap-4">

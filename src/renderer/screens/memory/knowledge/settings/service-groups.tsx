@@ -56,7 +56,12 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
         <StatusPill dot tone={isConnected ? 'success' : 'danger'}>
           {isConnected ? 'Connected' : 'Disconnected'}
         </StatusPill>
-        <Button size="sm" disabled={!isConnected} busy={pending.includes('test')} onClick={() => run('test', test)}>
+        <Button
+          size="sm"
+          disabled={!isConnected}
+          busy={pending.includes('test')}
+          onClick={() => run('test', 'Failed', test)}
+        >
           Test
         </Button>
       </Row>
@@ -69,7 +74,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
             className="flex items-center gap-2"
             onSubmit={(event) => {
               event.preventDefault();
-              void run('key', saveKey);
+              void run('key', 'Failed', saveKey);
             }}
           >
             <Input
@@ -89,7 +94,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
             <Button
               size="sm"
               variant="danger"
-              onClick={() => run('key', () => clearSupermemoryKey(orgId).then(onStored))}
+              onClick={() => run('key', 'Failed', () => clearSupermemoryKey(orgId).then(onStored))}
             >
               Remove
             </Button>
@@ -124,7 +129,7 @@ export function WebhooksGroup(props: Props & { webhookUrl?: string; hadToken: bo
         }
       >
         {webhookUrl && (
-          <Button size="sm" onClick={() => run('copy', () => copy(webhookUrl))}>
+          <Button size="sm" onClick={() => run('copy', 'Failed', () => copy(webhookUrl))}>
             Copy URL
           </Button>
         )}
@@ -139,7 +144,7 @@ export function WebhooksGroup(props: Props & { webhookUrl?: string; hadToken: bo
           )
         }
       >
-        <Button size="sm" busy={pending.includes('token')} onClick={() => run('token', rotate)}>
+        <Button size="sm" busy={pending.includes('token')} onClick={() => run('token', 'Failed', rotate)}>
           {token || hadToken ? 'Rotate token' : 'Create token'}
         </Button>
       </Row>
@@ -172,7 +177,7 @@ export function DataGroup({ orgId, settings, canManage, run, pending, usage }: P
             <Button
               size="sm"
               busy={pending.includes('export')}
-              onClick={() => run('export', () => downloadBrainExport(orgId))}
+              onClick={() => run('export', 'Failed', () => downloadBrainExport(orgId))}
             >
               Export JSON
             </Button>
@@ -185,7 +190,7 @@ export function DataGroup({ orgId, settings, canManage, run, pending, usage }: P
               size="sm"
               disabled={!settings.supermemoryConfigured}
               busy={pending.includes('migrate')}
-              onClick={() => run('migrate', migrate)}
+              onClick={() => run('migrate', 'Failed', migrate)}
             >
               Import
             </Button>
