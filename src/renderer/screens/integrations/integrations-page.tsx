@@ -12,7 +12,9 @@ import { type HubTab, TABS, WorkspaceHub } from './workspace-hub';
 
 /** Where a workspace connects outside tools for its agents, and governs them. */
 export const IntegrationsPage = () => (
-  <SignedIn path="/integrations">{({ id }) => <IntegrationsBody userId={id} />}</SignedIn>
+  <SignedIn path="/integrations" waiting={null}>
+    {({ id }) => <IntegrationsBody userId={id} />}
+  </SignedIn>
 );
 
 function IntegrationsBody({ userId }: { userId: string }) {

@@ -10,7 +10,11 @@ import { tabOf } from './knowledge/tabs';
 import { useMemoryPage } from './use-memory-page';
 
 /** Where a workspace looks after its team memory. */
-export const KnowledgePage = () => <SignedIn path="/knowledge">{() => <KnowledgeBody />}</SignedIn>;
+export const KnowledgePage = () => (
+  <SignedIn path="/knowledge" waiting={null}>
+    {() => <KnowledgeBody />}
+  </SignedIn>
+);
 
 function KnowledgeBody() {
   const { workspace, search, setParams, openId } = useMemoryPage('memory');

@@ -4,14 +4,21 @@ import { Spinner } from '../../kit/spinner';
 import { Link } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 
+interface Props {
+  path: string;
+  /** Stands there until it is known whether somebody is. */
+  waiting?: ReactNode;
+  children: (user: AuthUser) => ReactNode;
+}
+
 /** The screen at `path` for a person who is signed in, else the way there. */
-export function SignedIn({ path, children }: { path: string; children: (user: AuthUser) => ReactNode }) {
+export function SignedIn({ path, waiting = <Spinner>Loading…</Spinner>, children }: Props) {
   const { user, loading } = useAuth();
   if (user) return children(user);
   return (
     <div className="flex h-full items-center justify-center">
       {loading ? (
-        <Spinner>Loading…</Spinner>
+        waiting
       ) : (
         <Link href={`/login?redirect=${path}`} className="text-accent-text hover:underline">
           Sign in
