@@ -43,7 +43,15 @@ const OLD_MS = 30 * 24 * 60 * 60_000;
 /** The host forgets after a minute. What is on its way may be so for as long as the server is away, and lies nowhere else. */
 const RETELL_MS = 30_000;
 
+const placeIn = (name: string) => name.slice(PREFIX.length);
+
 const entries = new Map<string, Entry | null>();
+/** The places of what has come back. Looked for once: the storage may hold thousands of keys. */
+const returnedPlaces = new Set(
+  storedKeys(PREFIX)
+    .map(placeIn)
+    .filter((place) => place.includes(BACK)),
+);
 /** What is called how, by the beginning of its places, such as "issue:7". */
 const names = new Map<string, string>();
 const listeners = new Set<() => void>();
@@ -84,7 +92,7 @@ const withReturned = (own: Entry | null, returned: Entry[], begun: number): Entr
 
 function load(key: string, begun = entries.get(key)?.begun ?? 0): Entry | null {
   const own = readEntry(readStoredRecord(PREFIX + key));
-  const places = storedKeys(PREFIX + key + BACK).map((name) => name.slice(PREFIX.length));
+  const places = [...returnedPlaces].filter((place) => place.startsWith(key + BACK));
   const returned = places.flatMap((place) => readEntry(readStoredRecord(PREFIX + place)) ?? []);
   if (returned.length === 0) return own && { ...own, begun };
   return { ...withReturned(own, returned, begun), returned: places };
@@ -104,7 +112,7 @@ export const heldEntries = (): [key: string, entry: Entry | null][] => [...entri
 
 /** The places whose names begin like this, and where something may be written. */
 export function placesBelow(key: string): string[] {
-  const stored = storedKeys(PREFIX + key).map((name) => name.slice(PREFIX.length).split(BACK)[0]!);
+  const stored = storedKeys(PREFIX + key).map((name) => placeIn(name).split(BACK)[0]!);
   return [...new Set([...entries.keys(), ...stored])].filter((at) => at.startsWith(key));
 }
 
@@ -177,6 +185,7 @@ const notify = () => {
 };
 
 function forget(place: string): void {
+  returnedPlaces.delete(place);
   removeStored(PREFIX + place);
   tellHost(place, recordOf(null));
 }
@@ -216,7 +225,8 @@ function readAnew(keys: string[]): void {
 
 window.addEventListener('storage', ({ key: name }) => {
   if (name !== null && !name.startsWith(PREFIX)) return;
-  readAnew(name === null ? [...entries.keys()] : [name.slice(PREFIX.length).split(BACK)[0]!]);
+  if (name?.includes(BACK)) returnedPlaces.add(placeIn(name));
+  readAnew(name === null ? [...entries.keys()] : [placeIn(name).split(BACK)[0]!]);
 });
 
 /** Takes back what the browser hadn't stored yet when it ended. */
@@ -246,6 +256,7 @@ function putBack(key: string, id: string, returned: Omit<Entry, 'begun'>): void 
     return;
   }
   tellHost(place, record);
+  returnedPlaces.add(place);
   entries.set(key, load(key, begun));
   notify();
 }
