@@ -134,7 +134,7 @@ function close(
     });
     addIssueEvent(ctx.db, issue.id, status, message);
     if (status === 'done') {
-      releasePlaces(ctx, issue.id, undefined, [issue.status, issue.returns_to].includes('needs_input'));
+      releasePlaces(ctx, issue.id);
       // While its pull request is open, nobody else's code has the change.
       if (pull_end || !issue.pr_url) learnFromFinish(ctx, issue, message);
     }

@@ -261,6 +261,34 @@ test('an issue in review whose machine was removed stays there, and can be moved
   expect((await world.until(filed, 'in_review')).prUrl).toBe(prUrl);
 });
 
+test.each([
+  ['asked something', true],
+  ['failed in the middle', true],
+  ['couldn’t begin', false],
+  ['had its work pushed', false],
+])('an issue moves to another machine after its agent %s: the folder is named if it holds work', async (how, holds) => {
+  const { owner, home, machine } = world;
+  const name = `desk-${how.length}`;
+  const desk = await playCheckouts(owner, name, join(home.path, name));
+  const filed = await world.file(world.repository());
+  const agent = await world.agentOf(filed);
+  if (how !== 'couldn’t begin') {
+    const call = { callId: 'c1', name: 'Read', detail: 'a.txt' };
+    machine.say(agent.run, { kind: 'tool_start', ...call }, { kind: 'tool_done', ...call });
+    agent.write('half.txt', 'begun\n');
+  }
+  if (how === 'asked something') await agent.call('plove_ask_for_input', { question: 'How often?' });
+  if (how === 'asked something' || how === 'had its work pushed') agent.end();
+  else agent.fail('Not logged in');
+  await vi.waitUntil(async () => !['queued', 'running'].includes((await world.read(filed)).status), PATIENT);
+  await owner.call('PATCH', `/issues/${filed.id}`, { machineId: name });
+  await world.act(filed, (await world.read(filed)).status === 'in_review' ? 'run-now' : 'retry', { pickupDelayMs: 0 });
+  const next = await world.agentOf(filed, desk);
+  const stays = (await world.read(filed)).events!.filter(({ kind }) => kind === 'unfinished_work_stays');
+  expect(stays.map(({ message }) => message)).toEqual(holds ? [expect.stringContaining(agent.run.repoPath)] : []);
+  next.fail('Enough');
+});
+
 test('merging stops an agent that still works on the issue, and names its folder; the writeup doesn’t claim that work', async () => {
   const { issue } = await world.inReview();
   await world.act(issue, 'run-now');

@@ -114,7 +114,7 @@ async function push(ctx: ServerContext, step: Step, place: PlaceRow, message: st
   transaction(ctx, () => {
     const { has_changes: isKnown, head_before: before } = jobById(db, job.id)!;
     if (pushed.leftOut && !isKnown) emitJobEvent(ctx, job, { kind: 'left_out', text: pushed.leftOut });
-    if (pushed.hasWork) updatePlace(db, place.id, { has_work: 1 });
+    updatePlace(db, place.id, { is_unpushed: 0, ...(pushed.hasWork && { has_work: 1 }) });
     // The agent may have pushed by itself, or this server before a restart. Where the folder stood
     // still, it was somebody else.
     const hasMoved = commits[0] !== undefined && !before?.startsWith(commits[0].sha);

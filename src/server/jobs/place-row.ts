@@ -16,6 +16,7 @@ export interface PlaceRow {
   repo_url: string | null;
   branch: string | null;
   has_work: number;
+  is_unpushed: number;
   is_scratch: number;
   session_id: string | null;
   session_backend: string | null;
@@ -61,7 +62,10 @@ export const updatePlace = (db: Database, id: string, changes: Partial<PlaceRow>
 
 export const insertPlace = (
   db: Database,
-  place: Omit<PlaceRow, 'folder' | 'session_id' | 'session_backend' | 'is_released' | 'removal_tries' | 'removal_at'>,
+  place: Omit<
+    PlaceRow,
+    'folder' | 'is_unpushed' | 'session_id' | 'session_backend' | 'is_released' | 'removal_tries' | 'removal_at'
+  >,
 ) =>
   db
     .prepare(
@@ -85,9 +89,17 @@ export const leavingPlaceIds = (db: Database, now: number) =>
 const WORK_THERE = `SELECT 1 FROM jobs WHERE jobs.owner_id = job_places.owner_id AND place_id = job_places.id
   AND (ended_at IS NULL OR can_deliver = 1)`;
 
-/** Whether an agent is at work there, or has finished what can still be delivered. */
-export const holdsWork = (db: Database, { id }: PlaceRow): boolean =>
-  db.prepare(`SELECT 1 FROM job_places WHERE id = ? AND EXISTS (${WORK_THERE})`).get(id) !== undefined;
+/** Whether it holds what GitHub lacks. An agent that ended before it did anything has added nothing. */
+export const holdsWork = (db: Database, { id, is_unpushed }: PlaceRow): boolean =>
+  is_unpushed === 1 &&
+  db
+    .prepare<[string], number>(
+      `SELECT r.state NOT IN ('failed', 'aborted') OR j.found_changes OR EXISTS (
+         SELECT 1 FROM messages WHERE run_id = r.id AND call_id IS NOT NULL)
+       FROM jobs j JOIN runs r ON r.id = j.run_id WHERE j.place_id = ? ORDER BY j.rowid DESC LIMIT 1`,
+    )
+    .pluck()
+    .get(id) === 1;
 
 /** Forgets the folders on machines that the owner's agents have left, but for those that hold work. */
 export const forgetEmptyFolders = (db: Database, ownerId: string) =>

@@ -53,7 +53,7 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
     if (obstacle) return holdJob(ctx, job, ...obstacle);
   }
   transaction(ctx, () => {
-    updatePlace(ctx.db, place.id, { folder });
+    updatePlace(ctx.db, place.id, { folder, is_unpushed: 1 });
     // What was finished there is for this run to go on from.
     forgetDeliveriesIn(ctx.db, place);
     // Right before the run takes it.

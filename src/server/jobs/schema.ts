@@ -92,4 +92,8 @@ export const jobMigrations = [
      (SELECT id FROM job_places p WHERE p.owner_id = jobs.owner_id AND p.agent_id = jobs.agent_id))
    WHERE can_deliver = 1 OR (ended_at IS NULL AND step IN ('running', 'delivering'));
    ALTER TABLE jobs DROP COLUMN left_place;`,
+  `-- Whether an agent has begun to work there since its last push.
+   ALTER TABLE job_places ADD COLUMN is_unpushed INTEGER NOT NULL DEFAULT 0;
+   UPDATE job_places SET is_unpushed = 1 WHERE EXISTS (SELECT 1 FROM jobs WHERE place_id = job_places.id
+     AND has_changes = 0 AND run_id IS NOT NULL AND rowid = (SELECT max(rowid) FROM jobs WHERE place_id = job_places.id));`,
 ];
