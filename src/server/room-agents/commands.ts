@@ -25,7 +25,7 @@ export interface ChatCommand {
   anytime: boolean;
   /** Called before the person's message is stored: a thrown `Failure` refuses it. */
   check?(call: Omit<CommandCall, 'messageId'>): void;
-  /** Called after the person's message is shown. */
+  /** Called after the person's message is shown. What it throws is said below that. */
   run(call: CommandCall): void | Promise<void>;
 }
 
