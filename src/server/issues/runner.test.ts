@@ -284,7 +284,7 @@ test.each([
   await owner.call('PATCH', `/issues/${filed.id}`, { machineId: name });
   await world.act(filed, (await world.read(filed)).status === 'in_review' ? 'run-now' : 'retry', { pickupDelayMs: 0 });
   const next = await world.agentOf(filed, desk);
-  const stays = (await world.read(filed)).events!.filter(({ kind }) => kind === 'unfinished_work_stays');
+  const stays = (await world.read(filed)).events!.filter(({ kind }) => kind === 'folder_stays');
   expect(stays.map(({ message }) => message)).toEqual(holds ? [expect.stringContaining(agent.run.repoPath)] : []);
   next.fail('Enough');
 });

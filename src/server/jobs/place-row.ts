@@ -86,25 +86,25 @@ export const leavingPlaceIds = (db: Database, now: number) =>
     .pluck()
     .all(now);
 
-const WORK_THERE = `SELECT 1 FROM jobs WHERE jobs.owner_id = job_places.owner_id AND place_id = job_places.id
-  AND (ended_at IS NULL OR can_deliver = 1)`;
-
 /** Whether it holds what GitHub lacks. An agent that ended before it did anything has added nothing. */
-export const holdsWork = (db: Database, { id, is_unpushed }: PlaceRow): boolean =>
-  is_unpushed === 1 &&
+export const holdsWork = (db: Database, place: PlaceRow): boolean =>
+  place.is_unpushed === 1 &&
   db
-    .prepare<[string], number>(
+    .prepare<[PlaceRow], number>(
       `SELECT r.state NOT IN ('failed', 'aborted') OR j.found_changes OR EXISTS (
          SELECT 1 FROM messages WHERE run_id = r.id AND call_id IS NOT NULL)
-       FROM jobs j JOIN runs r ON r.id = j.run_id WHERE j.place_id = ? ORDER BY j.rowid DESC LIMIT 1`,
+       FROM jobs j JOIN runs r ON r.id = j.run_id
+       WHERE j.owner_id = @owner_id AND j.place_id = @id ORDER BY j.rowid DESC LIMIT 1`,
     )
     .pluck()
-    .get(id) === 1;
+    .get(place) === 1;
 
-/** Forgets the folders on machines that the owner's agents have left, but for those that hold work. */
+/** Forgets the folders on machines that the owner's agents have left, unless something is or can be delivered from there. */
 export const forgetEmptyFolders = (db: Database, ownerId: string) =>
   db
     .prepare(
-      `DELETE FROM job_places WHERE owner_id = ? AND agent_id = id AND is_hosted = 0 AND NOT EXISTS (${WORK_THERE})`,
+      `DELETE FROM job_places WHERE owner_id = ? AND agent_id = id AND is_hosted = 0
+         AND NOT EXISTS (SELECT 1 FROM jobs WHERE jobs.owner_id = job_places.owner_id AND place_id = job_places.id
+           AND (ended_at IS NULL OR can_deliver = 1))`,
     )
     .run(ownerId);
