@@ -150,7 +150,7 @@ test('what a dead connection has swallowed is sent again, unless the worker was 
   await instruct('Again');
   machine.socket.io.engine.close();
   machine = await playAgents(owner, 'laptop', { startId: 'second' });
-  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: The agent stopped on laptop/));
+  await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^error: Nuvra on laptop was restarted/));
   expect(machine.prompts).toEqual([]);
 });
 
@@ -190,6 +190,21 @@ test('a run that was still being prepared when the server went down begins once'
   back.say(await back.nextPrompt(), reply('Done'), DONE);
   await vi.waitFor(() => expect(window.statuses[sage]).toBe('idle'));
   expect([window.chat(), back.prompts.length]).toEqual([['Owner: Work', 'Done'], 1]);
+});
+
+test('a run whose machine went away while it was being prepared begins once that is back', async () => {
+  // An answer that reaches nobody.
+  const slow = await playAgents(owner, 'slow', { answers: { 'worker:workspace-dir': () => ({ requestId: 'lost' }) } });
+  const seat = { ...NEW_AGENT, label: 'Sage', machineId: slow.id, seedContext: true };
+  const sage = (await owner.call('POST', `/rooms/${roomId}/agents`, seat)).body.id;
+  window.socket.emit('plove-message', sage, 'Work', null);
+  await vi.waitFor(() => expect(window.statuses[sage]).toBe('running'));
+  slow.socket.io.engine.close();
+  await vi.waitUntil(() => [...liveRuns(server.ctx).values()].some(({ isLaunching }) => !isLaunching));
+  const back = await playAgents(owner, 'slow');
+  await vi.waitUntil(() => back.prompts.length > 0);
+  back.say(back.prompts[0]!, reply('Done'), DONE);
+  await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'Done']));
 });
 
 test('what can’t be stored is said again, and nothing ends that isn’t stored as ended', async () => {

@@ -6,7 +6,7 @@ import { machineLink } from '../machines/link';
 import { machineById, machineName, ownerOf, runBooks } from '../machines/machine';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { liveRunOf, type NewRun, type RunEnd, type RunRow, runById, runOrigins } from './run';
-import { endLostRun, endRun } from './save-run';
+import { endRun } from './save-run';
 
 /** How long after it went away people still expect a machine back. */
 const JUST_THERE_MS = 5 * 60_000;
@@ -78,11 +78,12 @@ async function launch(ctx: ServerContext, run: LiveRun): Promise<void> {
   try {
     // Asked for anew after a restart of the server.
     const extras = await runOrigins(ctx).get(row.origin)?.prepare(row);
-    if (!isWanted()) return;
+    // If its machine went away meanwhile, it begins once that is back.
+    if (!isWanted() || !machineLink(ctx).online(row.machine_id)) return;
     // Noted first: better a run that ends with a word than one that is carried out twice.
     ctx.db.prepare("UPDATE runs SET state = 'running' WHERE id = ?").run(row.id);
     row.state = 'running';
-    const isSent = machineLink(ctx).send(row.machine_id, 'worker:run-prompt', {
+    machineLink(ctx).send(row.machine_id, 'worker:run-prompt', {
       roomId: row.room_id,
       agentId: row.agent_id,
       runId: row.id,
@@ -95,9 +96,6 @@ async function launch(ctx: ServerContext, run: LiveRun): Promise<void> {
       sessionId: row.session_id,
       ...extras,
     });
-    if (!isSent) {
-      endLostRun(ctx, run, `${machineName(ctx, row.machine_id)} went offline before the agent could start.`);
-    }
   } catch (error) {
     if (!(error instanceof Failure)) console.error('[server] run', error);
     if (isWanted()) {
