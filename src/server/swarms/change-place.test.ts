@@ -179,6 +179,16 @@ test('finished work that waits for its machine when the swarm goes elsewhere can
   expect((await nextOnLaptop(swarm, 'smith')).taskId).toBe(smith.taskId);
 });
 
+test('what an agent had begun where the swarm isn’t any more can be found', async () => {
+  const { person, machine } = await colleague('shed');
+  const { swarm } = await builtBy(person, machine, 'team/begun');
+  await move(swarm);
+  await nextOnLaptop(swarm, 'smith');
+  expect(await swarm.events('folder_stays')).toMatchObject([
+    { message: expect.stringMatching(/ in \/folders\/\S+ on the branch nuvra\/\S+-smith\.$/) },
+  ]);
+});
+
 test('what an agent was mentioned for and has done again elsewhere stops nothing that it was mentioned for since', async () => {
   returnPatience(world.server.ctx).ms = 0;
   const { person, machine } = await colleague('attic');
