@@ -285,8 +285,12 @@ export function holdSent(key: string, written: object): (back?: object) => void 
  */
 export function handOn(from: string, to: string, change: object = {}, isLater = false): void {
   const entry = entryOf(from);
-  if (entry) putBack(to, from, { ...entry, fields: { ...entry.fields, ...change }, from: {}, isLater });
+  // First, as whoever hears of the other place may look for what is still here.
   setEntry(from, null);
+  if (!entry) return;
+  // What has come back keeps its id: the next one from there must not take its place.
+  const id = entry.returned?.map((place) => place.split(BACK)[1]).join(' ') ?? from;
+  putBack(to, id, { ...entry, fields: { ...entry.fields, ...change }, from: {}, isLater });
 }
 
 /** Has what is written in a thing, such as "issue:7", keep its name. */

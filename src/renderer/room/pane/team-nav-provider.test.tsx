@@ -219,6 +219,26 @@ test('a text in a space that is removed moves to the default one', async () => {
   expect(getDraft(key)).toMatchObject({ text: 'Half a thought\n\nFor all', offRecord: true, handoff: null });
 });
 
+test('posts that are refused once their space is removed are all found in the default one', async () => {
+  api.fetchSpaces.mockResolvedValue([GENERAL, { ...GENERAL, id: 's', isDefault: false }]);
+  await open();
+  act(() => now.spaces.setActiveSpaceId('s'));
+  await waitFor(() => expect(now.space.spaceId).toBe('s'));
+  const [from, to] = ['space:s', 'space'].map((chat) => draftKey('me', roomId, chat));
+  for (const text of ['First', 'Second']) {
+    act(() => {
+      changeDraft(from!, () => ({ text }));
+      expect(now.space.sendFromComposer({ text, attachmentIds: [] })).toBe(true);
+      clearDraft(from!);
+    });
+  }
+  server.io.emit('spaces-updated', [GENERAL]);
+  await waitFor(() => expect(now.space.spaceId).toBe('general'));
+  for (const _ of ['First', 'Second']) server.io.emit('error', 'That space is gone.', 'space-message');
+  await waitFor(() => expect(getDraft(to!).text).toBe('First\n\nSecond'));
+  expect(getDraft(from!).text).toBe('');
+});
+
 test('what is chosen for a post waits for its words on every page, and a hand-off until another space is shown', async () => {
   capture.isOn = true;
   onTestFinished(() => {
