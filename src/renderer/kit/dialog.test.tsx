@@ -133,3 +133,11 @@ test('a double click on what asks first isn’t the answer as well', async () =>
   await act(async () => void fireEvent.click(next, { detail: 2 }));
   expect(answers).toBe(1);
 });
+
+test('a question goes with who asked it, and nothing more is asked for them', async () => {
+  const { rerender } = render(<Delete onYes={() => {}} />, { wrapper: LayerHost });
+  await act(async () => void fireEvent.click(screen.getByText('Delete'), { detail: 1 }));
+  expect(dialogs()).toEqual(['Delete it?']);
+  await act(async () => rerender(null));
+  expect(dialogs()).toEqual([]);
+});

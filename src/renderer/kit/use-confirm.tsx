@@ -93,10 +93,19 @@ function QuestionDialog({ question, isOpen, settle }: Asked & { isOpen: boolean 
 export function useConfirm() {
   const put = useContext(AskContext);
   const last = useRef<Asked>(null);
-  useEffect(() => () => last.current?.settle(null), []);
-  const choose = useCallback(
-    (question: Question) => {
+  const isThere = useRef(true);
+  useEffect(() => {
+    isThere.current = true;
+    return () => {
+      isThere.current = false;
       last.current?.settle(null);
+    };
+  }, []);
+  const choose = useCallback(
+    async (question: Question): Promise<Choice> => {
+      last.current?.settle(null);
+      // They may have left while it was being found out what to ask.
+      if (!isThere.current) return null;
       last.current = put!(question);
       return last.current.choice;
     },
