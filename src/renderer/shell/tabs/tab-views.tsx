@@ -125,8 +125,8 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
     <TabNavContext value={nav}>
       <TabActiveProvider active={active}>
         <TabIdContext value={tab.id}>
-          <LayerHost host={layerHost}>
-            <div aria-hidden={!active || undefined} onFocus={onFocus}>
+          <div aria-hidden={!active || undefined} onFocus={onFocus}>
+            <LayerHost host={layerHost}>
               {/* Ahead of the screen: what opens with it finds its place in the page already. */}
               <div ref={addLayerHost} className={cn('contain-style', !active && SKIPPED)} />
               <div className={cn('absolute inset-0 contain-strict', !active && SKIPPED, !active && '-z-1')}>
@@ -134,8 +134,8 @@ export const TabView = memo(function TabView({ tab, active, dispatch, openTab, o
                   <TabScreen nav={nav} reloadKey={tab.reloadKey} area={area} />
                 </ChoicesContext>
               </div>
-            </div>
-          </LayerHost>
+            </LayerHost>
+          </div>
         </TabIdContext>
       </TabActiveProvider>
     </TabNavContext>
