@@ -85,7 +85,7 @@ function WebhookForm({ status: { configured, envFallback }, onChanged }: FormPro
     });
   const disconnect = async () => {
     if (!(await ask({ title: 'Remove this room’s Slack webhook?', action: 'Remove', danger: true }))) return;
-    await run('remove', 'Failed to remove webhook', () => clearRoomSlackWebhook(roomId), show);
+    await run('remove', 'Failed to remove webhook', () => clearRoomSlackWebhook(roomId).then(show));
   };
   const test = () =>
     run('test', 'Failed to send test', async () =>

@@ -111,16 +111,12 @@ function useArchive(update: Sessions['update'], setNotice: (notice: string) => v
         danger: true,
       });
       if (!yes) return;
-      await run(
-        id,
-        'Failed to archive session',
-        () => archiveRoom(id),
-        () => {
-          update((rooms) => rooms?.filter((room) => room.id !== id) ?? null);
-          removeBoardRoomId(id);
-          setNotice('Session archived');
-        },
-      );
+      await run(id, 'Failed to archive session', async () => {
+        await archiveRoom(id);
+        update((rooms) => rooms?.filter((room) => room.id !== id) ?? null);
+        removeBoardRoomId(id);
+        setNotice('Session archived');
+      });
     },
     [ask, run, update, setNotice],
   );

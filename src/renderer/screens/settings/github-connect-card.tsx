@@ -47,7 +47,7 @@ function useGithubActions({ orgId, onChange, onReturn }: Props) {
   const disconnect = async (place: Place, name: string, request: typeof disconnectWorkspaceGithub) => {
     const question = { title: `Disconnect ${name} from this workspace?`, action: 'Disconnect', danger: true };
     if (!(await confirm.ask(question))) return;
-    await action.run(place, `Failed to disconnect ${name}`, () => request({ orgId }), onChange);
+    await action.run(place, `Failed to disconnect ${name}`, () => request({ orgId }).then(onChange));
   };
 
   return {
@@ -59,15 +59,10 @@ function useGithubActions({ orgId, onChange, onReturn }: Props) {
     installApp: () => openFlow('app', 'Failed to start Nuvra GitHub App install', startWorkspaceGithubAppInstall),
     signIn: () => openFlow('user', 'Failed to start GitHub OAuth', startWorkspaceGithubOAuth),
     saveToken: (token: string, onSaved: () => void) =>
-      action.run(
-        'token',
-        'Failed to connect GitHub',
-        () => connectWorkspaceGithubPat(token, { orgId }),
-        (status) => {
-          onChange(status);
-          onSaved();
-        },
-      ),
+      action.run('token', 'Failed to connect GitHub', async () => {
+        onChange(await connectWorkspaceGithubPat(token, { orgId }));
+        onSaved();
+      }),
     disconnectApp: () => disconnect('app', 'the Nuvra GitHub App', disconnectWorkspaceGithubApp),
     disconnectUser: () => disconnect('user', 'GitHub', disconnectWorkspaceGithub),
   };

@@ -68,7 +68,7 @@ export function SwarmArtifacts({ swarmId, artifacts, agents }: Props) {
               label={`Download ${artifact.name}`}
               disabled={pending.includes(artifact.id)}
               onClick={() =>
-                run(artifact.id, 'Failed to download', () => fetchSwarmArtifact(swarmId, artifact.id), saveText)
+                run(artifact.id, 'Failed to download', () => fetchSwarmArtifact(swarmId, artifact.id).then(saveText))
               }
             />
           </li>

@@ -28,7 +28,7 @@ export function BrainSettingsPanel({ orgId, canManage, usage, onChanged }: Props
     onChanged?.(stored);
   };
   const patch = (change: Partial<BrainOptions>) =>
-    run('save', 'Failed', () => saveBrainSettings(orgId, change), onStored);
+    run('save', 'Failed', () => saveBrainSettings(orgId, change).then(onStored));
   const shared = { orgId, settings, canManage, run, pending };
   return (
     <div className="flex flex-col gap-4">
