@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { showText } from './replace-as-typed';
 
 test.each([
@@ -16,4 +16,21 @@ test.each([
   field.setSelectionRange(caret, caret);
   showText(field, place(after)[0]);
   expect([field.value, field.selectionEnd]).toEqual(place(after));
+});
+
+test.each([
+  ['😁 Hi', '😀 Yes\n\n😁 Hi'],
+  ['Oh 👍🏽', 'Oh 👍🏿'],
+  ['Oh 🇩🇪', 'Oh 🇫🇪'],
+])('%j becomes %j without a half of an emoji being typed, which the browser puts elsewhere', (before, after) => {
+  const field = document.createElement('textarea');
+  document.body.append(field);
+  field.value = before;
+  field.focus();
+  const type = vi.fn();
+  document.execCommand = type;
+  showText(field, after);
+  Reflect.deleteProperty(document, 'execCommand');
+  expect(field.value).toBe(after);
+  expect(type).not.toHaveBeenCalled();
 });

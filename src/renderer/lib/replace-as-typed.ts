@@ -36,7 +36,11 @@ export function showText(field: TextField, text: string): void {
   if (value === text) return;
   const { head, tail } = sharedEnds(value, text);
   const added = text.slice(head, text.length - tail);
-  if (document.activeElement !== field || added.length > LONGEST_TYPED) field.value = text;
+  // The browser types only between whole characters, and an emoji may share a part of itself with another one.
+  const characters = new Intl.Segmenter().segment(value);
+  const isBetween = (at: number) => (characters.containing(at)?.index ?? at) === at;
+  const isTyped = added.length <= LONGEST_TYPED && isBetween(head) && isBetween(value.length - tail);
+  if (document.activeElement !== field || !isTyped) field.value = text;
   else replaceWithoutFocusing(field, head, value.length - tail, added);
   const caret = selectionEnd ?? value.length;
   const now = caret < value.length - tail ? Math.min(caret, head) : caret + text.length - value.length;
