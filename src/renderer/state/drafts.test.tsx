@@ -141,6 +141,19 @@ test('what each window brings back by itself, as from a space that is gone, is t
   }
 });
 
+test('of two texts that are handed on from one place, the second leaves the first alone', async () => {
+  const { changeDraft, getDraft, handOn } = await openWindow();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const start = { text: '' };
+  for (const text of ['First', 'Second']) {
+    changeDraft('mia:r:', start, { text });
+    handOn('mia:r:', 'mia:r:a', {}, true);
+    vi.advanceTimersByTime(5000);
+  }
+  expect(getDraft('mia:r:a', start).text).toBe('First\n\nSecond');
+});
+
 test('what was written before an agent was known is there once and whole, whatever its writer does in another window', async () => {
   const [first, second] = [await openWindow(), await openWindow()];
   vi.useFakeTimers();

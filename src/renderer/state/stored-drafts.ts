@@ -17,6 +17,8 @@ export interface Entry {
   from: EditedFrom;
   /** When it was last changed, or sent. */
   at: number;
+  /** When it was begun, which tells it from the next text at its place. */
+  since?: number;
   /** Its turn among all that was begun in this page; 0 for what was here before, or comes from another window. */
   begun: number;
   /** What the thing is called in which it was written, for when that is gone. */
@@ -69,9 +71,13 @@ export const latestTurn = () => turns;
 export const nextTurn = () => ++turns;
 
 function readEntry(record: Record<string, unknown> | null): Entry | null {
-  const { fields, from, at, name, isLater } = record ?? {};
+  const { fields, from, at, since, name, isLater } = record ?? {};
   if (typeof fields !== 'object' || fields === null || typeof from !== 'object' || from === null) return null;
-  const rest = { ...(typeof name === 'string' && { name }), ...(isLater === true && { isLater }) };
+  const rest = {
+    ...(typeof since === 'number' && { since }),
+    ...(typeof name === 'string' && { name }),
+    ...(isLater === true && { isLater }),
+  };
   return { fields: { ...fields }, from: { ...from }, at: Number(at) || 0, begun: 0, ...rest };
 }
 
@@ -80,14 +86,17 @@ const putBeside = (now: Written, { fields, isLater }: Entry): Written => {
   return isLater ? putInFront(now, fields) : putInFront(fields, now);
 };
 
-/** What was sent first stands first. */
+/** The last one is put in front first, and behind last. */
+const turnOf = ({ at, isLater }: Entry) => (isLater ? at : -at);
+
+/** What was written first stands first. */
 const withReturned = (own: Entry | null, returned: Entry[], begun: number): Entry => ({
   from: {},
   name: returned[0]?.name,
   ...own,
   begun,
   at: Math.max(own?.at ?? 0, ...returned.map(({ at }) => at)),
-  fields: returned.toSorted((a, b) => b.at - a.at).reduce(putBeside, own?.fields ?? {}),
+  fields: returned.toSorted((a, b) => turnOf(a) - turnOf(b)).reduce(putBeside, own?.fields ?? {}),
 });
 
 function load(key: string, begun = entries.get(key)?.begun ?? 0): Entry | null {
@@ -194,15 +203,17 @@ export function setEntry(key: string, entry: Entry | null): void {
   const former = entries.get(key);
   const returned = former?.returned ?? [];
   const thing = key.split(':', 3).slice(1).join(':');
-  entries.set(key, entry && { ...entry, returned: undefined, name: names.get(thing) ?? entry.name ?? former?.name });
   const now = Date.now();
-  const since = unsaved.get(key) ?? now;
-  unsaved.set(key, since);
+  const since = former?.since ?? entry?.since ?? now;
+  const name = names.get(thing) ?? entry?.name ?? former?.name;
+  entries.set(key, entry && { ...entry, returned: undefined, since, name });
+  const waitingSince = unsaved.get(key) ?? now;
+  unsaved.set(key, waitingSince);
   // What was sent must not come back, whatever happens next.
   if (!entry || isEnding || returned.length > 0) save();
   else {
     clearTimeout(saving);
-    saving = setTimeout(save, Math.min(PAUSE_MS, Math.max(0, since + LONGEST_MS - now)));
+    saving = setTimeout(save, Math.min(PAUSE_MS, Math.max(0, waitingSince + LONGEST_MS - now)));
     if ((lengths.get(key) ?? 0) < LONG_TEXT) tellHost(key, recordOf(entries.get(key)!));
   }
   // By now they are part of it, or gone with it.
@@ -288,8 +299,8 @@ export function handOn(from: string, to: string, change: object = {}, isLater = 
   // First, as whoever hears of the other place may look for what is still here.
   setEntry(from, null);
   if (!entry) return;
-  // What has come back keeps its id: the next one from there must not take its place.
-  const id = entry.returned?.map((place) => place.split(BACK)[1]).join(' ') ?? from;
+  // The same in each window, but not for the next text from there, which must not take the place of this one.
+  const id = [from, entry.since, ...(entry.returned ?? [])].join(' ').replaceAll(BACK, ' ');
   putBack(to, id, { ...entry, fields: { ...entry.fields, ...change }, from: {}, isLater });
 }
 
