@@ -35,18 +35,18 @@ export function SwarmArtifacts({ swarmId, artifacts, agents }: Props) {
   const isExporting = pending.includes('export');
   if (artifacts.length === 0) return <EmptyHint icon={FileText} title="No artifacts" />;
 
+  const open = (id: string) => run('view', 'Failed to load', () => fetchSwarmArtifact(swarmId, id), setViewed);
+  const downloadOne = (id: string) =>
+    run(id, 'Failed to download', () => fetchSwarmArtifact(swarmId, id).then(saveText));
+  const downloadAll = () =>
+    run('export', 'Failed to download artifacts', () => downloadSwarmExport(swarmId, 'artifacts'));
   const ordered = artifacts.toSorted((a, b) => Number(isReport(b)) - Number(isReport(a)) || b.updatedAt - a.updatedAt);
 
   return (
     <div className="flex flex-col gap-3">
       <div className="flex items-center justify-between text-sm text-muted">
         {counted(artifacts.length, 'file')}
-        <Button
-          size="sm"
-          icon={Download}
-          busy={isExporting}
-          onClick={() => run('export', 'Failed to download artifacts', () => downloadSwarmExport(swarmId, 'artifacts'))}
-        >
+        <Button size="sm" icon={Download} busy={isExporting} onClick={downloadAll}>
           {isExporting ? 'Preparing…' : 'Download all'}
         </Button>
       </div>
@@ -60,16 +60,14 @@ export function SwarmArtifacts({ swarmId, artifacts, agents }: Props) {
             <OpenButton
               artifact={artifact}
               author={labelFor(agents, artifact.agentId)}
-              onOpen={() => run('view', 'Failed to load', () => fetchSwarmArtifact(swarmId, artifact.id), setViewed)}
+              onOpen={() => open(artifact.id)}
             />
             <IconButton
               size="sm"
               icon={Download}
               label={`Download ${artifact.name}`}
               disabled={pending.includes(artifact.id)}
-              onClick={() =>
-                run(artifact.id, 'Failed to download', () => fetchSwarmArtifact(swarmId, artifact.id).then(saveText))
-              }
+              onClick={() => downloadOne(artifact.id)}
             />
           </li>
         ))}
