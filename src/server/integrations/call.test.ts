@@ -72,15 +72,16 @@ async function grant(way: 'own' | 'lease' | 'read' | 'read_write'): Promise<stri
   return id;
 }
 
-async function startRun(approvalMode = 'off', planMode = false) {
+async function startRun(approvalMode = 'off', planMode = false, writer = owner) {
   const machine = await playAgents(owner, `laptop-${++machines}`);
   const roomId: string = (await owner.call('POST', '/rooms', { name: 'Session', orgId })).body.id;
   await owner.call('PATCH', `/rooms/${roomId}/settings`, { approvalMode });
   const agent = await owner.call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, planMode, machineId: machine.id });
   const window = await enter(owner, roomId);
-  onTestFinished(() => void [machine.socket.disconnect(), window.socket.disconnect()]);
+  const { socket } = writer === owner ? window : await enter(writer, roomId);
+  onTestFinished(() => void [machine, window, { socket }].map((each) => each.socket.disconnect()));
   const prompt = machine.nextPrompt();
-  window.socket.emit('plove-message', agent.body.id, 'Work', null);
+  socket.emit('plove-message', agent.body.id, 'Work', null);
   const run = await prompt;
   // The window may hear that a card is settled later than the agent does.
   const decided = new Set<string>();
@@ -393,11 +394,12 @@ test('a draft that is on its way when its connection is removed can’t be tried
   expect((await sent).body.draft).toMatchObject({ status: 'failed', isVoid: true });
 });
 
-test.each(['loan is over', 'tool is blocked', 'connection is switched off in the session'])(
+test.each(['loan is over', 'tool is blocked', 'connection is switched off in the session', 'person has left'])(
   'what waits for a yes ends when its %s, says why, and isn’t sent once that is undone',
   async (what) => {
     const connectionId = await grant(what === 'loan is over' ? 'lease' : 'read_write');
-    const { hub, roomId, window, card, draft } = await startRun();
+    const writer = what === 'person has left' ? lender : owner;
+    const { hub, roomId, window, card, draft } = await startRun('off', false, writer);
     await hub.call(COMMENT, { body: 'Hello' });
     const held = hub.call(WRITE);
     const { id } = await card();
@@ -421,6 +423,14 @@ test.each(['loan is over', 'tool is blocked', 'connection is switched off in the
         /is switched off in this room/,
         () => switchTo(false),
         () => switchTo(true),
+      ] as const,
+      'person has left': [
+        /has left the workspace/,
+        () => owner.call('DELETE', `/orgs/${orgId}/members/${lender.id}`),
+        async () => {
+          const { code } = (await owner.call('POST', `/orgs/${orgId}/invites`, {})).body.invite;
+          await lender.call('POST', `/orgs/invites/${code}/join`);
+        },
       ] as const,
     }[what]!;
     await takeAway();

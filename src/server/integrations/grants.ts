@@ -106,6 +106,9 @@ export function resolveTools(db: Database, who: Grantee, only?: string): Granted
 export function whyWithdrawn(db: Database, who: Grantee, connectionId: string, name: string): string | undefined {
   const [found] = resolveTools(db, { ...who, connectionId }, name);
   if (found) return found.refusal;
+  if (!roleIn(db, who.orgId, who.personId)) {
+    return 'The person whom this was for has left the workspace, so it wasn’t sent.';
+  }
   const connection = connectionById(db, connectionId);
   const isLent = connection?.scope === 'personal' && connection.person_id !== who.personId;
   return isLent

@@ -29,6 +29,7 @@ export const integrations: Feature = {
     ctx.events.on('member-gone', (orgId, personId) => {
       deleteLeasesOf(ctx, orgId, personId);
       for (const row of connectionsFor(db, orgId, personId)) if (row.scope === 'personal') disconnect(ctx, row);
+      endWithdrawn(ctx, orgId);
     });
     ctx.events.on('workspace-ending', (orgId) => {
       for (const id of connectionIdsIn(db, orgId)) afterCommit(ctx, () => retireSessions(ctx, id));
