@@ -95,8 +95,7 @@ export const jobMigrations = [
   `-- Whether an agent has begun to work there since its last push.
    ALTER TABLE job_places ADD COLUMN is_unpushed INTEGER NOT NULL DEFAULT 0;
    UPDATE job_places SET is_unpushed = 1 WHERE EXISTS (SELECT 1 FROM jobs WHERE place_id = job_places.id
-     AND has_changes = 0 AND run_id IS NOT NULL AND rowid = (SELECT max(rowid) FROM jobs WHERE place_id = job_places.id));`,
-  `-- Nor does a push leave anything there that had found nothing new.
-   UPDATE job_places SET is_unpushed = 0 WHERE EXISTS (SELECT 1 FROM jobs WHERE place_id = job_places.id
-     AND step = 'done' AND head_before IS NOT NULL AND rowid = (SELECT max(rowid) FROM jobs WHERE place_id = job_places.id));`,
+     AND rowid = (SELECT max(rowid) FROM jobs WHERE place_id = job_places.id)
+     -- It ran, and its push, if it came to that, has found nothing new either.
+     AND run_id IS NOT NULL AND has_changes = 0 AND NOT (step = 'done' AND head_before IS NOT NULL));`,
 ];
