@@ -109,7 +109,7 @@ test('what was under way begins anew or says that it has ended, where its machin
   const machine = await playAgents(owner, MACHINE, {
     answers: { 'worker:prepare-repo': ({ dir }: { dir: string }) => ({ path: `/work/${dir}` }) },
   });
-  const stopped = expect.stringMatching(/^error: The agent stopped on/);
+  const stopped = expect.stringMatching(/^error: Nuvra on .* was restarted/);
   await vi.waitFor(() =>
     expect(windows.map(({ statuses }, index) => statuses[idOf(['Cleaner', 'Counter'][index]!)])).toEqual([
       stopped,

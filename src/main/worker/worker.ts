@@ -100,18 +100,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   const { serverUrl, token, pickFolder, log, machineId, repoPathOverride, toolsFound = Promise.resolve() } = options;
   const workerId = machineId ?? generateWorkerId(options.email);
   const roots = new WorkRoots(options.workRoots);
-  const queue: Outgoing[] = [];
-  /** What was said and the server hasn't confirmed yet, in order. */
-  const unconfirmed = new Set<Outgoing>();
-  /** Whether this server confirms at all: to another one nothing may be said twice. */
-  let isConfirming = false;
-  /** Whether that includes what became of a revert. */
-  let confirmsReverts = false;
-  /** The oldest event that was unconfirmed when the connection broke last, and how often in a row it was that. */
-  let suspect: { item?: Outgoing; breaks: number } = { breaks: 0 };
   const startId = randomUUID();
-  /** The ids of the requests whose answer hasn't gone out yet. */
-  const unanswered = new Set<string>();
   /** Whether this server finds its shells again after a lost connection. */
   let resumesTerminals = false;
   /** Whether this server answers reports: then one without an answer tells that the connection is dead. */
@@ -293,7 +282,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       protocol: WORKER_PROTOCOL,
       activeRuns,
       terminals: terminals.list().map((sessionId) => ({ sessionId })),
-      unanswered: [...unanswered],
+      unanswered: [...outgoing.unanswered],
       startId,
       activeRoomId: activeRuns[0]?.roomId ?? null,
       busy: activeRuns.length > 0,

@@ -89,14 +89,6 @@ export async function actOnGit(
   }
 }
 
-/** By machine, whether its worker reports merges. Older ones also took repositories and ignored files along. */
-const reportsMerges = perServer(() => new Map<string, boolean>());
-
-async function deletesExactly(ctx: ServerContext, folder: AgentFolder): Promise<boolean> {
-  if (!reportsMerges(ctx).get(folder.machine.id)) await readGit(ctx, folder);
-  return reportsMerges(ctx).get(folder.machine.id) === true;
-}
-
 /** Pushes the agent's branch and opens a pull request for it, which is the person's who has done that. */
 export async function openPullRequest(
   ctx: ServerContext,

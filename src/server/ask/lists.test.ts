@@ -284,6 +284,7 @@ test.each(Array.from({ length: 10 }, (_, seed) => seed))(
 test.each<[question: string, lists: ListName[], kind?: string, people?: string]>([
   ['Did anything break over the weekend?', ['failed']],
   ['What is running right now?', ['running']],
+  ['What is under way?', ['running']],
   ['Is anything under way?', ['running']],
   ['What is being worked on?', ['running']],
   ['What are the agents working on?', ['running']],

@@ -99,18 +99,7 @@ export const holdsWork = (db: Database, place: PlaceRow): boolean =>
     .pluck()
     .get(place) === 1;
 
-/** Whether an agent is at work there, or has finished what can still be delivered. */
-export const holdsWork = (db: Database, { id }: PlaceRow): boolean =>
-  db.prepare(`SELECT 1 FROM job_places WHERE id = ? AND EXISTS (${WORK_THERE})`).get(id) !== undefined;
-
-/** Whether the last job there failed or was called off, whatever of its work there is. */
-export const endedHalfWay = (db: Database, { id, owner_id }: PlaceRow): boolean =>
-  db
-    .prepare("SELECT step IN ('failed', 'cancelled') FROM jobs WHERE owner_id = ? AND place_id = ? ORDER BY rowid DESC")
-    .pluck()
-    .get(owner_id, id) === 1;
-
-/** Forgets the folders on machines that the owner's agents have left, but for those that hold work. */
+/** Forgets the folders on machines that the owner's agents have left, unless something is or can be delivered from there. */
 export const forgetEmptyFolders = (db: Database, ownerId: string) =>
   db
     .prepare(

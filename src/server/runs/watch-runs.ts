@@ -82,11 +82,17 @@ function checkRun(ctx: ServerContext, run: LiveRun): void {
   if (machineLink(ctx).online(machine_id)) {
     if (state === 'starting') launchRun(ctx, run);
     else if (run.missingSince !== null && now - run.missingSince > missingMs) {
-      endLostRun(
-        ctx,
-        run,
-        `Nuvra on ${machineName(ctx, machine_id)} was restarted or signed out while the agent worked.`,
-      );
+      if (run.isSameStart && run.seq === 0) {
+        // It never got there: the connection was dead already.
+        run.missingSince = null;
+        launchRun(ctx, run);
+        return;
+      }
+      const name = machineName(ctx, machine_id);
+      const end = run.isSameStart
+        ? `The agent stopped on ${name} without saying how it ended.`
+        : `Nuvra on ${name} was restarted or signed out while the agent worked.`;
+      endLostRun(ctx, run, end);
     }
   } else if (!machineById(ctx.db, machine_id)) {
     endLostRun(ctx, run, 'The agent’s machine was removed while it worked.');

@@ -181,7 +181,10 @@ test('finished work that waits for its machine when the swarm goes elsewhere can
 
 test('what an agent had begun where the swarm isn’t any more can be found', async () => {
   const { person, machine } = await colleague('shed');
-  const { swarm } = await builtBy(person, machine, 'team/begun');
+  const { swarm, smith } = await builtBy(person, machine, 'team/begun');
+  machine.say(smith.run, { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'make' });
+  const hasActed = world.server.ctx.db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL');
+  await vi.waitUntil(() => hasActed.get(smith.run.runId));
   await move(swarm);
   await nextOnLaptop(swarm, 'smith');
   expect(await swarm.events('folder_stays')).toMatchObject([

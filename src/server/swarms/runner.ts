@@ -24,9 +24,10 @@ export const swarmRunner = (ctx: ServerContext): JobOwner => ({
 
   onLeftovers(swarmId, left) {
     if (!swarmById(ctx.db, swarmId)) return false;
-    if ('stays' in left) addSwarmEvent(ctx.db, swarmId, 'folder_stays', left.stays);
-    else for (const branch of left.branches) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_pushed', branch);
-    touchSwarm(ctx.db, swarmId);
+    changeSwarm(ctx, swarmId, () => {
+      if ('stays' in left) addSwarmEvent(ctx.db, swarmId, 'folder_stays', left.stays);
+      else for (const branch of left.branches) addSwarmEvent(ctx.db, swarmId, 'unfinished_work_pushed', branch);
+    });
     return true;
   },
 

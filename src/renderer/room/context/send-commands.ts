@@ -4,13 +4,13 @@ import type { ChatAttachment } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { answersPlace, NO_ANSWERS } from '../../chat/message/clarifying-questions-card';
 import { writeAnswers } from '../../chat/timeline/answers';
+import { isForAgent } from '../../chat/timeline/for-agent';
 import { getDraft as draftAt } from '../../state/drafts';
 import { idsFor, type SentNote } from '../../state/sent-texts';
 import { holdSent } from '../../state/stored-drafts';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
 import type { Returned } from '../live/outbox';
-import type { OnRefused } from '../live/room-actions';
 import { drivesAgent, type Outgoing } from '../live/room-state';
 import { changeDraft, clearDraft, type Draft, getDraft, writtenIn } from './drafts';
 import { messagesFrom, type Written } from './handoff';
@@ -46,7 +46,7 @@ function whoMissed({ agents, statusByAgent }: RoomView, undelivered: readonly Ou
 export function sendCommands(
   room: LiveRoom,
   { getView, choose }: RoomStore,
-  { keyOf, tellElsewhere, refuseBeside, refuseOn }: RefusalPlaces,
+  { keyOf, tellElsewhere, refuseOn }: RefusalPlaces,
   /** Gives an agent a pane, but not that of the one in whose chat somebody writes. */
   showPane: (agentId: string, writtenInId: string) => void,
 ) {
@@ -72,15 +72,15 @@ export function sendCommands(
   }
 
   /**
-   * Sends what was written at `key`, and still stands there, as these messages. `onBack` gets those that never arrive and
-   * answers what returns to `key`, `onLate` gets what is refused later.
+   * Sends what was written at `key`, and still stands there, as these messages. `onBack` gets those that never arrive, and
+   * answers what returns to `key`.
    */
   function deliver(
     key: string,
     written: Record<string, unknown> & { attachments?: ChatAttachment[] },
     messages: readonly Outgoing[],
     onBack: (back: Returned) => Partial<Draft> | undefined,
-    onLate: OnRefused,
+    isOver?: () => string | undefined,
   ): void {
     const ids = idsFor(messages, draftAt(key, { notes: [] as SentNote[] }).notes);
     const sent = messages.map((message, at) => ({ ...message, id: ids[at]! }));
@@ -89,7 +89,7 @@ export function sendCommands(
       userId: getView().userId,
       messages: sent,
       attachments: written.attachments,
-      onLate,
+      isOver,
       onEnd: (back) => settle(back ? onBack(back) : undefined),
     });
   }
@@ -126,7 +126,7 @@ export function sendCommands(
       tellElsewhere(chat, note.sentence);
       return { ...written, notes: [note] };
     };
-    deliver(key, sent, messages, onBack, (reason) => refuseBeside(chat, reason));
+    deliver(key, sent, messages, onBack);
     for (const { agentId = chat } of messages) {
       if (agentId === chat || !getView().splitActive) continue;
       // Whoever hands work on sees who has it, and writes on where they are.
@@ -177,7 +177,7 @@ export function sendCommands(
         tellElsewhere(BROADCAST, sentence);
         return undefined;
       };
-      deliver(key, { text }, messages, onBack, (reason) => beside.set(refusalFrom(getView(), reason)));
+      deliver(key, { text }, messages, onBack);
       clearDraft(key);
     },
     /**
@@ -213,7 +213,7 @@ export function sendCommands(
       );
       const { origin, spaceId, threadId } = task?.space ?? {};
       refusalAt(messageId).set(null);
-      const key = `${getView().userId ?? ''}:${answersPlace(messageId)}`;
+      const key = `${getView().userId ?? ''}:${answersPlace(room.id, messageId)}`;
       const { notes: _, ...written } = draftAt(key, NO_ANSWERS);
       const onBack = (back: Returned) => {
         // The card brings them back.
@@ -221,7 +221,15 @@ export function sendCommands(
         return undefined;
       };
       const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, refuse);
+      const lastAsked = () =>
+        room.getState().messages.findLast((each) => each.agentId === message.agentId && isForAgent(each));
+      const before = lastAsked()?.id;
+      // It would do the one thing, and then the other.
+      const isOver = () => {
+        const last = lastAsked();
+        return last?.id === before ? undefined : `${last?.senderName} has written to the agent meanwhile.`;
+      };
+      deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, isOver);
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
   };

@@ -72,12 +72,6 @@ export function createOutbox(
     if (sending.length !== getState().sending.length) change({ sending });
   }
 
-  /** Whether a newer text to the same agent is on its way: refused as well, that has to come back first. */
-  const isFollowed = (dispatch: Pending): boolean =>
-    pending
-      .slice(pending.indexOf(dispatch) + 1)
-      .some(({ messages }) => messages.some(({ agentId }) => dispatch.messages.some((own) => own.agentId === agentId)));
-
   /** Takes messages out of what is on its way: they have arrived or come back. */
   function settle(dispatch: Pending, messages: readonly Sent[], why?: Omit<Returned, 'messages'>): void {
     const { back } = dispatch;
@@ -86,12 +80,10 @@ export function createOutbox(
       const isInDoubt = why.isInDoubt || back?.isInDoubt === true;
       dispatch.back = { ...why, isInDoubt, messages: [...(back?.messages ?? []), ...messages] };
     }
+    if (dispatch.waiting.length === 0) pending = pending.filter((other) => other !== dispatch);
     show();
-    for (const over of pending.toReversed().filter(({ waiting }) => waiting.length === 0)) {
-      if (over.back && isFollowed(over)) continue;
-      pending = pending.filter((other) => other !== over);
-      over.onEnd(over.back);
-    }
+    if (dispatch.waiting.length > 0) return;
+    dispatch.onEnd(dispatch.back);
     if (pending.length > 0) return;
     clearInterval(looking);
     onEmpty();
@@ -107,7 +99,7 @@ export function createOutbox(
     }
   }
 
-  /** All of it with the first, or what was written last would come to stand in front. */
+  /** All of it with the first: what was written after it may build on that. */
   function returnLate(): void {
     if (Date.now() - (pending[0]?.at ?? Number.POSITIVE_INFINITY) > LONGEST_WAY_MS) returnAll(() => true, NO_LINE);
   }
