@@ -1,4 +1,3 @@
-import { existsSync, readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -68,10 +67,7 @@ export function opencodeCopyPlugin(runDir: string): string {
 }
 
 /** The model that the plugin has seen at work. */
-export function notedModel(runDir: string): string {
-  const file = join(runDir, 'model');
-  return existsSync(file) ? readFileSync(file, 'utf8') : '';
-}
+export const notedModel = (runDir: string): Promise<string> => readFile(join(runDir, 'model'), 'utf8').catch(() => '');
 
 /** What the plugin has copied of a file before a call. */
 export async function copiedFile(runDir: string, callId: string, path: string): Promise<Pick<EditReport, 'copy'>> {

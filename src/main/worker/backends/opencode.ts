@@ -144,6 +144,11 @@ export class OpencodeBackend implements AgentBackend {
     return built;
   }
 
+  async readLastCall() {
+    const modelId = await notedModel(this.runDir);
+    return modelId ? { modelId } : {};
+  }
+
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
     const line = asRecord(value);
     if (!line) return [];
@@ -257,13 +262,7 @@ export class OpencodeBackend implements AgentBackend {
 
   private usageSoFar(): RunUsage {
     const { costUsd, ...tokens } = this.usage;
-    const modelId = notedModel(this.runDir);
-    return {
-      ...tokens,
-      ...(costUsd > 0 && { costUsd }),
-      contextTokens: this.contextTokens,
-      ...(modelId && { modelId }),
-    };
+    return { ...tokens, ...(costUsd > 0 && { costUsd }), contextTokens: this.contextTokens };
   }
 
   private addText(
