@@ -6,7 +6,7 @@ import { mergeInProgress, rebaseInProgress, unresolvedPaths } from './git-progre
 import { conflictPaths, type GitStatus, readGitStatus, readPrefix } from './git-status';
 import { findLost } from './lost-work';
 import { newFileDiff } from './new-file-diff';
-import { readUnpushed } from './unpushed';
+import { type Ref, readRefs, readUnpushed } from './unpushed';
 
 /** How much of a diff people are shown, in characters. */
 export const MAX_GIT_DIFF_CHARS = 400_000;
@@ -28,6 +28,8 @@ export async function getWorkspaceGit({
     if ((await status).branch === null) return [false, false] as const;
     throw error;
   });
+  const refs = readRefs(repoPath);
+  const stashList = gitSoFar(repoPath, ['stash', 'list', '-z', '--format=%H']);
   const [
     state,
     [rebasing, merging],
@@ -46,11 +48,11 @@ export async function getWorkspaceGit({
     listChanges(repoPath, status),
     readDiff(repoPath, status),
     readCommits(repoPath),
-    readBranches(repoPath),
-    gitSoFar(repoPath, ['stash', 'list', '-z', '--format=%H']),
+    readBranches(refs),
+    stashList,
     readOrigin(repoPath),
     readIntegration(repoPath, integrationBranch?.trim() || null, status, progress),
-    readUnpushed(repoPath, status),
+    readUnpushed(repoPath, status, refs, stashList),
     missing && findLost(repoPath, missing),
   ]);
   const { branch, ahead, behind, upstream } = state;
@@ -132,20 +134,13 @@ async function readCommits(folder: string): Promise<GitCommitSummary[]> {
   return commits;
 }
 
-async function readBranches(folder: string): Promise<string[]> {
-  const refs = await gitSoFar(folder, [
-    'for-each-ref',
-    '--format=%(refname)%00%(symref)',
-    'refs/heads',
-    'refs/remotes',
-  ]);
+async function readBranches(refs: Promise<Ref[]>): Promise<string[]> {
+  const all = await refs.catch(() => []);
   return (
-    refs
-      .split('\n')
-      .map((line) => line.split('\0'))
+    all
       // A remote's HEAD only points to one of its branches.
-      .filter(([name, pointsTo]) => name && !(pointsTo && name.startsWith('refs/remotes/')))
-      .map(([name]) => name!.replace(/^refs\/(heads|remotes\/origin|remotes)\//, ''))
+      .filter(([name, , , pointsTo]) => !(pointsTo && name.startsWith('refs/remotes/')))
+      .map(([name]) => name.replace(/^refs\/(heads|remotes\/origin|remotes)\//, ''))
   );
 }
 
