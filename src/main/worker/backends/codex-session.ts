@@ -2,7 +2,7 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import type { LastCall } from '../backend';
 import type { EditReport } from '../edits/told-edit';
 import { asCount, asRecord, asText } from '../events/json';
@@ -81,6 +81,8 @@ export class CodexSession {
   private async search(): Promise<void> {
     if (this.isSearching) return;
     this.isSearching = true;
+    // What Codex has printed so far goes first.
+    await nextTurn();
     this.file = await findFile(this.threadId, this.env);
     this.isSearching = false;
   }
