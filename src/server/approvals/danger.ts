@@ -17,6 +17,7 @@ import { RUNTIME } from './commands/options';
 import { readPatch } from './commands/patch';
 import { isSecret, isSensitive, type Place } from './commands/paths';
 import { isDangerousProgram } from './commands/programs';
+import { sendsDangerousRequest } from './commands/requests';
 import type { SimpleCommand } from './commands/simple-command';
 import { splitCommand } from './commands/split';
 
@@ -86,6 +87,7 @@ const quoteWhereNeeded = (word: string) => (/^[\w./:@-]+$/.test(word) ? word : p
 function isDangerousCode(code: string, literals: string[], place: Place): boolean {
   if (code.trim() === RUNTIME || DELETES_FILES.test(code) || DELETES_RECORDS.test(code)) return true;
   if (RUNS_QUERIES.test(code) && literals.some(isDestructiveSql)) return true;
+  if (sendsDangerousRequest(code, literals)) return true;
   const paths = literals.filter((literal) => /[./]/.test(literal) && !/\s/.test(literal));
   if (READS_FILES.test(code) && paths.some((path) => isSecret(path, place))) return true;
   return WRITES_FILES.test(code) && paths.some((path) => isSensitive(path, place));

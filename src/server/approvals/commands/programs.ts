@@ -1,6 +1,7 @@
 import { isFileProgram } from './files';
 import { DELETES_RECORDS, isDestructiveSql } from './inline-code';
 import { byProgram, names, parseOptions, RUNTIME } from './options';
+import { isDangerousRequest, methodOf } from './requests';
 import type { SimpleCommand } from './simple-command';
 import { CONTAINER_OPTIONS, isWrapper, PACKAGE_OPTIONS } from './wrappers';
 
@@ -53,22 +54,11 @@ const cloud: Rule = (command) => {
   );
 };
 
-/** A request that deletes, merges, commits past the working copy or changes secrets. */
-function isDangerousRequest(method: string, args: string[]): boolean {
-  if (/^delete$/i.test(method)) return true;
-  const changes =
-    /\/(merges?|secrets|variables|dispatches|protection|git\/refs|repository\/(files|commits))(\/|$)|\brepos\/\S+\/contents\/|mergePullRequest|PullRequestAutoMerge|createCommitOnBranch/;
-  return !/^(get|head)$/i.test(method) && args.some((arg) => changes.test(arg));
-}
-
 const forge: Rule = ({ args }) => {
-  const options = parseOptions(args, '-R --repo -X --method -f -F --field --raw-field --input -H');
+  const body = '-f -F --field --raw-field --input';
+  const options = parseOptions(args, `-R --repo -X --method -H -q --jq ${body}`);
   const verbs = verbsOf(args, '-R --repo', 2);
-  if (options.operands[0] === 'api') {
-    const method =
-      options.values('-X --method')[0] ?? (options.has('-f -F --field --raw-field --input') ? 'post' : 'get');
-    return isDangerousRequest(method, args);
-  }
+  if (options.operands[0] === 'api') return isDangerousRequest(methodOf(options, body), options.operands, args);
   return (
     (!verbs.startsWith('search ') && DESTROYS.test(verbs)) ||
     CHANGES_SECRETS.test(verbs) ||
@@ -80,10 +70,14 @@ const forge: Rule = ({ args }) => {
 };
 
 const http: Rule = ({ program, args }) => {
-  const options = parseOptions(args, '-X --request --method -H -d -o -u');
-  const method =
-    options.values('-X --request --method')[0] ?? (/^(curl|wget)$/.test(program) ? 'get' : options.operands[0]);
-  return /^[a-z]+$/i.test(method ?? '') && isDangerousRequest(method!, args);
+  if (!/^(curl|wget)$/.test(program)) {
+    const [method = '', ...rest] = parseOptions(args).operands;
+    return /^[a-z]+$/i.test(method) && isDangerousRequest(method, rest, args);
+  }
+  const body = `-d --data --data-raw --data-binary --data-urlencode --json -F --form -T --upload-file
+    --post-data --post-file --body-data --body-file`;
+  const options = parseOptions(args, `-X --request --method -H --header -o -u --url ${body}`);
+  return isDangerousRequest(methodOf(options, body), [...options.operands, ...options.values('--url')], args);
 };
 
 const container: Rule = ({ args }) => {
