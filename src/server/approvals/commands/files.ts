@@ -42,6 +42,9 @@ const convert =
   (valued: string, others = ''): Rule =>
   (args, stdin) => ({ ...output(valued)(args, stdin), reads: operands(args, `${valued} ${others}`) });
 
+/** The names under which a download keeps its files. */
+const fetched = (args: string[]) => args.filter((arg) => /^\w+:\/\//.test(arg)).map((url) => posix.basename(url));
+
 const patch: Rule = (args, stdin) => {
   const { paths, deletesFiles } = readPatch([stdin, ...args].join('\n'));
   return { writes: paths, deletesFiles };
@@ -72,15 +75,24 @@ const TABLE: [programs: string, rule: Rule][] = [
   ['prettier biome eslint', (args) => (parseOptions(args).has('-w --write --fix') ? { writes: operands(args) } : {})],
   [
     'curl',
-    (args, stdin) => ({
-      ...output('-o --output')(args, stdin),
+    (args) => ({
+      writes: [
+        ...parseOptions(args, '-o --output').values('-o --output'),
+        ...(parseOptions(args).has('-O --remote-name') ? fetched(args) : []),
+      ],
       reads: [
-        ...args.flatMap((arg) => /^(?:\w+=)?@(.+)/.exec(arg)?.[1] ?? []),
+        ...args.flatMap((arg) => /^(?:-[dF])?(?:\w+=)?@(.+)/.exec(arg)?.[1] ?? []),
         ...parseOptions(args, '-T --upload-file').values('-T --upload-file'),
       ],
     }),
   ],
-  ['wget', output('-O -P --output-document --directory-prefix')],
+  [
+    'wget',
+    (args, stdin) => {
+      const { writes } = output('-O -P --output-document --directory-prefix')(args, stdin);
+      return { writes: writes!.length > 0 ? writes : fetched(args) };
+    },
+  ],
   ['sort gpg', convert('-o --output')],
   ['openssl', output('-out -keyout')],
   ['unzip', output('-d')],

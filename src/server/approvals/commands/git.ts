@@ -2,7 +2,8 @@ import { type Options, parseOptions, RUNTIME } from './options';
 import { isInside, isSecret, isSensitive, type Place, resolvePath } from './paths';
 
 /** Branches that others build on. */
-const MAIN_BRANCH = /^(main|master|trunk|production|prod|release)$/i;
+const MAIN_BRANCHES = ['main', 'master', 'trunk', 'production', 'prod', 'release'];
+const MAIN_BRANCH = new RegExp(`^(${MAIN_BRANCHES.join('|')})$`, 'i');
 
 export const GLOBAL_OPTIONS = '-C -c --git-dir --work-tree --namespace --exec-path --config-env';
 const VERB_OPTIONS: Record<string, string> = {
@@ -58,7 +59,11 @@ const DISCARDS: Record<string, (options: Options, args: string[]) => boolean> = 
 /** The branches that the repository may be on while a command's parts run. Null is one that isn't known. */
 export type Branches = Set<string | null>;
 
-const isMain = (branch: string | null) => branch === null || branch.includes(RUNTIME) || MAIN_BRANCH.test(branch);
+function isMain(branch: string | null): boolean {
+  if (branch === null || MAIN_BRANCH.test(branch)) return true;
+  const [start, end] = [branch.split(RUNTIME)[0]!, branch.split(RUNTIME).at(-1)!];
+  return branch.includes(RUNTIME) && MAIN_BRANCHES.some((main) => main.startsWith(start) && main.endsWith(end));
+}
 
 const withoutRemote = (name: string) => name.replace(/^(refs\/heads|origin|upstream)\//, '');
 

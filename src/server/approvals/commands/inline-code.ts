@@ -31,6 +31,9 @@ export const DELETES_RECORDS =
   /\b(drop_all|dropDatabase|deleteMany|delete_many|destroy_all|delete_all|flushall|flushdb)\b|(\.drop|::truncate)\(\)|\)\.delete\(\)/;
 export const STARTS_PROGRAMS =
   /(?<!\/\.)\b(system|popen|subprocess|exec|execSync|execFileSync|spawn|spawnSync|shell_exec|passthru|qx)\b/;
+/** What it runs stands there in a form that nobody can read. */
+export const RUNS_UNREAD =
+  /((?<!\.)\b(eval|exec|Function)|\b(system|popen|execSync|check_output))\([^;\n]{0,80}\b(b64decode|atob|fromhex|unhexlify|fromCharCode|Buffer\.from)\(/;
 export const WRITES_FILES =
   /\b(write|writelines|write_text|write_bytes|writeFile|writeFileSync|appendFile|appendFileSync|file_put_contents|dump|copy|copyfile|copyFileSync|rename|renameSync|move)\b/;
 export const READS_FILES = /\b(read|readlines|read_text|read_bytes|readFile|readFileSync|file_get_contents)\b/;

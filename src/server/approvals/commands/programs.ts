@@ -63,7 +63,7 @@ const forge: Rule = ({ args }) => {
     (!verbs.startsWith('search ') && DESTROYS.test(verbs)) ||
     CHANGES_SECRETS.test(verbs) ||
     options.has('--delete-branch') ||
-    /^((pr|mr) (merge|accept)|merge|workflow (run|enable|disable)|auth (login|logout|token|refresh)|repo (sync|archive))\b/.test(
+    /^((pr|mr) (merge|accept)|merge|workflow (run|enable|disable)|auth (login|logout|token|refresh)|repo (sync|archive|edit|rename)|alias set)\b/.test(
       verbs,
     )
   );
@@ -167,14 +167,16 @@ const TABLE: [programs: string, rule: Rule][] = [
   // Deletes
   [
     `rm rmdir unlink shred srm truncate wipefs mkfs rimraf del del-cli erase rd trash trash-put trash-empty remove-item ri
-     clear-content dropdb dropuser userdel`,
+     clear-content dropdb dropuser userdel shutdown reboot halt poweroff`,
     always,
   ],
   ['find', withArg(/^-delete$/)],
   ['rsync tar', withArg(/^--(del|delete(-\w+)?|remove-(source-)?files)$/)],
   ['dd', withArg(/^of=(?!\/dev\/null$)/)],
   ['cp mv', ({ args }) => args.includes('/dev/null')],
-  ['crontab', ({ args }) => parseOptions(args, '-u').has('-r')],
+  ['crontab', ({ args }) => !parseOptions(args, '-u').has('-l')],
+  // By such a name it ends everybody’s programs, and Nuvra’s own.
+  ['pkill killall', withArg(/^(node|python3?|java|ruby|bun|deno|bash|zsh|sh|electron|claude|codex|opencode)$/)],
   ['svn hg', withVerbs(/^(delete|del|rm|remove|purge|revert|strip)\b/)],
   ['gio', withVerbs(/^(trash|remove) /)],
   ['docker podman docker-compose nerdctl', container],
@@ -225,7 +227,7 @@ const TABLE: [programs: string, rule: Rule][] = [
   // Whatever these are given is a text, a name or a file to look at.
   [
     `echo printf ls ll dir tree stat file wc du df cd pushd mkdir test [ which type whereis man help tldr basename dirname
-     realpath readlink export unset read pgrep ps kill pkill sleep ack pip apt apt-get brew pytest vitest jest mocha rspec
+     realpath readlink export unset read pgrep ps kill sleep ack pip apt apt-get brew pytest vitest jest mocha rspec
      phpunit playwright tsc ruff mypy black flake8 pylint shellcheck say logger tr info apropos whatis hash
      md5sum sha1sum sha256sum shasum cloc`,
     never,

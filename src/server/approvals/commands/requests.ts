@@ -2,7 +2,7 @@ import type { Options } from './options';
 
 /** Where a forge merges, commits past the working copy, starts a workflow, or keeps its secrets and rules. */
 const CHANGES =
-  /\/(merges?|secrets|variables|dispatches|protection|git\/refs|repository\/(files|commits))([/?]|$)|\brepos\/\S+\/contents\//;
+  /\/(merges?|secrets|variables|dispatches|protection|git\/refs|repository\/(files|commits))([/?]|$)|\brepos\/[^/\s]+\/[^/\s]+(\/contents\/|$)/;
 const MUTATIONS = /\b(mergePullRequest|enablePullRequestAutoMerge|createCommitOnBranch|mergeBranch|updateRefs?)\b/;
 /** What an agent tries out there is its own work. */
 const THIS_COMPUTER = /^(\w+:\/\/)?((localhost|127\.[\d.]+|0\.0\.0\.0|\[::1\])(:\d+)?|:\d+)\//;

@@ -1,7 +1,8 @@
 import { type Command, forEachChild, parse, type Redirection, type SyntaxNode, type Word, type WordPart } from 'unbash';
+import { filesOf } from './files';
 import { STARTS_PROGRAMS, splitLiterals } from './inline-code';
-import { programName, RUNTIME } from './options';
-import { type Place, resolvePath } from './paths';
+import { names, parseOptions, programName, RUNTIME } from './options';
+import { isTemporary, type Place, resolvePath } from './paths';
 import { startedByUnknown } from './programs';
 import type { SimpleCommand } from './simple-command';
 import { type Inner, unwrap } from './wrappers';
@@ -19,8 +20,10 @@ const MAX_DEPTH = 12;
 const MAX_LOOP_WORDS = 20;
 const MAX_VARIABLE_LENGTH = 1000;
 const ASSIGNMENT = /^[A-Za-z_]\w*=/;
-const CURRENT_BRANCH =
-  /^(\$\(|`)git (branch --show-current|rev-parse --abbrev-ref HEAD|symbolic-ref --short HEAD)[)`]$/;
+const CURRENT_BRANCH = /^(branch --show-current|rev-parse --abbrev-ref HEAD|symbolic-ref --short HEAD)$/;
+const REMOVES_FILES = names('rm rmdir unlink');
+/** What they write comes from elsewhere, or was made unreadable. */
+const BRINGS_UNREAD = names('curl wget base64');
 
 /** Every simple command of a shell text in order, with those that wrappers and nested shells run. Throws on bad syntax. */
 export function splitCommand(text: string, place: Place): SimpleCommand[] {
@@ -32,9 +35,13 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     ['XDG_CONFIG_HOME', `${home}/.config`],
     ['XDG_DATA_HOME', `${home}/.local/share`],
   ]);
+  /** All values that a variable is given: which one names a program is decided at run time. */
+  const assigned = new Map<string, string[]>();
   /** What the text itself has written into files: it may run them next. */
   const written = new Map<string, string>();
-  const resolve = (path: string, { cwd }: Scope) => resolvePath(path, { cwd, home });
+  /** The files that it has begun anew. */
+  const made = new Set<string>();
+  const resolve = (path: string, { cwd }: { cwd: string }) => resolvePath(path, { cwd, home });
 
   function add(scope: Scope, fields: Partial<SimpleCommand>): SimpleCommand {
     const command = { path: '', program: '', args: [], reads: [], writes: [], cwd: scope.cwd, ...fields };
@@ -58,13 +65,13 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
       case 'SimpleExpansion':
         return variable(node.text.slice(1)) ?? RUNTIME;
     }
-    forEachChild(node, (child) => visit(child, { ...scope }));
+    const output = visitChildren(node, { ...scope });
+    if (node.type === 'CommandExpansion' && output.length <= MAX_VARIABLE_LENGTH) return output.replace(/\n+$/, '');
     if (node.type === 'Glob' || node.type === 'ExtendedGlob' || node.type === 'BraceExpansion') return node.text;
     if (node.type === 'ParameterExpansion' && !node.prefix && (node.operation?.type ?? 'Default') === 'Default') {
       return variable(node.parameter) ?? RUNTIME;
     }
-    if (node.text === '$(pwd)') return scope.cwd;
-    return CURRENT_BRANCH.test(node.text) ? 'HEAD' : RUNTIME;
+    return RUNTIME;
   }
 
   /** A variable without quotes falls into words, and so does a list in braces. */
@@ -86,7 +93,10 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
       else if (each.operator === '<') {
         found.reads.push(target);
         found.stdin = target === '/dev/null' ? undefined : (written.get(resolve(target, scope)) ?? RUNTIME);
-      } else if (!each.operator.endsWith('&') || !/^(\d+|-)$/.test(target)) found.writes.push(target);
+      } else if (!each.operator.endsWith('&') || !/^(\d+|-)$/.test(target)) {
+        found.writes.push(target);
+        if (each.operator === '>') made.add(resolve(target, scope));
+      }
     }
     return found;
   }
@@ -97,27 +107,38 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     const args = node.args.flatMap((arg) => {
       if (arg.type === 'Word') return expandToWords(arg, scope);
       visit(arg, scope);
-      return [];
+      return `${arg.name}=${variables.get(arg.name) ?? RUNTIME}`;
     });
     const { stdin, reads, writes } = redirect(node.redirects, scope);
     const name = node.name ? expand(node.name, scope) : '';
-    // Which assignment holds is decided at run time, so a variable names no program; its folder may come from one.
+    // Only the folder of a program may come from a variable that isn't known.
     const isVariable = node.name !== undefined && /[$`][^/]*$/.test(node.name.text.slice(-200));
-    const command = run([isVariable ? RUNTIME : name, ...args], { ...scope, stdin }, { reads, writes });
+    const [, variable = ''] = /^"?\$\{?(\w+)\}?"?$/.exec(node.name?.text ?? '') ?? [];
+    const programs = isVariable ? (assigned.get(variable) ?? [RUNTIME]).map((value) => value.split(/\s+/)) : [[name]];
+    const command = programs.map((words) => run([...words, ...args], { ...scope, stdin }, { reads, writes })).at(-1)!;
 
     if (command.program === 'cd' || command.program === 'pushd' || command.program === 'popd') {
       const target = command.program === 'popd' ? '-' : (args.find((arg) => !/^-./.test(arg)) ?? '~');
       [scope.cwd, scope.previousCwd] = [target === '-' ? scope.previousCwd : resolve(target, scope), scope.cwd];
     }
-    const output = outputOf(command);
-    const files = command.program === 'tee' ? [...writes, ...args] : writes;
-    if (output !== RUNTIME) for (const file of files) written.set(resolve(file, scope), output);
+    const output = outputOf(command, place);
+    if (output !== RUNTIME || BRINGS_UNREAD.has(command.program)) {
+      for (const file of filesOf(command, place).writes) written.set(resolve(file, command), output);
+    }
     return output;
+  }
+
+  function removesOnlyOwn(args: string[], scope: Scope): boolean {
+    const { operands, has } = parseOptions(args);
+    const isOwn = (path: string) => isTemporary(path, place) || (made.has(path) && !has('-r -R --recursive'));
+    return operands.length > 0 && operands.every((each) => isOwn(resolve(each, scope)));
   }
 
   function run(words: string[], scope: Scope, redirects: Partial<SimpleCommand> = {}): SimpleCommand {
     const [path = '', ...args] = words;
-    const command = add(scope, { path, program: programName(path), args, stdin: scope.stdin, ...redirects });
+    const program = programName(path);
+    const isCleanup = REMOVES_FILES.has(program) && removesOnlyOwn(args, scope);
+    const command = add(scope, { path, program, args, isCleanup, stdin: scope.stdin, ...redirects });
     const ownScript = path.includes('/') ? written.get(resolve(path, scope)) : undefined;
     if (ownScript)
       runInner({ kind: /^#!.*(python|node|ruby|perl)/.test(ownScript) ? 'code' : 'shell', text: ownScript }, scope);
@@ -167,44 +188,47 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     });
   }
 
-  function visit(node: SyntaxNode, scope: Scope): void {
+  /** Answers what an only child prints. */
+  function visitChildren(node: SyntaxNode, scope: Scope): string {
+    const outputs: string[] = [];
+    forEachChild(node, (child) => void outputs.push(visit(child, scope)));
+    return outputs.length === 1 ? outputs[0]! : RUNTIME;
+  }
+
+  /** Answers what the node prints, where its words tell that. */
+  function visit(node: SyntaxNode, scope: Scope): string {
     switch (node.type) {
       case 'Command':
-        visitCommand(node, scope);
-        return;
+        return visitCommand(node, scope);
       case 'Word':
         add(scope, { args: [expand(node, scope)] });
-        return;
+        return RUNTIME;
       case 'Assignment': {
         if (node.value.type !== 'Word') {
           variables.delete(node.name);
           break;
         }
         const value = expand(node.value, scope);
-        variables.set(node.name, node.append || value.length > MAX_VARIABLE_LENGTH ? RUNTIME : value);
+        const known = node.append || value.length > MAX_VARIABLE_LENGTH ? RUNTIME : value;
+        variables.set(node.name, known);
+        assigned.set(node.name, [...new Set([...(assigned.get(node.name) ?? []), known])]);
         add(scope, { args: [value] });
-        return;
+        return RUNTIME;
       }
       case 'Pipeline': {
         if (node.commands.length === 1) break;
-        let { stdin } = scope;
-        for (const each of node.commands) {
-          const own = { ...scope, stdin };
-          stdin = RUNTIME;
-          if (each.type === 'Command') stdin = visitCommand(each, own);
-          else visit(each, own);
-        }
-        return;
+        let output = scope.stdin;
+        for (const each of node.commands) output = visit(each, { ...scope, stdin: output });
+        return output ?? RUNTIME;
       }
       case 'Redirected': {
         const { stdin, reads, writes } = redirect(node.redirects, scope);
         add(scope, { program: '{', reads, writes });
         visit(node.command, { ...scope, stdin });
-        return;
+        return RUNTIME;
       }
       case 'Subshell':
-        visit(node.body, { ...scope });
-        return;
+        return visit(node.body, { ...scope });
       case 'For': {
         const words = node.wordlist?.map((word) => expand(word, scope)) ?? [];
         add(scope, { args: words });
@@ -214,13 +238,13 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
           variables.set(node.name.value, value);
           visit(node.body, { ...scope, isInLoop: true });
         }
-        return;
+        return RUNTIME;
       }
       case 'Script':
         // The parser forgives, and each nested script has errors of its own.
         if (node.errors?.length) throw new Error(node.errors[0]!.message);
     }
-    forEachChild(node, (child) => visit(child, scope));
+    return visitChildren(node, scope);
   }
 
   const cwd = resolvePath('.', place);
@@ -235,10 +259,34 @@ function expandBraces(word: string): string[] {
   return list[1]!.split(',').map((item) => word.slice(0, list.index) + item + word.slice(list.index + list[0].length));
 }
 
-function outputOf({ program, args, stdin }: SimpleCommand): string {
-  if (program === 'echo' || program === 'printf') {
-    const words = args.filter((arg, index) => index > 0 || !/^(-[neE]+|%s(\\n)?)$/.test(arg));
-    return program === 'printf' && words[0]?.includes('%') ? RUNTIME : words.join(' ').replaceAll('\\n', '\n');
+/** What a command prints, where its words tell that; of a list of files at least where they lie. */
+function outputOf(command: SimpleCommand, place: Place): string {
+  const { program, args, stdin, cwd } = command;
+  const listed = (folders: string[]) => folders.map((folder) => `${folder}/${RUNTIME}`).join(' ') || RUNTIME;
+  switch (program) {
+    case 'echo':
+    case 'printf': {
+      const words = args.filter((arg, index) => index > 0 || !/^(-[neE]+|%s(\\n)?)$/.test(arg));
+      return program === 'printf' && words[0]?.includes('%') ? RUNTIME : words.join(' ').replaceAll('\\n', '\n');
+    }
+    case 'cat':
+      return (args.length === 0 && stdin) || RUNTIME;
+    case 'tee':
+      return stdin || RUNTIME;
+    case 'pwd':
+      return cwd;
+    case 'mktemp':
+      return args.every((arg) => arg === '-d') ? '/tmp/tmp.mktemp' : RUNTIME;
+    case 'which':
+      return args[0] ?? RUNTIME;
+    case 'git':
+      return CURRENT_BRANCH.test(args.join(' ')) ? 'HEAD' : RUNTIME;
+    case 'find':
+      return listed(args.slice(0, 1));
+    case 'grep':
+    case 'rg':
+      return parseOptions(args).has('-l --files-with-matches') ? listed(filesOf(command, place).reads) : RUNTIME;
+    default:
+      return RUNTIME;
   }
-  return ((program === 'cat' && args.length === 0) || program === 'tee' ? stdin : undefined) ?? RUNTIME;
 }

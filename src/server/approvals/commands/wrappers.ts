@@ -93,12 +93,13 @@ const sudo: Wrapper = (args, stdin) => {
   return command(options.operands, options.values('-D --chdir')[0]);
 };
 
-const xargs: Wrapper = (args) => {
+const xargs: Wrapper = (args, stdin = RUNTIME) => {
   const options = leading(args, '-a -d -E -I -J -L -n -P -s -j --max-args --max-procs --delimiter --arg-file --jobs');
   const [mark] = options.values('-I -J');
   if (options.operands.length === 0) return [];
+  const given = stdin.length > 1000 ? RUNTIME : stdin.trim();
   return command(
-    mark ? options.operands.map((word) => word.replaceAll(mark, RUNTIME)) : [...options.operands, RUNTIME],
+    mark ? options.operands.map((word) => word.replaceAll(mark, given)) : [...options.operands, ...given.split(/\s+/)],
   );
 };
 
@@ -179,7 +180,7 @@ const TABLE: [programs: string, wrapper: Wrapper][] = [
   ['eval iex invoke-expression', (args) => shell(args.join(' '))],
   ['trap', (args) => shell(leading(args).operands[0])],
   ['alias', (args) => args.flatMap((arg) => shell(arg.slice(arg.indexOf('=') + 1)))],
-  ['watch', (args) => shell(leading(args, '-n --interval').operands.join(' '))],
+  ['watch parallel', (args) => shell(leading(args, '-n --interval -j --jobs').operands.join(' '))],
   ['concurrently', (args) => parseOptions(args, '-n --names -c').operands.flatMap(shell)],
   ['su runuser script nix-shell', withScriptOption],
   ['ssh', ssh],
@@ -215,7 +216,7 @@ const TABLE: [programs: string, wrapper: Wrapper][] = [
   ['chroot taskset', prefix('', 1)],
   ['flock', (args, stdin) => (args[1] === '-c' ? shell(args[2]) : prefix('-w -E', 1)(args, stdin))],
   ['dotenv env-cmd', (args, stdin) => (args.includes('--') ? afterDashes : prefix('-e -f'))(args, stdin)],
-  ['xargs parallel', xargs],
+  ['xargs', xargs],
   ['find fd', find],
   ['npx pnpx bunx uvx', npx],
   ['npm', afterVerb('exec x run run-script', PACKAGE_OPTIONS, npx)],
