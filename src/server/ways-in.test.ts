@@ -260,9 +260,9 @@ const MEMBERS = {
     expect(await echoKey(member)).not.toContain('own-key');
   },
 
-  async 'a viewer reads the passwords in .git/config'() {
+  async 'a viewer reads the passwords in .git/config, and the keys of somebody’s own computer'() {
     const { server, host, member, room, setRole, addAgent } = await startTeam();
-    const repoPath = makeRepo(join(home.path, 'cloned'), { 'README.md': 'One\n' });
+    const repoPath = makeRepo(join(home.path, 'cloned'), { 'README.md': 'One\n', 'app/.env': 'KEY=1\n' });
     writeFileSync(join(repoPath, '.git/config'), '[remote "origin"]\nurl = https://me:s3@cret@github.com/team/app\n');
     symlinkSync('.git', join(repoPath, 'records'));
     const machine = await startTestMachine(server, host);
@@ -271,6 +271,9 @@ const MEMBERS = {
     await setRole('viewer');
     const read = (what: string) => member.call('GET', `/rooms/${room}/agents/${agent}/workspace/${what}`);
     expect((await read('file?path=README.md')).body.content).toBe('One\n');
+    const keys = `/rooms/${room}/agents/${agent}/workspace/file?path=app/.env`;
+    expect((await member.call('GET', keys)).body).toEqual({ error: expect.stringContaining('Viewers can’t') });
+    expect((await host.call('GET', keys)).body.content).toBe('KEY=1\n');
     for (const what of ['file?path=.git/config', 'file?path=records/config', 'files?path=.git']) {
       expect((await read(what)).body).toEqual({ error: 'Git’s own files aren’t shown' });
     }

@@ -24,6 +24,8 @@ export interface AgentFolder {
   room: RoomRow;
   seat: SeatRow;
   machine: MachineRow;
+  /** Whether they may do more than look. */
+  mayWork: boolean;
   ask<K extends FolderRequest>(
     name: K,
     payload: WithoutFolder<WorkerRequests[K]['payload']>,
@@ -51,6 +53,7 @@ export function agentFolder(
     room: access.room,
     seat,
     machine,
+    mayWork: access.role !== 'viewer' || access.canManage,
     async ask(name, payload) {
       if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, access.room.org_id);
       return machineLink(ctx).request(machine.id, name, { ...payload, repoPath: path } as never);

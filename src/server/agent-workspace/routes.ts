@@ -1,5 +1,7 @@
 import { agentWorkspaceEndpoints } from '../../common/api/agent-workspace';
+import { isSecret } from '../approvals/commands/paths';
 import type { App, ServerContext } from '../core/app';
+import { forbidden } from '../core/failure';
 import { serve } from '../core/serve';
 import { machineLink } from '../machines/link';
 import { machineFor, ownComputer } from '../machines/machine';
@@ -21,8 +23,14 @@ export function agentWorkspaceRoutes(api: App, ctx: ServerContext): void {
   serve(api, agentWorkspaceEndpoints, {
     'GET /rooms/:roomId/agents/:agentId/workspace/files': ({ person, params, query }) =>
       agentFolder(ctx, person, params, 'read').ask('worker:workspace-dir', query),
-    'GET /rooms/:roomId/agents/:agentId/workspace/file': async ({ person, params, query }) =>
-      (await agentFolder(ctx, person, params, 'read').ask('worker:workspace-file', query)).file,
+    'GET /rooms/:roomId/agents/:agentId/workspace/file': async ({ person, params, query }) => {
+      const folder = agentFolder(ctx, person, params, 'read');
+      // Whoever may work there gets at them anyway.
+      if (!folder.mayWork && isSecret(query.path, { cwd: '/', home: '/', repository: '' })) {
+        throw forbidden('Viewers can’t open files that hold keys or passwords.');
+      }
+      return (await folder.ask('worker:workspace-file', query)).file;
+    },
     'GET /rooms/:roomId/agents/:agentId/workspace/search': ({ person, params, query }) =>
       agentFolder(ctx, person, params, 'read').ask('worker:workspace-search', { query: query.q }),
 
