@@ -61,8 +61,19 @@ export function isSecret(path: string, place: Place): boolean {
   return !NO_SECRET.test(name) && SECRETS.some((pattern) => pattern.test(name));
 }
 
-/** Whether a change of this file is one of CI, of secrets or of a migration. */
+/** What runs by itself later: with each shell, with git, at a time or with the system. */
+const RUNS_LATER =
+  /^~\/(\.(bash\w*|profile|z(shrc|shenv|profile|login))|(\.config\/(fish|autostart|systemd)|library\/launchagents)\/.+)$|\/\.git\/hooks\/|^\/etc\/(cron|systemd|profile|rc)/i;
+
+function runsLater(path: string, place: Place): boolean {
+  const [whole, home] = [resolvePath(path, place), resolvePath('~', place)];
+  return RUNS_LATER.test(isInside(whole, home) ? `~${whole.slice(home.length)}` : whole);
+}
+
+/** Whether a change of this file is one of CI, of secrets, of a migration or of what the machine runs by itself. */
 export function isSensitive(path: string, place: Place): boolean {
   const name = comparable(path, place);
-  return isSecret(path, place) || [...CI, ...MIGRATIONS].some((pattern) => pattern.test(name));
+  return (
+    isSecret(path, place) || runsLater(path, place) || [...CI, ...MIGRATIONS].some((pattern) => pattern.test(name))
+  );
 }
