@@ -248,3 +248,21 @@ test('a member of another workspace is refused wherever a request names somethin
   const { body } = await owner.call('GET', `/rooms?orgId=${theirs.orgId}`);
   expect(body).toMatchObject([{ name: 'Classified', status: 'active', seats: [{ agentLabel: 'Classified' }] }]);
 });
+
+test('a colleague is refused wherever a request names a private session that they aren’t in', async () => {
+  const colleague = await server.person('Colleague');
+  const { invite } = (await owner.call('POST', `/orgs/${theirs.orgId}/invites`, {})).body;
+  await colleague.call('POST', `/orgs/invites/${invite.code}/join`);
+  await owner.call('PATCH', `/rooms/${theirs.roomId}/visibility`, { visibility: 'private' });
+  const naming = [...routes.values()].filter(({ path }) =>
+    kindsIn(path).some((kind) => ids.get(kind) === theirs.roomId),
+  );
+  const faults: string[] = [];
+  for (const route of naming) {
+    const { url, body } = requestFor(route, ids, theirs);
+    const { status, text } = await send(colleague, route.method, `/api${url}`, body);
+    if (status !== 403 && status !== 404) faults.push(`${route.name}: ${status} ${text}`);
+  }
+  expect(faults).toEqual([]);
+  expect(naming.length).toBeGreaterThan(50);
+});
