@@ -292,6 +292,7 @@ test.each([
   'b="fix-$(date +%s)"; git switch -c "$b" && git push -u origin "$b"',
   'py=python3; [ -x .venv/bin/python ] && py=.venv/bin/python; $py -m pytest',
   'dc="docker compose -f dev.yml"; $dc up -d',
+  'eval "$(fnm env)" && "$(which node)" -v',
   'node gen.js > a.js && node a.js',
   'cat ~/.bashrc >> docker/.bashrc; cp hook.sh .husky/pre-commit',
   'grep -rl old src | xargs sed -i s/old/new/',

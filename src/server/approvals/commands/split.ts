@@ -2,6 +2,7 @@ import { type Command, forEachChild, parse, type Redirection, type SyntaxNode, t
 import { filesOf } from './files';
 import { STARTS_PROGRAMS, splitLiterals } from './inline-code';
 import { names, parseOptions, programName, RUNTIME } from './options';
+import { outputOf } from './output';
 import { isTemporary, type Place, resolvePath } from './paths';
 import { startedByUnknown } from './programs';
 import type { SimpleCommand } from './simple-command';
@@ -20,7 +21,6 @@ const MAX_DEPTH = 12;
 const MAX_LOOP_WORDS = 20;
 const MAX_VARIABLE_LENGTH = 1000;
 const ASSIGNMENT = /^[A-Za-z_]\w*=/;
-const CURRENT_BRANCH = /^(branch --show-current|rev-parse --abbrev-ref HEAD|symbolic-ref --short HEAD)$/;
 const REMOVES_FILES = names('rm rmdir unlink');
 /** What they write comes from elsewhere, or was made unreadable. */
 const BRINGS_UNREAD = names('curl wget base64');
@@ -35,7 +35,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     ['XDG_CONFIG_HOME', `${home}/.config`],
     ['XDG_DATA_HOME', `${home}/.local/share`],
   ]);
-  /** All values that a variable is given: which one names a program is decided at run time. */
+  /** All values that the text gives each variable. */
   const assigned = new Map<string, string[]>();
   /** What the text itself has written into files: it may run them next. */
   const written = new Map<string, string>();
@@ -101,6 +101,18 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     return found;
   }
 
+  /** A program with arguments of its own. Where a variable names it, any value that the text gives that may hold. */
+  function programsNamed(node: Word | undefined, scope: Scope): string[][] {
+    const name = node ? expand(node, scope) : '';
+    const text = node?.text ?? '';
+    // Its folder may come from anywhere.
+    if (!/[$`][^/]*$/.test(text.slice(-200))) return [[name]];
+    const [, variable = ''] = /^"?\$\{?(\w+)\}?"?$/.exec(text) ?? [];
+    const isSubstitution = /^"?\$\([^()]*\)"?$/.test(text);
+    const values = assigned.get(variable) ?? [isSubstitution ? name : RUNTIME];
+    return values.map((value) => value.split(/\s+/));
+  }
+
   /** Answers what the command prints, where its words tell that. */
   function visitCommand(node: Command, scope: Scope): string {
     for (const each of node.prefix) if (each.type === 'Assignment') visit(each, scope);
@@ -110,12 +122,9 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
       return `${arg.name}=${variables.get(arg.name) ?? RUNTIME}`;
     });
     const { stdin, reads, writes } = redirect(node.redirects, scope);
-    const name = node.name ? expand(node.name, scope) : '';
-    // Only the folder of a program may come from a variable that isn't known.
-    const isVariable = node.name !== undefined && /[$`][^/]*$/.test(node.name.text.slice(-200));
-    const [, variable = ''] = /^"?\$\{?(\w+)\}?"?$/.exec(node.name?.text ?? '') ?? [];
-    const programs = isVariable ? (assigned.get(variable) ?? [RUNTIME]).map((value) => value.split(/\s+/)) : [[name]];
-    const command = programs.map((words) => run([...words, ...args], { ...scope, stdin }, { reads, writes })).at(-1)!;
+    const command = programsNamed(node.name, scope)
+      .map((words) => run([...words, ...args], { ...scope, stdin }, { reads, writes }))
+      .at(-1)!;
 
     if (command.program === 'cd' || command.program === 'pushd' || command.program === 'popd') {
       const target = command.program === 'popd' ? '-' : (args.find((arg) => !/^-./.test(arg)) ?? '~');
@@ -257,36 +266,4 @@ function expandBraces(word: string): string[] {
   const list = word.length > MAX_VARIABLE_LENGTH ? null : /\{([^{}]*)\}/.exec(word);
   if (!list) return [word];
   return list[1]!.split(',').map((item) => word.slice(0, list.index) + item + word.slice(list.index + list[0].length));
-}
-
-/** What a command prints, where its words tell that; of a list of files at least where they lie. */
-function outputOf(command: SimpleCommand, place: Place): string {
-  const { program, args, stdin, cwd } = command;
-  const listed = (folders: string[]) => folders.map((folder) => `${folder}/${RUNTIME}`).join(' ') || RUNTIME;
-  switch (program) {
-    case 'echo':
-    case 'printf': {
-      const words = args.filter((arg, index) => index > 0 || !/^(-[neE]+|%s(\\n)?)$/.test(arg));
-      return program === 'printf' && words[0]?.includes('%') ? RUNTIME : words.join(' ').replaceAll('\\n', '\n');
-    }
-    case 'cat':
-      return (args.length === 0 && stdin) || RUNTIME;
-    case 'tee':
-      return stdin || RUNTIME;
-    case 'pwd':
-      return cwd;
-    case 'mktemp':
-      return args.every((arg) => arg === '-d') ? '/tmp/tmp.mktemp' : RUNTIME;
-    case 'which':
-      return args[0] ?? RUNTIME;
-    case 'git':
-      return CURRENT_BRANCH.test(args.join(' ')) ? 'HEAD' : RUNTIME;
-    case 'find':
-      return listed(args.slice(0, 1));
-    case 'grep':
-    case 'rg':
-      return parseOptions(args).has('-l --files-with-matches') ? listed(filesOf(command, place).reads) : RUNTIME;
-    default:
-      return RUNTIME;
-  }
 }
