@@ -16,7 +16,7 @@ import {
 } from './commands/inline-code';
 import { RUNTIME } from './commands/options';
 import { readPatch } from './commands/patch';
-import { isSecret, isSensitive, isTemporary, type Place, resolvePath } from './commands/paths';
+import { isSecret, isSensitive, type Place } from './commands/paths';
 import { isDangerousProgram } from './commands/programs';
 import { sendsDangerousRequest } from './commands/requests';
 import type { SimpleCommand } from './commands/simple-command';
@@ -96,8 +96,8 @@ function isDangerousCode(code: string, literals: string[], place: Place): boolea
 }
 
 /** `> file` after nothing that prints. */
-const emptiesFile = ({ program, args, writes }: SimpleCommand, place: Place) =>
-  writes.some((path) => !path.startsWith('/dev/') && !isTemporary(resolvePath(path, place), place)) &&
+const emptiesFile = ({ program, args, writes }: SimpleCommand) =>
+  writes.some((path) => !path.startsWith('/dev/')) &&
   (['', ':', 'true'].includes(program) || /^(cat \/dev\/null|echo -n ?|printf )$/.test(`${program} ${args.join(' ')}`));
 
 function isDangerousCommand(command: SimpleCommand, outer: Place, branches: Branches): boolean {
@@ -105,12 +105,12 @@ function isDangerousCommand(command: SimpleCommand, outer: Place, branches: Bran
   const place = { ...outer, cwd };
   if (code !== undefined) return isDangerousCode(code, args, place);
   // Which program that is, only the shell will know.
-  if (program.includes(RUNTIME) || /^\{.*,|^[^*]*\?/.test(program) || emptiesFile(command, place)) return true;
+  if (program.includes(RUNTIME) || /^\{.*,|^[^*]*\?/.test(program) || emptiesFile(command)) return true;
   const { reads, writes, deletesFiles } = filesOf(command, place);
   if (deletesFiles || writes.some((path) => isSensitive(path, place))) return true;
   if (reads.some((path) => isSecret(path, place))) return true;
   if (program === 'git') return isDangerousGit(args, place, branches);
-  return program !== '' && !command.isCleanup && isDangerousProgram(command);
+  return program !== '' && isDangerousProgram(command);
 }
 
 /** Migrations, deletes, pushes to main, changes of CI and secrets; and whatever can't be read. A null branch may be main. */

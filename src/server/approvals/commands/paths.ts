@@ -16,15 +16,6 @@ export function resolvePath(path: string, { cwd, home }: Pick<Place, 'cwd' | 'ho
   return posix.resolve('/', slashed(cwd), slashed(isAtHome ? home + path.slice(1) : path));
 }
 
-/** Whether a resolved path is a named thing in a temporary folder, and has nothing to do with the repository. */
-export function isTemporary(path: string, place: Place): boolean {
-  const top = place.repository && resolvePath(place.repository, place);
-  return (
-    /^\/(private\/)?(var\/)?tmp\/([^/*?[{\uE000]{3}|[^/*?[{\uE000]+(\/|$))/.test(path) &&
-    !(top && (isInside(path, top) || isInside(top, path)))
-  );
-}
-
 export const isInside = (path: string, folder: string) => `${path}/`.startsWith(`${folder}/`);
 
 const CI = [

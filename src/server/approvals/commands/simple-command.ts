@@ -10,8 +10,6 @@ export interface SimpleCommand {
   /** The files of its redirections. */
   reads: string[];
   writes: string[];
-  /** It removes only what the text itself has made, and what lies in a temporary folder. */
-  isCleanup?: boolean;
   /** A script of another interpreter than the shell; its string literals are the `args`. */
   code?: string;
 }

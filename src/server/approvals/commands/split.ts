@@ -1,9 +1,9 @@
 import { type Command, forEachChild, parse, type Redirection, type SyntaxNode, type Word, type WordPart } from 'unbash';
 import { filesOf } from './files';
 import { STARTS_PROGRAMS, splitLiterals } from './inline-code';
-import { names, parseOptions, programName, RUNTIME } from './options';
+import { names, programName, RUNTIME } from './options';
 import { outputOf } from './output';
-import { isTemporary, type Place, resolvePath } from './paths';
+import { type Place, resolvePath } from './paths';
 import { startedByUnknown } from './programs';
 import type { SimpleCommand } from './simple-command';
 import { type Inner, unwrap } from './wrappers';
@@ -21,7 +21,6 @@ const MAX_DEPTH = 12;
 const MAX_LOOP_WORDS = 20;
 const MAX_VARIABLE_LENGTH = 1000;
 const ASSIGNMENT = /^[A-Za-z_]\w*=/;
-const REMOVES_FILES = names('rm rmdir unlink');
 /** What they write comes from elsewhere, or was made unreadable. */
 const BRINGS_UNREAD = names('curl wget base64');
 
@@ -39,8 +38,6 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
   const assigned = new Map<string, string[]>();
   /** What the text itself has written into files: it may run them next. */
   const written = new Map<string, string>();
-  /** The files that it has begun anew. */
-  const made = new Set<string>();
   const resolve = (path: string, { cwd }: { cwd: string }) => resolvePath(path, { cwd, home });
 
   function add(scope: Scope, fields: Partial<SimpleCommand>): SimpleCommand {
@@ -93,10 +90,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
       else if (each.operator === '<') {
         found.reads.push(target);
         found.stdin = target === '/dev/null' ? undefined : (written.get(resolve(target, scope)) ?? RUNTIME);
-      } else if (!each.operator.endsWith('&') || !/^(\d+|-)$/.test(target)) {
-        found.writes.push(target);
-        if (each.operator === '>') made.add(resolve(target, scope));
-      }
+      } else if (!each.operator.endsWith('&') || !/^(\d+|-)$/.test(target)) found.writes.push(target);
     }
     return found;
   }
@@ -110,6 +104,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     const [, variable = ''] = /^"?\$\{?(\w+)\}?"?$/.exec(text) ?? [];
     const isSubstitution = /^"?\$\([^()]*\)"?$/.test(text);
     const values = assigned.get(variable) ?? [isSubstitution ? name : RUNTIME];
+    if (values.length > MAX_LOOP_WORDS) return [[RUNTIME]];
     return values.map((value) => value.split(/\s+/));
   }
 
@@ -137,17 +132,9 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     return output;
   }
 
-  function removesOnlyOwn(args: string[], scope: Scope): boolean {
-    const { operands, has } = parseOptions(args);
-    const isOwn = (path: string) => isTemporary(path, place) || (made.has(path) && !has('-r -R --recursive'));
-    return operands.length > 0 && operands.every((each) => isOwn(resolve(each, scope)));
-  }
-
   function run(words: string[], scope: Scope, redirects: Partial<SimpleCommand> = {}): SimpleCommand {
     const [path = '', ...args] = words;
-    const program = programName(path);
-    const isCleanup = REMOVES_FILES.has(program) && removesOnlyOwn(args, scope);
-    const command = add(scope, { path, program, args, isCleanup, stdin: scope.stdin, ...redirects });
+    const command = add(scope, { path, program: programName(path), args, stdin: scope.stdin, ...redirects });
     const ownScript = path.includes('/') ? written.get(resolve(path, scope)) : undefined;
     if (ownScript)
       runInner({ kind: /^#!.*(python|node|ruby|perl)/.test(ownScript) ? 'code' : 'shell', text: ownScript }, scope);
