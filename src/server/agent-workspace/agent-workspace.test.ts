@@ -225,7 +225,7 @@ test('where the room asks for it, a push to main and a loss of work wait for a d
   await owner.call('PATCH', `/rooms/${room}/settings`, { approvalMode: 'off' });
 });
 
-test('what somebody takes away or commits on another’s computer stands in the agent’s chat, unless a card tells of it', async () => {
+test('what somebody takes away or commits in another’s folder stands in the agent’s chat, unless a card tells of it', async () => {
   const change = (...names: string[]) => {
     for (const name of names) writeFileSync(join(folder, name), 'Changed\n');
   };
@@ -238,10 +238,19 @@ test('what somebody takes away or commits on another’s computer stands in the 
   await act('discard', { path: '2.txt' });
   await act('discard', { path: '' }, owner);
   expect(await act('commit', { message: 'Nothing' })).toMatchObject({ status: 409 });
+  // The team's machine is nobody's, and the agent there still somebody's.
+  const belongTo = server.ctx.db.prepare('UPDATE machines SET org_id = ? WHERE id = ?');
+  belongTo.run(team, laptop.id);
+  for (const person of [editor, owner]) {
+    change('README.md');
+    await act('discard', { path: '' }, person);
+  }
+  belongTo.run(null, laptop.id);
   expect(linesInChat().slice(before)).toEqual([
     'Editor stashed on Owner’s computer: `1.txt`, `2.txt`, `3.txt`, `4.txt`, `5.txt` and 1 more.',
     'Editor committed on Owner’s computer: `1.txt`.',
     'Editor discarded on Owner’s computer: `2.txt`.',
+    'Editor discarded: `README.md`.',
   ]);
 });
 

@@ -30,7 +30,7 @@ interface GitActionTerms {
     ifOutdated?: true;
   } | null;
   usesRemote?: true;
-  /** How the agent's chat tells of it where somebody did it on a colleague's own computer, and to which changes. */
+  /** How the agent's chat tells of it where somebody did it in a colleague's folder, and to which changes. */
   told?: { did: string; to: (change: GitChange) => boolean };
 }
 

@@ -7,7 +7,10 @@ import type { AgentFolder } from './agent-folder';
 import { readGit } from './git';
 import { termsOf } from './git-actions';
 
-/** What the agent's chat is to say once somebody has done this on a colleague's own computer; null if nothing. */
+/**
+ * What the agent's chat is to say once somebody has done this in a colleague's folder; null if nothing. It is theirs on
+ * their own computer, and on a machine that is nobody's if they put the agent there.
+ */
 export async function lineAbout(
   ctx: ServerContext,
   person: Person,
@@ -16,8 +19,9 @@ export async function lineAbout(
 ): Promise<string | null> {
   const { told } = termsOf(action);
   const owner = ownerOf(ctx.db, folder.machine);
-  if (!told || !owner || owner.id === person.id) return null;
+  if (!told || (owner?.id ?? folder.seat.created_by) === person.id) return null;
   const { changes } = await readGit(ctx, folder);
   const paths = newFirst(changes.filter(told.to)).map((path) => `\`${path}\``);
-  return paths.length > 0 ? `${person.name} ${told.did} on ${owner.name}’s computer: ${nameSome(paths)}.` : null;
+  const where = owner ? ` on ${owner.name}’s computer` : '';
+  return paths.length > 0 ? `${person.name} ${told.did}${where}: ${nameSome(paths)}.` : null;
 }
