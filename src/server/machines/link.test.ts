@@ -126,6 +126,16 @@ test('of two connections with one id the newest counts', async () => {
   expect(await link.request('twin', 'worker:list-dirs', {})).toEqual({ listing });
 });
 
+test('a copied machine is sent away as soon as the first one is back, and doesn’t take turns with it', async () => {
+  await playMachine(owner, 'copied', { startId: 'first' });
+  const copy = await playMachine(owner, 'copied', { startId: 'copy' });
+  const [revoked, closed] = [nextEvent(copy, 'worker:revoked'), nextEvent(copy, 'disconnect')];
+  const first = await playMachine(owner, 'copied', { startId: 'first' });
+  expect(await revoked).toEqual({ message: expect.stringContaining('same host name') });
+  await closed;
+  expect([first.connected, link.online('copied')]).toEqual([true, true]);
+});
+
 const listing = { path: '/', parent: null, roots: [], entries: [] };
 
 test('an answer reaches whoever asked, or a sentence does', async () => {

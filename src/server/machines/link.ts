@@ -127,6 +127,11 @@ interface Question {
   away?: NodeJS.Timeout;
 }
 
+const COPIED =
+  'Another computer is connected with this one’s credential, as after copying a disk. Connect this one with a setup token of its own.';
+const SAME_NAME =
+  'Another computer of yours with the same host name is connected. Rename one of them, then start Nuvra there again.';
+
 type WorkerSocket = Socket<WorkerToServer, ServerToWorker>;
 type SignedIn = Parameters<typeof saveMachine>[1];
 
@@ -136,6 +141,8 @@ export const machineLink = perServer((ctx): MachineLink => {
   const questions = new Map<string, Question>();
   const outdated = outdatedMachines(ctx);
   const startIds = new Map<string, string | undefined>();
+  /** Starts whose connection was open when another one came for their machine. */
+  const displaced = new Map<string, string | undefined>();
 
   workers(ctx).use((socket, next) =>
     orHangUp(socket, () => {
@@ -169,8 +176,16 @@ export const machineLink = perServer((ctx): MachineLink => {
       dismiss(socket, error.message);
       return;
     }
-    // An earlier connection is a dead one that nobody has noticed yet, or a second program with the same id.
-    workers(ctx).in(machineRoom(machine.id)).disconnectSockets(true);
+    const isSameStart = ready.startId !== undefined && ready.startId === startIds.get(machine.id);
+    const earlier = workers(ctx).in(machineRoom(machine.id));
+    if (ready.startId !== undefined && ready.startId === displaced.get(machine.id)) {
+      // It lives, so the one in its place isn't its next start. Taking turns, each would end the other's work.
+      earlier.emit('worker:revoked', { message: machine.credential_hash ? COPIED : SAME_NAME });
+    } else if (!isSameStart && isOnline(ctx, machine.id)) {
+      displaced.set(machine.id, startIds.get(machine.id));
+    }
+    // Mostly a dead connection that nobody has noticed yet.
+    earlier.disconnectSockets(true);
     for (const [requestId, question] of questionsOf(machine.id)) {
       clearTimeout(question.away);
       if (!ready.unanswered?.includes(requestId)) failAway(question);
@@ -179,7 +194,6 @@ export const machineLink = perServer((ctx): MachineLink => {
     else outdated.add(machine.id);
     listen(socket, machine.id, ready.unanswered !== undefined);
     socket.join(machineRoom(machine.id));
-    const isSameStart = ready.startId !== undefined && ready.startId === startIds.get(machine.id);
     startIds.set(machine.id, ready.startId);
     // Until the settings come, a new worker knows no limits: nothing may be sent before them.
     sendMachineSettings(ctx, machine);
