@@ -17,8 +17,12 @@ export function terminalInputPieces(data: string): string[] {
 const QUESTIONS = {
   attributes: { asked: /\x1b\[0?c/g, answered: /^\x1b\[\??[\d;]*c$/ },
   version: { asked: /\x1b\[>0?c/g, answered: /^\x1b\[>[\d;]*c$/ },
-  cursor: { asked: /\x1b\[6n/g, answered: /^\x1b\[\d+;\d+R$/ },
+  cursor: { asked: /\x1b\[\??6n/g, answered: /^\x1b\[\??\d+;\d+R$/ },
   status: { asked: /\x1b\[5n/g, answered: /^\x1b\[\d*n$/ },
+  mode: { asked: /\x1b\[\??\d+\$p/g, answered: /^\x1b\[\??\d+;\d+\$y$/ },
+  setting: { asked: /\x1bP\$q/g, answered: /^\x1bP[01]\$r[^\x1b]*\x1b\\$/ },
+  // One request may ask for several.
+  color: { asked: /(?<=\x1b\][\d;?]{1,40};)\?/g, answered: /^\x1b\][\d;]+;rgb:[^\x1b]*\x1b\\$/ },
 } as const;
 
 const FOCUS_REPORT = /^\x1b\[[IO]$/;
@@ -33,7 +37,7 @@ export function createReplyFilter() {
   return {
     /** Notes the questions in what the shell's programs print. */
     onOutput(output: string): void {
-      if (!output.includes('\x1b[')) return;
+      if (!output.includes('\x1b')) return;
       for (const [kind, { asked }] of Object.entries(QUESTIONS)) {
         const count = output.match(asked)?.length ?? 0;
         if (count > 0) open.set(kind, (open.get(kind) ?? 0) + count);

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, describe, expect, it } from 'vitest';
 import { removeFolder } from '../../../../test/remove-folder';
 import { WorkRoots } from '../work-roots';
+import { createReplyFilter } from './terminal-input';
 import { TerminalScreen } from './terminal-screen';
 import { MachineTerminalManager } from './terminals';
 
@@ -159,6 +160,18 @@ describe('MachineTerminalManager', () => {
     terminals.input('a', 'next\r');
     await seen('a').toMatch(/next\r\nnext/);
     expect(output.get('a')).not.toContain('^[[5;1R');
+  });
+
+  // Those that vim asks for at its start: said again after a reconnect, they would be commands to it.
+  it.each([
+    ['\x1b[?12$p', '\x1b[?12;2$y'],
+    ['\x1bP$q q\x1b\\', '\x1bP1$r2 q\x1b\\'],
+    ['\x1b]11;?\x07', '\x1b]11;rgb:ffff/ffff/ffff\x1b\\'],
+    ['\x1b[?6n', '\x1b[?5;1R'],
+  ])('takes one answer to %j', (asked, answer) => {
+    const replies = createReplyFilter();
+    replies.onOutput(asked);
+    expect([replies.accepts(answer), replies.accepts(answer)]).toEqual([true, false]);
   });
 
   it('takes printed answers of a terminal out of the output, and nothing else', async () => {
