@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
 import { removeFolder } from '../../../../test/remove-folder';
 import { WorkRoots } from '../work-roots';
 import { createReplyFilter } from './terminal-input';
@@ -49,6 +49,14 @@ describe('MachineTerminalManager', () => {
     terminals.input('a', 'stty size; exit 3\r');
     await expect.poll(() => statuses.at(-1)).toEqual(['a', 'closed', 'Shell exited (3).', 3]);
     expect(output.get('a')).toContain('40 100\r\n');
+  });
+
+  it('counts letters and not their bytes, also where the worker runs as a service', async () => {
+    for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined);
+    await terminals.open('a');
+    vi.unstubAllEnvs();
+    terminals.input('a', 'printf 日本語 | wc -m\r');
+    await seen('a').toContain('3\r\n');
   });
 
   it('holds output back while the connection is behind, and loses none', async () => {

@@ -17,6 +17,8 @@ const MAX_MISSED = 256 * 1024;
 /** Characters of each shell that are kept for a server that has lost them. */
 const MAX_KEPT = 256 * 1024;
 const RESET = '\x1bc';
+/** A service has no language, and without one shells and editors miscount every letter that isn't ASCII. */
+const UTF8 = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
 
 export interface TerminalHooks {
   /** `upTo` counts the characters that the shell has printed. */
@@ -82,7 +84,7 @@ export class MachineTerminalManager {
         cols: size(options.cols, 80, 500),
         rows: size(options.rows, 24, 300),
         cwd,
-        env: { ...ownEnv(), ...options.env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+        env: { LANG: UTF8, ...ownEnv(), ...options.env, TERM: 'xterm-256color', COLORTERM: 'truecolor' },
       });
       this.follow(sessionId, shell);
       this.hooks.emitStatus(sessionId, 'open');
