@@ -13,6 +13,7 @@ import { loadLoginShellPath } from './worker/search-path';
 interface Started {
   token: string;
   onStatus(status: WorkerStatus): void;
+  onRevoked(message: string): void;
   log: { info(message: string): void };
   pickFolder(): Promise<string | null>;
   stop: ReturnType<typeof vi.fn>;
@@ -75,9 +76,13 @@ test('one worker runs while somebody is signed in and wants local agents', async
   workers[0]!.onStatus({ state: 'error', activeRuns: [] });
   expect(host.getWorkerStatus()).toEqual({ state: 'connecting', activeRuns: [] });
 
+  workers[1]!.onStatus({ state: 'error', workerId: 'w', activeRuns: [] });
+  workers[1]!.onRevoked('Not here.');
+  expect(host.getWorkerStatus()).toEqual({ state: 'error', message: 'Not here.', activeRuns: [] });
+
   localAgentsEnabled = false;
   host.syncLocalWorker();
-  expect(states(page)).toEqual(['connecting', 'connected', 'disconnected', 'connecting', 'disconnected', 'off']);
+  expect(states(page)).toEqual('connecting connected disconnected connecting error error disconnected off'.split(' '));
   expect(host.getWorkerLogs().map(({ level, message }) => [level, message])).toEqual(
     Array(2).fill(['detail', 'Local worker stopped']),
   );

@@ -76,6 +76,10 @@ export function createLocalWorker(options: {
         onStatus: ({ state, message, workerId, activeRuns }) => {
           if (mine === epoch) setStatus({ state, message, workerId, activeRuns });
         },
+        // It doesn't come back by itself, so until its next start this computer is no machine.
+        onRevoked: (message) => {
+          if (mine === epoch) setStatus({ state: 'error', message, activeRuns: [] });
+        },
       });
     } catch (error) {
       if (mine !== epoch) return;

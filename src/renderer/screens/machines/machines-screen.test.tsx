@@ -15,7 +15,8 @@ vi.mock('../../api/request', async (original) => ({
     answers.get(`${method} ${address.split('?')[0]}`)!(body),
 }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
-vi.mock('../../state/worker-status', () => ({ useWorkerStatus: () => ({}) }));
+const worker = vi.hoisted(() => ({ status: {} }));
+vi.mock('../../state/worker-status', () => ({ useWorkerStatus: () => worker.status }));
 vi.mock('../../state/use-workspace-scope', () => ({ useWorkspaceScope: () => ({ scope: 'a' }) }));
 vi.mock('../../widgets/page/dashboard-shell', () => ({
   DashboardShell: (props: { children: never }) => props.children,
@@ -56,6 +57,19 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
+});
+
+test('a computer that was sent away is told why, and one that only lost its connection isn’t', async () => {
+  worker.status = { state: 'error', message: 'websocket error', workerId: 'vm' };
+  await open();
+  expect(screen.getAllByText('This computer')).toHaveLength(1);
+  expect(screen.queryByText(/websocket/)).toBeNull();
+  cleanup();
+  worker.status = { state: 'error', message: 'Another one has its name.' };
+  await open();
+  screen.getByText('Agents can’t run on this computer. Another one has its name.');
+  expect(screen.queryByText('This computer')).toBeNull();
+  worker.status = {};
 });
 
 test('a refused rename keeps the text; a rename and a removal reach the pickers at once', async () => {

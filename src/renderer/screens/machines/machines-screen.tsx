@@ -2,6 +2,7 @@ import { Building2, Plus } from 'lucide-react';
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { WorkerStatus } from '../../../common/desktop';
 import type { Machine } from '../../../common/workspaces';
+import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
 import { LoadError } from '../../kit/load-error';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
@@ -31,7 +32,7 @@ const SORT_LABELS: Record<MachineSort, string> = {
 
 export function MachinesScreen() {
   const workspace = useWorkspaceScope();
-  const { workerId } = useWorkerStatus(WORKER_OFF);
+  const { workerId, state, message } = useWorkerStatus(WORKER_OFF);
   const [sort, setSort] = useState<MachineSort>('recent');
   const { scope, activeOrg } = workspace;
   return (
@@ -42,6 +43,7 @@ export function MachinesScreen() {
         teamId={scope === 'personal' ? null : scope}
         orgName={activeOrg?.name ?? 'this workspace'}
         thisMachineId={workerId}
+        whyNoMachine={state === 'error' && !workerId ? message : undefined}
         sort={sort}
         onSort={setSort}
       />
@@ -53,11 +55,13 @@ interface BodyProps {
   teamId: string | null;
   orgName: string;
   thisMachineId?: string | null;
+  /** Why agents can't run on this computer, though they are to. */
+  whyNoMachine?: string;
   sort: MachineSort;
   onSort: (sort: MachineSort) => void;
 }
 
-function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProps) {
+function MachinesBody({ teamId, orgName, thisMachineId, whyNoMachine, sort, onSort }: BodyProps) {
   const { data, error, load, rename, replaceMachine, dropMachine, dropToken } = useMachinesOverview(teamId);
   useFreshTools();
   const [openId, setOpenId] = useState<string | null>(null);
@@ -119,6 +123,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, sort, onSort }: BodyProp
         }
       />
       <div className="flex flex-col gap-6">
+        {whyNoMachine && <Banner tone="warning">Agents can’t run on this computer. {whyNoMachine}</Banner>}
         {error && <LoadError message={error} onRetry={load} />}
         {!overview && !error && <Spinner>Loading machines…</Spinner>}
         {overview && personal.length === 0 && <MachinesEmptyState onAdd={add} />}
