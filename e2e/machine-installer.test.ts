@@ -152,7 +152,9 @@ test('without systemd the worker runs as a daemon, also after it was killed; a f
   expect(await vm.run('nuvra start --daemon')).toEqual(ends(0, 'runs in the background'));
   await expect.poll(() => isOnline('fleet')).toBe(true);
 
-  expect(await vm.run(`nuvra connect --token ${token}`)).toEqual(ends(0, 'as fleet 2.'));
+  expect(await vm.run(`nuvra connect --token ${token}`)).toEqual(
+    ends(0, 'as fleet 2.\nUntil now this was another machine'),
+  );
   expect(await vm.run(`nuvra connect --token ${token}`)).toEqual(ends(1, 'used up'));
   // The running worker is still the first machine's, and the stored credential the second's.
   await owner.call('DELETE', `/machines/${(await listed('fleet'))!.id}`);

@@ -34,8 +34,14 @@ export async function connect({ token, name, ...flags }: { token?: string; serve
         : `${server} didn't answer like a Nuvra server (${response.status}).`,
     );
   }
+  const former = readCredential();
   saveCredential(credential);
   console.log(`Connected to ${server} as ${answer.name}.`);
+  if (former) {
+    console.log(
+      'Until now this was another machine in Nuvra, which goes offline with its agents. To keep both, connect each as a user of its own.',
+    );
+  }
   if (refusesRoot())
     console.log('Claude Code refuses to work as root. To use it, set this machine up as another user.');
 }
