@@ -11,7 +11,9 @@ export function UpdateAdvice({ machine: { client } }: { machine: Machine }) {
       <Banner tone="warning">
         Pulling, switching branches and restoring a stash may overwrite files here that git ignores, and single edits
         can’t be reverted.{' '}
-        {isApp ? 'Update Nuvra on that computer and start it again.' : 'To update Nuvra, run this on the machine:'}
+        {isApp
+          ? 'Update Nuvra on that computer and start it again.'
+          : 'To update Nuvra, run this on the machine while no agent works there:'}
       </Banner>
       {!isApp && <CopyLine command={`curl -fsSL ${platformConfig.publicWebOrigin()}/install.sh | sh`} />}
     </div>
