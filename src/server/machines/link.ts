@@ -178,11 +178,12 @@ export const machineLink = perServer((ctx): MachineLink => {
     }
     const isSameStart = ready.startId !== undefined && ready.startId === startIds.get(machine.id);
     const earlier = workers(ctx).in(machineRoom(machine.id));
-    if (ready.startId !== undefined && ready.startId === displaced.get(machine.id)) {
-      // It lives, so the one in its place isn't its next start. Taking turns, each would end the other's work.
-      earlier.emit('worker:revoked', { message: machine.credential_hash ? COPIED : SAME_NAME });
-    } else if (!isSameStart && isOnline(ctx, machine.id)) {
-      displaced.set(machine.id, startIds.get(machine.id));
+    if (!isSameStart && isOnline(ctx, machine.id)) {
+      // If it was here before, it lives, and the one in its place isn't its next start. Taking turns, each would end the
+      // other's work.
+      const isBack = ready.startId !== undefined && ready.startId === displaced.get(machine.id);
+      if (isBack) earlier.emit('worker:revoked', { message: machine.credential_hash ? COPIED : SAME_NAME });
+      else displaced.set(machine.id, startIds.get(machine.id));
     }
     // Mostly a dead connection that nobody has noticed yet.
     earlier.disconnectSockets(true);
