@@ -42,6 +42,11 @@ beforeEach(() => {
 afterEach(cleanup);
 
 const press = async (name: string | RegExp) => user.click(await screen.findByRole('button', { name }));
+/** The editor begins with what the server holds by then. */
+async function edit(latest: Partial<Doc> = {}): Promise<void> {
+  answers.unshift({ doc: { ...DOC, ...latest } });
+  await press('Edit doc');
+}
 const field = () => screen.getByLabelText<HTMLTextAreaElement>('Content');
 
 function open(doc: Partial<Doc>, ...next: typeof answers) {
@@ -63,7 +68,7 @@ test('HTML in a doc stays text, and a link that would run something leads nowher
 test('the toolbar wraps the selection, and of a refused save only the choice is left, with what was typed', async () => {
   const refusal = { error: 'Someone else saved this doc.', code: 'record_changed' };
   open({}, refusal, { doc: { ...DOC, version: 4, content: 'Their words' } });
-  await press('Edit doc');
+  await edit();
   field().setSelectionRange(4, 7);
   await press('Bold');
   await press('Italic');
@@ -77,10 +82,22 @@ test('the toolbar wraps the selection, and of a refused save only the choice is 
   await screen.findByText('Their words');
 });
 
+test('an edit begins with what others have saved since the doc was opened', async () => {
+  open({});
+  await screen.findByText('one two');
+  await edit({ version: 4, content: 'one two three' });
+  await vi.waitFor(() => expect(field().value).toBe('one two three'));
+  await user.type(field(), ' four');
+  answers = [{ doc: { ...DOC, version: 5, content: 'one two three four' } }];
+  await press('Save changes');
+  await screen.findByText('one two three four');
+  expect(bodies).toMatchObject([{ content: 'one two three four', expectedVersion: 4 }]);
+});
+
 test('a picture that arrives during the preview goes where the caret stood, and the toolbar rests', async () => {
   let arrive!: (answer: object) => void;
   const { container } = open({}, new Promise((resolve) => (arrive = resolve)));
-  await press('Edit doc');
+  await edit();
   field().setSelectionRange(4, 4);
   await user.upload(container.querySelector('[type=file]')!, new File(['x'], 'a].png', { type: 'image/png' }));
   await press('Preview');
@@ -98,7 +115,7 @@ test('a save leaves out neither a picture on its way nor later keys', async () =
   let arrive!: (answer: object) => void;
   const endlessSave = new Promise(() => {});
   const { container } = open({ content: '' }, new Promise((resolve) => (arrive = resolve)), endlessSave);
-  await press('Edit doc');
+  await edit({ content: '' });
   await user.type(field(), 'See ');
   await user.upload(container.querySelector('[type=file]')!, IMAGE);
   await press('Save changes');
@@ -144,7 +161,7 @@ test('a slug that is taken is asked for again', async () => {
 });
 
 test('versions that fail to load show the failure alone, and come with another try', async () => {
-  open({}, 'No line.', { versions: [{ ...DOC, createdAt: 1 }] });
+  open({}, 'No line.', { doc: DOC }, { versions: [{ ...DOC, createdAt: 1 }] });
   await press('Version history');
   await screen.findByText('No line.');
   expect(screen.queryByText('No versions yet.')).toBeNull();

@@ -1,5 +1,5 @@
 import { ArrowLeft, ExternalLink, History, LoaderCircle, Pencil, Trash2, X } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { type Doc, docPath } from '../../../common/docs';
 import { isFailure } from '../../../common/failure-codes';
 import { deleteDoc, fetchDoc, fetchPublicDoc } from '../../api/docs';
@@ -14,7 +14,7 @@ import { RightOverlay } from '../../kit/right-overlay';
 import { Skeleton } from '../../kit/skeleton';
 import { useConfirm } from '../../kit/use-confirm';
 import { cn } from '../../lib/cn';
-import { useTabActive } from '../../lib/on-view';
+import { useOnView, useTabActive } from '../../lib/on-view';
 import { useResource } from '../../lib/resource';
 import { timeAgo } from '../../lib/time-ago';
 import { useAction } from '../../lib/use-action';
@@ -68,6 +68,19 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
     if (view === 'read' && isActive) column.current?.focus({ preventScroll: true });
   }, [view]);
 
+  // Agents and others save a doc that stands open. Whoever turns to it, or begins to write, gets the newest text; without
+  // an answer the copy stays.
+  const isOnView = useOnView();
+  const refresh = useEffectEvent(async () => {
+    if (!doc || publicMode) return;
+    const latest = await fetchDoc(docId).catch(() => null);
+    if (latest) update((held) => (held && held.version > latest.version ? held : latest));
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever reading or writing begins
+  useEffect(() => {
+    if (isOnView) void refresh();
+  }, [view, isOnView]);
+
   const readAgain = (saved: Doc) => {
     show(saved);
     setScrolled(false);
@@ -80,11 +93,6 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
   const cancelEdit = (before: Doc) => {
     if (draft.isUnsent) draft.change({ isClosed: true });
     readAgain(before);
-    // Somebody else's save may have been why: the next edit has to start from it. Without an answer the copy stays.
-    fetchDoc(docId).then(
-      (latest) => update((held) => (held && held.version > latest.version ? held : latest)),
-      () => {},
-    );
   };
   const remove = async ({ id, title, roomId }: Doc) => {
     if (!(await ask({ title: `Delete “${title}”? This cannot be undone.`, action: 'Delete', danger: true }))) return;
