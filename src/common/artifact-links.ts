@@ -8,5 +8,5 @@ const COPY =
 export const withOwnPaths = (reply: string): string =>
   reply.replace(COPY, (_, path: string, at: number) => {
     const isDelimited = /[<"']/.test(reply[at - 1] ?? '');
-    return `artifacts/${decodeURIComponent(path).replace(isDelimited ? /%/g : /[%\s]/g, encodeURIComponent)}`;
+    return `artifacts/${decodeURIComponent(path).replace(isDelimited ? /[%#?]/g : /[%#?\s]/g, encodeURIComponent)}`;
   });

@@ -1,12 +1,12 @@
 /** Who speaks to an agent, where, and what was last said there. */
 import { type ChatAttachment, type ChatMessage, MAX_ATTACHED_BYTES } from '../../common/chat';
 import { typedText } from '../../common/markdown-escapes';
-import { DOC_ATTACHMENT_MIME } from '../../common/message-kinds';
 import { oneLine } from '../../common/shorten';
 import { isCopyOfPost, spaceIdOf } from '../../common/spaces';
 import { othersWords } from '../agent-tools/material';
 import type { Database } from '../core/database';
 import { answersOffRecord, isOffRecord } from '../memory/off-record';
+import { attachedTo } from '../rooms/attached-to';
 import { roomById } from '../rooms/room';
 import { type SeatRow, seatsOf, shareFolder } from '../rooms/seat';
 import type { Told } from '../rooms/told';
@@ -24,16 +24,6 @@ export const quote = (text: string) => (text.length > MAX_QUOTED ? `${text.slice
 function wordsOf({ role, content, space, ui, questions = [] }: ChatMessage): string {
   if (role === 'user') return typedText({ content: quote(content), space });
   return quote(content.trim() || (ui ? JSON.stringify(ui) : questions.map(({ question }) => question).join('\n')));
-}
-
-/** The line that names the files and docs that came with a post; empty without any. */
-export function attachedTo({ attachments = [], docs = [] }: Pick<ChatMessage, 'attachments' | 'docs'>): string {
-  const docName = (name: string, id: string) => `the doc “${name}” (${id})`;
-  const names = [
-    ...attachments.map(({ id, name, mime }) => (mime === DOC_ATTACHMENT_MIME ? docName(name, id) : name)),
-    ...docs.map(({ id, title }) => docName(title, id)),
-  ];
-  return names.length > 0 ? `[With ${names.join(', ')}]` : '';
 }
 
 const tellingOf = (post: ChatMessage) => [wordsOf(post), attachedTo(post)].filter(Boolean).join('\n');

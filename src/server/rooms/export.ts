@@ -5,12 +5,14 @@ import type { ChatMessage } from '../../common/chat';
 import { isSpaceMessage } from '../../common/message-kinds';
 import { GENERAL } from '../../common/spaces';
 import type { ServerContext } from '../core/app';
+import { withClosedCode } from '../core/closed-code';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { readAside } from '../core/read-aside';
 import { hashCode } from '../core/secrets';
 import { runEngine } from '../runs/engine';
 import { changesIn } from '../runs/messages';
+import { attachedTo } from './attached-to';
 import { agentsOf, roomInfo } from './info';
 import type { RoomAccess } from './room';
 
@@ -124,19 +126,28 @@ export function exportWholeTranscript(ctx: ServerContext, access: RoomAccess): R
   return Readable.from(write());
 }
 
+/** The message's words, and what came with them. */
+const saidIn = (message: ChatMessage): string[] =>
+  [
+    withClosedCode(withOwnPaths(message.content)),
+    ...(message.questions ?? []).map(({ question }) => question),
+    ...(message.actionDrafts ?? []).map(({ title, status }) => `[Draft: ${title} (${status})]`),
+    attachedTo(message),
+  ].filter(Boolean);
+
 function asMarkdown(message: ChatMessage, labels: Map<string, string>, place = ''): string[] {
-  const { role, content, agentId, senderName, toolName, questions } = message;
+  const { role, content, agentId, senderName, toolName } = message;
   const agent = labels.get(agentId ?? '') ?? (role === 'assistant' ? senderName : null) ?? 'Agent';
   const time = new Date(message.ts).toISOString().slice(0, 16).replace('T', ' ');
   switch (role) {
     case 'user':
       return [
         `**${senderName ?? 'Somebody'}**${labels.has(agentId ?? '') ? ` to ${agent}` : ''}${place} · ${time}`,
-        content,
+        ...saidIn(message),
       ];
     case 'assistant': {
-      const text = withOwnPaths(content) || (questions ?? []).map(({ question }) => question).join('\n');
-      return text ? [`**${agent}**${place} · ${time}`, text] : [];
+      const said = saidIn(message);
+      return said.length > 0 ? [`**${agent}**${place} · ${time}`, ...said] : [];
     }
     case 'tool': {
       const line = /^.*/.exec(content)![0].slice(0, 200).replaceAll('`', '’');

@@ -130,6 +130,14 @@ test('the whole export has every message, and a post names its space', async () 
   const bare = (await owner.call('GET', `/rooms/${roomId}/export?summary=0`)).body;
   expect([bare.messages.length, bare.summary]).toEqual([2000, '']);
 
+  const reply = { roomId, agentId: 'gone', role: 'assistant', status: 'done' } as const;
+  const file = { id: 'f', name: 'plan.pdf', mime: 'application/pdf', size: 1, url: '' };
+  addMessage(server.ctx, { ...reply, content: '```ts\nconst cut' });
+  addMessage(server.ctx, { ...post, content: '', attachments: [file] });
+  expect((await owner.call('GET', `/rooms/${roomId}/export?whole=1`)).body.summary).toMatch(
+    /\n\n```ts\nconst cut\n```\n\n\*\*Owner\*\* in #general · .*\n\n\[With plan\.pdf\]$/,
+  );
+
   // The app copies it again only once something in it has changed.
   const copy = (etag = '') =>
     fetch(`${server.url}/api/rooms/${roomId}/export`, {

@@ -1,6 +1,7 @@
 /** The files of an export. Each is read from the store only when its turn has come. */
 
 import type { SwarmAgentMessage, SwarmExportScope, SwarmPost } from '../../common/swarms';
+import { withClosedCode } from '../core/closed-code';
 import type { Database } from '../core/database';
 import { type AgentRow, agentsOf, handlesOf } from './agent';
 import { artifactContent, artifactsOf } from './artifact';
@@ -26,7 +27,7 @@ const lines = (...parts: unknown[]) => parts.filter(Boolean).join('\n\n');
 
 function* markdown<T>(title: string, records: Iterable<T>, textOf: (record: T) => string) {
   yield `# ${title}\n`;
-  for (const record of records) yield `\n${textOf(record)}\n`;
+  for (const record of records) yield `\n${withClosedCode(textOf(record))}\n`;
 }
 
 function* jsonList(records: Iterable<unknown>) {
