@@ -39,11 +39,11 @@ export const isReadingRows = (): boolean => timer !== undefined;
 /** Whether a text is searched: conversations load their older messages then. */
 export const isSearching = createStore(false);
 
-/** The conversations whose older messages are on their way for a search. */
-export const loadingOlder = createStore<ReadonlySet<object>>(new Set());
+/** What is still coming and would be found: older messages for a search, the rest of a long text that is being drawn. */
+export const onItsWay = createStore<ReadonlySet<object>>(new Set());
 
-export function markLoadingOlder(conversation: object, isLoading: boolean): void {
-  const held = loadingOlder.get();
-  if (held.has(conversation) === isLoading) return;
-  loadingOlder.set(new Set(isLoading ? [...held, conversation] : [...held].filter((other) => other !== conversation)));
+export function markOnItsWay(text: object, isComing: boolean): void {
+  const held = onItsWay.get();
+  if (held.has(text) === isComing) return;
+  onItsWay.set(new Set(isComing ? [...held, text] : [...held].filter((other) => other !== text)));
 }

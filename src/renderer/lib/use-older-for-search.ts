@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { useStore } from './store';
-import { isSearching, markLoadingOlder } from './undrawn-rows';
+import { isSearching, markOnItsWay } from './undrawn-rows';
 
 /**
  * Has a conversation load all that is older while a text is searched on its page: the sentence from last week counts
@@ -19,11 +19,11 @@ export function useOlderForSearch(
     const conversation = view.current!;
     if (!isSearched) {
       askedWith.current = null;
-      markLoadingOlder(conversation, false);
+      markOnItsWay(conversation, false);
       return;
     }
     const asks = !isLoading && loadOlder !== undefined && askedWith.current !== rows && conversation.checkVisibility();
-    markLoadingOlder(conversation, asks || (isLoading && askedWith.current !== null));
+    markOnItsWay(conversation, asks || (isLoading && askedWith.current !== null));
     if (!asks) return;
     askedWith.current = rows;
     loadOlder();
@@ -31,6 +31,6 @@ export function useOlderForSearch(
 
   useEffect(() => {
     const conversation = view.current!;
-    return () => markLoadingOlder(conversation, false);
+    return () => markOnItsWay(conversation, false);
   }, [view]);
 }

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useRef, useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -18,6 +18,7 @@ const find = {
 installDesktop({ find });
 const { FindBar } = await import('./find-bar');
 const { useOlderForSearch } = await import('../lib/use-older-for-search');
+const { DocContent } = await import('../content/markdown/doc-content');
 
 afterEach(cleanup);
 
@@ -90,4 +91,20 @@ test('a chat that is searched loads what is older, and until then nobody reads "
   act(() => answer({ active: 0, matches: 0 }));
   expect(screen.getByRole('status').textContent).toBe('0/0');
   expect(arrivals).toHaveLength(4);
+});
+
+test('a long doc is counted anew once all of it is drawn, and until then nobody reads "0/0"', async () => {
+  const text = Array.from({ length: 400 }, (_, n) => `Line **${n}** of many`).join('\n\n');
+  render(
+    <>
+      <FindBar open onClose={() => {}} />
+      <DocContent content={text} />
+    </>,
+  );
+  fireEvent.change(screen.getByLabelText('Find in page'), { target: { value: '399' } });
+  act(() => answer({ active: 0, matches: 0 }));
+  expect([screen.queryByText('399'), screen.queryByRole('status')]).toEqual([null, null]);
+  await screen.findByText('399');
+  find.start.mockClear();
+  await waitFor(() => expect(find.start).toHaveBeenLastCalledWith('399', { isRecount: true }));
 });

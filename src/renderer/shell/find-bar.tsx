@@ -6,7 +6,7 @@ import { IconButton } from '../kit/icon-button';
 import { FocusScope } from '../kit/radix';
 import { useLayer } from '../lib/layers';
 import { useStore } from '../lib/store';
-import { isReadingRows, isSearching, loadingOlder, readUndrawnRows, stopReadingRows } from '../lib/undrawn-rows';
+import { isReadingRows, isSearching, onItsWay, readUndrawnRows, stopReadingRows } from '../lib/undrawn-rows';
 
 /** So often, in milliseconds, the matches are counted anew while more of the page gets known. */
 const RECOUNT_MS = 400;
@@ -45,9 +45,9 @@ export function FindBar({ open, onClose, field }: Props) {
     else onClosed();
   }, [open]);
 
-  const isOlderComing = useStore(loadingOlder, ({ size }) => size > 0);
+  const isMoreComing = useStore(onItsWay, ({ size }) => size > 0);
   /** Some of what can be found isn't known yet. */
-  const isPartial = isReading || isOlderComing;
+  const isPartial = isReading || isMoreComing;
 
   const recount = useEffectEvent(() => {
     // "0/0" would be said too early.

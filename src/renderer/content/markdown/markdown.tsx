@@ -15,6 +15,7 @@ import ReactMarkdown from 'react-markdown';
 import { withoutEscapes } from '../../../common/markdown-escapes';
 import { cn } from '../../lib/cn';
 import { withoutTerminalCodes } from '../../lib/terminal-codes';
+import { markOnItsWay } from '../../lib/undrawn-rows';
 import type { FileToOpen } from '../media/auth-media';
 import { LinkedFileContext } from '../media/linked-file-context';
 import { CodeBlock } from './code-block';
@@ -108,6 +109,14 @@ function useDrawPlan(
     const frame = requestAnimationFrame(gradual ? () => startTransition(allowMore) : allowMore);
     return () => cancelAnimationFrame(frame);
   }, [needsMore, allowance, gradual]);
+
+  const isComing = gradual && needsMore;
+  useEffect(() => {
+    if (!isComing) return;
+    const rest = {};
+    markOnItsWay(rest, true);
+    return () => markOnItsWay(rest, false);
+  }, [isComing]);
   return plan;
 }
 
