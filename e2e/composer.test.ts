@@ -159,6 +159,20 @@ describe('in an agent’s chat', () => {
     expect(await calls('send')).toEqual([['(attached files)', expect.objectContaining({ length: 6 }), []]]);
   });
 
+  test('a file that was copied in a file manager is attached, a text with its picture stays text', async () => {
+    const paste = (text: string) =>
+      box.evaluate((field, text) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.items.add(new File(['x'], 'Größe 1.txt'));
+        clipboardData.setData('text/plain', text);
+        field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+      }, text);
+    await paste('Two cells');
+    await paste('Größe 1.txt'.normalize('NFD'));
+    await page.getByRole('button', { name: /^Preview Größe/ }).waitFor();
+    expect(await page.getByRole('button', { name: /^Preview/ }).count()).toBe(1);
+  });
+
   test('a file that would make the message too large is refused at once', async () => {
     const file = (name: string, bytes: number) => ({ name, mimeType: 'text/plain', buffer: Buffer.alloc(bytes, 'x') });
     await page

@@ -10,6 +10,13 @@ interface Options {
 const isOwn = ({ currentTarget, target }: SyntheticEvent) => currentTarget.contains(target as Node);
 const hasFiles = (event: DragEvent) => isOwn(event) && event.dataTransfer.types.includes('Files');
 
+/**
+ * Programs for texts and tables add a picture of what was copied, so their text counts. File managers add the names or
+ * paths of the files.
+ */
+const namesOnly = (text: string, files: File[]) =>
+  text.split(/[\r\n]+/).every((line) => !line || files.some(({ name }) => line.normalize().endsWith(name.normalize())));
+
 /** Files that are dropped on an element or pasted into it. Give it `handlers`. */
 export function useGivenFiles({ canTake, onFiles }: Options) {
   const [isOver, setOver] = useState(false);
@@ -33,12 +40,12 @@ export function useGivenFiles({ canTake, onFiles }: Options) {
       if (canTake) onFiles([...event.dataTransfer.files]);
     },
     onPasteCapture(event: ClipboardEvent) {
-      const { files, types } = event.clipboardData;
-      // Programs for texts and tables add a picture of what was copied.
-      if (!isOwn(event) || files.length === 0 || types.includes('text/plain') || !canTake) return;
+      const files = [...event.clipboardData.files];
+      const text = event.clipboardData.getData('text/plain');
+      if (!isOwn(event) || files.length === 0 || !namesOnly(text, files) || !canTake) return;
       event.preventDefault();
       event.stopPropagation();
-      onFiles([...files]);
+      onFiles(files);
     },
   };
   return { isOver, handlers };
