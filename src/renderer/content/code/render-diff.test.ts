@@ -41,7 +41,7 @@ test('the lines of a patch keep their numbers and signs, and their text is never
     '/* open',
     expect.stringContaining('&lt;i&gt;old&lt;/i&gt;'),
     expect.stringContaining('&lt;i&gt;new&lt;/i&gt;'),
-    '',
+    '\n',
     'done */\\ No newline at end of file',
   ]);
   const numbers = lines.slice(1).map((line) => [...line.matchAll(/data-n="(.*?)"/g)].map(([, n]) => n));

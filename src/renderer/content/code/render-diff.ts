@@ -116,7 +116,9 @@ function hunk({ header, lines }: DiffBlock, isFirst: boolean, language: string, 
     if (!line) return '<div></div>';
     const [kind, sign] = LOOKS[line.type];
     const ending = line.noNewline ? `<em>${escapeHtml(line.noNewline)}</em>` : '';
-    return `<div class="diff-line ${kind}"><i data-n="${number}"></i><b data-n="${sign}"></b><span>${html.get(line)}${ending}</span></div>`;
+    // Else a copy would lack the empty lines.
+    const text = html.get(line) + (textOf(line) ? '' : '\n');
+    return `<div class="diff-line ${kind}"><i data-n="${number}"></i><b data-n="${sign}"></b><span>${text}${ending}</span></div>`;
   };
   const rows = runsOf(lines).flatMap(({ removed, added, kept }) => {
     markChanges(removed, added, html);
