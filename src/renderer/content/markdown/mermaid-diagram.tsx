@@ -69,7 +69,7 @@ export function MermaidDiagram({ source }: { source: string }) {
 
   return (
     <div ref={box} data-mermaid="plove-mermaid-diagram" className="mt-2.5">
-      <div className="mb-1 flex justify-end">
+      <div className="mb-1 flex justify-end select-none">
         <button
           type="button"
           onClick={() => setChoice(showSource ? 'drawing' : 'source')}
@@ -87,7 +87,9 @@ export function MermaidDiagram({ source }: { source: string }) {
       ) : (
         <>
           {drawn.failed && !showSource && (
-            <p className="mb-1.5 text-sm text-warning-text">Diagram could not be rendered — showing source.</p>
+            <p className="mb-1.5 text-sm text-warning-text select-none">
+              Diagram could not be rendered — showing source.
+            </p>
           )}
           <CodeBox text={showSource || drawn.failed ? settled : source} className="mt-0" />
         </>
