@@ -460,6 +460,23 @@ describe('with formats', () => {
   });
 });
 
+test.each([false, true])('“Undo” leaves alone what was sent (formatted: %s)', async (enableFormatting) => {
+  await open({ enableFormatting });
+  const undo = async () => {
+    await press('Control+z');
+    return (await (enableFormatting ? box.innerText() : box.inputValue())).trim();
+  };
+  await type('Push it');
+  // The editor takes quick changes back in one.
+  await page.evaluate('{ const { now } = Date; Date.now = () => now() + 1000; }');
+  expect(await sent()).toBe('Push it');
+  expect(await undo()).toBe('');
+  await type('And tell me');
+  expect([await undo(), await undo()]).toEqual(['', '']);
+  await press('Control+y', 'Control+y');
+  expect(await sent()).toBe('And tell me');
+});
+
 test('“Send” in the recording bar waits for the last words; after an error it keeps the draft', async () => {
   /** What each stopped dictation still has to report. */
   const stopped: { speech: Speech; done: () => void }[] = [];

@@ -40,7 +40,8 @@ export function showText(field: TextField, text: string): void {
   const characters = new Intl.Segmenter().segment(value);
   const isBetween = (at: number) => (characters.containing(at)?.index ?? at) === at;
   const isTyped = added.length <= LONGEST_TYPED && isBetween(head) && isBetween(value.length - tail);
-  if (document.activeElement !== field || !isTyped) field.value = text;
+  // What was sent is gone for good: typed, “Undo” would bring it back.
+  if (document.activeElement !== field || !isTyped || !text) field.value = text;
   else replaceWithoutFocusing(field, head, value.length - tail, added);
   const caret = selectionEnd ?? value.length;
   const now = caret < value.length - tail ? Math.min(caret, head) : caret + text.length - value.length;

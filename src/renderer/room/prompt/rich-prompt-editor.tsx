@@ -2,7 +2,7 @@ import './rich-editor.css';
 import { Editor } from '@tiptap/core';
 import { closeHistory } from '@tiptap/pm/history';
 import { type Node, Slice } from '@tiptap/pm/model';
-import { TextSelection, type Transaction } from '@tiptap/pm/state';
+import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { AddMarkStep } from '@tiptap/pm/transform';
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '../../lib/cn';
@@ -206,6 +206,9 @@ export function RichPromptEditor({
     if (!editor.current || value === written.current) return;
     written.current = value;
     editor.current.commands.setContent(readMarkdown(value), { emitUpdate: false });
+    // “Undo” reaches no further back, or it would bring back what was sent.
+    const { doc, selection, plugins } = editor.current.state;
+    editor.current.view.updateState(EditorState.create({ doc, selection, plugins }));
   }, [value]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the attributes hold nothing else
   useEffect(() => {
