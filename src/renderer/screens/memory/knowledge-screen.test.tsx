@@ -180,7 +180,7 @@ describe('the browser', () => {
     expect([alerts(), writes()]).toEqual([['The chosen repository isn’t listed now. Choose where it lives.'], []]);
   });
 
-  test('a member sees the proposal that was made of a new memory', async () => {
+  test('a member sees the proposal that was made of a new memory, and who can accept it', async () => {
     await open('tab=memories', 'member');
     await press('New memory');
     expect(screen.queryByRole('switch', { name: 'Pin' })).toBeNull();
@@ -191,6 +191,10 @@ describe('the browser', () => {
     serveMemories(proposal);
     await press('Save memory');
     expect(cards()).toEqual(['p']);
+    serveBrain('GET /memories/p/similar', { hits: [] });
+    await press('Accept');
+    dialog().getByText('Only owners and admins of the workspace can accept it.');
+    expect(dialog().queryByRole('button', { name: /^Accept/ })).toBeNull();
   });
 
   test('a member’s own memory is only proposed to the workspace', async () => {

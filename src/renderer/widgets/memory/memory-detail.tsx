@@ -31,7 +31,11 @@ interface Props {
   onOpen: (id: string) => void;
   /** Without it a proposal can only be read. Answers whether it was changed meanwhile, and so not accepted. */
   onAccept?: (memory: MemoryItem, supersedesId?: string) => Promise<boolean>;
+  /** Whether the person is an owner or admin, who alone accept what is for everybody. */
+  canManage?: boolean;
 }
+
+const isForEverybody = ({ scope }: MemoryItem) => scope === 'shared' || scope === 'repo';
 
 /** All of one memory: its text, what it would replace, where it came from and which runs received it. */
 export function MemoryDetail(props: Props) {
@@ -39,9 +43,10 @@ export function MemoryDetail(props: Props) {
   return shown && <Drawer key={`${key} ${props.orgId}`} id={shown} {...props} />;
 }
 
-function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id: string }) {
+function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept, canManage }: Props & { id: string }) {
   const { data: memory, error, reload } = useResource(id, () => getMemory(orgId, id));
   const [isChanged, setIsChanged] = useState(false);
+  const isForAdmins = onAccept && !canManage && memory?.status === 'proposed' && isForEverybody(memory);
   const accept = async (shown: MemoryItem, supersedesId?: string) => {
     if (!(await onAccept!(shown, supersedesId))) return;
     await reload();
@@ -77,7 +82,12 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept }: Props & { id
             />
             {/* Nobody can edit it any more. */}
             {memory.status === 'archived' && <LeftBehind place={`memory:${id}`} className="mt-0" />}
-            {memory.status === 'proposed' && <Similar {...{ orgId, memory, onOpen }} onAccept={onAccept && accept} />}
+            {memory.status === 'proposed' && (
+              <Similar {...{ orgId, memory, onOpen }} onAccept={onAccept && !isForAdmins ? accept : undefined} />
+            )}
+            {isForAdmins && (
+              <p className="text-ui text-muted">Only owners and admins of the workspace can accept it.</p>
+            )}
             <Origins memory={memory} onOpen={onOpen} />
           </>
         )}

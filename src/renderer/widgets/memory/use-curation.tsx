@@ -88,6 +88,7 @@ export function useCuration(options: Options) {
         memoryId={openId}
         onOpen={setOpenId}
         onAccept={canAccept ? accept : undefined}
+        canManage={canManage}
         onClose={() => setOpenId(null)}
       />
     </>

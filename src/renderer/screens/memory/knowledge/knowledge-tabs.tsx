@@ -102,7 +102,12 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
           </>
         )}
         {tab === 'learned' && (
-          <LearnedFeed {...live} hasService={overview?.settings.keySource === 'org'} onCountChange={setFeedCount} />
+          <LearnedFeed
+            {...live}
+            canManage={canManage}
+            hasService={overview?.settings.keySource === 'org'}
+            onCountChange={setFeedCount}
+          />
         )}
         {tab === 'graph' && (
           <>
