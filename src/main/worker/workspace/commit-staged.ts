@@ -56,8 +56,13 @@ export async function commitAll(
     readPrefix(folder),
     mergeInProgress(folder),
   ]);
-  if (files.length === 0 && changes.every(({ status }) => status === '??')) {
-    throw new Error(`Nothing to commit: git would only keep a pointer to the repository in “${repositories[0]}”`);
+  if (files.length === 0 && changes.every(({ status, submodule }) => status === '??' || submodule === 'edited')) {
+    const edited = changes.find(({ submodule }) => submodule)?.path;
+    throw new Error(
+      edited
+        ? `Nothing to commit: “${edited}” is a repository of its own. Commit what changed in there first.`
+        : `Nothing to commit: git would only keep a pointer to the repository in “${repositories[0]}”`,
+    );
   }
   const except = [...repositories, ...conflictPaths(changes)].map(excluded);
   try {

@@ -98,6 +98,17 @@ describe('commit and stage', () => {
     expect(status(repo)).toBe('A  new/a.txt\n?? new/clone/');
   });
 
+  it('commits where a submodule has moved to, and says why it takes nothing of what was only edited in there', async () => {
+    runGit(repo, 'submodule', '--quiet', 'add', template, 'vendor');
+    runGit(repo, 'commit', '-qm', 'Vendor');
+    const commitAll = () => act(repo, { action: 'commit', message: 'M', mode: 'all' });
+    writeFiles(repo, { 'vendor/a.txt': 'edited\n' });
+    await expect(commitAll()).rejects.toThrow('“vendor” is a repository of its own');
+    runGit(join(repo, 'vendor'), 'commit', '-qam', 'Edited');
+    await commitAll();
+    expect(status(repo)).toBe('');
+  });
+
   it.each<[WorkerGitAction, string]>([
     [{ action: 'unstage', paths: ['a.txt'] }, '?? a.txt'],
     [{ action: 'discard', path: 'a.txt' }, ''],

@@ -6,7 +6,8 @@ import { ALL_NAMES, listGit, queryGit } from './git';
 export interface GitFileChange extends GitChange {
   /** Where a renamed file came from. */
   oldPath?: string;
-  submodule: boolean;
+  /** "moved" to another commit, or only "edited" within, which no commit out here takes. */
+  submodule: 'moved' | 'edited' | null;
   /** What the last commit has at this path. */
   inHead: 'nothing' | 'file' | 'submodule';
 }
@@ -130,7 +131,7 @@ function parseStatus(text: string, prefix: string): GitStatus {
     const fields = record.split(' ', fieldCount);
     const path = inFolder(record.slice(fields.join(' ').length + 1));
     if (fieldCount === 1) {
-      status.changes.push({ status: '??', path, staged: false, submodule: false, inHead: 'nothing' });
+      status.changes.push({ status: '??', path, staged: false, submodule: null, inHead: 'nothing' });
       continue;
     }
     const code = fields[1]!.replaceAll('.', ' ');
@@ -138,7 +139,7 @@ function parseStatus(text: string, prefix: string): GitStatus {
       status: code.trim(),
       path,
       staged: code[0] !== ' ',
-      submodule: fields[2]!.startsWith('S'),
+      submodule: fields[2]!.startsWith('S') ? (code[0] !== ' ' || fields[2]![1] === 'C' ? 'moved' : 'edited') : null,
       inHead: headKind(record[0]!, fields),
       ...(record[0] === '2' && code.includes('R') && { oldPath: inFolder(records[at + 1] ?? '') }),
     });
