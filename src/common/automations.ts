@@ -166,7 +166,8 @@ export type RunTranscriptEntry =
   | RunToolEntry;
 
 export type RunArtifact = ChatAttachment;
-export type RunDraft = ActionDraft & { runId: string };
+/** With a `roomId` it stands in that session's chat too. */
+export type RunDraft = ActionDraft & { runId: string; roomId?: string };
 export const isOpenDraft = ({ status }: Pick<ActionDraft, 'status'>) => status === 'draft' || status === 'failed';
 /** Whether it waits for people: one that can't be sent any more doesn't. */
 export const isSendableDraft = (draft: Pick<ActionDraft, 'status'> & { isVoid?: boolean | number }) =>

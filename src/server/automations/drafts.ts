@@ -43,5 +43,7 @@ export function draftRecords(db: Database, heads: DraftHead[]): RunDraft[] {
   for (const messageId of new Set(heads.map(({ message_id }) => message_id))) {
     for (const draft of JSON.parse(read.get(messageId) ?? '[]')) written.set(draft.id, draft);
   }
-  return heads.flatMap(({ id, run_id }) => (written.has(id) ? { ...written.get(id)!, runId: run_id } : []));
+  return heads.flatMap(({ id, run_id, room_id }) =>
+    written.has(id) ? { ...written.get(id)!, runId: run_id, ...(room_id && { roomId: room_id }) } : [],
+  );
 }

@@ -7,6 +7,8 @@ import { installDesktop } from '../../../testing/desktop';
 import { applyDraftEdits, draftFields } from './draft-fields';
 
 installDesktop();
+const { changeDraft } = await import('../../../state/drafts');
+const { LeftBehind } = await import('../../../widgets/drafts/draft-note');
 const { ActionDraftList } = await import('./action-draft-list');
 
 afterEach(cleanup);
@@ -96,6 +98,16 @@ test('a closed card shows what was sent, and below it what somebody else was wri
   within(screen.getByRole('region', { name: 'What you wrote' })).getByText('Mine');
   await userEvent.click(button('Discard'));
   expect(screen.queryByText('Mine')).toBeNull();
+});
+
+test('what was written in a draft is found where its session was, also when an earlier version had stored it', async () => {
+  changeDraft(':action:left', { edits: {} }, { edits: { subject: 'Half a sentence' } });
+  render(<ActionDraftList drafts={[draft({ id: 'left', args: { subject: '' } })]} canSend roomId="closed" />);
+  await vi.waitFor(() => expect(field('Subject').value).toBe('Half a sentence'));
+  type('Subject', 'Half a sentence more');
+  cleanup();
+  render(<LeftBehind place="room:closed:" />);
+  screen.getByText('Half a sentence more');
 });
 
 test('"Send all" locks every card, and goes on after a failure', async () => {

@@ -1,4 +1,5 @@
-import { type ComponentProps, useMemo } from 'react';
+import { type ComponentProps, useEffect, useMemo } from 'react';
+import type { RunDraft } from '../../../../common/automations';
 import type { ActionDraft } from '../../../../common/chat';
 import { discardActionDraft, sendActionDraft } from '../../../api/action-drafts';
 import { Button } from '../../../kit/button';
@@ -7,7 +8,7 @@ import { failureText } from '../../../lib/resource';
 import { useStore } from '../../../lib/store';
 import { useAction } from '../../../lib/use-action';
 import { useAuth } from '../../../state/auth';
-import { changeDraft, getDraft, useDraftAt, useDraftKey } from '../../../state/drafts';
+import { changeDraft, getDraft, moveDraft, useDraftAt, useDraftKey } from '../../../state/drafts';
 import { StrandedText } from '../../../widgets/drafts/draft-note';
 import { ActionDraftCard } from './action-draft-card';
 import { applyDraftEdits, type DraftArgs, draftFieldText, isActionDraftOpen } from './draft-fields';
@@ -17,11 +18,15 @@ export interface DraftActions {
   discard: (draftId: string) => Promise<ActionDraft>;
 }
 
+type Held = ActionDraft & Pick<RunDraft, 'roomId'>;
+
 interface Props {
-  drafts: ActionDraft[];
+  drafts: Held[];
   canSend: boolean;
   /** Without `actions`, the drafts are this room's. */
   roomId?: string;
+  /** Where those lie that stand in no room. What is written in a draft is found there, should that be closed or gone. */
+  place?: string;
   actions?: DraftActions;
   /** Gets each draft that a request returned. A room needs none: its message is pushed again. */
   onChange?: (draft: ActionDraft) => void;
@@ -49,28 +54,31 @@ const roomActions = (roomId: string): DraftActions => ({
 });
 
 /** The drafts of a message or a run, each to be sent or discarded, or all sent in one go. */
-export function ActionDraftList({ drafts, canSend, roomId, actions: given, onChange }: Props) {
+export function ActionDraftList({ drafts, canSend, roomId, place, actions: given, onChange }: Props) {
   const userId = useAuth().user?.id;
   const all = useAction();
-  const mine = useDraftKey('action:');
+  const mine = useDraftKey('');
+  const editsOf = ({ id, roomId: room = roomId }: Held) => `${mine}${room ? `room:${room}` : place}:action:${id}`;
   const actions = given ?? (roomId ? roomActions(roomId) : undefined);
   if (drafts.length === 0 || !actions) return null;
 
-  const attempt = async (id: string, fallback: string, request: () => Promise<ActionDraft>) => {
+  const attempt = async (draft: Held, fallback: string, request: () => Promise<ActionDraft>) => {
+    const { id } = draft;
     update(id, { busy: true, error: '' });
     try {
       const answer = await request();
       onChange?.(answer);
-      if (!isActionDraftOpen(answer.status)) changeDraft(mine + id, NO_EDITS, NO_EDITS);
+      if (!isActionDraftOpen(answer.status)) changeDraft(editsOf(draft), NO_EDITS, NO_EDITS);
       update(id, { busy: false });
     } catch (failure) {
       update(id, { busy: false, error: failureText(failure, fallback) });
     }
   };
-  const send = ({ id, args }: ActionDraft) =>
-    attempt(id, 'Failed to send', () =>
-      actions.send(id, applyDraftEdits(args, new Map(Object.entries(getDraft(mine + id, NO_EDITS).edits)))),
-    );
+  const send = (draft: Held) =>
+    attempt(draft, 'Failed to send', () => {
+      const { edits } = getDraft(editsOf(draft), NO_EDITS);
+      return actions.send(draft.id, applyDraftEdits(draft.args, new Map(Object.entries(edits))));
+    });
 
   const isForOthers = ({ accountOf }: ActionDraft) => accountOf !== undefined && accountOf.userId !== userId;
   const open = drafts.filter((draft) => isActionDraftOpen(draft.status) && !draft.isVoid && !isForOthers(draft));
@@ -91,10 +99,10 @@ export function ActionDraftList({ drafts, canSend, roomId, actions: given, onCha
       {drafts.map((draft) => (
         <KeptCard
           key={draft.id}
-          editsKey={mine + draft.id}
+          editsKey={editsOf(draft)}
           draft={draft}
           onSend={() => send(draft)}
-          onDiscard={() => attempt(draft.id, 'Failed to discard', () => actions.discard(draft.id))}
+          onDiscard={() => attempt(draft, 'Failed to discard', () => actions.discard(draft.id))}
           mayDecide={canSend}
           whyNotSend={
             !canSend
@@ -118,6 +126,9 @@ type KeptCardProps = Omit<ComponentProps<typeof ActionDraftCard>, 'edits' | 'onE
 function KeptCard({ editsKey, draft, busy, ...rest }: KeptCardProps) {
   const card = useStore(cardOf(draft.id), (state) => state);
   const written = useDraftAt(editsKey, NO_EDITS);
+  // Where earlier versions kept it.
+  const formerKey = useDraftKey(`action:${draft.id}`);
+  useEffect(() => void moveDraft(formerKey, editsKey), [formerKey, editsKey]);
   const { edits } = written.value;
   // Somebody else has decided on it while this person was writing.
   const isOver = (draft.status === 'sent' || draft.status === 'discarded') && !card.busy;

@@ -6,7 +6,7 @@ import { runDraftActions } from '../run/run-drafts';
 import { runName } from './run-texts';
 import type { PanelProps } from './use-automation';
 
-export function DraftsPanel({ snapshot: { drafts, canManage }, controls }: PanelProps) {
+export function DraftsPanel({ snapshot: { automation, drafts, canManage }, controls }: PanelProps) {
   const runIds = [...new Set(drafts.map(({ runId }) => runId))];
   return (
     <section>
@@ -22,6 +22,7 @@ export function DraftsPanel({ snapshot: { drafts, canManage }, controls }: Panel
             <h3 className="mb-2 text-sm font-medium text-muted">{runName(runId)}</h3>
             <ActionDraftList
               drafts={drafts.filter((draft) => draft.runId === runId)}
+              place={`automation:${automation.id}`}
               canSend={canManage}
               actions={runDraftActions(runId)}
               onChange={controls.showDraft}

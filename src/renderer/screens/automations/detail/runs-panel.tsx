@@ -59,6 +59,7 @@ export function RunsPanel({ snapshot, controls, orgId, expandedRunId, onExpand }
               {isOpen && (
                 <RunView
                   run={run}
+                  automationId={snapshot.automation.id}
                   wait={wait}
                   canManage={canManage}
                   orgId={orgId}

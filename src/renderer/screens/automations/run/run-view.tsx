@@ -26,6 +26,7 @@ const useRunDetail = ({ id, status, openDrafts, absence }: AutomationRun) =>
 interface Props {
   /** As the snapshot lists it. */
   run: AutomationRun;
+  automationId: string;
   /** What it, or only its files, waits for. */
   wait?: string;
   canManage: boolean;
@@ -36,7 +37,7 @@ interface Props {
 }
 
 /** What came of a run, and how. */
-export function RunView({ run, wait, canManage, orgId, onDraftChanged, onMovedOn }: Props) {
+export function RunView({ run, automationId, wait, canManage, orgId, onDraftChanged, onMovedOn }: Props) {
   const { data: detail, error, loading, reload, update } = useRunDetail(run);
   const compare = useEffectEvent((status: AutomationRun['status']) => status === run.status || onMovedOn());
   const newStatus = detail?.status;
@@ -70,6 +71,7 @@ export function RunView({ run, wait, canManage, orgId, onDraftChanged, onMovedOn
         <>
           <ActionDraftList
             drafts={detail.drafts}
+            place={`automation:${automationId}`}
             canSend={canManage}
             actions={runDraftActions(run.id)}
             onChange={(draft) => {
