@@ -120,6 +120,7 @@ const agentEvent = z.discriminatedUnion('kind', [
     kind: z.enum(['thinking_delta', 'thinking_final', 'assistant_delta', 'assistant_final']),
     text: longText,
   }),
+  record<Event<'cut_off'>>({ kind: z.literal('cut_off'), from: wholeCount }),
   record<Event<'tool_start'>>({ kind: z.literal('tool_start'), ...call }),
   record<Event<'tool_done'>>({
     kind: z.literal('tool_done'),

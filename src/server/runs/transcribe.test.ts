@@ -101,6 +101,21 @@ test.each<[string, AgentBackendKind, AgentEvent[], string[]]>([
     ['One.', '[Read] {"input":"a","output', 'Two.'],
   ],
   [
+    'a text that was cut off stands there once, also where it comes again after a thought',
+    'claude-code',
+    [
+      reply('Half'),
+      { kind: 'cut_off', from: 0 },
+      thought('Hm'),
+      reply('Half\n\nHalf a text.'),
+      reply('Half\n\nHalf a text.\n\nThe'),
+      { kind: 'cut_off', from: 18 },
+      reply('Half\n\nHalf a text.\n\nThe\n\nThe rest.'),
+      end(),
+    ],
+    ['(Hm) Half a text.', 'The rest.'],
+  ],
+  [
     'messages of Codex follow each other without a call',
     'codex',
     [reply('One'), reply('One more'), reply('Two'), end('Two')],

@@ -64,6 +64,8 @@ export function transcribe(transcript: Transcript, event: AgentEvent, newId: () 
     case 'assistant_delta':
     case 'assistant_final':
       return takeReply(transcript, event.text, newId);
+    case 'cut_off':
+      return takeBack(transcript, event.from);
     case 'tool_start':
       return startCall(transcript, event, newId);
     case 'tool_done':
@@ -158,6 +160,15 @@ function takeReply(transcript: Transcript, whole: string, newId: () => string): 
   open.text = text;
   open.upTo = isSingle ? transcript.closedUpTo + text.length : whole.length;
   return [...changes, changeReply(open, isNew)];
+}
+
+function takeBack(transcript: Transcript, from: number): MessageChange[] {
+  const { open } = transcript;
+  if (!open?.text) return [];
+  open.text = open.text.slice(0, Math.max(0, open.text.length + from - open.upTo)).trimEnd();
+  if (open.text) return closeReply(transcript);
+  transcript.closedUpTo = open.upTo;
+  return [changeReply(open, false)];
 }
 
 /** A call without an id of its own is the latest open one of its name. */

@@ -174,6 +174,24 @@ describe('the reply', () => {
     ]);
   });
 
+  it('takes back a text that a lost connection has cut off, once its message comes again', () => {
+    const textStart = stream({ type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } });
+    const cutOff = { ...stream({ type: 'message_stop' }), abandoned_blocks: { from_block_index: 0 } };
+    const whole = [messageStart('m1'), textStart, say('One.'), snapshot('m1', text('One.'))];
+    const half = [messageStart('m2'), textStart, say('Two and'), cutOff];
+    const replies = (...lines: unknown[]) => texts([...whole, ...half, ...lines]).slice(2);
+    expect(replies()).toEqual([['assistant_delta', 'One.\n\nTwo and']]);
+    expect(replies(messageStart('m3'), textStart, say('Two'))).toEqual([
+      ['assistant_delta', 'One.\n\nTwo and'],
+      'cut_off',
+      ['assistant_delta', 'One.\n\nTwo and\n\nTwo'],
+    ]);
+    // When the vendor is overloaded it comes in one piece.
+    expect(replies(snapshot('m3', text('Two and three.')))).toContain('cut_off');
+    // Only a call was cut off.
+    expect(texts([...whole, cutOff, messageStart('m2')])).not.toContain('cut_off');
+  });
+
   it('adds only the line breaks that are missing between messages', () => {
     const second = (first: string) => texts([messageStart('a'), say(first), messageStart('b'), say('b')]).at(-1)?.[1];
     expect(['a', 'a\n', 'a\n\n'].map(second)).toEqual(['a\n\nb', 'a\n\nb', 'a\n\nb']);

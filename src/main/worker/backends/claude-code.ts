@@ -65,6 +65,10 @@ export class ClaudeCodeBackend implements AgentBackend {
   private currentMessageId: string | null = null;
   private anonymousMessages = 0;
   private lastCall: ModelCall = { model: '', tokens: 0 };
+  /** Where in the reply the text begins that isn't whole yet. */
+  private unfinishedAt: number | null = null;
+  /** The same of one that a lost connection has cut off. It stays on view until it comes again. */
+  private cutOffAt: number | null = null;
   /** How often in a row the vendor has refused the key or login. */
   private refusals = 0;
 
@@ -77,6 +81,7 @@ export class ClaudeCodeBackend implements AgentBackend {
     if (!line) return [];
     switch (line.type) {
       case 'stream_event':
+        if (line.abandoned_blocks) this.cutOffAt = this.unfinishedAt;
         return this.parseStreamEvent(line.event, context);
       case 'content_block_start':
       case 'content_block_delta':
@@ -134,7 +139,14 @@ export class ClaudeCodeBackend implements AgentBackend {
     if (!event) return [];
     if (event.type !== 'message_start') return this.parseContentBlockEvent(event, context);
     this.currentMessageId = firstText(asRecord(event.message) ?? {}, ['id']) ?? this.newMessageId();
-    return [];
+    return this.takeBackCutOff();
+  }
+
+  private takeBackCutOff(): AgentEvent[] {
+    const from = this.cutOffAt;
+    this.unfinishedAt = null;
+    this.cutOffAt = null;
+    return from === null ? [] : [{ kind: 'cut_off', from }];
   }
 
   private newMessageId(): string {
@@ -147,6 +159,7 @@ export class ClaudeCodeBackend implements AgentBackend {
       case 'content_block_start': {
         const block = asRecord(event.content_block);
         this.endText(this.currentMessageId, block?.type === 'text' ? 'line' : 'paragraph');
+        if (block?.type === 'text') this.unfinishedAt = context.assistantBuf.value.length;
         if (block?.type === 'thinking' || block?.type === 'reasoning') {
           context.thinkingBuf.value = '';
           return emitThinking(extractThinkingText(block), context);
@@ -252,7 +265,7 @@ export class ClaudeCodeBackend implements AgentBackend {
     this.refusals = 0;
     this.lastCall = modelCall(asRecord(line.message)) ?? this.lastCall;
 
-    const events: AgentEvent[] = [];
+    const events = this.takeBackCutOff();
     const thought = extractThinkingText(line.message);
     if (thought && thought !== context.thinkingBuf.value) {
       context.thinkingBuf.value = thought;
