@@ -135,11 +135,12 @@ function parseStatus(text: string, prefix: string): GitStatus {
       continue;
     }
     const code = fields[1]!.replaceAll('.', ' ');
+    const staged = code[0] !== ' ';
     status.changes.push({
       status: code.trim(),
       path,
-      staged: code[0] !== ' ',
-      submodule: fields[2]!.startsWith('S') ? (code[0] !== ' ' || fields[2]![1] === 'C' ? 'moved' : 'edited') : null,
+      staged,
+      submodule: submoduleState(fields[2]!, staged),
       inHead: headKind(record[0]!, fields),
       ...(record[0] === '2' && code.includes('R') && { oldPath: inFolder(records[at + 1] ?? '') }),
     });
@@ -148,6 +149,12 @@ function parseStatus(text: string, prefix: string): GitStatus {
   // Without counts the upstream branch is only a setting: it is gone from the remote.
   if (status.ahead === null) status.upstream = null;
   return status;
+}
+
+/** From git's "N..." for a file and "S" with three flags, of which the first tells of another commit. */
+function submoduleState(flags: string, staged: boolean): GitFileChange['submodule'] {
+  if (!flags.startsWith('S')) return null;
+  return staged || flags[1] === 'C' ? 'moved' : 'edited';
 }
 
 /** From the file modes that git lists: of a conflict, "our" side is the last commit's. */
