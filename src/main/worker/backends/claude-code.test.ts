@@ -241,6 +241,36 @@ describe('the end', () => {
       { message: expect.stringContaining('usable login'), code: 'needs_key' },
     ],
     [
+      'the sums of its whole conversation beside its own',
+      {
+        result: 'ok',
+        usage: { input_tokens: 70, output_tokens: 9 },
+        total_cost_usd: 5,
+        model_usage_since_last_result: {
+          opus: {
+            inputTokens: 70,
+            outputTokens: 9,
+            cacheReadInputTokens: 4,
+            cacheCreationInputTokens: 2,
+            costUSD: 0.2,
+          },
+          haiku: { inputTokens: 30, outputTokens: 1, costUSD: 0.05 },
+        },
+      },
+      '',
+      {
+        result: 'ok',
+        usage: {
+          inputTokens: 100,
+          outputTokens: 10,
+          cacheReadTokens: 4,
+          cacheWriteTokens: 2,
+          costUsd: 0.25,
+          contextTokens: 0,
+        },
+      },
+    ],
+    [
       'no cost',
       { result: 'ok', usage: {}, total_cost_usd: 0 },
       '',

@@ -409,19 +409,45 @@ function modelCall(message: JsonRecord | undefined): ModelCall | undefined {
 }
 
 function claudeResultUsage(line: JsonRecord, lastCall: ModelCall): RunUsage | undefined {
+  const spent = claudeSpend(line);
+  if (!spent) return undefined;
+  const { costUsd, ...tokens } = spent;
+  const contextWindowTokens = asCount(asRecord(asRecord(line.modelUsage)?.[lastCall.model])?.contextWindow);
+  return {
+    ...tokens,
+    ...(costUsd && { costUsd }),
+    contextTokens: lastCall.tokens,
+    ...(contextWindowTokens && { contextWindowTokens }),
+    ...(lastCall.model && { modelId: lastCall.model }),
+  };
+}
+
+/**
+ * What this run alone took, with its subagents. Only one field tells: beside it, `usage` leaves subagents out, and
+ * `total_cost_usd` holds whatever the conversation has cost so far. Older versions have only those two.
+ */
+function claudeSpend(line: JsonRecord) {
+  const byModel = asRecord(line.model_usage_since_last_result);
+  if (byModel) {
+    const sum = (field: string) =>
+      Object.values(byModel).reduce<number>((total, model) => total + asCount(asRecord(model)?.[field]), 0);
+    return {
+      inputTokens: sum('inputTokens'),
+      outputTokens: sum('outputTokens'),
+      cacheReadTokens: sum('cacheReadInputTokens'),
+      cacheWriteTokens: sum('cacheCreationInputTokens'),
+      costUsd: sum('costUSD'),
+    };
+  }
   const usage = asRecord(line.usage);
   const costUsd = asCount(line.total_cost_usd);
   if (!usage && !costUsd) return undefined;
-  const contextWindowTokens = asCount(asRecord(asRecord(line.modelUsage)?.[lastCall.model])?.contextWindow);
   return {
     inputTokens: asCount(usage?.input_tokens),
     outputTokens: asCount(usage?.output_tokens),
     cacheReadTokens: asCount(usage?.cache_read_input_tokens),
     cacheWriteTokens: asCount(usage?.cache_creation_input_tokens),
-    ...(costUsd && { costUsd }),
-    contextTokens: lastCall.tokens,
-    ...(contextWindowTokens && { contextWindowTokens }),
-    ...(lastCall.model && { modelId: lastCall.model }),
+    costUsd,
   };
 }
 
