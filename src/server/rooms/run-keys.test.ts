@@ -112,4 +112,10 @@ test('an agent on the server that has no key says where one is added, and not ho
   window.socket.emit('plove-message', id, 'Work', null);
   machine.say(await prompt, { kind: 'error', message: 'Quit Nuvra and reopen it.', code: 'needs_key' });
   await vi.waitUntil(() => window.statuses[id]?.startsWith('error: This workspace has no Anthropic key.'));
+
+  await owner.call('PUT', `/orgs/${orgId}/anthropic-key`, { apiKey: 'mistyped' });
+  const next = machine.nextPrompt();
+  window.socket.emit('plove-message', id, 'Work', null);
+  machine.say(await next, { kind: 'error', message: 'Anthropic refuses the key.', code: 'needs_key' });
+  await vi.waitUntil(() => window.statuses[id]?.includes('Check the key in Settings'));
 });

@@ -96,10 +96,14 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
 function withOwnAdvice<E extends AgentEvent>(ctx: ServerContext, { row }: LiveRun, event: E): E {
   if (event.kind !== 'error' || !isFailure(event, 'needs_key')) return event;
   if (!machineById(ctx.db, row.machine_id)?.hosted_agent) return event;
-  const { backend, person_id, org_id } = row;
+  const { backend, origin, person_id, org_id } = row;
   const hasKey = keysOf(ctx, backend, person_id ?? '', org_id).some(({ key }) => key);
-  const why = hasKey ? `${AGENT_TOOLS[backend].name} isn’t signed in.` : missingKey(backend);
-  return { ...event, message: `${why} To use a plan, sign in from the agent’s Terminal tab.` };
+  const why = hasKey
+    ? `${AGENT_TOOLS[backend].name} couldn’t sign in. Check the key in Settings → API keys.`
+    : missingKey(backend);
+  // Background work can’t use one.
+  const plan = origin === 'room' ? ' To use a plan, sign in from the agent’s Terminal tab.' : '';
+  return { ...event, message: why + plan };
 }
 
 const endOf = (event: Extract<AgentEvent, { kind: 'done' | 'error' }>): RunEnd =>
