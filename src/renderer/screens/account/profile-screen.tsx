@@ -4,11 +4,13 @@ import { Button } from '../../kit/button';
 import { SettingsCard } from '../../kit/settings/settings-card';
 import { useAuth } from '../../state/auth';
 import { ProfileEditCard } from '../../widgets/account/profile-edit-card';
+import { useSignOut } from '../../widgets/account/use-sign-out';
 import { VoiceApprovalCard } from '../../widgets/account/voice-approval-card';
 import { AccountPage } from './account-page';
 
 export function ProfileScreen() {
-  const { user, logout } = useAuth();
+  const { user } = useAuth();
+  const signOut = useSignOut();
   if (!user) return null;
   const { version, isDev } = desktop.launch;
   return (
@@ -27,7 +29,7 @@ export function ProfileScreen() {
       <footer className="flex items-center justify-between gap-3 text-sm text-muted">
         Nuvra for desktop {version}
         {isDev && ' (development)'}
-        <Button icon={LogOut} onClick={() => void logout()}>
+        <Button icon={LogOut} onClick={() => void signOut()}>
           Sign out
         </Button>
       </footer>

@@ -26,10 +26,10 @@ import { WorkspaceMark } from '../../kit/workspace-mark';
 import { cn } from '../../lib/cn';
 import { useResource } from '../../lib/resource';
 import { settingsHref } from '../../navigation/settings-href';
-import { useAuth } from '../../state/auth';
 import { useOrgsError } from '../../state/orgs-store';
 import { useTheme } from '../../state/theme';
 import { orgWebsite, truncateLabel, workspaceInitial } from '../../state/workspace-labels';
+import { useSignOut } from '../../widgets/account/use-sign-out';
 
 interface SwitcherEntry {
   /** "personal" or a team's id. */
@@ -59,7 +59,7 @@ const nameOffline = async (teamId: string): Promise<string | undefined> =>
 /** Which workspace the window works in, and what can be done with it. */
 export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNewTeam }: Props) {
   const [open, setOpen] = useState(false);
-  const { logout } = useAuth();
+  const signOut = useSignOut();
   const { resolvedTheme, setTheme } = useTheme();
   const error = useOrgsError();
 
@@ -165,7 +165,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
           onChange={setTheme}
         />
       </div>
-      <MenuItem icon={LogOut} onSelect={() => void logout()}>
+      <MenuItem icon={LogOut} onSelect={() => void signOut()}>
         Logout
       </MenuItem>
       <MenuSeparator />

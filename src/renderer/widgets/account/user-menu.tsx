@@ -19,14 +19,12 @@ import { formatAccelerator } from '../../kit/format-accelerator';
 import { MenuItem } from '../../kit/menu-item';
 import { MenuSeparator } from '../../kit/menu-separator';
 import { Popover } from '../../kit/popover';
-import { useConfirm } from '../../kit/use-confirm';
-import { leaveQuestion } from '../../kit/use-leave-guard';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
-import { lostByLeaving } from '../../lib/leaving';
 import { useOpenPage } from '../../navigation/shell-actions';
 import { useAuth } from '../../state/auth';
 import { type ThemePreference, useTheme } from '../../state/theme';
+import { useSignOut } from './use-sign-out';
 
 const THEMES: readonly { value: ThemePreference; label: string; icon: LucideIcon }[] = [
   { value: 'light', label: 'Light', icon: Sun },
@@ -52,16 +50,11 @@ interface Props {
 
 /** The person's own menu: account, theme and what the application itself offers. */
 export function UserMenu({ placement = 'below', showDetails = false }: Props) {
-  const { user, avatarUrl, logout } = useAuth();
+  const { user, avatarUrl } = useAuth();
   const { theme, setTheme } = useTheme();
   const openPage = useOpenPage();
-  const { ask } = useConfirm();
+  const signOut = useSignOut();
   if (!user) return null;
-
-  const signOut = async () => {
-    const lost = lostByLeaving();
-    if (!lost || (await ask(leaveQuestion(lost)))) await logout();
-  };
 
   const details = (
     <span className="flex min-w-0 flex-1 flex-col text-left">
