@@ -29,6 +29,8 @@ export interface OrgMember {
 export interface OrgInvite {
   code: string;
   role: 'admin' | 'member';
+  /** Whom it was mailed to; null for a link to share. */
+  email: string | null;
 }
 
 export interface InviteEmailResult {

@@ -54,7 +54,7 @@ export function serveInvitePage(site: App, ctx: ServerContext, page: InvitePage)
   invitePages(ctx).push(page);
 
   site.get<Request>(`${path}/:code`, (request, reply) => {
-    const { name, pictureId, line } = about(request.params.code);
+    const { name, pictureId, line, isUsedUp } = about(request.params.code);
     const person = browserPerson(ctx.db, request);
     const back = encodeURIComponent(request.url);
     return sendPage(reply, {
@@ -66,7 +66,9 @@ ${
   person
     ? html`<form method="post"><button>Join as ${person.name}</button></form>
 <form method="post" action="/sign-out"><input type="hidden" name="next" value="${request.url}"><button class="quiet">Use another account</button></form>`
-    : html`<a class="button" href="/sign-up?next=${back}">Create an account</a>
+    : isUsedUp
+      ? html`<p>This invite has been used. If that was you, <a href="/sign-in?next=${back}">sign in</a>. Otherwise ask for a new one.</p>`
+      : html`<a class="button" href="/sign-up?next=${back}">Create an account</a>
 <p>Have one? <a href="/sign-in?next=${back}">Sign in</a></p>`
 }`,
     });

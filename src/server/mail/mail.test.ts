@@ -86,7 +86,9 @@ test('a mailed invite works once, and each address is judged alone', async () =>
   expect(body.sent).toEqual(['guest@example.com']);
   expect(new Set(body.failed.map(({ email }: { email: string }) => email))).toEqual(new Set(emails.slice(1)));
   // The undelivered one is taken back.
-  expect((await owner.call('GET', `/orgs/${team}/invites`)).body.invites).toHaveLength(1);
+  expect((await owner.call('GET', `/orgs/${team}/invites`)).body.invites).toMatchObject([
+    { email: 'guest@example.com' },
+  ]);
 
   const path = await mailTo('guest@example.com');
   const [guest, friend] = [await server.person('Guest'), await server.person('Friend')];
@@ -94,6 +96,7 @@ test('a mailed invite works once, and each address is judged alone', async () =>
   expect(await (await fetch(server.url + path)).text()).toContain('Join Team');
   expect(await (await post(path, {}, await signIn(guest))).text()).toContain('Welcome to Team');
   expect((await post(path, {}, await signIn(friend))).status).toBe(403);
+  expect(await (await fetch(server.url + path)).text()).not.toContain('Create an account');
   expect((await post(path, {}, await signIn(guest))).status).toBe(200);
   expect([await orgNames(guest), await orgNames(friend)]).toEqual([['Personal', 'Team'], ['Personal']]);
 });

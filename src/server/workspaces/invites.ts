@@ -11,7 +11,7 @@ type InviteRole = OrgInvite['role'];
 export const invitesOf = (db: Database, orgId: string): OrgInvite[] =>
   db
     .prepare<[string], OrgInvite>(
-      'SELECT code, role FROM org_invites WHERE org_id = ? AND used_by IS NULL ORDER BY created_at DESC, rowid DESC',
+      'SELECT code, role, email FROM org_invites WHERE org_id = ? AND used_by IS NULL ORDER BY created_at DESC, rowid DESC',
     )
     .all(orgId);
 
@@ -26,7 +26,7 @@ export function createInvite(
   db.prepare(
     'INSERT INTO org_invites (code, org_id, role, email, created_by, created_at) VALUES (?, ?, ?, ?, ?, ?)',
   ).run(code, orgId, role, email, maker.id, Date.now());
-  return { code, role };
+  return { code, role, email };
 }
 
 export const revokeInvite = (db: Database, orgId: string, code: string) =>

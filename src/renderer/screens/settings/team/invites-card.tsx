@@ -59,7 +59,10 @@ export function InvitesCard({ org, members, canManage, action }: Team) {
   const row = (invite: OrgInvite) => (
     <>
       <RowIcon icon={Link2} />
-      <span className="min-w-0 flex-1 truncate font-mono text-sm text-secondary select-all">{linkOf(invite)}</span>
+      <div className="min-w-0 flex-1">
+        {invite.email && <div className="truncate text-ink">{invite.email}</div>}
+        <div className="truncate font-mono text-sm text-secondary select-all">{linkOf(invite)}</div>
+      </div>
       <RoleBadge role={invite.role} />
       <div className="flex gap-1">
         <Button size="sm" disabled={busy} onClick={() => copy(invite)}>
