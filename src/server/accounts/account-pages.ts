@@ -1,5 +1,8 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { FastifyReply } from 'fastify';
 import type { App, ServerContext } from '../core/app';
+import { isLoopback } from '../core/config';
 import { badInput } from '../core/failure';
 import { html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
@@ -82,30 +85,47 @@ ${passwordField}
     return sendProfile(reply, person, { notice: 'Your password is changed. The app asks you to sign in again.' });
   });
 
-  if (!sendsMail(ctx)) return;
+  /** For a server without mail: whoever can read its data may let people in, and hands the link on. */
+  const linkFile = join(ctx.config.dataDir, 'new-password.txt');
 
   site.get('/new-password', (_request, reply) =>
     sendPage(reply, {
       title: 'Forgot your password?',
       body: html`<h1>Forgot your password?</h1>
-<p>We’ll send you a link to set a new one.</p>
+<p>${
+        sendsMail(ctx)
+          ? 'We’ll send you a link to set a new one.'
+          : 'This server sends no mail. It writes a link for a new one into its data folder, for whoever runs it.'
+      }</p>
 <form method="post">
 <label>E-mail <input name="email" type="email" autocomplete="username" required autofocus></label>
-<button>Send the link</button>
+<button>${sendsMail(ctx) ? 'Send' : 'Write'} the link</button>
 </form>`,
     }),
   );
 
-  site.post('/new-password', (request, reply) => {
+  site.post('/new-password', async (request, reply) => {
     const email = typedEmail(fieldsOf(request));
     if (!takeTry(ctx, 'mail', request, email)) throw badInput(TOO_MANY);
     const person = personByEmail(db, email);
     if (person) {
       const link = `${ctx.webUrl()}/new-password/${issueCode(db, person.id, 'new-password')}`;
-      sendMail(ctx, person.email, {
-        subject: 'A new password for Nuvra',
-        text: `Hello ${person.name},\n\nset a new password here within an hour:\n${link}\n\nIf you didn’t ask for this, ignore this mail.`,
-      }).catch((error) => console.error('[mail]', error));
+      if (sendsMail(ctx)) {
+        sendMail(ctx, person.email, {
+          subject: 'A new password for Nuvra',
+          text: `Hello ${person.name},\n\nset a new password here within an hour:\n${link}\n\nIf you didn’t ask for this, ignore this mail.`,
+        }).catch((error) => console.error('[mail]', error));
+      } else await writeFile(linkFile, `For ${person.email}, within an hour:\n${link}\n`, { mode: 0o600 });
+    }
+    if (!sendsMail(ctx)) {
+      // Only people at this computer see the page of a server that has no other address.
+      const place = isLoopback(new URL(ctx.webUrl()).hostname)
+        ? html`<code>${linkFile}</code>`
+        : html`<code>new-password.txt</code> in the server’s data folder. Ask whoever runs it`;
+      return sendPage(reply, {
+        title: 'Open the link',
+        body: html`<h1>Open the link</h1><p>If ${email} has an account, the link is in ${place}.</p>`,
+      });
     }
     return sendPage(reply, {
       title: 'Check your mail',
@@ -130,8 +150,8 @@ ${passwordField}
     const personId = claimCode(db, request.params.code, 'new-password');
     if (!personId) throw expired();
     await setPassword(ctx, personId, password);
-    // Whoever has the link reads the mail of that address.
-    confirmEmail(ctx, personId);
+    // Whoever was mailed the link reads the mail of that address.
+    if (sendsMail(ctx)) confirmEmail(ctx, personId);
     startBrowserSession(ctx, reply, personId);
     return reply.redirect('/profile', 303);
   });

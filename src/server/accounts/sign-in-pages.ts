@@ -55,7 +55,7 @@ ${failureLine(again?.failure)}
 <button>Sign in</button>
 </form>
 <p>New here? <a href="/sign-up?next=${encodeURIComponent(next)}">Create an account</a></p>
-${ctx.config.mail && html`<p><a href="/new-password">Forgot your password?</a></p>`}`,
+<p><a href="/new-password">Forgot your password?</a></p>`,
   });
 }
 

@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { nextEvent, PASSWORD, startTestServer, type TestServer } from '../testing/server';
+import { personById } from './people';
 
 const STATE = '0123456789abcdef0123456789abcdef';
 const DESKTOP = `/desktop-auth?state=${STATE}&scheme=nuvra`;
@@ -185,4 +188,17 @@ test('a new password ends every sign-in that the old one gave', async () => {
   expect((await browser.go('/profile')).text).toContain(person.email);
   expect((await openBrowser().signIn(person.email)).link).toBeUndefined();
   expect((await openBrowser().signIn(person.email, DESKTOP, 'battery staple')).link).toBeDefined();
+});
+
+test('without mail, a forgotten password is replaced by a link that only whoever runs the server can read', async () => {
+  const person = await server.person('Forgetful');
+  const browser = openBrowser();
+  expect((await browser.go('/sign-in')).text).toContain('href="/new-password"');
+  const file = join(server.ctx.config.dataDir, 'new-password.txt');
+  expect((await browser.go('/new-password', { email: person.email })).text).toContain(file);
+  const [link] = /http:\S+/.exec(readFileSync(file, 'utf8'))!;
+  await browser.go(new URL(link).pathname, { password: 'battery staple' });
+  expect((await openBrowser().signIn(person.email, DESKTOP, 'battery staple')).link).toBeDefined();
+  // The link went through no mailbox, so it shows nothing about the address.
+  expect(personById(server.ctx.db, person.id)!.email_confirmed_at).toBeNull();
 });
