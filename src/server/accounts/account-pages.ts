@@ -14,7 +14,7 @@ import { endAllSignIns } from './end-sign-ins';
 import { fieldsOf, typedEmail } from './form-fields';
 import { claimCode, issueCode, ownerOfCode } from './one-time-codes';
 import { hashPassword, isPassword, PASSWORD_MIN, passwordFault } from './passwords';
-import { type PersonRow, personByEmail } from './people';
+import { type PersonRow, personByEmail, personById } from './people';
 import { personOrSignIn } from './sign-in-pages';
 import { TOO_MANY, takeTry } from './tries';
 
@@ -54,6 +54,11 @@ ${passwordField}
     });
   }
 
+  function sendChanged(reply: FastifyReply, person: PersonRow) {
+    startBrowserSession(ctx, reply, person.id);
+    return sendProfile(reply, person, { notice: 'Your password is changed. The app asks you to sign in again.' });
+  }
+
   site.get('/profile', (request, reply) => {
     const person = personOrSignIn(ctx, request, reply);
     return person ? sendProfile(reply, person) : reply;
@@ -81,8 +86,7 @@ ${passwordField}
     if (!(await isPassword(current, person.password))) return refuse('That isn’t your current password.');
     attempt.succeed();
     await setPassword(ctx, person.id, password);
-    startBrowserSession(ctx, reply, person.id);
-    return sendProfile(reply, person, { notice: 'Your password is changed. The app asks you to sign in again.' });
+    return sendChanged(reply, person);
   });
 
   /** For a server without mail: whoever can read its data may let people in, and hands the link on. */
@@ -152,7 +156,6 @@ ${passwordField}
     await setPassword(ctx, personId, password);
     // Whoever was mailed the link reads the mail of that address.
     if (sendsMail(ctx)) confirmEmail(ctx, personId);
-    startBrowserSession(ctx, reply, personId);
-    return reply.redirect('/profile', 303);
+    return sendChanged(reply, personById(db, personId)!);
   });
 }

@@ -119,7 +119,7 @@ test('a forgotten password is replaced by mail, once, and old sign-ins end', asy
   await post('/new-password', { email: person.email });
   const path = await mailTo(person.email);
   expect((await post(path, { password: 'short' })).status).toBe(400);
-  expect((await post(path, { password: 'battery staple' })).status).toBe(303);
+  expect(await (await post(path, { password: 'battery staple' })).text()).toContain('Your password is changed.');
   expect((await post(path, { password: 'stolen later' })).status).toBe(400);
   expect((await person.call('GET', '/auth/me')).status).toBe(401);
   expect((await post('/sign-in', { email: person.email, password: 'battery staple' })).status).toBe(303);
