@@ -23,7 +23,9 @@ export function MembersCard({ org, members, userId, canManage, action, reload }:
     change('Failed to update role', () => updateOrgMemberRole(org.id, member.userId, role));
   const remove = async (member: OrgMember) => {
     const title = `Remove ${memberName(member)} from ${org.name}?`;
-    if (await confirm.ask({ title, action: 'Remove', danger: true })) {
+    const text =
+      'What they wrote stays. Agents on their computers stop here, and their automations pause until somebody takes them on.';
+    if (await confirm.ask({ title, text, action: 'Remove', danger: true })) {
       await change('Failed to remove member', () => removeOrgMember(org.id, member.userId));
     }
   };
