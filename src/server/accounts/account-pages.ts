@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FastifyReply } from 'fastify';
 import type { App, ServerContext } from '../core/app';
-import { isLoopback } from '../core/config';
+import { isOnlyHere } from '../core/config';
 import { badInput } from '../core/failure';
 import { html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
@@ -122,8 +122,7 @@ ${passwordField}
       } else await writeFile(linkFile, `For ${person.email}, within an hour:\n${link}\n`, { mode: 0o600 });
     }
     if (!sendsMail(ctx)) {
-      // Only people at this computer see the page of a server that has no other address.
-      const place = isLoopback(new URL(ctx.webUrl()).hostname)
+      const place = isOnlyHere(ctx.config)
         ? html`<code>${linkFile}</code>`
         : html`<code>new-password.txt</code> in the server’s data folder. Ask whoever runs it`;
       return sendPage(reply, {

@@ -189,10 +189,12 @@ export function isLoopback(host: string): boolean {
 export const configuredHosts = ({ webUrl, serverUrl }: ServerConfig): string[] =>
   [webUrl, serverUrl].flatMap((url) => (url ? new URL(url).hostname : []));
 
+/** Whether nobody gets in from elsewhere. A server with a public address listens on loopback too, behind a proxy. */
+export const isOnlyHere = (config: ServerConfig): boolean =>
+  [config.host, ...configuredHosts(config)].every(isLoopback);
+
 /**
  * Whether agents may run on the computer of this server: with its rights, and next to its data. Unasked only where
- * nobody else gets in: a server with a public address listens on loopback too, behind a proxy.
+ * nobody else gets in.
  */
-export function hostsAgents({ config }: { config: ServerConfig }): boolean {
-  return config.hostAgents || [config.host, ...configuredHosts(config)].every(isLoopback);
-}
+export const hostsAgents = ({ config }: { config: ServerConfig }): boolean => config.hostAgents || isOnlyHere(config);

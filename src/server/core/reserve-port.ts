@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import type { Server as HttpServer } from 'node:http';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
-import { configuredHosts, DEFAULT_PORT, isLoopback, type ServerConfig } from './config';
+import { DEFAULT_PORT, isOnlyHere, type ServerConfig } from './config';
 import { type DataFolder, readText, takeDataFolder } from './data-folder';
 
 /** A server's data folder and port. Taken before its code is loaded, so that the app's window needn't wait for that. */
@@ -50,7 +50,7 @@ async function listen(door: Server, config: ServerConfig, folder: DataFolder): P
   const { host } = config;
   const bind = (port: number) => once(door.listen({ host, port }), 'listening');
   const known = Number(readText(folder.path('port')));
-  const mayMove = config.port === null && (!known || [host, ...configuredHosts(config)].every(isLoopback));
+  const mayMove = config.port === null && (!known || isOnlyHere(config));
   try {
     await bind(config.port ?? (known || DEFAULT_PORT));
   } catch (error) {
