@@ -1,8 +1,8 @@
 import type { DesktopSettings } from './desktop';
 
 interface NoticeTerms {
-  /** The switch in the preferences that it obeys outside the app's windows. */
-  preference: Extract<keyof DesktopSettings, `notify${string}`>;
+  /** The switch in the preferences that it obeys outside the app's windows; null for what no switch is about. */
+  preference: Extract<keyof DesktopSettings, `notify${string}`> | null;
   /** Shown there without a sound. */
   isSilent: boolean;
   /** The inbox lists and counts it as it comes. */
@@ -31,6 +31,8 @@ const KINDS = {
   run_finished: { ...USUAL, isSilent: true, countsInInbox: false, isReadInRoom: true, isReadOnPage: true },
   run_failed: { ...USUAL, isReadOnPage: true },
   question: { ...USUAL, isReadInRoom: true },
+  /** What a colleague has written to the person. */
+  message: { ...USUAL, preference: null },
   automation_created: USUAL,
   automation_finished: USUAL,
   event: USUAL,

@@ -174,12 +174,14 @@ test('a notice is shown unless it is unwanted or on screen, and a click opens it
   await send({ kind: 'run_failed' }, 4);
   await send({ kind: 'of a newer server' }, 4);
   await send({ kind: 'review' }, 5);
+  // A colleague's words are no agent's run.
+  await send({ kind: 'message' }, 6);
 
   const page = openPage();
   hub.setActivePath(page, '/issues/7');
-  await send({ href: '/issues/7?tab=1' }, 5);
-  shell.blur();
   await send({ href: '/issues/7?tab=1' }, 6);
+  shell.blur();
+  await send({ href: '/issues/7?tab=1' }, 7);
 });
 
 test('a lost connection shows as offline', async () => {

@@ -174,7 +174,7 @@ export function createHub(options: {
     const { preference, isSilent } = noticeTerms(notice.kind);
     const focused = shell.focusedWindow();
     const onScreen = target !== undefined && focused && activePaths.get(focused.id) === target.split('?')[0];
-    if (onScreen || !settings.getSettings()[preference]) return;
+    if (onScreen || (preference && !settings.getSettings()[preference])) return;
     void shell.notify({
       title: notice.title,
       body: [notice.roomName, notice.body].filter(Boolean).join(' · '),

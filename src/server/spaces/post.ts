@@ -84,7 +84,7 @@ function notifyMentioned(ctx: ServerContext, room: RoomRow, post: ChatMessage): 
     .map(({ userId }) => userId)
     .filter((id) => mentioned.has(id) && id !== post.senderUserId);
   notifyFrom(ctx, room, personIds, {
-    kind: 'event',
+    kind: 'message',
     title: `${post.senderName} mentioned you`,
     body: post.content,
     href: messageHref(room.id, post.id),
