@@ -303,6 +303,13 @@ it('a direct message arrives in another room, outlasts the server, and is the tw
   expect((await editor.call('GET', `/dms/${myId}/messages?orgId=${orgId}`)).messages.at(-2).content).toBe(
     'Secret answer',
   );
+
+  // Who has no session open hears of it, and gets there.
+  await showPage(page, '/notifications');
+  await send('Secret at lunch');
+  await page.getByText('Secret at lunch').click();
+  await posts('Secret at lunch').waitFor();
+
   const third = await joinTeam('Third');
   const paths = [
     `/dms?orgId=${orgId}`,

@@ -5,8 +5,10 @@ import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
+import { settleNotices } from '../notices/notify';
 import { toChannel } from '../runs/messages';
 import { membersOf, requireTeam, roleIn, workspaceOf } from '../workspaces/workspace-of';
+import { messagesFrom, READ_MS, unreadClock } from './unread-notice';
 
 const PAGE = 50;
 const FIELDS =
@@ -97,12 +99,14 @@ export function sendDirectMessage(
        VALUES (@id, @orgId, @senderId, @recipientId, @pair, @content, @createdAt)`,
     ).run({ ...message, pair });
     const saveSide = db.prepare(
-      `INSERT INTO dm_inbox (org_id, person_id, peer_id, last_message_id, unread) VALUES (?, ?, ?, ?, ?)
-       ON CONFLICT DO UPDATE SET last_message_id = excluded.last_message_id, unread = unread + excluded.unread`,
+      `INSERT INTO dm_inbox (org_id, person_id, peer_id, last_message_id, unread, tell_at) VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET last_message_id = excluded.last_message_id, unread = unread + excluded.unread,
+         tell_at = excluded.tell_at`,
     );
-    saveSide.run(orgId, personId, peerId, message.id, 0);
-    saveSide.run(orgId, peerId, personId, message.id, 1);
+    saveSide.run(orgId, personId, peerId, message.id, 0, null);
+    saveSide.run(orgId, peerId, personId, message.id, 1, Date.now() + READ_MS);
     afterCommit(ctx, () => {
+      unreadClock(ctx).plan();
       for (const id of [personId, peerId]) toChannel(ctx, dmChannel(id)).emit('dm-message', message);
     });
     return message;
@@ -113,9 +117,12 @@ export function markConversationRead(ctx: ServerContext, conversation: Conversat
   const { orgId, personId, peerId } = conversation;
   const { changes } = ctx.db
     .prepare(
-      `UPDATE dm_inbox SET unread = 0 WHERE org_id = @orgId AND person_id = @personId AND peer_id = @peerId AND unread > 0`,
+      `UPDATE dm_inbox SET unread = 0, tell_at = NULL
+       WHERE org_id = @orgId AND person_id = @personId AND peer_id = @peerId AND unread > 0`,
     )
     .run(conversation);
+  if (changes === 0) return;
   // The person's other windows and computers show the count too.
-  if (changes > 0) toChannel(ctx, dmChannel(personId)).emit('dm-read', { orgId, peerId });
+  toChannel(ctx, dmChannel(personId)).emit('dm-read', { orgId, peerId });
+  settleNotices(ctx, messagesFrom(orgId, peerId), personId);
 }

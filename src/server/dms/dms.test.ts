@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Inbox } from '../../common/api/notices';
 import type { DmConversation, DmPage } from '../../common/dms';
 import { messageIdIn } from '../../common/message-id';
 import { enter } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
+import { unreadClock } from './unread-notice';
 
 let server: TestServer;
 let admin: TestPerson;
@@ -77,6 +79,35 @@ test('a direct message that is sent again after a lost answer is there once', as
   const [first, second] = [await again(), await again()];
   expect(second.body.message).toEqual(first.body.message);
   expect([(await page(two, one)).body.messages.length, (await inbox(two))[1]]).toEqual([1, ['One', 1, 'Hello']]);
+});
+
+test('who has no session open is told once of messages that they haven’t read, for as long as they can read them', async () => {
+  const { db } = server.ctx;
+  // What other tests left unread.
+  db.prepare('UPDATE dm_inbox SET tell_at = NULL').run();
+  const unread = async () => {
+    db.prepare('UPDATE dm_inbox SET tell_at = 1 WHERE tell_at IS NOT NULL').run();
+    unreadClock(server.ctx).plan();
+    await vi.waitFor(() => expect(db.prepare('SELECT max(tell_at) FROM dm_inbox').pluck().get()).toBeNull());
+    const { items, unread } = (await two.call<Inbox>('GET', '/notifications')).body;
+    return [unread, ...items.flatMap(({ readAt, title, body }) => (readAt ? [] : `${title}: ${body}`))];
+  };
+  await send(one, two, 'Are you there?');
+  await send(one, two, 'It is **urgent**');
+  expect(await unread()).toEqual([1, 'One wrote to you: It is urgent']);
+  await send(one, two, 'Hello?');
+  expect(await unread()).toEqual([1, 'One wrote to you: Hello?']);
+  await two.call('POST', `/dms/${one.id}/read`, { orgId });
+  expect(await unread()).toEqual([0]);
+
+  await send(one, two, 'Read at once');
+  await two.call('POST', `/dms/${one.id}/read`, { orgId });
+  expect(await unread()).toEqual([0]);
+
+  await send(one, two, 'Goodbye');
+  expect(await unread()).toEqual([1, 'One wrote to you: Goodbye']);
+  await admin.call('DELETE', `/orgs/${orgId}/members/${one.id}`);
+  expect(await unread()).toEqual([0]);
 });
 
 test('refuses what can’t be sent, and ends for both when one leaves the team', async () => {

@@ -3,7 +3,8 @@ import { isSpaceMessage } from '../../../common/message-kinds';
 import { spaceIdOf } from '../../../common/spaces';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
 import { dynamic } from '../../kit/dynamic';
-import { useReadSearch, useRouter } from '../../navigation/router';
+import { useRouter } from '../../navigation/router';
+import { useChangeSearch } from '../../navigation/use-change-search';
 import { AgentDock } from '../agent-panel/agent-dock';
 import { useWayToMessage } from '../context/linked-message';
 import { useRoomContext, useRoomValue } from '../context/room-context';
@@ -18,7 +19,7 @@ import { PanelButton } from '../side-panel/panel-button';
 import { PanelSheet } from '../side-panel/panel-sheet';
 import { useRoomNavigation } from '../side-panel/use-room-navigation';
 import { RoomSpacesProvider } from '../spaces/room-spaces-provider';
-import { useDmOpen } from '../spaces/team-nav';
+import { useDmOpen, useTeamNav } from '../spaces/team-nav';
 import { AgentChat } from './agent-chat';
 import { AgentIntegration } from './agent-integration';
 import { AgentSplitGrid } from './agent-split-grid';
@@ -90,9 +91,9 @@ export function RoomChatPane() {
   );
 }
 
-/** What the address names in the room: a message, or an agent whose chat is meant. */
+/** What the address names in the room: a message, or whose chat is meant, that of an agent or a teammate. */
 function LinkedPlace() {
-  const { selectSpace, selectAgent } = useRoomNavigation();
+  const { selectSpace, selectAgent, openDm } = useRoomNavigation();
   useWayToMessage((message) => {
     const isPost = isSpaceMessage(message) || (message.role === 'user' && message.space?.origin === 'space');
     if (message.agentId && !isPost) selectAgent(message.agentId);
@@ -100,19 +101,19 @@ function LinkedPlace() {
   });
 
   const { agents, isLive } = useRoomContext('agents', 'isLive');
-  const agentId = useSearchParams().get('agent');
-  const readSearch = useReadSearch();
-  const pathname = usePathname();
-  const { replace } = useRouter();
-  const turnTo = useEffectEvent((id: string) => {
-    if (agents.some((agent) => agent.id === id)) selectAgent(id);
-    const left = readSearch();
-    left.delete('agent');
-    replace(`${pathname}${left.size > 0 ? `?${left}` : ''}`);
+  const dm = useTeamNav()?.dm;
+  const search = useSearchParams();
+  const [agentId, peerId] = [search.get('agent'), search.get('dm')];
+  const changeSearch = useChangeSearch();
+  const turnTo = useEffectEvent(() => {
+    if (agentId && agents.some(({ id }) => id === agentId)) selectAgent(agentId);
+    if (peerId && dm?.conversations.some(({ userId }) => userId === peerId)) openDm(peerId);
+    changeSearch({ agent: null, dm: null });
   });
+  const isDue = isLive && (peerId ? dm?.loaded : agentId !== null);
   useEffect(() => {
-    if (agentId && isLive) turnTo(agentId);
-  }, [agentId, isLive]);
+    if (isDue) turnTo();
+  }, [isDue]);
   return null;
 }
 

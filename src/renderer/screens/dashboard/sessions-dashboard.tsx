@@ -64,11 +64,12 @@ export function SessionsDashboard() {
     frame.rooms.length > 0 &&
     !frame.rooms.some(({ id }) => id === lastUsedId);
   const opensId = !isInDoubt && lastUsedId;
+  const { peerId } = address;
   useEffect(() => {
     if (!opensId) return;
     noteOpenedByItself(roomHref(opensId));
-    replace(roomHref(opensId));
-  }, [opensId, replace]);
+    replace(roomHref(opensId) + (peerId ? `?dm=${encodeURIComponent(peerId)}` : ''));
+  }, [opensId, peerId, replace]);
 
   return (
     <DashboardShell workspace={workspace} onSelectScope={address.select} onCancelTeam={address.cancelTeam}>

@@ -8,7 +8,7 @@ import { useWorkspaceScope } from '../../../state/use-workspace-scope';
 
 const orgParameter = (scope: WorkspaceScope) => (scope === 'personal' ? null : scope);
 
-/** What the dashboard's address asks for: a workspace, a notice, a dialog, or to stay on the list. */
+/** What the dashboard's address asks for: a workspace, somebody's messages, a notice, a dialog, or to stay on the list. */
 export function useDashboardAddress() {
   const search = useSearchParams();
   const changeSearch = useChangeSearch();
@@ -58,6 +58,8 @@ export function useDashboardAddress() {
 
   return {
     workspace,
+    /** Whose direct messages are meant. Any session of the workspace shows them. */
+    peerId: search.get('dm'),
     notice,
     setNotice,
     composing,
