@@ -8,6 +8,7 @@ import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel } from '../test/agent-tools';
 import { callAsPerson, onlineMachineId, send, startAppWithTools } from './agent-app';
 import { type DesktopApp, showPage, showSessions, signIn } from './desktop-app';
+import { untilSaid } from './passing-text';
 import { addTeammate, storeMessages, type Teammate } from './teammate';
 
 let bin: string | null;
@@ -277,6 +278,16 @@ it('who was away during a mention and a long run finds it counted, and scrolls b
   await posts('Why these,').waitFor();
   await showPage(page, agentHref(roomId, agentIds[0]!));
   await panel().getByRole('button', { name: 'Open Bolt' }).and(page.locator('[aria-current=page]')).waitFor();
+  await row('general').click();
+
+  const { space: removed } = await call('POST', `/rooms/${roomId}/spaces`, { name: 'Plans' });
+  const inRemoved = { origin: 'space', spaceId: removed.id, mentionUserIds: [myId] };
+  await new Promise((sent) => editorInRoom.emit('space-message', 'In March, @Owner', { space: inRemoved }, sent));
+  await call('DELETE', `/rooms/${roomId}/spaces/${removed.id}`);
+  await showPage(page, '/notifications');
+  await untilSaid(page, 'The space in which this was written has been removed.', () =>
+    page.getByText('In March, @Owner').click(),
+  );
   await row('general').click();
 });
 

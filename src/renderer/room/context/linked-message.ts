@@ -1,8 +1,7 @@
 import { useCallback, useEffect, useMemo } from 'react';
 import type { ChatMessage } from '../../../common/chat';
 import { useSearchParams } from '../../api/tab-nav';
-import { roomHref } from '../../navigation/room-href';
-import { useReadSearch, useRouter } from '../../navigation/router';
+import { useChangeSearch } from '../../navigation/use-change-search';
 import { useRoomContext, useRoomValue } from './room-context';
 
 /**
@@ -17,23 +16,17 @@ export interface LinkedMessage {
 }
 
 export function useLinkedMessage(): LinkedMessage | null {
-  const { roomId, variant, isLive } = useRoomContext('roomId', 'variant', 'isLive');
+  const { variant, isLive } = useRoomContext('variant', 'isLive');
   const search = useSearchParams();
-  const readSearch = useReadSearch();
-  const { replace } = useRouter();
+  const changeSearch = useChangeSearch();
   const [id, words = ''] = [search.get('message'), search.get('words') ?? undefined];
-  const done = useCallback(() => {
-    const left = readSearch();
-    left.delete('message');
-    left.delete('words');
-    replace(`${roomHref(roomId)}${left.size > 0 ? `?${left}` : ''}`);
-  }, [readSearch, replace, roomId]);
+  const done = useCallback(() => changeSearch({ message: null, words: null }), [changeSearch]);
   const isDue = isLive && variant !== 'tile';
   return useMemo(() => (id && isDue ? { id, words, done } : null), [id, words, done, isDue]);
 }
 
-/** Loads the pages up to the linked message, and turns to where it was written. */
-export function useWayToMessage(turnTo: (message: ChatMessage) => void): void {
+/** Loads the pages up to the linked message, and turns to where it was written once the places are known. */
+export function useWayToMessage(isReady: boolean, turnTo: (message: ChatMessage, done: () => void) => void): void {
   const linked = useLinkedMessage();
   const { messages, connected, loadingOlderHistory, loadOlderHistory } = useRoomContext(
     'messages',
@@ -51,6 +44,6 @@ export function useWayToMessage(turnTo: (message: ChatMessage) => void): void {
   }, [isMissing, hasMore, connected, loadingOlderHistory, reachedTs, loadOlderHistory]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each link
   useEffect(() => {
-    if (message) turnTo(message);
-  }, [message?.id]);
+    if (message && isReady) turnTo(message, linked.done);
+  }, [message?.id, isReady]);
 }

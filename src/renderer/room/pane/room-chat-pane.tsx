@@ -3,6 +3,7 @@ import { isSpaceMessage } from '../../../common/message-kinds';
 import { spaceIdOf } from '../../../common/spaces';
 import { usePathname, useSearchParams } from '../../api/tab-nav';
 import { dynamic } from '../../kit/dynamic';
+import { showToast } from '../../kit/toast';
 import { useRouter } from '../../navigation/router';
 import { useChangeSearch } from '../../navigation/use-change-search';
 import { AgentDock } from '../agent-panel/agent-dock';
@@ -19,6 +20,7 @@ import { PanelButton } from '../side-panel/panel-button';
 import { PanelSheet } from '../side-panel/panel-sheet';
 import { useRoomNavigation } from '../side-panel/use-room-navigation';
 import { RoomSpacesProvider } from '../spaces/room-spaces-provider';
+import { GENERAL_ONLY } from '../spaces/spaces';
 import { useDmOpen, useTeamNav } from '../spaces/team-nav';
 import { AgentChat } from './agent-chat';
 import { AgentIntegration } from './agent-integration';
@@ -94,23 +96,29 @@ export function RoomChatPane() {
 /** What the address names in the room: a message, or whose chat is meant, that of an agent or a teammate. */
 function LinkedPlace() {
   const { selectSpace, selectAgent, openDm } = useRoomNavigation();
-  useWayToMessage((message) => {
+  const nav = useTeamNav();
+  useWayToMessage(!nav?.spaces.loading, (message, done) => {
     const isPost = isSpaceMessage(message) || (message.role === 'user' && message.space?.origin === 'space');
-    if (message.agentId && !isPost) selectAgent(message.agentId);
-    else selectSpace(spaceIdOf(message.space));
+    if (message.agentId && !isPost) return selectAgent(message.agentId);
+    const spaceId = spaceIdOf(message.space);
+    selectSpace(spaceId);
+    // When the list couldn't be loaded, it may still come.
+    const { spaces = GENERAL_ONLY } = nav?.spaces ?? {};
+    if (spaces === GENERAL_ONLY || spaces.some(({ id }) => id === spaceId)) return;
+    showToast('The space in which this was written has been removed.');
+    done();
   });
 
   const { agents, isLive } = useRoomContext('agents', 'isLive');
-  const dm = useTeamNav()?.dm;
   const search = useSearchParams();
   const [agentId, peerId] = [search.get('agent'), search.get('dm')];
   const changeSearch = useChangeSearch();
   const turnTo = useEffectEvent(() => {
     if (agentId && agents.some(({ id }) => id === agentId)) selectAgent(agentId);
-    if (peerId && dm?.conversations.some(({ userId }) => userId === peerId)) openDm(peerId);
+    if (peerId && nav?.dm.conversations.some(({ userId }) => userId === peerId)) openDm(peerId);
     changeSearch({ agent: null, dm: null });
   });
-  const isDue = isLive && (peerId ? dm?.loaded : agentId !== null);
+  const isDue = isLive && (peerId ? nav?.dm.loaded : agentId !== null);
   useEffect(() => {
     if (isDue) turnTo();
   }, [isDue]);
