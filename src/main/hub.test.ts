@@ -48,7 +48,7 @@ beforeEach(async () => {
     asked.push(`${token} ${url.pathname}`);
     const answer =
       url.pathname === '/api/orgs'
-        ? { orgs: [{ id: 'team' }, { id: 'home', isPersonal: true }] }
+        ? { orgs: [{ id: 'team' }, { id: 'home', isPersonal: true }, ...(rooms.joined ? [{ id: 'joined' }] : [])] }
         : rooms[url.searchParams.get('orgId') ?? ''];
     await hold;
     response.writeHead(answer === 'refused' ? 403 : answer ? 200 : 500).end(JSON.stringify(answer ?? {}));
@@ -123,6 +123,10 @@ test('the summaries follow the rooms of every workspace, and the badge the appro
   rooms.team = 'refused';
   io.emit('user-notification', { kind: 'run_finished', title: 't', body: 'b', roomName: 'c', roomId: 'c' });
   await vi.waitFor(() => expect(hub.getSessionSummaries()).toEqual([summary('c', 0, 3)]));
+
+  rooms.joined = [room('d', { pendingApprovals: 1 })];
+  io.emit('workspaces-changed');
+  await vi.waitFor(() => expect(shell.badge).toBe(4));
 
   // The tray shows what it is told of.
   let told = -1;

@@ -222,6 +222,10 @@ export function createHub(options: {
     socket.on('user-notification', show);
     // Somebody has decided what a notice was about, perhaps an approval.
     socket.on('notifications-read', () => void refreshSessions());
+    socket.on('workspaces-changed', () => {
+      orgCache = null;
+      void refreshSessions();
+    });
   }
 
   function disconnect(): void {
