@@ -122,7 +122,7 @@ export interface AgentBackendOption {
   models: ModelOption[];
 }
 
-const PERSONAL_ORG_ID_PREFIX = 'pers_';
+export const PERSONAL_ORG_ID_PREFIX = 'pers_';
 
 /** Whether it is the personal workspace's own id. */
 export const isPersonalOrganizationId = (orgId: string | null | undefined): boolean =>

@@ -1,5 +1,6 @@
 import type { AutomationMode } from '../../common/automations';
 import type { AgentBackendKind } from '../../common/worker';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
@@ -82,4 +83,4 @@ export const rulesPath = (orgId: string) =>
 export const placeOf = (
   { id, org_id, notification_only }: Pick<AutomationRow, 'id' | 'org_id' | 'notification_only'>,
   query?: Record<string, string>,
-) => (notification_only === 1 && !org_id.startsWith('pers_') ? rulesPath(org_id) : automationPath(id, query));
+) => (notification_only === 1 && !isPersonalOrganizationId(org_id) ? rulesPath(org_id) : automationPath(id, query));

@@ -1,4 +1,5 @@
 import type { AutomationAction } from '../../common/automations';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
@@ -112,5 +113,5 @@ export function requireConnection(db: Database, person: Somebody, orgId: string,
 /** Whether what a room's agent says may go to whoever the automation's managers choose. */
 export function isOpenToWorkspace(db: Database, roomId: string | null): boolean {
   const room = roomId ? roomById(db, roomId) : undefined;
-  return !room || room.visibility === 'team' || room.org_id.startsWith('pers_');
+  return !room || room.visibility === 'team' || isPersonalOrganizationId(room.org_id);
 }

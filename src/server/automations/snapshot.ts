@@ -10,6 +10,7 @@ import {
 } from '../../common/automations';
 import { fullToolName } from '../../common/integrations';
 import { mayInRoom } from '../../common/room-rights';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { grouped } from '../core/grouped';
@@ -54,7 +55,7 @@ const byRun = (drafts: DraftHead[]) => new Map(grouped(drafts, ({ run_id }) => r
 
 const automationRecord = (row: AutomationRow, latest: RunHead | undefined): Automation => ({
   id: row.id,
-  orgId: row.org_id.startsWith('pers_') ? null : row.org_id,
+  orgId: isPersonalOrganizationId(row.org_id) ? null : row.org_id,
   name: row.name,
   prompt: row.prompt,
   promptVersion: row.prompt_version,

@@ -1,4 +1,5 @@
 import type { Doc } from '../../common/docs';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { conflict, forbidden, notFound } from '../core/failure';
 import { roomAccess, roomById } from '../rooms/room';
@@ -81,13 +82,9 @@ export function requireEdit(access: DocAccess): DocAccess {
   throw conflict('The session of this doc is archived, so it can only be read. Copy the text into a new doc.');
 }
 
-export const isPersonalWorkspace = (db: Database, orgId: string) =>
-  db.prepare('SELECT personal_of IS NOT NULL FROM orgs WHERE id = ?').pluck().get(orgId) === 1;
-
 /** Makes docs into what the API gives their reader, without content. */
 export function docRecords(db: Database): (access: DocAccess) => Doc {
   const roomName = memoize((id) => roomById(db, id)?.name);
-  const teamId = memoize((id) => (isPersonalWorkspace(db, id) ? undefined : id));
   return ({ doc, byLink, canEdit, canManage, seesRoom }) => {
     const place = byLink ? undefined : doc;
     return {
@@ -100,7 +97,7 @@ export function docRecords(db: Database): (access: DocAccess) => Doc {
       slug: doc.slug ?? undefined,
       roomId: place?.room_id ?? undefined,
       roomName: seesRoom && place?.room_id ? roomName(place.room_id) : undefined,
-      orgId: place && teamId(place.org_id),
+      orgId: !place || isPersonalOrganizationId(place.org_id) ? undefined : place.org_id,
       automationId: place?.automation_id ?? undefined,
       automationName: place?.automation_name ?? undefined,
       authorLabel: doc.author_label || undefined,

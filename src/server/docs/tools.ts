@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { docInput, docQuery } from '../../common/api/docs';
 import type { MessageDoc } from '../../common/chat';
 import { DOC_CONTENT_MAX } from '../../common/docs';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import { agentsWords, othersWords } from '../agent-tools/material';
 import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
@@ -22,7 +23,7 @@ import { wordsOf } from '../search/words';
 import { type DocRow, isAgentsText, isWrittenBy, markByAgent, versionOf, writerIn } from './doc';
 import { excerptOf } from './excerpt';
 import { listDocs } from './list';
-import { type DocAccess, docAccess, isPersonalWorkspace, requireEdit } from './rights';
+import { type DocAccess, docAccess, requireEdit } from './rights';
 import { createDoc, type DocAuthor, saveDoc } from './write';
 
 /** Who writes the docs of runs that no person started in a room, as the feature that starts them names them. */
@@ -151,7 +152,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
     input: z.object({ query: docQuery.default('') }),
     effect: 'read',
     call(caller, { query }) {
-      const isAlone = !hasRoom(caller) && isPersonalWorkspace(db, caller.orgId) && isOwnWork(db, caller);
+      const isAlone = !hasRoom(caller) && isPersonalOrganizationId(caller.orgId) && isOwnWork(db, caller);
       const person = personBehind(db, caller.personId);
       const holding = (text: string) =>
         listDocs(db, person, { kind: 'workspace', id: caller.orgId }, text).filter(

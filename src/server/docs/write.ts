@@ -1,12 +1,13 @@
 import type { DocInput } from '../../common/api/docs';
 import { DOC_SLUG_MAX, type DocVisibility, slugifyDocTitle, visibilitiesOf } from '../../common/docs';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { requireRoomRole } from '../rooms/room';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { addVersion, claimSlug, type DocOrigin, type DocRow, insertDoc, setSharing, versionOf } from './doc';
-import { type DocAccess, isPersonalWorkspace, requireEdit, requireManage } from './rights';
+import { type DocAccess, requireEdit, requireManage } from './rights';
 
 /** Who wrote a doc, where that isn't the person themselves. */
 export interface DocAuthor {
@@ -110,7 +111,7 @@ export function shareDoc(
   { visibility, slug }: { visibility: DocVisibility; slug?: string },
 ): DocAccess {
   const { doc } = requireManage(access);
-  const orgId = isPersonalWorkspace(ctx.db, doc.org_id) ? undefined : doc.org_id;
+  const orgId = isPersonalOrganizationId(doc.org_id) ? undefined : doc.org_id;
   if (!visibilitiesOf({ roomId: doc.room_id ?? undefined, orgId }).includes(visibility)) {
     throw badInput(IMPOSSIBLE[visibility]!);
   }

@@ -1,5 +1,6 @@
 import type { FiledIssue, Issue, IssueEvent, IssuePriority, IssueStatus } from '../../common/issues';
 import type { AgentBackendKind } from '../../common/worker';
+import { PERSONAL_ORG_ID_PREFIX } from '../../common/workspaces';
 import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
@@ -121,7 +122,7 @@ export const issueOfTicket = (db: Database, orgId: string, linearId: string) =>
 /** The SQL of each field of a listed issue. Null is for what only the whole issue has, if at all. */
 const LISTED_FIELDS: { [Field in keyof Issue]-?: undefined extends Issue[Field] ? string | null : string } = {
   id: 'i.id',
-  orgId: "iif(i.org_id GLOB 'pers_*', NULL, i.org_id)",
+  orgId: `iif(i.org_id GLOB '${PERSONAL_ORG_ID_PREFIX}*', NULL, i.org_id)`,
   title: 'i.title',
   description: "''",
   isByAgent: null,

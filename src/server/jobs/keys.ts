@@ -1,4 +1,5 @@
 import { AGENT_TOOLS } from '../../common/agent-tools';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import { keysOf } from '../keys/backend-keys';
 import { githubToken } from '../keys/github';
@@ -12,7 +13,7 @@ export function jobKeys(ctx: ServerContext, job: JobRow): Record<string, string>
   if (job.machine_id) {
     const onlyTeamKeys = usesTeamKeys(ctx.db, job.machine_id);
     // A personal workspace has no keys but its person's.
-    const personId = orgId.startsWith('pers_') ? job.person_id : '';
+    const personId = isPersonalOrganizationId(orgId) ? job.person_id : '';
     return onlyTeamKeys ? keyEnv(ctx, { backend, personId, orgId, onlyTeamKeys }) : {};
   }
   const env = keyEnv(ctx, { backend, personId: job.person_id, orgId, onlyTeamKeys: false });

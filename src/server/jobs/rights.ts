@@ -1,3 +1,4 @@
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
 import { machineById, mayUseMachine } from '../machines/machine';
@@ -7,7 +8,7 @@ import { roleIn } from '../workspaces/workspace-of';
 export function mayRunJobsOn(db: Database, personId: string, orgId: string, machineId: string): boolean {
   const machine = machineById(db, machineId);
   if (!machine || machine.hosted_agent || !mayUseMachine(db, personId, machine)) return false;
-  return !machine.org_id || machine.org_id === orgId || orgId.startsWith('pers_');
+  return !machine.org_id || machine.org_id === orgId || isPersonalOrganizationId(orgId);
 }
 
 export const notAMember = () => forbidden('Whoever started this is no longer a member of the workspace.');

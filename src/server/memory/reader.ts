@@ -1,4 +1,4 @@
-import type { OrgRole } from '../../common/workspaces';
+import { isPersonalOrganizationId, type OrgRole } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
@@ -110,12 +110,10 @@ export function requireWriter(ctx: ServerContext, reader: Reader, tag: Tag): voi
 export const isPrivate = (db: Database, tag: Tag): boolean =>
   scopeOf(tag) === 'user' || (scopeOf(tag) === 'room' && roomById(db, scopeIdOf(tag))?.visibility !== 'team');
 
-const isPersonal = (orgId: string) => orgId.startsWith('pers_');
-
 /** Nothing that is learned there gets into another scope. Of a personal workspace nobody else reads any. */
 export const keepsToItself = (db: Database, orgId: string, place: Tag): boolean =>
-  !isPersonal(orgId) && isPrivate(db, place);
+  !isPersonalOrganizationId(orgId) && isPrivate(db, place);
 
 /** Whether Supermemory may have a memory: in a personal workspace none that agents took out of a session. */
 export const mayLeave = (db: Database, { org_id, tag, run_ids, evidence }: MemoryRow): boolean =>
-  !isPrivate(db, tag) && !(isPersonal(org_id) && run_ids !== null && evidence.startsWith('["room:'));
+  !isPrivate(db, tag) && !(isPersonalOrganizationId(org_id) && run_ids !== null && evidence.startsWith('["room:'));

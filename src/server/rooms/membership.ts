@@ -1,4 +1,5 @@
 import type { RoomVisibility } from '../../common/rooms';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { Person, ServerContext } from '../core/app';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
 import { putRow } from '../core/insert-row';
@@ -95,7 +96,7 @@ export function setVisibility(ctx: ServerContext, person: Person, roomId: string
   const { db } = ctx;
   const { room, role, hasJoined } = requireRoomRole(db, person, roomId, 'manage');
   if (room.visibility === visibility) return;
-  if (room.org_id.startsWith('pers_') && visibility === 'team') {
+  if (isPersonalOrganizationId(room.org_id) && visibility === 'team') {
     throw badInput('This session is in your personal workspace. Invite people to it instead.');
   }
   transaction(ctx, () => {

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { choosesPlan } from '../keys/sign-in-modes';
@@ -25,7 +26,7 @@ export function runKeys(
   const onlyTeamKeys = usesTeamKeys(ctx.db, seat.machine_id);
   if (seat.auth_mode === 'cli' && !onlyTeamKeys) return {};
   // In a team "server" means the shared key, whoever added the agent; a personal workspace has only its person's.
-  const isShared = onlyTeamKeys || (seat.auth_mode === 'server' && !orgId.startsWith('pers_'));
+  const isShared = onlyTeamKeys || (seat.auth_mode === 'server' && !isPersonalOrganizationId(orgId));
   // Who has left the room takes their keys along.
   const isThere = () => roomAccess(ctx.db, { id: seat.created_by }, seat.room_id) !== null;
   const personId = withOwn && !isShared && isThere() ? seat.created_by : '';

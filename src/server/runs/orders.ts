@@ -1,3 +1,4 @@
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { automationOf, purposeOf } from './automation-terms';
 import type { RunOriginName, RunRow } from './run';
@@ -21,7 +22,7 @@ const ORDERS: Record<RunOriginName, (db: Database, run: RunRow) => OrdersBy> = {
     return issue?.text_by && issue.text_by === person_id && !issue.isMixed ? 'person' : 'team';
   },
   /** In a team others direct it too. */
-  swarm: (_, { org_id }) => (org_id.startsWith('pers_') ? 'person' : 'team'),
+  swarm: (_, { org_id }) => (isPersonalOrganizationId(org_id) ? 'person' : 'team'),
 };
 
 export const ordersOf = (db: Database, run: RunRow): OrdersBy => ORDERS[purposeOf(run)](db, run);

@@ -1,6 +1,7 @@
 import type { PlanUsage } from '../../common/api/keys';
 import type { Swarm, SwarmStatus } from '../../common/swarms';
 import type { AgentBackendKind } from '../../common/worker';
+import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { insertRow } from '../core/insert-row';
@@ -109,7 +110,7 @@ const toRecord = (row: NamedRow): Swarm => ({
   status: row.status,
   phase: row.phase,
   stopReason: row.stop_reason ?? undefined,
-  orgId: row.org_id.startsWith('pers_') ? undefined : row.org_id,
+  orgId: isPersonalOrganizationId(row.org_id) ? undefined : row.org_id,
   backend: row.backend,
   modelId: row.model_id,
   machineId: row.machine_id ?? undefined,

@@ -1,3 +1,4 @@
+import { PERSONAL_ORG_ID_PREFIX } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
@@ -13,7 +14,7 @@ function create(db: Database, ownerId: string, org: { id: string; name: string; 
 
 /** The app tells personal workspaces from teams by the beginning of their id. */
 export const createPersonalWorkspace = (db: Database, ownerId: string) =>
-  create(db, ownerId, { id: newId('pers_'), name: 'Personal', personal_of: ownerId });
+  create(db, ownerId, { id: newId(PERSONAL_ORG_ID_PREFIX), name: 'Personal', personal_of: ownerId });
 
 export const createTeam = (db: Database, ownerId: string, name: string) =>
   create(db, ownerId, { id: newId('org_'), name });
