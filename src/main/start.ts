@@ -150,10 +150,20 @@ export function start(options: {
   });
   shell.on('before-quit', stop);
 
-  const { changeServer } = restarts;
   registerIpc({
-    ...{ shell, settings, auth, signIn, windows, localWorker, hub, updates },
-    ...{ offline, copyRoom, unsent, selectMenu, changeServer },
+    shell,
+    settings,
+    auth,
+    signIn,
+    windows,
+    localWorker,
+    hub,
+    updates,
+    offline,
+    copyRoom,
+    unsent,
+    selectMenu,
+    changeServer: restarts.changeServer,
     isServerStarting: () => isServerStarting,
     serverFailure,
   });

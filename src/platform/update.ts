@@ -123,7 +123,9 @@ export const createUpdateFacility: CreateUpdateFacility = ({ feedUrl, appFolder,
         running: process.pid,
         app: appFolder,
         next: ready.folder,
-        ...{ staging, restartMark, relaunch },
+        staging,
+        restartMark,
+        relaunch,
       };
       const swapper = spawn(process.execPath, ['-e', SWAP_FOLDERS, JSON.stringify(task)], {
         cwd: dirname(appFolder),

@@ -24,7 +24,15 @@ export function asRoomInfo(room: RoomInfo | RoomListItem, fuller?: RoomSnapshotI
   const base = fuller ?? UNKNOWN;
   return {
     ...base,
-    ...{ id, name, status, visibility, createdAt, orgId, orgName, myCanManage, agentRuntimes },
+    id,
+    name,
+    status,
+    visibility,
+    createdAt,
+    orgId,
+    orgName,
+    myCanManage,
+    agentRuntimes,
     modelId: room.modelId ?? base.modelId,
     repoUrl: room.repoUrl ?? fuller?.repoUrl,
     repoPath: room.repoPath ?? fuller?.repoPath,

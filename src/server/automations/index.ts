@@ -39,7 +39,8 @@ export const automations: Feature = {
     automationRoutes(api, ctx);
     // A delivery that failed can still be sent again, and asks the settings to whom.
     oldRows(ctx).push({
-      ...{ table: 'automation_runs', at: 'created_at' },
+      table: 'automation_runs',
+      at: 'created_at',
       changes: [
         `UPDATE automation_runs SET event = NULL,
            settings = json_remove(settings, '$.prompt', '$.skills', '$.files')

@@ -75,7 +75,12 @@ export function triggerRecord(row: TriggerRow): AutomationTrigger {
   const settings = settingsOf(row);
   const { id, enabled, next_run_at: nextRunAt, last_fired_at: lastFiredAt } = row;
   const record = {
-    ...{ id, kind: settings.kind, enabled: enabled === 1, config: {}, nextRunAt, lastFiredAt },
+    id,
+    kind: settings.kind,
+    enabled: enabled === 1,
+    config: {},
+    nextRunAt,
+    lastFiredAt,
     // What may pass by itself alarms nobody.
     ...(row.is_failing === TOLD && row.failure && { failure: row.failure }),
   };

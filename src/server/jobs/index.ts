@@ -23,7 +23,8 @@ export const jobs: Feature = {
     jobQueue(ctx);
     // An issue may go on after years, and asks what stands on its branch. So does whoever still has a place.
     oldRows(ctx).push({
-      ...{ table: 'jobs', at: 'not_before' },
+      table: 'jobs',
+      at: 'not_before',
       changes: [
         `DELETE FROM jobs WHERE rowid > @from AND rowid <= @upto AND ended_at IS NOT NULL AND origin <> 'issue'
          AND owner_id NOT IN (SELECT owner_id FROM job_places)`,

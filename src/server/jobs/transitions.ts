@@ -60,8 +60,12 @@ export function resumeDelivery(
     const its = placeOfWork(db, job)!;
     if (isLeft(its)) returnToPlace(ctx, its, job);
     updateJob(db, job.id, {
-      ...{ step: 'delivering', ended_at: null, can_deliver: 0 },
-      ...{ person_id: wanted.personId, group_id: wanted.groupId, heard_reasons: '' },
+      step: 'delivering',
+      ended_at: null,
+      can_deliver: 0,
+      person_id: wanted.personId,
+      group_id: wanted.groupId,
+      heard_reasons: '',
     });
     wakeJobs(ctx);
   });

@@ -120,7 +120,13 @@ export function connectMachine(db: Database, machine: ConnectingMachine) {
     const name = machine.name || fleetName(db, token, machine.hostname);
     const { person_id, org_id, visibility, member_ids, key_policy } = token;
     insertRow(db, 'machines', {
-      ...{ id, person_id, org_id, name, visibility, member_ids, key_policy },
+      id,
+      person_id,
+      org_id,
+      name,
+      visibility,
+      member_ids,
+      key_policy,
       hostname: machine.hostname,
       os: machine.os,
       arch: machine.arch,

@@ -19,7 +19,8 @@ export const memory: Feature = {
     memoryRoutes(api, ctx);
     roomTools(ctx).push(memoryTools(ctx));
     oldRows(ctx).push({
-      ...{ table: 'memory_receipts', at: 'created_at' },
+      table: 'memory_receipts',
+      at: 'created_at',
       // Those off the record alone say that an agent’s answer was.
       changes: ['DELETE FROM memory_receipts WHERE seq > @from AND seq <= @upto AND is_off_record = 0'],
     });

@@ -10,7 +10,8 @@ export const runs: Feature = {
     runEngine(ctx);
     // In a room they are what people asked for.
     oldRows(ctx).push({
-      ...{ table: 'runs', at: 'started_at' },
+      table: 'runs',
+      at: 'started_at',
       changes: [
         "UPDATE runs SET prompt = '' WHERE rowid > @from AND rowid <= @upto AND ended_at IS NOT NULL AND origin <> 'room'",
       ],

@@ -78,7 +78,9 @@ export const MessageBubble = memo(function MessageBubble(props: Props) {
   if (message.role === 'system' && !embedded) {
     if (isArdixAnswer(message)) {
       const { orgId, roomId, canApprovePlan: canDirect } = props;
-      return <NuvraReply {...{ message, orgId, roomId, canDirect }} content={live.content} />;
+      return (
+        <NuvraReply message={message} orgId={orgId} roomId={roomId} canDirect={canDirect} content={live.content} />
+      );
     }
     return (
       <div className={cn(SLACK_INDENT, 'pt-3')}>
@@ -130,7 +132,7 @@ function PersonMessage(props: Props & { content: string }) {
           </p>
         )
       )}
-      <MessageCards {...{ message, content, roomId }} />
+      <MessageCards message={message} content={content} roomId={roomId} />
     </SlackRow>
   );
 }

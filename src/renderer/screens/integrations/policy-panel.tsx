@@ -140,7 +140,15 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
       </Panel>
       <div className="mt-4 grid gap-3 @3xl:grid-cols-3">
         {LISTS.map((list) => (
-          <ListCard key={list.field} {...list} {...{ orgId, policy, canManage, onSaved, report }} />
+          <ListCard
+            key={list.field}
+            {...list}
+            orgId={orgId}
+            policy={policy}
+            canManage={canManage}
+            onSaved={onSaved}
+            report={report}
+          />
         ))}
       </div>
     </div>

@@ -83,7 +83,12 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept, canManage }: P
             {/* Nobody can edit it any more. */}
             {memory.status === 'archived' && <LeftBehind place={`memory:${id}`} className="mt-0" />}
             {memory.status === 'proposed' && (
-              <Similar {...{ orgId, memory, onOpen }} onAccept={onAccept && !isForAdmins ? accept : undefined} />
+              <Similar
+                orgId={orgId}
+                memory={memory}
+                onOpen={onOpen}
+                onAccept={onAccept && !isForAdmins ? accept : undefined}
+              />
             )}
             {isForAdmins && (
               <p className="text-ui text-muted">Only owners and admins of the workspace can accept it.</p>

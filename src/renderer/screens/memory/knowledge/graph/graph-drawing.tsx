@@ -64,7 +64,10 @@ export const GraphDrawing = memo(function GraphDrawing({ graph, positions, onOpe
         return (
           <Edge
             key={`${from} ${to} ${rel}`}
-            {...{ start, end, rel, arrowId }}
+            start={start}
+            end={end}
+            rel={rel}
+            arrowId={arrowId}
             gap={rel === 'supersedes' ? radiusOf(nodes.get(to)!) + 1 : 0}
             lit={lit(from) && lit(to)}
           />
