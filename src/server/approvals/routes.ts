@@ -13,7 +13,7 @@ import { callingRun, forRunsOnly } from '../runs/token';
 import { askRoom, callShownFor, whyHeld } from './approvals';
 import { type GateRequest, gateRequest } from './gate-request';
 import { isServerTool } from './modes';
-import { noteQuestion } from './unasked';
+import { noteGateCall } from './unasked';
 
 /** Where a run's tool asks before it edits a file, runs a command or reads outside its folders. */
 const GATE_PATH = '/agent-gate';
@@ -73,7 +73,7 @@ export function approvalRoutes(api: App, ctx: ServerContext): void {
     async (request, reply) => {
       const left = untilClosed(reply);
       const run = callingRun(db, request);
-      if (!isServerTool(request.body.tool)) noteQuestion(ctx, run.id);
+      if (!isServerTool(request.body.tool)) noteGateCall(ctx, run.id);
       // The shell's parser is too heavy for the server's start.
       if (!['room', 'automation'].includes(run.origin)) {
         return (await import('./unattended')).judgeUnattendedCall(request.body);

@@ -7,6 +7,7 @@ import { maskSecrets } from '../masking/mask-secrets';
 import { type Reader, readerOf, writes } from '../memory/reader';
 import type { Tag } from '../memory/tags';
 import { drives, roomAccess } from '../rooms/room';
+import { ASKS } from '../rooms/seat';
 import { isManager } from '../workspaces/workspace-of';
 import { memoryHref } from './found';
 import type { Entry } from './records';
@@ -46,8 +47,8 @@ const THEIRS = [
    FROM review_pings w ${OF_LIVE_ROOM} JOIN room_members m ON m.room_id = r.id AND m.person_id = @personId
    WHERE w.status = 'open' AND w.actor_id <> @personId AND NOT instr(w.acks, json_quote(@personId))
      AND (w.targets IS NULL OR instr(w.targets, json_quote(@personId)))`,
-  `SELECT w.id, iif(w.asks = 2, 'Plan', 'Question') AS label,
-     w.label || iif(w.asks = 2, ' has a plan to approve in ', ' asks you something in ') || r.name AS title,
+  `SELECT w.id, iif(w.asks = ${ASKS.plan}, 'Plan', 'Question') AS label,
+     w.label || iif(w.asks = ${ASKS.plan}, ' has a plan to approve in ', ' asks you something in ') || r.name AS title,
      ifnull((SELECT max(started_at) FROM runs WHERE room_id = r.id AND agent_id = w.id), w.created_at) AS at, ${IN_ROOM}
    FROM seats w ${OF_LIVE_ROOM}
    WHERE w.asks > 0 AND w.instructed_by = @personId AND w.status <> 'stopped' AND r.status = 'active'`,

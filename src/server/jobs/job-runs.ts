@@ -2,7 +2,7 @@ import { type FailureCode, isFailure } from '../../common/failure-codes';
 import { ATTACHMENT_DIR } from '../../main/worker/git-exclude';
 import { toolServersFor } from '../agent-tools/mcp';
 import { gateFor } from '../approvals/routes';
-import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
+import { actedUnasked, actsUnasked, expectGateCall, forgetGateCalls } from '../approvals/unasked';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
@@ -70,7 +70,7 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
     ]);
     const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url, maxChars: maxMemoryChars });
     const isHeld = Boolean(job.repo_url) || isRestricted(run);
-    if (isHeld) expectQuestions(ctx, run.id);
+    if (isHeld) expectGateCall(ctx, run.id);
     const notes = [job.repo_url && SCRATCH, job.was_interrupted && INTERRUPTED, job.found_changes && FOUND_CHANGES];
     const additions = [memory, ...notes].filter(Boolean).join('\n\n');
     return {
@@ -83,7 +83,7 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
   },
 
   onEvent(run, event) {
-    if (event.kind === 'end') forgetQuestions(ctx, run.id);
+    if (event.kind === 'end') forgetGateCalls(ctx, run.id);
     const job = jobOfRun(ctx.db, run.id);
     if (job?.step !== 'running') return;
     if (event.kind === 'session') {

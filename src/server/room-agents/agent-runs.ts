@@ -6,7 +6,7 @@ import { toolServersFor } from '../agent-tools/mcp';
 import { expireApprovals } from '../approvals/expire';
 import { gateFor } from '../approvals/routes';
 import { recordRunGate } from '../approvals/run-approvals';
-import { actedUnasked, actsUnasked, expectQuestions, forgetQuestions } from '../approvals/unasked';
+import { actedUnasked, actsUnasked, expectGateCall, forgetGateCalls } from '../approvals/unasked';
 import type { App, ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { afterCommit } from '../core/transaction';
@@ -17,10 +17,9 @@ import { broadcastAgents } from '../rooms/info';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
-import { repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
+import { ASKS, repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
 import { automationOf, isRestricted } from '../runs/automation-terms';
 import { saveConversation } from '../runs/conversation';
-
 import { runEngine } from '../runs/engine';
 import { addMessage, changeMessage, lastReply, roomChannel, toChannel } from '../runs/messages';
 import { latestRunOf, type RunEnd, type RunOrigin, type RunRow, runOrigins } from '../runs/run';
@@ -90,7 +89,7 @@ export function serveRoomRuns(ctx: ServerContext): void {
       // Read again: waking a hosted agent takes long enough for somebody to change it.
       const isHeld = mustAsk(run);
       recordRunGate(db, run.id, isHeld);
-      if (isHeld) expectQuestions(ctx, run.id);
+      if (isHeld) expectGateCall(ctx, run.id);
       return {
         ...composed,
         mcpServers,
@@ -155,7 +154,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   const { room_id: roomId, agent_id: agentId } = run;
   const seat = seatOf(db, roomId, agentId);
   expireApprovals(ctx, run.id);
-  forgetQuestions(ctx, run.id);
+  forgetGateCalls(ctx, run.id);
   const last = lastReply(db, run.id);
   const { place } = detailsOf(run);
   const postId = place && (last?.id ?? firstCardId(ctx, run.id));
@@ -181,7 +180,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   setStatus(ctx, roomId, agentId, outcome === 'failed' ? 'error' : 'idle', error);
   // An answer in the session would reach another conversation.
   if ((plan || question !== undefined) && !automationOf(run)?.isApart) {
-    updateSeat(db, seat.id, { asks: plan ? 2 : 1, asked_at: Date.now() });
+    updateSeat(db, seat.id, { asks: plan ? ASKS.plan : ASKS.questions, asked_at: Date.now() });
   }
   broadcastAgents(ctx, roomId);
   // Also what a run left that failed or was stopped: the next one didn't make it.

@@ -6,7 +6,7 @@ import type { Database } from '../core/database';
 import { settleNotices } from '../notices/notify';
 import { broadcastAgents } from '../rooms/info';
 import { requireRoomRole } from '../rooms/room';
-import { asksOf, seatOf, updateSeat } from '../rooms/seat';
+import { ASKS, seatOf, updateSeat } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
 import { showOnce } from '../runs/messages';
 
@@ -63,13 +63,13 @@ export const hasAsked = (db: Database, runId: string): boolean => questionOf(db,
 /** What the agent has asked is answered, or of no account any more. Says whether it was still open. */
 export function settleQuestions(ctx: ServerContext, agentId: string): boolean {
   settleNotices(ctx, agentId);
-  return updateSeat(ctx.db, agentId, { asks: 0 });
+  return updateSeat(ctx.db, agentId, { asks: ASKS.nothing });
 }
 
 /** Somebody has decided that the agent gets no answers. */
 export function skipQuestions(ctx: ServerContext, person: Person, roomId: string, agentId: string): void {
   requireRoomRole(ctx.db, person, roomId, 'direct', agentId);
   // Whoever puts away an old card hasn't decided on the plan that came after it.
-  if (asksOf(seatOf(ctx.db, roomId, agentId)).asks === 'plan') return;
+  if (seatOf(ctx.db, roomId, agentId).asks === ASKS.plan) return;
   if (settleQuestions(ctx, agentId)) broadcastAgents(ctx, roomId);
 }

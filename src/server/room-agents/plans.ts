@@ -3,7 +3,7 @@ import { conflict, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { broadcastAgents } from '../rooms/info';
 import { requireActive, requireRoomRole } from '../rooms/room';
-import { asksOf, seatOf } from '../rooms/seat';
+import { ASKS, seatOf } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
 import { changeMessage, messageIn } from '../runs/messages';
 import { asRead, voicesBehind } from '../runs/voices';
@@ -59,7 +59,7 @@ export function dismissPlan(ctx: ServerContext, person: Person, roomId: string, 
   const { agentId, ts } = pendingPlan(ctx, roomId, messageId);
   requireRoomRole(db, person, roomId, 'direct', agentId);
   changeMessage(ctx, messageId, { planStatus: 'dismissed' });
-  if (asksOf(seatOf(db, roomId, agentId)).asks !== 'plan') return;
+  if (seatOf(db, roomId, agentId).asks !== ASKS.plan) return;
   const hasNewer = db
     .prepare(
       `SELECT 1 FROM messages WHERE room_id = ? AND agent_id = ? AND ts > ? AND body ->> '$.planStatus' = 'pending'`,

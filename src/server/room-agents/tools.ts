@@ -13,7 +13,7 @@ import { isRunOffRecord } from '../memory/off-record';
 import { attachedTo } from '../rooms/attached-to';
 import { personBehind } from '../rooms/person-behind';
 import { requireRoomRole } from '../rooms/room';
-import { type SeatRow, seatFolder, seatOf, seatsOf, shareFolder } from '../rooms/seat';
+import { ASKS, type SeatRow, seatFolder, seatOf, seatsOf, shareFolder } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
 import { messageRow, messagesBefore } from '../runs/messages';
 import { speaksOfUndone } from '../runs/undone';
@@ -32,7 +32,8 @@ const HANDED_ON_TOO_OFTEN =
 function waitsFor(db: Database, { id, room_id, status, asks }: SeatRow): string | undefined {
   if (status === 'stopped') return undefined;
   if (pendingApprovals(db, room_id).some(({ agentId }) => agentId === id)) return 'a person’s yes to a command';
-  return ['answers to its questions', 'a person’s yes to its plan'][asks - 1];
+  if (asks === ASKS.plan) return 'a person’s yes to its plan';
+  return asks === ASKS.questions ? 'answers to its questions' : undefined;
 }
 
 /**

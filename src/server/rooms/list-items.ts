@@ -6,7 +6,7 @@ import { pictureUrl } from '../pictures/picture';
 import { distinct, repoOf } from './info';
 import { peopleOnline } from './people';
 import type { RoomRow } from './room';
-import { asksOf } from './seat';
+import { asksOf, type SeatRow } from './seat';
 
 interface ListedRoom extends RoomRow {
   org_name: string;
@@ -32,7 +32,7 @@ interface ListedSeat {
   pr_url: string | null;
   model_id: string;
   focus: string | null;
-  asks: number;
+  asks: SeatRow['asks'];
   /** Who has control of it, else who last gave it work. */
   person_id: string | null;
 }

@@ -8,6 +8,9 @@ import { updateRow } from '../core/update-row';
 import type { PullOwner } from '../github/opened-pulls';
 import { machineById, ownerOf } from '../machines/machine';
 
+/** What an agent has put to people in its last run, and waits for. */
+export const ASKS = { nothing: 0, questions: 1, plan: 2 } as const;
+
 /** An agent of a room. */
 export interface SeatRow {
   id: string;
@@ -41,8 +44,7 @@ export interface SeatRow {
   unheard_runs: string | null;
   owes_pr: number;
   knows_notes: number;
-  /** 1 for questions, 2 for a plan. */
-  asks: number;
+  asks: (typeof ASKS)[keyof typeof ASKS];
   asked_at: number | null;
   created_by: string;
   created_at: number;
@@ -151,7 +153,7 @@ export const clearMachine = (db: Database, machineId: string): string[] =>
     .map(({ room_id }) => room_id);
 
 export const asksOf = ({ asks }: Pick<SeatRow, 'asks'>): { asks?: Asks } =>
-  asks === 0 ? {} : { asks: asks === 2 ? 'plan' : true };
+  asks === ASKS.nothing ? {} : { asks: asks === ASKS.plan ? 'plan' : true };
 
 /** The folder in which the agent works, or null before it has one. */
 export function seatFolder({ repo_path, scope_path }: SeatRow): string | null {
