@@ -115,7 +115,7 @@ export function createRuns(options: {
   const sendEvent = ({ roomId, agentId, runId }: Speaker, event: AgentEvent) =>
     send({ event: 'worker:agent-event', payload: { roomId, agentId, runId, event } });
 
-  function refuse(seat: Speaker, message: string, code?: FailureCode): void {
+  function refuse(seat: Speaker, message: string, code?: FailureCode): undefined {
     sendEvent(seat, { kind: 'error', message, ...(code && { code }) });
     sendEvent(seat, { kind: 'done', result: '' });
   }
@@ -129,31 +129,12 @@ export function createRuns(options: {
       return;
     }
     const request = read.data;
-    const { roomId, agentId, runId, prompt, backend } = request;
+    const { roomId, agentId, runId, prompt } = request;
     const seat = { roomId, agentId, runId };
     const key = makeRunKey(roomId, agentId);
-    const wantedRepo = repoPathOverride || request.cwd || request.repoPath;
-    const wantedCwd = request.cwd || wantedRepo;
-
     const earlier = activeRuns.get(key);
-    if (earlier && !earlier.emittedTerminal) {
-      log.warn(`  Rejecting new prompt — agent ${agentId} already running in room ${roomId}`);
-      return refuse(seat, 'This agent is already running another prompt');
-    }
-    if (!wantedCwd) return refuse(seat, 'No folder was chosen for this agent. Pick one on this machine.');
-    if (!prompt.trim()) return refuse(seat, 'There is no prompt to run');
-    const [repoPath, cwd] = [roots.allowed(wantedRepo), roots.allowed(wantedCwd)];
-    if (!repoPath || !cwd) {
-      const outside = repoPath ? wantedCwd : wantedRepo;
-      log.warn(`  Rejecting new prompt — ${outside} is outside this machine's allowed folders`);
-      const folders = roots.effective.join(', ');
-      return refuse(seat, `This machine only runs agents inside ${folders}. Pick a folder there.`);
-    }
-    // A run that has told its end holds no slot: the server counts it as over while its tool is still leaving.
-    if ([...activeRuns.values()].filter((run) => !run.emittedTerminal).length >= limit) {
-      log.warn(`  Rejecting new prompt — max concurrent agents (${limit}) reached`);
-      return refuse(seat, `Worker is at max concurrent agents (${limit})`, 'worker_full');
-    }
+    const cwd = admit(request, earlier);
+    if (!cwd) return;
 
     const run: RunState = {
       ...seat,
@@ -187,8 +168,38 @@ export function createRuns(options: {
       return refuse(seat, message);
     }
     await options.toolsFound;
-    if (run.aborted) return;
+    if (!run.aborted) await runTool(run, request, cwd, given);
+  }
 
+  /** Answers the folder in which the request's tool may run now. Otherwise it has told the server why not. */
+  function admit(request: RunRequest, earlier?: RunState): string | undefined {
+    const wantedRepo = repoPathOverride || request.cwd || request.repoPath;
+    const wantedCwd = request.cwd || wantedRepo;
+    if (earlier && !earlier.emittedTerminal) {
+      log.warn(`  Rejecting new prompt — agent ${request.agentId} already running in room ${request.roomId}`);
+      return refuse(request, 'This agent is already running another prompt');
+    }
+    if (!wantedCwd) return refuse(request, 'No folder was chosen for this agent. Pick one on this machine.');
+    if (!request.prompt.trim()) return refuse(request, 'There is no prompt to run');
+    const [repoPath, cwd] = [roots.allowed(wantedRepo), roots.allowed(wantedCwd)];
+    if (!repoPath || !cwd) {
+      const outside = repoPath ? wantedCwd : wantedRepo;
+      log.warn(`  Rejecting new prompt — ${outside} is outside this machine's allowed folders`);
+      const folders = roots.effective.join(', ');
+      return refuse(request, `This machine only runs agents inside ${folders}. Pick a folder there.`);
+    }
+    // A run that has told its end holds no slot: the server counts it as over while its tool is still leaving.
+    if ([...activeRuns.values()].filter((run) => !run.emittedTerminal).length >= limit) {
+      log.warn(`  Rejecting new prompt — max concurrent agents (${limit}) reached`);
+      return refuse(request, `Worker is at max concurrent agents (${limit})`, 'worker_full');
+    }
+    return cwd;
+  }
+
+  /** Runs the request's tool to its end, which the server hears in any case but an abort. */
+  async function runTool(run: RunState, request: RunRequest, cwd: string, given: string): Promise<void> {
+    const { roomId, agentId, runId, backend } = request;
+    const key = makeRunKey(roomId, agentId);
     logStart(request, cwd);
     const last = lastSessionByAgent.get(key);
     const lastSession = last?.backend === backend && last.cwd === cwd ? last.sessionId : null;
