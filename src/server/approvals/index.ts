@@ -5,6 +5,10 @@ import { approvalRoutes } from './routes';
 import { noteUngatedRuns } from './run-approvals';
 import { approvalMigrations } from './schema';
 
+/**
+ * What agents may only do once a person allows it. An agent's tool asks before each edit and command (`gate-client.ts` of
+ * the worker) at the route in `routes.ts`; `gate.ts` judges the call, and `approvals.ts` shows it to the room and waits.
+ */
 export const approvals: Feature = {
   name: 'approvals',
   migrations: approvalMigrations,

@@ -29,7 +29,12 @@ import { wakeClock } from './wake';
 const ACTS_UNASKED =
   'The agent’s tool acted without asking first, so the automation’s mode can’t hold and the run was stopped. Update the tool, or choose another.';
 
-/** Instructions that an agent follows on a schedule or on an outside event, with no window open. */
+/**
+ * Instructions that an agent follows on a schedule or on an outside event, with no window open.
+ *
+ * `clock.ts` does whatever is due: `schedules.ts` and `feeds.ts` make runs of times and events, `dispatch.ts` starts those
+ * that wait, on a session's agent (`room-agent.ts`) or as a job (`fresh-agent.ts`), and `transitions.ts` ends them.
+ */
 export const automations: Feature = {
   name: 'automations',
   migrations: automationMigrations,

@@ -20,7 +20,10 @@ import { pickupSettings } from './settings';
 import { spawnTools } from './spawn-tools';
 import { workerTool } from './worker-tool';
 
-/** Tickets that an agent picks up in the background and turns into pull requests. */
+/**
+ * Tickets that an agent picks up in the background and turns into pull requests. What people do with one is in
+ * `actions.ts`; each attempt is a job, and `runner.ts` says what that does and takes in what becomes of it.
+ */
 export const issues: Feature = {
   name: 'issues',
   migrations: issueMigrations,

@@ -13,6 +13,7 @@ export interface IssueRow {
   id: string;
   org_id: string;
   creator_id: string | null;
+  /** Who wrote title and description; null where others' words are in them. */
   text_by: string | null;
   is_by_agent: number;
   title: string;
@@ -36,17 +37,27 @@ export interface IssueRow {
   linear_id: string | null;
   linear_key: string | null;
   linear_url: string | null;
+  /** The job of the attempt that is queued or running. */
   job_id: string | null;
+  /** What its agent has saved as the writeup since the last delivery; the pull request gets it. */
   saved_md: string | null;
+  /** Whether the agent has read what people have saved in the writeup since it did; '' for nothing. */
   people_wrote: '' | 'unread' | 'read';
+  /** Who last saved the writeup; null for an agent. */
   writeup_by: string | null;
+  /** The attempt whose agent was given a writeup of somebody else than its person. */
   mixed_job_id: string | null;
+  /** Where it goes back to when an attempt at it is cancelled or fails. */
   returns_to: 'in_review' | 'needs_input' | null;
+  /** What this server last wrote into its pull request. */
   pr_text: string | null;
   pull_end: 'merged' | 'closed' | 'reverted' | null;
+  /** What the attempt has asked. */
   question: string | null;
+  /** The ids of the reviews and comments that its prompt knew, and that a delivered one knew, as JSON. */
   feedback_in_prompt: string;
   feedback_handled: string;
+  /** The attempt's last words, as far as they belong below the writeup. */
   reply_md: string | null;
   writeup_md: string | null;
   description: string;

@@ -14,7 +14,10 @@ import { jobMigrations } from './schema';
 import { failJob } from './transitions';
 import { wakeJobs } from './wake';
 
-/** Work that no room watches: it waits, gets a place, runs and is delivered, also across a restart. */
+/**
+ * Work that no room watches: it waits, gets a place, runs and is delivered, also across a restart. `queue.ts` calls these
+ * steps (`prepare.ts`, `job-runs.ts`, `deliver.ts`), and `owner.ts` is what the feature whose work it is fills in.
+ */
 export const jobs: Feature = {
   name: 'jobs',
   migrations: jobMigrations,

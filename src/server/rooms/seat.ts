@@ -24,6 +24,7 @@ export interface SeatRow {
   status: AgentStatus;
   plan_mode: number;
   model_id: string;
+  /** The tool's own conversation, which the next run goes on with, and who chose that by hand. */
   session_id: string | null;
   session_by: string | null;
   machine_id: string | null;
@@ -35,14 +36,18 @@ export interface SeatRow {
   branch: string | null;
   pr_url: string | null;
   auto_create_pr: number;
+  /** The next run gets a map of the repository. */
   seed_context: number;
   cli_commands: string | null;
   usage: string | null;
   driver_id: string | null;
   instructed_by: string | null;
   focus: string | null;
+  /** JSON ids of runs whose messages the tool may never have taken in: they go along with the next one. */
   unheard_runs: string | null;
+  /** Its pull request is still to be opened by itself. */
   owes_pr: number;
+  /** When the run began that told the present conversation everything; 0 before that. */
   knows_notes: number;
   asks: (typeof ASKS)[keyof typeof ASKS];
   asked_at: number | null;

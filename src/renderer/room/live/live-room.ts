@@ -10,8 +10,7 @@ import { createTranscript, type RoomTranscript } from './room-transcript';
 /** Their composers, dialogs and panels listen for what the server refuses. */
 const SAY_THEMSELVES: (keyof RoomClientEvents)[] = ['plove-message', 'space-message', 'flag-review', 'request-diff'];
 
-/** What a place that shows the room does when the server puts the person out. */
-/** False leaves the rest to the room. */
+/** What a place that shows the room does when the server puts the person out; false leaves the rest to the room. */
 export type OnKicked = (reason?: string) => unknown;
 
 /**
