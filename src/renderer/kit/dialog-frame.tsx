@@ -17,7 +17,7 @@ export interface DialogFrameProps {
   children?: ReactNode;
 }
 
-/** What dialogs and side sheets have in common: a title row, a body that scrolls and a row of actions. */
+/** What a dialog holds, in whatever box: a title row, a body that scrolls and a row of actions. */
 export function DialogFrame(props: DialogFrameProps) {
   const { titleId, title, description, toolbar, footer, onClose, closeLabel = 'Close', children } = props;
   return (

@@ -13,7 +13,7 @@ export interface FramedModalProps
   children?: ReactNode;
 }
 
-/** What dialogs and side sheets share; they only differ in place and size. */
+/** A modal box that holds a `DialogFrame`. `Dialog` and `Sheet` give it its place and size. */
 export function FramedModal(props: FramedModalProps) {
   const { title, description, toolbar, footer, closeLabel, lost = '', children, ...modal } = props;
   const titleId = useId();
