@@ -5,7 +5,7 @@ import { perServer } from '../core/per-server';
 import { alarm } from '../core/timers';
 import { expireApprovals, failLostCalls } from './decisions';
 import { settleRoomRuns, startWaitingRuns } from './dispatch';
-import { lookAtDueFeeds } from './feeds';
+import { pollDueFeeds } from './feeds';
 import { sendDueLetters } from './outbox';
 import { removeSomeHistory } from './remove';
 import { bringBackSchedules, fireDueSchedules } from './schedules';
@@ -58,7 +58,7 @@ export const automationClock = perServer((ctx) => {
     expireApprovals,
     leaveOutMissedRuns,
     fireDueSchedules,
-    lookAtDueFeeds,
+    pollDueFeeds,
     startWaitingRuns,
     notifyOfWaitingRuns,
     sendDueLetters,

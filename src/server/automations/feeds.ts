@@ -82,7 +82,7 @@ function fire(ctx: ServerContext, trigger: TriggerRow, event: Payload): void {
   else queueRun(ctx, automation, { source: 'composio', message, triggerId: trigger.id, event, concurrencyKey });
 }
 
-/** A rule runs no agent, so a flood doesn't silence it: beyond the limit one alert stands for all events of a look. */
+/** A rule runs no agent, so a flood doesn't silence it: beyond the limit one alert stands for all events of a poll. */
 function sumUpHeld(ctx: ServerContext, { id, automation_id }: TriggerRow): void {
   const { held_count: count, held_event } = triggerById(ctx.db, id)!;
   if (count === 0 || held_event === null) return;
@@ -96,14 +96,14 @@ function sumUpHeld(ctx: ServerContext, { id, automation_id }: TriggerRow): void 
 }
 
 /** An item is noted in one transaction with its runs, and the place moves last: one that is seen twice starts one run. */
-async function lookAt(ctx: ServerContext, feed: FeedRow): Promise<void> {
+async function poll(ctx: ServerContext, feed: FeedRow): Promise<void> {
   const { db } = ctx;
   const asking = entitledTriggers(ctx, feed);
   if (asking.length === 0) return void updateFeed(db, feed.id, { place: null });
   const stillAsking = () => entitledTriggers(ctx, feed).filter(({ id }) => asking.some((each) => each.id === id));
   try {
     const type = eventTypeOf(ctx, connectionById(db, feed.connection_id)!, feed.slug);
-    const { place, items } = await type.look({
+    const { place, items } = await type.poll({
       ctx,
       connectionId: feed.connection_id,
       settings: JSON.parse(feed.settings),
@@ -146,7 +146,7 @@ async function lookAt(ctx: ServerContext, feed: FeedRow): Promise<void> {
 }
 
 /** Fails with a sentence where a service refuses such a question for good. One that is away may well answer later. */
-export async function lookOnce(ctx: ServerContext, { connectionId, triggerSlug, triggerConfig }: EventSettings) {
+export async function pollOnce(ctx: ServerContext, { connectionId, triggerSlug, triggerConfig }: EventSettings) {
   const { db } = ctx;
   const isHeard = db.prepare(
     'SELECT 1 FROM automation_feeds WHERE connection_id = ? AND slug = ? AND settings = ? AND failures = 0 AND place IS NOT NULL',
@@ -154,14 +154,14 @@ export async function lookOnce(ctx: ServerContext, { connectionId, triggerSlug, 
   if (isHeard.get(connectionId, triggerSlug, JSON.stringify(triggerConfig))) return;
   const type = eventTypeOf(ctx, connectionById(db, connectionId)!, triggerSlug);
   try {
-    await type.look({ ctx, connectionId, settings: triggerConfig, place: null });
+    await type.poll({ ctx, connectionId, settings: triggerConfig, place: null });
   } catch (error) {
     if (isLasting(error)) throw error;
   }
 }
 
 /** Nobody can call a server on a laptop, so it asks. */
-export function lookAtDueFeeds(ctx: ServerContext): void {
+export function pollDueFeeds(ctx: ServerContext): void {
   const { db } = ctx;
   db.prepare(
     'DELETE FROM automation_feeds WHERE id NOT IN (SELECT feed_id FROM automation_triggers WHERE feed_id IS NOT NULL)',
@@ -175,12 +175,12 @@ export function lookAtDueFeeds(ctx: ServerContext): void {
     .all(Date.now(), JSON.stringify(underWay), Math.max(0, MAX_AT_ONCE - underWay.length));
   for (const feed of due) {
     updateFeed(db, feed.id, { next_look_at: Date.now() + MINUTE_MS });
-    void runErrand(ctx, feed.id, () => lookAt(ctx, feed));
+    void runErrand(ctx, feed.id, () => poll(ctx, feed));
   }
 }
 
-/** For a connection that was mended: after failures the next look may be an hour away. */
-export function lookSoon(ctx: ServerContext, connectionId: string): void {
+/** For a connection that was mended: after failures the next poll may be an hour away. */
+export function pollSoon(ctx: ServerContext, connectionId: string): void {
   ctx.db.prepare('UPDATE automation_feeds SET next_look_at = 0 WHERE connection_id = ?').run(connectionId);
   wakeClock(ctx);
 }

@@ -14,7 +14,7 @@ import { automationById } from './automation';
 import { automationClock } from './clock';
 import { countAutomationUsage } from './count-usage';
 import { goOnWithout, goOnWithoutWithdrawn, outsideRules } from './decisions';
-import { lookSoon, switchOffTriggersOf } from './feeds';
+import { pollSoon, switchOffTriggersOf } from './feeds';
 import { freshAgents } from './fresh-agent';
 import { pauseAutomationsOf } from './pause-orphans';
 import { endAutomationsIn } from './remove';
@@ -76,7 +76,7 @@ export const automations: Feature = {
       const agentRun = runById(db, agentRunId)!;
       if (isRestricted(agentRun)) endRun(ctx, automationOf(agentRun)!.runId, { status: 'failed', error: ACTS_UNASKED });
     });
-    events.on('connection-changed', (id) => lookSoon(ctx, id));
+    events.on('connection-changed', (id) => pollSoon(ctx, id));
     events.on('held-calls-void', (id, why) => goOnWithout(ctx, id, why));
     events.on('tools-withdrawn', (orgId) => goOnWithoutWithdrawn(ctx, orgId));
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));

@@ -7,7 +7,7 @@ import { badInput, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { addActivity } from './activity';
 import { type AutomationRow, automationById } from './automation';
-import { lookOnce } from './feeds';
+import { pollOnce } from './feeds';
 import { requireConnection } from './rights';
 import { actAs } from './save';
 import {
@@ -46,7 +46,7 @@ export async function requireEvents(
   const isHeard = held?.kind === 'composio_event' && before?.enabled === 1 && asksTheSame(held, merged);
   if (isHeard) return;
   const settings = checkTrigger(ctx, person, orgId, merged);
-  if (settings.kind === 'composio_event') await lookOnce(ctx, settings);
+  if (settings.kind === 'composio_event') await pollOnce(ctx, settings);
 }
 
 export function addTrigger(ctx: ServerContext, person: Person, automation: AutomationRow, wanted: TriggerInput): void {

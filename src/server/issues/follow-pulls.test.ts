@@ -6,8 +6,8 @@ import { roomMigrations } from '../rooms/schema';
 import { teamOf } from '../testing/integrations';
 import { NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer } from '../testing/server';
-import { lookAtPullRequests } from './follow-pulls';
-import { lookForReverts } from './follow-reverts';
+import { pollPullRequests } from './follow-pulls';
+import { pollReverts } from './follow-reverts';
 
 const github = await startStubGithub();
 const server = await startTestServer({ config: { githubApi: github.url } });
@@ -33,9 +33,9 @@ test('a session’s pull requests are followed until they are merged, also when 
   const look = async () => {
     readCache(server.ctx).expire();
     github.requests.length = 0;
-    await lookAtPullRequests(server.ctx);
+    await pollPullRequests(server.ctx);
     const asked = github.requests.length;
-    await lookForReverts(server.ctx);
+    await pollReverts(server.ctx);
     return [...states(), asked];
   };
   expect(await look()).toEqual(['open', 'open', 1]);
@@ -70,6 +70,6 @@ test('those from before the table are in it once', async () => {
   db.exec('DELETE FROM pull_requests');
   db.exec(roomMigrations.find((step) => step.includes('pull_requests'))!);
   expect(states()).toEqual(['open']);
-  await lookAtPullRequests(server.ctx);
+  await pollPullRequests(server.ctx);
   expect(states()).toEqual(['closed']);
 });

@@ -2,8 +2,8 @@ import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { every } from '../core/timers';
-import { lookAtRepositories, passFailures } from '../github/look-now-and-then';
 import { type OpenedPull, openedPulls, pullNumber, pullStateOf, renameOpenedPull } from '../github/opened-pulls';
+import { passFailures, pollRepositories } from '../github/poll-repositories';
 import { readPullRequest } from '../github/read-pull-request';
 import type { GithubRepository } from '../github/repository';
 import { type IssueRow, issueById, issuesWithPull } from './issue';
@@ -19,7 +19,7 @@ const openPulls = z.array(z.object({ number: z.number() }));
 /** When each waiting issue's pull request was found closed. Only once it is open again is there anything new. */
 const closedSince = perServer(() => new Map<string, number>());
 
-async function lookAtIssue(ctx: ServerContext, issue: IssueRow, isOpen: boolean): Promise<void> {
+async function pollIssue(ctx: ServerContext, issue: IssueRow, isOpen: boolean): Promise<void> {
   const known = closedSince(ctx);
   if (isOpen) known.delete(issue.id);
   if (isOpen !== (issue.status === 'cancelled')) return;
@@ -30,7 +30,7 @@ async function lookAtIssue(ctx: ServerContext, issue: IssueRow, isOpen: boolean)
 }
 
 /** One of a session, of a swarm, or of an issue that waits for nothing. */
-async function lookAtPull(
+async function pollPull(
   ctx: ServerContext,
   repository: GithubRepository,
   { url, owner_id }: OpenedPull,
@@ -46,19 +46,19 @@ async function lookAtPull(
 }
 
 /** Looks for pull requests that were merged, closed or opened again on GitHub's own site, with one request for each repository. */
-export async function lookAtPullRequests(ctx: ServerContext): Promise<void> {
+export async function pollPullRequests(ctx: ServerContext): Promise<void> {
   const since = Date.now() - REOPENED_WITHIN_MS;
   const all = [...issuesWithPull(ctx.db, since), ...openedPulls(ctx.db, ['open', 'closed'], since)];
-  await lookAtRepositories(ctx, all, async (_, repository, ofOne) => {
+  await pollRepositories(ctx, all, async (_, repository, ofOne) => {
     const open = new Set((await repository.list('/pulls', openPulls)).map(({ number }) => number));
     for (const each of ofOne) {
       const look =
         'url' in each
-          ? lookAtPull(ctx, repository, each, open.has(pullNumber(each.url)))
-          : lookAtIssue(ctx, each, open.has(numberOf(each)));
+          ? pollPull(ctx, repository, each, open.has(pullNumber(each.url)))
+          : pollIssue(ctx, each, open.has(numberOf(each)));
       await passFailures(look);
     }
   });
 }
 
-export const followPullRequests = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => lookAtPullRequests(ctx));
+export const followPullRequests = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => pollPullRequests(ctx));

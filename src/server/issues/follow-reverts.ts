@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { every } from '../core/timers';
-import { lookAtRepositories } from '../github/look-now-and-then';
 import { type OpenedPull, openedPulls, pullNumber, setPullState } from '../github/opened-pulls';
+import { pollRepositories } from '../github/poll-repositories';
 import type { GithubRepository } from '../github/repository';
 import { issueById } from './issue';
 import { followPullEnd } from './issue-lessons';
@@ -22,7 +22,7 @@ const closedPulls = z.array(
     })),
 );
 
-async function lookAtRepository(ctx: ServerContext, repository: GithubRepository, merged: OpenedPull[]): Promise<void> {
+async function pollRepository(ctx: ServerContext, repository: GithubRepository, merged: OpenedPull[]): Promise<void> {
   const newest = '/pulls?state=closed&sort=updated&direction=desc&per_page=100';
   const pulls = await repository.read(newest, closedPulls, { fresh: true });
   const revertsOf = (number: number) => pulls.filter((pull) => pull.reverts === number && pull.number > number);
@@ -44,9 +44,9 @@ async function lookAtRepository(ctx: ServerContext, repository: GithubRepository
 }
 
 /** Looks for merges that were reverted on GitHub, with one request for each repository. */
-export async function lookForReverts(ctx: ServerContext): Promise<void> {
+export async function pollReverts(ctx: ServerContext): Promise<void> {
   const merged = openedPulls(ctx.db, ['merged', 'reverted'], Date.now() - REVERTED_WITHIN_MS);
-  await lookAtRepositories(ctx, merged, lookAtRepository);
+  await pollRepositories(ctx, merged, pollRepository);
 }
 
-export const followReverts = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => lookForReverts(ctx));
+export const followReverts = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => pollReverts(ctx));

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ServerContext } from '../core/app';
-import { passFailures } from '../github/look-now-and-then';
+import { passFailures } from '../github/poll-repositories';
 import { readCache } from '../github/read-cache';
 import { readDiscussion, readPullRequest } from '../github/read-pull-request';
 import { undeliveredJobsOf } from '../jobs/job';

@@ -9,8 +9,8 @@ import { readCache } from '../github/read-cache';
 import { followRename } from '../memory/renamed-repo';
 import { type IssueWorld, startIssueWorld } from '../testing/issues';
 import type { TestPerson } from '../testing/server';
-import { lookAtPullRequests } from './follow-pulls';
-import { lookForReverts } from './follow-reverts';
+import { pollPullRequests } from './follow-pulls';
+import { pollReverts } from './follow-reverts';
 import { updateIssue } from './issue';
 
 let world: IssueWorld;
@@ -320,23 +320,23 @@ test('an issue follows its pull request: a second reviewer, a push, a conflict, 
   github.mergePull(pull, 'squash', 'colleague');
   github.pulls.at(-1)!.state = 'closed';
   readCache(server.ctx).expire();
-  await lookAtPullRequests(server.ctx);
+  await pollPullRequests(server.ctx);
   const found = await Promise.all([issue, ...others].map(world.read));
   expect(found.map(({ status }) => status)).toEqual(['done', 'in_review', 'cancelled']);
 
   github.pulls.at(-1)!.state = 'open';
   readCache(server.ctx).expire();
-  await lookAtPullRequests(server.ctx);
+  await pollPullRequests(server.ctx);
   expect((await world.read(others[1]!)).status).toBe('in_review');
 
   // Closed while its issue waits for something else, it is found so once.
   github.pulls.at(-1)!.state = 'closed';
   updateIssue(server.ctx.db, others[1]!.id, { status: 'queued' });
   readCache(server.ctx).expire();
-  await lookAtPullRequests(server.ctx);
+  await pollPullRequests(server.ctx);
   readCache(server.ctx).expire();
   github.requests.length = 0;
-  await lookAtPullRequests(server.ctx);
+  await pollPullRequests(server.ctx);
   expect(github.requests.filter(({ path }) => path.startsWith(`/repos/${repository}/`))).toHaveLength(1);
 });
 
@@ -352,7 +352,7 @@ test('a merge elsewhere is noticed also while the issue waits for an answer or a
   updateIssue(server.ctx.db, lost.id, { pr_url: `https://github.com/${repository}/pull/99` });
   github.mergePull(pull, 'squash', 'colleague');
   readCache(server.ctx).expire();
-  await lookAtPullRequests(server.ctx);
+  await pollPullRequests(server.ctx);
   const found = await Promise.all([lost, ...waiting].map(world.read));
   expect(found.map(({ status }) => status)).toEqual(['in_review', 'done', 'done', 'done']);
 });
@@ -505,8 +505,8 @@ test('an issue that was marked done follows its pull request: the merge, its rev
   await owner.call('PATCH', `/issues/${issue.id}`, { status: 'done' });
   const look = async () => {
     readCache(server.ctx).expire();
-    await lookAtPullRequests(server.ctx);
-    await lookForReverts(server.ctx);
+    await pollPullRequests(server.ctx);
+    await pollReverts(server.ctx);
     const { events } = await world.read(issue);
     return events![0]!.kind;
   };

@@ -13,7 +13,7 @@ import { markUndone } from '../runs/undone';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
 import { settleIntegrations } from './integrate';
-import { lookAtOwnPulls } from './own-pulls';
+import { pollOwnPulls } from './own-pulls';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
 
@@ -103,7 +103,7 @@ test('what a run changed is gone once its pull request is closed on GitHub, unle
   const pull = github.pulls.find((each) => each.repository === repository)!;
   const isUndone = async (state: PullRequest['state']) => {
     pull.state = state;
-    await lookAtOwnPulls(server.ctx);
+    await pollOwnPulls(server.ctx);
     return runById(server.ctx.db, run.runId!)!.is_undone === 1;
   };
   expect([await isUndone('open'), await isUndone('closed'), await isUndone('open')]).toEqual([false, true, false]);

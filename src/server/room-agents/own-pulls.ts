@@ -3,8 +3,8 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { every } from '../core/timers';
-import { lookAtRepositories, passFailures } from '../github/look-now-and-then';
 import { pullNumber } from '../github/opened-pulls';
+import { passFailures, pollRepositories } from '../github/poll-repositories';
 import { type PullRequestHead, readFiles, readPullRequest } from '../github/read-pull-request';
 import type { GithubRepository } from '../github/repository';
 import { unlearn } from '../memory/learning/learn';
@@ -54,7 +54,7 @@ async function isNowhereElse(repository: GithubRepository, { number, headSha, ba
   return others !== null && !files.some(({ path }) => others.has(path));
 }
 
-async function lookAtPull(ctx: ServerContext, repository: GithubRepository, seat: Offered): Promise<void> {
+async function pollPull(ctx: ServerContext, repository: GithubRepository, seat: Offered): Promise<void> {
   const { db } = ctx;
   const { id, room_id, pr_url: prUrl } = seat;
   const pull = await readPullRequest(repository, pullNumber(prUrl), { fresh: true });
@@ -72,7 +72,7 @@ async function lookAtPull(ctx: ServerContext, repository: GithubRepository, seat
 }
 
 /** Where an integrator has brought work together, that may have gone into another pull request. */
-export async function lookAtOwnPulls(ctx: ServerContext): Promise<void> {
+export async function pollOwnPulls(ctx: ServerContext): Promise<void> {
   const seats = ctx.db
     .prepare<[number], Offered>(
       `SELECT s.id, s.room_id, s.pr_url, s.repo_url, r.org_id FROM seats s JOIN rooms r ON r.id = s.room_id
@@ -82,9 +82,9 @@ export async function lookAtOwnPulls(ctx: ServerContext): Promise<void> {
     )
     .all(Date.now() - CLOSED_WITHIN_MS)
     .filter(({ pr_url }) => !merged(ctx).has(pr_url));
-  await lookAtRepositories(ctx, seats, async (_, repository, ofOne) => {
-    for (const seat of ofOne) await passFailures(lookAtPull(ctx, repository, seat));
+  await pollRepositories(ctx, seats, async (_, repository, ofOne) => {
+    for (const seat of ofOne) await passFailures(pollPull(ctx, repository, seat));
   });
 }
 
-export const followOwnPulls = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => lookAtOwnPulls(ctx));
+export const followOwnPulls = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => pollOwnPulls(ctx));

@@ -6,7 +6,7 @@ interface Setting {
   isRequired: boolean;
 }
 
-/** Something that a look has found. */
+/** Something that a poll has found. */
 export interface Item {
   id: string;
   /** Whether it is an event when it is seen for the first time. */
@@ -16,11 +16,11 @@ export interface Item {
   payload: Record<string, unknown>;
 }
 
-export interface Look<Place> {
+export interface Poll<Place> {
   ctx: ServerContext;
   connectionId: string;
   settings: Record<string, string>;
-  /** Null at the first look, whose items are only noted. */
+  /** Null at the first poll, whose items are only noted. */
   place: Place | null;
 }
 
@@ -33,10 +33,10 @@ export interface EventType<Place = unknown> {
   /** Has every member that its events can have. */
   sample: Record<string, unknown>;
   /** What has come since the place, oldest first, and the place after it. Fails with a sentence. */
-  look(look: Look<Place>): Promise<{ place: Place; items: Item[] }>;
+  poll(request: Poll<Place>): Promise<{ place: Place; items: Item[] }>;
 }
 
-/** Of one look: a server that was off for a year doesn't read all that came meanwhile. */
+/** Of one poll: a server that was off for a year doesn't read all that came meanwhile. */
 export const MAX_PAGES = 20;
 
 /** Leaves room for the other members in what an agent is given. */

@@ -3,7 +3,7 @@ import { GITHUB_API } from '../../core/config';
 import { conflict, Failure } from '../../core/failure';
 import { GithubAway, type GithubResponse, sendToGithub } from '../../github/client';
 import { credentialsOf } from '../../integrations/credentials';
-import { type EventType, type Item, type Look, MAX_PAGES, payloadOf } from './event-type';
+import { type EventType, type Item, MAX_PAGES, type Poll, payloadOf } from './event-type';
 
 const PAGE = 50;
 
@@ -12,21 +12,21 @@ const SETTINGS = {
   repo: { title: 'Repository', description: 'Its name, without the owner.', isRequired: true },
 };
 
-const projectOf = ({ settings }: Look<unknown>) => `${settings.owner}/${settings.repo}`;
+const projectOf = ({ settings }: Poll<unknown>) => `${settings.owner}/${settings.repo}`;
 
-function ask(look: Look<unknown>, path: string, etag?: string): Promise<GithubResponse> {
-  const { token, isVendorHosted } = credentialsOf(look.ctx, look.connectionId);
-  const { githubApi } = look.ctx.config;
+function ask(request: Poll<unknown>, path: string, etag?: string): Promise<GithubResponse> {
+  const { token, isVendorHosted } = credentialsOf(request.ctx, request.connectionId);
+  const { githubApi } = request.ctx.config;
   // The secret of somebody's own server isn't GitHub's to see.
   if (!isVendorHosted && githubApi === GITHUB_API) {
     throw conflict(
       'That GitHub connection leads to a server of its own. Connect GitHub with a token under Integrations.',
     );
   }
-  return sendToGithub(`${githubApi}/repos/${projectOf(look)}/${path}`, { token, etag });
+  return sendToGithub(`${githubApi}/repos/${projectOf(request)}/${path}`, { token, etag });
 }
 
-function read<T>(look: Look<unknown>, { status, body, headers }: GithubResponse, schema: z.ZodType<T>): T {
+function read<T>(request: Poll<unknown>, { status, body, headers }: GithubResponse, schema: z.ZodType<T>): T {
   if (status === 401)
     throw conflict('GitHub no longer accepts the connection’s token. Give it a new one under Integrations.');
   if (
@@ -36,7 +36,7 @@ function read<T>(look: Look<unknown>, { status, body, headers }: GithubResponse,
     throw new GithubAway('GitHub’s rate limit is used up.');
   }
   if (status === 403 || status === 404)
-    throw conflict(`GitHub has no ${projectOf(look)} that the connection may read.`);
+    throw conflict(`GitHub has no ${projectOf(request)} that the connection may read.`);
   if (status !== 200) throw new GithubAway();
   const parsed = schema.safeParse(body);
   if (!parsed.success) throw new Failure(502, 'GitHub’s answer can’t be read.');
@@ -71,15 +71,15 @@ interface NumberPlace {
 }
 
 /** Pull requests and issues, whatever has become of them since. */
-const lookByNumber = (list: 'pulls' | 'issues') => async (look: Look<NumberPlace>) => {
-  const { place } = look;
+const pollByNumber = (list: 'pulls' | 'issues') => async (request: Poll<NumberPlace>) => {
+  const { place } = request;
   const path = (page: number) => `${list}?state=all&sort=created&direction=desc&per_page=${PAGE}&page=${page}`;
-  const first = await ask(look, path(1), place?.etag);
+  const first = await ask(request, path(1), place?.etag);
   if (place && first.status === 304) return { place, items: [] };
-  let page = read(look, first, entries);
+  let page = read(request, first, entries);
   const found = [...page];
   for (let next = 2; place && next <= MAX_PAGES && page.length === PAGE && page.at(-1)!.number > place.number; next++) {
-    page = read(look, await ask(look, path(next)), entries);
+    page = read(request, await ask(request, path(next)), entries);
     found.push(...page);
   }
   const items = found
@@ -95,7 +95,7 @@ const lookByNumber = (list: 'pulls' | 'issues') => async (look: Look<NumberPlace
           url: entry.html_url,
           key: `#${entry.number}`,
           number: entry.number,
-          project: projectOf(look),
+          project: projectOf(request),
           status: entry.state,
           actor: entry.user?.login,
           assignee: entry.assignee?.login,
@@ -131,19 +131,19 @@ interface HeadPlace {
 }
 
 /** A push brings older commits too, so they can't be found by date. */
-async function commitsBetween(look: Look<HeadPlace>, last: string | null, head: string) {
-  if (!last) return read(look, await ask(look, `commits?sha=${head}&per_page=${PAGE}`), commits).reverse();
-  const compared = await ask(look, `compare/${last}...${head}`);
+async function commitsBetween(request: Poll<HeadPlace>, last: string | null, head: string) {
+  if (!last) return read(request, await ask(request, `commits?sha=${head}&per_page=${PAGE}`), commits).reverse();
+  const compared = await ask(request, `compare/${last}...${head}`);
   // The history was rewritten.
-  return compared.status === 404 ? [] : read(look, compared, z.object({ commits })).commits;
+  return compared.status === 404 ? [] : read(request, compared, z.object({ commits })).commits;
 }
 
-async function lookForCommits(look: Look<HeadPlace>) {
-  const { place } = look;
-  const newest = await ask(look, 'commits?per_page=1', place?.etag);
+async function pollCommits(request: Poll<HeadPlace>) {
+  const { place } = request;
+  const newest = await ask(request, 'commits?per_page=1', place?.etag);
   if (place && newest.status === 304) return { place, items: [] };
-  const head = newest.status === 409 ? null : (read(look, newest, commits)[0]?.sha ?? null);
-  const found = place && head && head !== place.head ? await commitsBetween(look, place.head, head) : [];
+  const head = newest.status === 409 ? null : (read(request, newest, commits)[0]?.sha ?? null);
+  const found = place && head && head !== place.head ? await commitsBetween(request, place.head, head) : [];
   const items = found.map(({ sha, html_url, author, commit }): Item => {
     const title = commit.message.split('\n', 1)[0]!;
     const key = sha.slice(0, 7);
@@ -156,7 +156,7 @@ async function lookForCommits(look: Look<HeadPlace>) {
         url: html_url,
         key,
         sha,
-        project: projectOf(look),
+        project: projectOf(request),
         actor: author?.login ?? commit.author?.name,
         createdAt: commit.author?.date,
         description: commit.message,
@@ -189,7 +189,7 @@ export const GITHUB_EVENTS: EventType[] = [
     description: 'A pull request was opened in the repository.',
     settings: SETTINGS,
     sample: { ...SAMPLE, url: `${WEB}/pull/42`, draft: false, head: 'retry-payouts', base: 'main' },
-    look: lookByNumber('pulls'),
+    poll: pollByNumber('pulls'),
   },
   {
     slug: 'GITHUB_ISSUE_ADDED_EVENT',
@@ -197,7 +197,7 @@ export const GITHUB_EVENTS: EventType[] = [
     description: 'An issue was opened in the repository.',
     settings: SETTINGS,
     sample: { ...SAMPLE, url: `${WEB}/issues/42` },
-    look: lookByNumber('issues'),
+    poll: pollByNumber('issues'),
   },
   {
     slug: 'GITHUB_COMMIT_EVENT',
@@ -215,6 +215,6 @@ export const GITHUB_EVENTS: EventType[] = [
       createdAt: SAMPLE.createdAt,
       description: `${SAMPLE.title}\n\n${SAMPLE.description}`,
     },
-    look: lookForCommits,
+    poll: pollCommits,
   },
 ];

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { conflict } from '../../core/failure';
 import { hashCode } from '../../core/secrets';
 import { linearApi } from '../../integrations/linear-api';
-import { type EventType, type Item, type Look, MAX_PAGES, payloadOf, type TimePlace, timeSpan } from './event-type';
+import { type EventType, type Item, MAX_PAGES, type Poll, payloadOf, type TimePlace, timeSpan } from './event-type';
 
 const QUERY = `query ($team: TeamFilter, $filter: IssueFilter, $by: PaginationOrderBy, $after: String) {
   teams(filter: $team, first: 1) { nodes { id } }
@@ -39,7 +39,7 @@ const answer = z.object({
 
 /** Oldest first. */
 async function issuesSince(
-  { ctx, connectionId, settings }: Look<TimePlace>,
+  { ctx, connectionId, settings }: Poll<TimePlace>,
   by: 'createdAt' | 'updatedAt',
   since: number,
 ) {
@@ -79,9 +79,9 @@ const payloadFor = (found: Issue, actor?: string) =>
     description: found.description,
   });
 
-async function lookForCreated(look: Look<TimePlace>) {
-  const { since, place } = timeSpan(look.place);
-  const items = (await issuesSince(look, 'createdAt', since)).map(
+async function pollCreated(request: Poll<TimePlace>) {
+  const { since, place } = timeSpan(request.place);
+  const items = (await issuesSince(request, 'createdAt', since)).map(
     (found): Item => ({
       id: found.id,
       isNews: Date.parse(found.createdAt) >= place.firstLookAt,
@@ -92,9 +92,9 @@ async function lookForCreated(look: Look<TimePlace>) {
 }
 
 /** A comment moves `updatedAt` too: without the state, a run's own would start the next run. */
-async function lookForUpdated(look: Look<TimePlace>) {
-  const { since, place } = timeSpan(look.place);
-  const items = (await issuesSince(look, 'updatedAt', since)).map((found): Item => {
+async function pollUpdated(request: Poll<TimePlace>) {
+  const { since, place } = timeSpan(request.place);
+  const items = (await issuesSince(request, 'updatedAt', since)).map((found): Item => {
     const { title, description, state, priorityLabel, assignee } = found;
     return {
       id: found.id,
@@ -134,7 +134,7 @@ export const LINEAR_EVENTS: EventType[] = [
     description: 'An issue was created in Linear.',
     settings: SETTINGS,
     sample: { ...SAMPLE, actor: SAMPLE.creator },
-    look: lookForCreated,
+    poll: pollCreated,
   },
   {
     slug: 'LINEAR_ISSUE_UPDATED_TRIGGER',
@@ -142,6 +142,6 @@ export const LINEAR_EVENTS: EventType[] = [
     description: 'The title, description, status, priority or assignee of an issue was changed.',
     settings: SETTINGS,
     sample: SAMPLE,
-    look: lookForUpdated,
+    poll: pollUpdated,
   },
 ];

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { conflict, Failure } from '../../core/failure';
 import { credentialsOf } from '../../integrations/credentials';
-import { type EventType, type Item, type Look, MAX_PAGES, payloadOf, type TimePlace, timeSpan } from './event-type';
+import { type EventType, type Item, MAX_PAGES, type Poll, payloadOf, type TimePlace, timeSpan } from './event-type';
 
 /** Only a token that was pasted with this before it is ever sent to Sentry. */
 export const SENTRY_SCHEME = 'Sentry-Bearer ';
@@ -36,7 +36,7 @@ function nextCursor(link: string | null): string | undefined {
 }
 
 /** Null without an answer. */
-function ask({ ctx, connectionId }: Look<TimePlace>, path: string): Promise<Response | null> {
+function ask({ ctx, connectionId }: Poll<TimePlace>, path: string): Promise<Response | null> {
   const { token } = credentialsOf(ctx, connectionId);
   if (!token.startsWith(SENTRY_SCHEME)) throw noSentryToken();
   return fetch(`${ctx.config.sentryApi}/api/0/${path}`, {
@@ -47,20 +47,20 @@ function ask({ ctx, connectionId }: Look<TimePlace>, path: string): Promise<Resp
 }
 
 /** The list of issues would stay empty without a word. A token that reads no projects, and an outage, say nothing. */
-async function requireProject(look: Look<TimePlace>, project: string): Promise<void> {
-  const { organization } = look.settings;
-  const { status = 0 } = (await ask(look, `projects/${organization}/${project}/`)) ?? {};
+async function requireProject(request: Poll<TimePlace>, project: string): Promise<void> {
+  const { organization } = request.settings;
+  const { status = 0 } = (await ask(request, `projects/${organization}/${project}/`)) ?? {};
   // One that was renamed leads to its new name.
   if (status === 404 || (status >= 300 && status < 400)) {
     throw conflict(`Sentry has no project “${project}” in “${organization}” for this token.`);
   }
 }
 
-async function askForPage(look: Look<TimePlace>, cursor?: string) {
-  const { organization } = look.settings;
+async function askForPage(request: Poll<TimePlace>, cursor?: string) {
+  const { organization } = request.settings;
   // The empty query lifts the default, which leaves out what is resolved.
   const query = new URLSearchParams({ project: '-1', query: '', sort: 'new', limit: '100', ...(cursor && { cursor }) });
-  const response = await ask(look, `organizations/${organization}/issues/?${query}`);
+  const response = await ask(request, `organizations/${organization}/issues/?${query}`);
   const body = await response?.json().catch(() => null);
   if (response?.status === 401 || response?.status === 403) {
     throw conflict('Sentry refuses the connection’s token. Give it one that may read issues under Integrations.');
@@ -72,16 +72,16 @@ async function askForPage(look: Look<TimePlace>, cursor?: string) {
   return { found: parsed.data, next: nextCursor(response.headers.get('link')) };
 }
 
-async function lookForIssues(look: Look<TimePlace>) {
-  const { since, place } = timeSpan(look.place);
+async function pollIssues(request: Poll<TimePlace>) {
+  const { since, place } = timeSpan(request.place);
   // Sentry's own are in small letters.
-  const project = look.settings.project?.toLowerCase();
+  const project = request.settings.project?.toLowerCase();
   const items: Item[] = [];
   let cursor: string | undefined;
   for (let page = 0; page < MAX_PAGES; page++) {
-    const { found, next } = await askForPage(look, cursor);
+    const { found, next } = await askForPage(request, cursor);
     if (page === 0 && project && !found.some((issue) => issue.project.slug === project)) {
-      await requireProject(look, project);
+      await requireProject(request, project);
     }
     for (const issue of found) {
       const firstSeen = Date.parse(issue.firstSeen ?? '');
@@ -139,6 +139,6 @@ export const SENTRY_EVENTS: EventType[] = [
       firstSeen: '2027-05-08T09:00:00Z',
       description: 'payouts/send',
     },
-    look: lookForIssues,
+    poll: pollIssues,
   },
 ];

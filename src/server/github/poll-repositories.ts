@@ -1,4 +1,4 @@
-/** GitHub doesn't tell this server what people do on its own site, so that is looked for now and then. */
+/** GitHub doesn't tell this server what people do on its own site, so it is polled. */
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { grouped } from '../core/grouped';
@@ -11,15 +11,15 @@ export async function passFailures(work: Promise<unknown>): Promise<void> {
   });
 }
 
-/** Looks once for all that has its work in the same repository. */
-export async function lookAtRepositories<T extends { org_id: string; repo_url: string }>(
+/** Calls `poll` once for all rows of the same repository. */
+export async function pollRepositories<T extends { org_id: string; repo_url: string }>(
   ctx: ServerContext,
   rows: T[],
-  look: (ctx: ServerContext, repository: GithubRepository, rows: T[]) => Promise<void>,
+  poll: (ctx: ServerContext, repository: GithubRepository, rows: T[]) => Promise<void>,
 ): Promise<void> {
   const places = grouped(rows, ({ org_id, repo_url }) => `${org_id} ${repositoryOnGithub(repo_url)}`);
   for (const [, ofOne] of places) {
     const { org_id, repo_url } = ofOne[0]!;
-    await passFailures((async () => look(ctx, workspaceRepository(ctx, org_id, repo_url), ofOne))());
+    await passFailures((async () => poll(ctx, workspaceRepository(ctx, org_id, repo_url), ofOne))());
   }
 }
