@@ -125,7 +125,7 @@ const UNREACHED: Record<DeliveryRow['channel'], string> = {
 const ADDRESS = "'$.roomId', '$.recipients', '$.memberIds'";
 
 /** Whoever relies on a message doesn't look into a log for it. A storm of them is told once, until one arrives again. */
-function tellOfFailure(ctx: ServerContext, { id, automation_id, run_id, channel, letter }: DeliveryRow, why: string) {
+function notifyOfFailure(ctx: ServerContext, { id, automation_id, run_id, channel, letter }: DeliveryRow, why: string) {
   const automation = automationById(ctx.db, automation_id);
   const last = ctx.db
     .prepare<unknown[], Pick<DeliveryRow, 'status' | 'created_at'>>(
@@ -166,7 +166,7 @@ async function attempt(ctx: ServerContext, delivery: DeliveryRow): Promise<void>
     transaction(ctx, () => {
       updateDelivery(db, id, { ...counted, ...next, last_error: sentenceFor(error) });
       // Whoever presses "Retry" sees what comes of it.
-      if (isOver && delivery.status !== 'failed') tellOfFailure(ctx, delivery, sentenceFor(error));
+      if (isOver && delivery.status !== 'failed') notifyOfFailure(ctx, delivery, sentenceFor(error));
     });
   }
 }

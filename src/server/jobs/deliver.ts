@@ -14,7 +14,7 @@ import { deliveryAbsence } from './absence';
 import { explainGitFailure } from './git-failure';
 import { forgetDeliveries, jobById, updateJob } from './job';
 import { withoutSecrets } from './keys';
-import { outlastOutages, tellDelay } from './outage';
+import { outlastOutages, reportDelay } from './outage';
 import { emitJobEvent, type JobEnd, JobFailure, ownerOf } from './owner';
 import { type PlaceRow, placeOfWork, updatePlace, whereIn } from './place-row';
 import { reachMachine, type Step } from './step';
@@ -38,7 +38,7 @@ export const deliverJob = (ctx: ServerContext, step: Step): Promise<void> =>
 async function untilBack(ctx: ServerContext, { job, wait }: Step): Promise<void> {
   const machineId = job.machine_id!;
   await wait(machineLink(ctx).comesBack(machineId));
-  if (isAway(ctx, machineId)) tellDelay(ctx, job, 'away', deliveryAbsence(ctx, machineId));
+  if (isAway(ctx, machineId)) reportDelay(ctx, job, 'away', deliveryAbsence(ctx, machineId));
   while (isAway(ctx, machineId)) await wait(once(queueSignal(ctx), 'wake'));
 }
 

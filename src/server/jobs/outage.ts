@@ -22,7 +22,7 @@ const LOOK_MS = 60_000;
 export const heldUp = perServer(() => new Map<string, string>());
 
 /** Its owner hears once in each step why a job doesn't get on, also when the server is restarted meanwhile. */
-export function tellDelay(ctx: ServerContext, { id }: JobRow, cause: 'away' | 'outage', text: string): void {
+export function reportDelay(ctx: ServerContext, { id }: JobRow, cause: 'away' | 'outage', text: string): void {
   const job = jobById(ctx.db, id)!;
   const heard = `${job.step}_${cause} `;
   if (job.heard_reasons.includes(heard)) return;
@@ -118,7 +118,7 @@ export async function outlastOutages(
     if (isUnreached && !heldUp(ctx).has(job.id)) wakeJobs(ctx);
     if (isUnreached) heldUp(ctx).set(job.id, text);
     else heldUp(ctx).delete(job.id);
-    tellDelay(ctx, job, 'outage', text);
+    reportDelay(ctx, job, 'outage', text);
   };
   try {
     await outlast(ctx, attempt, { wait, follows, untilBack, onDelay });

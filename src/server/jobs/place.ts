@@ -154,7 +154,7 @@ async function takeDown(ctx: ServerContext, id: string): Promise<void> {
     transaction(ctx, () => {
       // Its agent may be back there.
       if (placeById(ctx.db, id)?.agent_id !== id) return;
-      if (branches.length > 0) tellLeftovers(ctx, place, { branches });
+      if (branches.length > 0) reportLeftovers(ctx, place, { branches });
       forgetDeliveriesIn(ctx.db, place);
       dropPlace(ctx, place);
     });
@@ -167,7 +167,7 @@ async function takeDown(ctx: ServerContext, id: string): Promise<void> {
     transaction(ctx, () => {
       updatePlace(ctx.db, id, { removal_tries: tries + 1, removal_at: Date.now() + wait });
       const where = `What the agent left stays in “agents/${id}” of the server’s data until it can be pushed or somebody deletes it there.`;
-      if (tries === 0) tellLeftovers(ctx, place, { stays: `${sentenceFor(error)} ${where}` });
+      if (tries === 0) reportLeftovers(ctx, place, { stays: `${sentenceFor(error)} ${where}` });
     });
   }
 }
@@ -175,10 +175,10 @@ async function takeDown(ctx: ServerContext, id: string): Promise<void> {
 /** For a place on somebody's computer that is given up while it holds work: nothing else names its folder. */
 function nameFolder(ctx: ServerContext, place: PlaceRow): void {
   if (place.is_hosted || place.is_scratch || !place.folder || !place.repo_url) return;
-  tellLeftovers(ctx, place, { stays: `What the agent hadn’t delivered is still ${whereWorkIs(ctx, place)}.` });
+  reportLeftovers(ctx, place, { stays: `What the agent hadn’t delivered is still ${whereWorkIs(ctx, place)}.` });
 }
 
-function tellLeftovers(ctx: ServerContext, place: PlaceRow, left: Leftovers): void {
+function reportLeftovers(ctx: ServerContext, place: PlaceRow, left: Leftovers): void {
   const owner = place.origin ? jobOwners(ctx).get(place.origin) : undefined;
   if (!owner?.onLeftovers?.(place.owner_id, left)) notifyStarter(ctx, place, left);
 }
