@@ -26,10 +26,10 @@ import { DraftNote } from '../../widgets/drafts/draft-note';
 import { type ModelProvider, ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
 import {
   adoptDraft,
-  changeDraft,
-  clearDraft,
+  changeRoomDraft,
+  clearRoomDraft,
   draftKey,
-  getDraft,
+  getRoomDraft,
   isEmpty,
   useRoomDraft,
   writtenIn,
@@ -208,7 +208,7 @@ export const PloveInput = memo(function PloveInput({
       if (prompt.current && !isClosed) prompt.current.appendPlainText(speechAfter(prompt.current.plainText(), spoken));
       else {
         const words = enableFormatting ? escapeMarkdownText(spoken) : spoken;
-        changeDraft(key, (draft) => ({ text: composeDictation(draft.text, words) }));
+        changeRoomDraft(key, (draft) => ({ text: composeDictation(draft.text, words) }));
       }
     },
   });
@@ -229,7 +229,7 @@ export const PloveInput = memo(function PloveInput({
   const isQuiet = useRef(false);
   const change = (next: string) => {
     dictation.stop();
-    changeDraft(key, (draft) => ({
+    changeRoomDraft(key, (draft) => ({
       text: next,
       meant: followMentions(draft, next, mentionOptions, picked.current),
     }));
@@ -247,12 +247,12 @@ export const PloveInput = memo(function PloveInput({
   const send = () => {
     if (!mayAct || mustWait) return;
     dictation.abort();
-    const draft = getDraft(key);
+    const draft = getRoomDraft(key);
     if (isEmpty({ ...draft, text: trimPrompt(draft.text) })) return;
     typing.stop();
     const { text, attachmentIds, docIds, meant } = writtenIn(draft);
     if (onSend(text, attachmentIds, docIds, ...(meant.length > 0 ? [meant] : [])) === false) return;
-    clearDraft(key);
+    clearRoomDraft(key);
     uploads.clearError();
   };
 
@@ -263,7 +263,7 @@ export const PloveInput = memo(function PloveInput({
   };
   const removeQuote = (quote: (typeof quotes)[number]) => {
     const left = quotes.filter((each) => each !== quote);
-    changeDraft(key, () => ({ quotes: left }));
+    changeRoomDraft(key, () => ({ quotes: left }));
     if (left.length === 0) quietly((text) => text.removeMention(ARDIX_OPTION.label));
     prompt.current?.focus();
   };
@@ -274,7 +274,7 @@ export const PloveInput = memo(function PloveInput({
       openDrawing: () => roomId && setDrawing(true),
       mention,
       askAbout({ kind, snippet }) {
-        changeDraft(key, () => ({ quotes: [{ kind, snippet }] }));
+        changeRoomDraft(key, () => ({ quotes: [{ kind, snippet }] }));
         mention(ARDIX_OPTION);
       },
       draft: (next) => quietly((text) => text.setPlainText(next)),
@@ -331,7 +331,7 @@ export const PloveInput = memo(function PloveInput({
           roomId={roomId}
           open={panel === 'doc'}
           selected={docs}
-          onChange={(docs) => changeDraft(key, () => ({ docs }))}
+          onChange={(docs) => changeRoomDraft(key, () => ({ docs }))}
           onClose={closePanel}
         />
       )}
@@ -412,7 +412,7 @@ export const PloveInput = memo(function PloveInput({
             note,
             files,
             onRemove: (id) =>
-              changeDraft(key, (draft) => ({
+              changeRoomDraft(key, (draft) => ({
                 attachments: draft.attachments.filter((attachment) => attachment.id !== id),
                 docs: draft.docs.filter((doc) => doc.id !== id),
               })),

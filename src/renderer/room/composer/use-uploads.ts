@@ -4,7 +4,7 @@ import { uploadRoomFile } from '../../api/room-files';
 import { rememberRoomUpload } from '../../content/files/attachments';
 import { holdPage } from '../../lib/leaving';
 import { failureText } from '../../lib/resource';
-import { changeDraft, getDraft } from '../context/drafts';
+import { changeRoomDraft, getRoomDraft } from '../context/drafts';
 
 export const IMAGE_ACCEPT = 'image/png,image/jpeg,image/gif,image/webp';
 export const FILE_ACCEPT =
@@ -36,7 +36,7 @@ export function useUploads(roomId: string | undefined, draft: string): Uploads {
     // The draft gets it also when its writer looks elsewhere, but not when the window closes.
     const release = holdPage({ lost: 'A file is still on its way into your message.' });
     const requireSpace = ({ size }: File) => {
-      const { attachments } = getDraft(draft);
+      const { attachments } = getRoomDraft(draft);
       if (attachments.length >= MAX_FILES) throw new Error(TOO_MANY);
       // Else the file would travel, and its message be refused.
       const bytes = attachments.reduce((sum, attached) => sum + attached.size, size);
@@ -49,7 +49,7 @@ export function useUploads(roomId: string | undefined, draft: string): Uploads {
         // Opening it later needs no download.
         rememberRoomUpload(roomId, attachment.id, file);
         requireSpace(file);
-        changeDraft(draft, ({ attachments }) => ({ attachments: [...attachments, attachment] }));
+        changeRoomDraft(draft, ({ attachments }) => ({ attachments: [...attachments, attachment] }));
       }
     } catch (failure) {
       setFailed({ draft, text: failureText(failure, 'Upload failed') });

@@ -1,7 +1,7 @@
 import type { ChatAttachment, SpaceMeta } from '../../../common/chat';
 import type { Doc } from '../../../common/docs';
 import type { ArdixContext } from '../../chat/ardix/ardix-context';
-import { changeDraft as change, getDraft as get, useDraftAt, type Draft as Written } from '../../state/drafts';
+import { changeDraft, type Draft, getDraft, useDraftAt } from '../../state/drafts';
 import { handOn } from '../../state/stored-drafts';
 import { trimPrompt } from '../prompt/prompt-text';
 import { attachedOnlyText } from './handoff';
@@ -11,7 +11,7 @@ import type { ReturnNote } from './refusals';
 export type DraftDoc = Pick<Doc, 'id' | 'title'>;
 
 /** What somebody has written in a room but not sent, with all that goes along. */
-export interface Draft {
+export interface RoomDraft {
   text: string;
   attachments: ChatAttachment[];
   docs: DraftDoc[];
@@ -26,7 +26,7 @@ export interface Draft {
   notes: ReturnNote[];
 }
 
-const EMPTY: Draft = {
+const EMPTY: RoomDraft = {
   text: '',
   attachments: [],
   docs: [],
@@ -38,10 +38,11 @@ const EMPTY: Draft = {
 };
 
 /** Whether there is nothing to send. A choice may have been made for what comes. */
-export const isEmpty = ({ text, attachments, docs }: Draft) => text === '' && attachments.length + docs.length === 0;
+export const isEmpty = ({ text, attachments, docs }: RoomDraft) =>
+  text === '' && attachments.length + docs.length === 0;
 
 /** What would be sent now. */
-export function writtenIn({ text: whole, attachments, docs, meant, quotes, handoff, offRecord }: Draft) {
+export function writtenIn({ text: whole, attachments, docs, meant, quotes, handoff, offRecord }: RoomDraft) {
   const text = trimPrompt(whole);
   const quoted = quotes.map(({ snippet }) => snippet).join('\n\n');
   const quote = quoted && `${quoted.replace(/^/gm, '> ')}\n\n`;
@@ -58,31 +59,30 @@ export function writtenIn({ text: whole, attachments, docs, meant, quotes, hando
 /** Names the draft of a person for one chat of a room: that of an agent, a space or a thread. */
 export const draftKey = (userId: string, roomId: string, chat: string) => `${userId}:room:${roomId}:${chat}`;
 
-export const getDraft = (key: string): Draft => get(key, EMPTY);
+export const getRoomDraft = (key: string): RoomDraft => getDraft(key, EMPTY);
 
-export function changeDraft(key: string, changed: (draft: Draft) => Partial<Draft>): void {
-  const draft = getDraft(key);
+export function changeRoomDraft(key: string, changed: (draft: RoomDraft) => Partial<RoomDraft>): void {
+  const draft = getRoomDraft(key);
   const next = { ...draft, ...changed(draft) };
-  change(key, EMPTY, isEmpty(next) ? { ...next, notes: [] } : next);
+  changeDraft(key, EMPTY, isEmpty(next) ? { ...next, notes: [] } : next);
 }
 
-export const clearDraft = (key: string): void => changeDraft(key, () => EMPTY);
+export const clearRoomDraft = (key: string): void => changeRoomDraft(key, () => EMPTY);
 
 /** What was written in a space that is gone goes to another one, but for a hand-off, which belongs to its space. */
 export function rescueDraft(from: string, to: string): void {
   const sentence = 'The space that you were writing in was removed, so your text is here.';
   const note: ReturnNote = { id: from, sentence, agentIds: [], passes: false };
-  handOn(from, to, { handoff: null, notes: [note, ...getDraft(from).notes] });
+  handOn(from, to, { handoff: null, notes: [note, ...getRoomDraft(from).notes] });
 }
 
 /** What was written before an agent was there, or known, goes to the first one, behind what is written there already. */
 export function adoptDraft(from: string, to: string): void {
-  if (!isEmpty(getDraft(from))) handOn(from, to, {}, true);
+  if (!isEmpty(getRoomDraft(from))) handOn(from, to, {}, true);
 }
 
 /** The same draft for every composer of that chat, with what stands beside it when the person finds it again. */
-export function useRoomDraft(key: string): Written<Draft> {
+export function useRoomDraft(key: string): Draft<RoomDraft> {
   const draft = useDraftAt(key, EMPTY);
   return isEmpty(draft.value) ? { ...draft, foundFrom: null } : draft;
 }
-export const useDraft = (key: string): Draft => useRoomDraft(key).value;

@@ -8,7 +8,7 @@ import { cn } from '../../lib/cn';
 import { isAway } from '../../lib/no-answer';
 import { usePoll } from '../../lib/on-view';
 import { useStore } from '../../lib/store';
-import { changeDraft, draftKey, isEmpty, useDraft } from './drafts';
+import { changeRoomDraft, draftKey, isEmpty, useRoomDraft } from './drafts';
 import { besideDraft, type Refusal, type ReturnNote, refusalAt, refusalIn, withRead } from './refusals';
 import { useRoomContext, useRoomValue } from './room-context';
 
@@ -114,7 +114,7 @@ export function ComposerRefusals({ chat, className }: { chat: string; className?
   const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
   const key = draftKey(userId, roomId, chat);
   // Drawn with each change of the text, which may have mended what was wrong with it.
-  const draft = useDraft(key);
+  const draft = useRoomDraft(key).value;
   const store = refusalAt(key);
   const refusal = useStore(store, (held) => held);
   const isGone = isEmpty(draft);
@@ -129,7 +129,7 @@ export function ComposerRefusals({ chat, className }: { chat: string; className?
       ) : (
         <ReturnNotes
           notes={draft.notes}
-          onRead={(notes) => changeDraft(key, () => ({ notes }))}
+          onRead={(notes) => changeRoomDraft(key, () => ({ notes }))}
           className={className}
         />
       )}

@@ -5,14 +5,14 @@ import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { answersPlace, NO_ANSWERS } from '../../chat/message/clarifying-questions-card';
 import { writeAnswers } from '../../chat/timeline/answers';
 import { isForAgent } from '../../chat/timeline/for-agent';
-import { getDraft as draftAt } from '../../state/drafts';
+import { getDraft } from '../../state/drafts';
 import { idsFor, type SentNote } from '../../state/sent-texts';
 import { holdSent } from '../../state/stored-drafts';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import type { LiveRoom } from '../live/live-room';
 import type { Returned } from '../live/outbox';
 import { drivesAgent, type Outgoing } from '../live/room-state';
-import { changeDraft, clearDraft, type Draft, getDraft, writtenIn } from './drafts';
+import { changeRoomDraft, clearRoomDraft, getRoomDraft, type RoomDraft, writtenIn } from './drafts';
 import { messagesFrom, type Written } from './handoff';
 import type { RefusalPlaces } from './refusal-places';
 import {
@@ -51,7 +51,7 @@ export function sendCommands(
   showPane: (agentId: string, writtenInId: string) => void,
 ) {
   /** What is left of a text for those agents that didn't get it. */
-  function restFor(missed: readonly Outgoing[], sent: Omit<Draft, 'notes'>): Omit<Draft, 'notes'> {
+  function restFor(missed: readonly Outgoing[], sent: Omit<RoomDraft, 'notes'>): Omit<RoomDraft, 'notes'> {
     let names = '';
     const meant = getView()
       .agents.filter(({ id }) => missed.some(({ agentId }) => agentId === id))
@@ -79,10 +79,10 @@ export function sendCommands(
     key: string,
     written: Record<string, unknown> & { attachments?: ChatAttachment[] },
     messages: readonly Outgoing[],
-    onBack: (back: Returned) => Partial<Draft> | undefined,
+    onBack: (back: Returned) => Partial<RoomDraft> | undefined,
     isOver?: () => string | undefined,
   ): void {
-    const ids = idsFor(messages, draftAt(key, { notes: [] as SentNote[] }).notes);
+    const ids = idsFor(messages, getDraft(key, { notes: [] as SentNote[] }).notes);
     const sent = messages.map((message, at) => ({ ...message, id: ids[at]! }));
     const settle = holdSent(key, { ...written, notes: [noteOn({ messages: sent, isInDoubt: true }, written)] });
     room.actions.send({
@@ -107,18 +107,18 @@ export function sendCommands(
     const refusal = refusalAt(key);
     const messages = read(getView(), written);
     if (typeof messages === 'string') {
-      const { text } = getDraft(key);
+      const { text } = getRoomDraft(key);
       // The next words may mend it, and so may what others do. What stands in the way of the same words is said anew.
       const textIn = (view: RoomView) => {
-        const now = getDraft(key);
+        const now = getRoomDraft(key);
         const reason = read(view, writtenIn(now));
         return typeof reason === 'string' && (now.text === text || reason === messages) ? reason : undefined;
       };
       refusal.set({ ...refusalWhile(getView(), messages, (view) => textIn(view) !== undefined), textIn });
-      changeDraft(key, ({ notes }) => ({ notes: withRead(notes) }));
+      changeRoomDraft(key, ({ notes }) => ({ notes: withRead(notes) }));
       return false;
     }
-    const { notes: _, ...sent } = getDraft(key);
+    const { notes: _, ...sent } = getRoomDraft(key);
     const onBack = (back: Returned) => {
       const isAll = back.messages.length === messages.length;
       const written = isAll ? sent : restFor(back.messages, sent);
@@ -178,7 +178,7 @@ export function sendCommands(
         return undefined;
       };
       deliver(key, { text }, messages, onBack);
-      clearDraft(key);
+      clearRoomDraft(key);
     },
     /**
      * Answers an agent's questions, given as question and answer, in a message of their own. `onMissed` is called when that
@@ -214,7 +214,7 @@ export function sendCommands(
       const { origin, spaceId, threadId } = task?.space ?? {};
       refusalAt(messageId).set(null);
       const key = `${getView().userId ?? ''}:${answersPlace(room.id, messageId)}`;
-      const { notes: _, ...written } = draftAt(key, NO_ANSWERS);
+      const { notes: _, ...written } = getDraft(key, NO_ANSWERS);
       const onBack = (back: Returned) => {
         // The card brings them back.
         onMissed?.(noteOn(back, written));

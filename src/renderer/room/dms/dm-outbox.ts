@@ -4,7 +4,7 @@ import { failureText } from '../../lib/resource';
 import { createStore, type Store } from '../../lib/store';
 import { idsFor } from '../../state/sent-texts';
 import { holdSent } from '../../state/stored-drafts';
-import { clearDraft, getDraft } from '../context/drafts';
+import { clearRoomDraft, getRoomDraft } from '../context/drafts';
 import { noteOnTheWay, type ReturnNote } from '../context/refusals';
 import { MAY_HAVE_ARRIVED, NO_LINE } from '../live/outbox';
 
@@ -54,10 +54,10 @@ export async function sendInTurn(
   takesMessageIds: boolean,
   send: (content: string, id: string) => Promise<unknown>,
 ): Promise<void> {
-  const [id = ''] = idsFor([{ draft, content }], getDraft(draft).notes);
+  const [id = ''] = idsFor([{ draft, content }], getRoomDraft(draft).notes);
   const note = noteOnTheWay({ takesMessageIds }, { ids: [id], written: { text: content } });
   const settle = holdSent(draft, { text: content, notes: [note] });
-  clearDraft(draft);
+  clearRoomDraft(draft);
   const store = sendingFrom(draft);
   store.set([...store.get(), { id, content, at: Date.now(), note, settle }]);
   if (store.get().length > 1) return;

@@ -28,7 +28,7 @@ vi.mock('../spaces/team-nav', () => ({
 }));
 const { NoAnswer } = await import('../../lib/no-answer');
 const { settleDoubts } = await import('../../state/sent-texts');
-const { clearDraft, draftKey, getDraft } = await import('../context/drafts');
+const { clearRoomDraft, draftKey, getRoomDraft } = await import('../context/drafts');
 const { RoomDmView } = await import('./dm-pane');
 
 const draft = draftKey('me', 'team', 'dm:ann');
@@ -36,7 +36,7 @@ let settle: { resolve: () => void; reject: (failure: Error) => void };
 beforeEach(() => {
   stubResizeObserver();
   messages = [];
-  clearDraft(draft);
+  clearRoomDraft(draft);
   send.mockReset();
   send.mockImplementation(() => new Promise((resolve, reject) => (settle = { resolve, reject })));
 });
@@ -87,7 +87,7 @@ test('what waits behind a direct message on its way is its writer’s again when
   });
   await act(async () => settle.resolve());
   expect(send.mock.calls.map(([text]) => text)).toEqual(['First']);
-  expect(getDraft(draft).text).toBe('First\n\nSecond');
+  expect(getRoomDraft(draft).text).toBe('First\n\nSecond');
 });
 
 test('of messages that wait behind one whose answer was lost, only that one goes once it has arrived', async () => {

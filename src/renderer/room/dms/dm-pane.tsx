@@ -16,7 +16,7 @@ import { cn } from '../../lib/cn';
 import { useStore } from '../../lib/store';
 import { whatIsBack } from '../../state/sent-texts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
-import { changeDraft, draftKey, useRoomDraft } from '../context/drafts';
+import { changeRoomDraft, draftKey, useRoomDraft } from '../context/drafts';
 import { ReturnNotes } from '../context/refusal-note';
 import { useRoomContext } from '../context/room-context';
 import { SHOWN_AFTER_MS } from '../live/outbox';
@@ -218,7 +218,7 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
         send();
       }}
     >
-      <ReturnNotes notes={notes} onRead={(notes) => changeDraft(draft, () => ({ notes }))} className="pl-0" />
+      <ReturnNotes notes={notes} onRead={(notes) => changeRoomDraft(draft, () => ({ notes }))} className="pl-0" />
       <DraftNote draft={written} what={whatIsBack(notes[0])} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
         <div className="min-w-0 flex-1 px-1.5 py-1 leading-6">
@@ -227,7 +227,7 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
             aria-label={`Message ${peerName}`}
             placeholder={`Message ${peerName}`}
             value={text}
-            onChange={(text) => changeDraft(draft, () => ({ text }))}
+            onChange={(text) => changeRoomDraft(draft, () => ({ text }))}
             onSubmit={send}
             expanded
             minRows={1}

@@ -7,7 +7,7 @@ import { Popover } from '../../kit/popover';
 import { showToast } from '../../kit/toast';
 import { whatIsBack } from '../../state/sent-texts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
-import { changeDraft, draftKey, useDraft, useRoomDraft } from '../context/drafts';
+import { changeRoomDraft, draftKey, useRoomDraft } from '../context/drafts';
 import { ComposerRefusals, useUnreadNote } from '../context/refusal-note';
 import { BROADCAST } from '../context/refusals';
 import { useRoomContext } from '../context/room-context';
@@ -53,7 +53,7 @@ const told = new Set<string>();
 /** While the menu is closed, nobody would see that a text is back in it. */
 function useNewsOfBroadcast(isOpen: boolean): void {
   const { isLive } = useRoomContext('isLive');
-  const { id, sentence } = useUnreadNote(useDraft(useBroadcastKey()).notes) ?? {};
+  const { id, sentence } = useUnreadNote(useRoomDraft(useBroadcastKey()).value.notes) ?? {};
   useEffect(() => {
     if (!id || !isLive || told.has(id)) return;
     told.add(id);
@@ -81,7 +81,7 @@ function BroadcastBox() {
           aria-label="Broadcast"
           placeholder={`Message ${room.visibleIds.length} agents…`}
           value={text}
-          onChange={({ target }) => changeDraft(key, () => ({ text: target.value }))}
+          onChange={({ target }) => changeRoomDraft(key, () => ({ text: target.value }))}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();

@@ -5,7 +5,7 @@ import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { AgentComposerStatus } from '../agent-status/agent-composer-status';
 import type { PloveInputHandle } from '../composer/plove-input';
-import { draftKey, useDraft } from '../context/drafts';
+import { draftKey, useRoomDraft } from '../context/drafts';
 import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import type { RoomView } from '../context/room-view';
@@ -30,7 +30,7 @@ export function firstError(view: RoomView): string {
 
 function OfflineMachine({ agent: { id, runtime, machineId, machineName } }: { agent: RoomAgent }) {
   const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
-  const [note] = useDraft(draftKey(userId, roomId, id)).notes;
+  const [note] = useRoomDraft(draftKey(userId, roomId, id)).value.notes;
   // Where a text was refused for it, that says the same.
   const isSaid = note?.code === 'machine_offline' && note.sentence !== '' && note.agentIds.includes(id);
   if (isSaid || runtime !== 'local' || !machineId) return null;

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { AskArdixSelection } from '../ambient/ask-ardix-selection';
-import { changeDraft, draftKey, useDraft } from '../context/drafts';
+import { changeRoomDraft, draftKey, useRoomDraft } from '../context/drafts';
 import { ARDIX_OPTION } from '../context/mentions';
 import { ErrorNote } from '../context/refusal-note';
 import { useIsViewer, useRoomContext, useRoomValue } from '../context/room-context';
@@ -47,7 +47,7 @@ function SpaceComposer() {
   const { composer, spaceId } = space;
   const { selectedAgentId, roomId, userId = '' } = useRoomContext('selectedAgentId', 'roomId', 'userId');
   const key = draftKey(userId, roomId, spaceChannel(spaceId));
-  const { handoff, offRecord } = useDraft(key);
+  const { handoff, offRecord } = useRoomDraft(key).value;
   // An agent's failure is a post of its own.
   const roomError = useRoomValue(({ settingsOpen, actionError }) => (settingsOpen ? '' : actionError));
   const isViewer = useIsViewer();
@@ -82,7 +82,7 @@ function SpaceComposer() {
               fromAgent={agentById.get(handoff.agentId)}
               preview={handoff.preview}
               onCancel={() => {
-                changeDraft(key, () => ({ handoff: null }));
+                changeRoomDraft(key, () => ({ handoff: null }));
                 composer.current?.focus();
               }}
             />
@@ -93,7 +93,7 @@ function SpaceComposer() {
           space.captureOn && (
             <SpaceCaptureNotice
               offRecord={offRecord}
-              onToggle={(offRecord) => changeDraft(key, () => ({ offRecord }))}
+              onToggle={(offRecord) => changeRoomDraft(key, () => ({ offRecord }))}
             />
           )
         }

@@ -36,7 +36,7 @@ const { isWorkspaceUnchosen, readSelectedWorkspace, writeSelectedWorkspace } = a
   '../../api/workspace-scope'
 );
 const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
-const { changeDraft, clearDraft, draftKey, getDraft } = await import('../context/drafts');
+const { changeRoomDraft, clearRoomDraft, draftKey, getRoomDraft } = await import('../context/drafts');
 const { useRoomContext } = await import('../context/room-context');
 const { RoomProvider } = await import('../context/room-provider');
 const { RoomSpacesProvider } = await import('../spaces/room-spaces-provider');
@@ -194,12 +194,12 @@ test('a refused post returns to its composer, and its writer hears of it whereve
   await open();
   const key = draftKey('me', roomId, 'space');
   act(() => {
-    changeDraft(key, () => ({ text: 'Hello' }));
+    changeRoomDraft(key, () => ({ text: 'Hello' }));
     expect(now.space.sendFromComposer({ text: 'Hello', attachmentIds: [] })).toBe(true);
-    clearDraft(key);
+    clearRoomDraft(key);
   });
   await waitFor(() =>
-    expect([getDraft(key).notes[0]?.sentence, getDraft(key).text]).toEqual(['That space is gone.', 'Hello']),
+    expect([getRoomDraft(key).notes[0]?.sentence, getRoomDraft(key).text]).toEqual(['That space is gone.', 'Hello']),
   );
   render(<Toasts />);
   await screen.findByText('That space is gone.');
@@ -211,12 +211,12 @@ test('a text in a space that is removed moves to the default one', async () => {
   act(() => now.spaces.setActiveSpaceId('s'));
   await waitFor(() => expect(now.space.spaceId).toBe('s'));
   const key = draftKey('me', roomId, 'space');
-  changeDraft(key, () => ({ text: 'For all' }));
-  changeDraft(draftKey('me', roomId, 'space:s'), () => ({ text: 'Half a thought', offRecord: true, handoff }));
+  changeRoomDraft(key, () => ({ text: 'For all' }));
+  changeRoomDraft(draftKey('me', roomId, 'space:s'), () => ({ text: 'Half a thought', offRecord: true, handoff }));
   server.io.emit('spaces-updated', [GENERAL]);
-  await waitFor(() => expect(getDraft(key).notes[0]?.sentence).toContain('was removed'));
+  await waitFor(() => expect(getRoomDraft(key).notes[0]?.sentence).toContain('was removed'));
   // Of two texts in one, the stricter choice holds.
-  expect(getDraft(key)).toMatchObject({ text: 'Half a thought\n\nFor all', offRecord: true, handoff: null });
+  expect(getRoomDraft(key)).toMatchObject({ text: 'Half a thought\n\nFor all', offRecord: true, handoff: null });
 });
 
 test('posts that are refused once their space is removed are all found in the default one', async () => {
@@ -227,16 +227,16 @@ test('posts that are refused once their space is removed are all found in the de
   const [from, to] = ['space:s', 'space'].map((chat) => draftKey('me', roomId, chat));
   for (const text of ['First', 'Second']) {
     act(() => {
-      changeDraft(from!, () => ({ text }));
+      changeRoomDraft(from!, () => ({ text }));
       expect(now.space.sendFromComposer({ text, attachmentIds: [] })).toBe(true);
-      clearDraft(from!);
+      clearRoomDraft(from!);
     });
   }
   server.io.emit('spaces-updated', [GENERAL]);
   await waitFor(() => expect(now.space.spaceId).toBe('general'));
   for (const _ of ['First', 'Second']) server.io.emit('error', 'That space is gone.', 'space-message');
-  await waitFor(() => expect(getDraft(to!).text).toBe('First\n\nSecond'));
-  expect(getDraft(from!).text).toBe('');
+  await waitFor(() => expect(getRoomDraft(to!).text).toBe('First\n\nSecond'));
+  expect(getRoomDraft(from!).text).toBe('');
 });
 
 test('what is chosen for a post waits for its words on every page, and a hand-off until another space is shown', async () => {
@@ -250,7 +250,7 @@ test('what is chosen for a post waits for its words on every page, and a hand-of
   cleanup();
   renderOnWall('focus');
   expect((await screen.findByLabelText<HTMLInputElement>('Off the record')).checked).toBe(true);
-  act(() => changeDraft(key, () => ({ text: '@Bolt go on', handoff })));
+  act(() => changeRoomDraft(key, () => ({ text: '@Bolt go on', handoff })));
   await screen.findByText('All done.');
   // It is being written now.
   expect(screen.queryByText(/^Unsent text/)).toBeNull();
@@ -258,9 +258,9 @@ test('what is chosen for a post waits for its words on every page, and a hand-of
 
   api.fetchSpaces.mockResolvedValue([GENERAL, { ...GENERAL, id: 's', isDefault: false }]);
   await open();
-  expect(getDraft(key).handoff).toEqual(handoff);
+  expect(getRoomDraft(key).handoff).toEqual(handoff);
   act(() => now.spaces.setActiveSpaceId('s'));
-  await waitFor(() => expect(getDraft(key)).toMatchObject({ text: '@Bolt go on', offRecord: true, handoff: null }));
+  await waitFor(() => expect(getRoomDraft(key)).toMatchObject({ text: '@Bolt go on', offRecord: true, handoff: null }));
 });
 
 test('a result whose run began before the window is read back for, although a later post was seen', async () => {
@@ -333,7 +333,7 @@ test('a tile’s composer keeps to one line until somebody writes, also where po
   await screen.findByLabelText('Message the agent');
   const extras = () => [screen.queryByLabelText('Formatting'), screen.queryByText(/summarized into team memory/)];
   expect(extras()).toEqual([null, null]);
-  act(() => changeDraft(draftKey('me', roomId, 'space'), () => ({ text: 'Hello' })));
+  act(() => changeRoomDraft(draftKey('me', roomId, 'space'), () => ({ text: 'Hello' })));
   expect(extras()).not.toContain(null);
 });
 

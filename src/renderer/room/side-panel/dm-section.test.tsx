@@ -6,11 +6,11 @@ import type { TeamNavValue } from '../spaces/team-nav';
 
 installDesktop();
 vi.mock('./use-room-navigation', () => ({ useRoomNavigation: () => ({}) }));
-const { changeDraft, draftKey } = await import('../context/drafts');
+const { changeRoomDraft, draftKey } = await import('../context/drafts');
 const { DmSection } = await import('./dm-section');
 
 test('a message to somebody who has left can be read, and brought back after it was discarded', () => {
-  changeDraft(draftKey('', 'team', 'dm:bob'), () => ({ text: 'Are you there?' }));
+  changeRoomDraft(draftKey('', 'team', 'dm:bob'), () => ({ text: 'Are you there?' }));
   const peer = { userId: 'ann', name: 'Ann', email: 'ann@example.com', unread: 0 };
   const nav = (unread: number) =>
     ({ dmOrgId: 'team', dm: { loaded: true, conversations: [{ ...peer, unread }] } }) as unknown as TeamNavValue;

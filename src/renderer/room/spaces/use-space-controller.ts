@@ -6,7 +6,7 @@ import type { RowScrollerHandle } from '../../chat/list/row-scroller';
 import { writtenBelow } from '../../state/drafts';
 import { heldEntries, subscribeToDrafts } from '../../state/stored-drafts';
 import type { PloveInputHandle } from '../composer/plove-input';
-import { changeDraft, draftKey, getDraft, isEmpty, rescueDraft, writtenIn } from '../context/drafts';
+import { changeRoomDraft, draftKey, getRoomDraft, isEmpty, rescueDraft, writtenIn } from '../context/drafts';
 import type { Written } from '../context/handoff';
 import { agentMentionOption, type MentionOption } from '../context/mentions';
 import { useRoomContext } from '../context/room-context';
@@ -105,7 +105,7 @@ function useRescuedDrafts(shownId: string, spaces: readonly Space[]): void {
     if (spaces === GENERAL_ONLY) return;
     const isLost = (key: string) => key.startsWith(inSpaces) && !spaces.some(({ id }) => key === inSpaces + id);
     const rescue = (places: string[]) => {
-      for (const from of places) if (isLost(from) && !isEmpty(getDraft(from))) rescueDraft(from, to);
+      for (const from of places) if (isLost(from) && !isEmpty(getRoomDraft(from))) rescueDraft(from, to);
     };
     rescue(writtenBelow(inSpaces));
     return subscribeToDrafts(() => rescue(heldEntries().map(([key]) => key)));
@@ -154,7 +154,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
   const formerDraft = useRef(draft);
   useEffect(() => {
     // A hand-off is about the space that its post stands in.
-    if (formerDraft.current !== draft) changeDraft(formerDraft.current, () => ({ handoff: null }));
+    if (formerDraft.current !== draft) changeRoomDraft(formerDraft.current, () => ({ handoff: null }));
     formerDraft.current = draft;
   }, [draft]);
   useRescuedDrafts(spaceId, spaces);
@@ -184,7 +184,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
       openThread,
       startHandoff({ agentId, key, content }, targetAgentId) {
         const preview = plainPreview(content).slice(0, 160);
-        changeDraft(draft, () => ({ handoff: { agentId, messageId: key, preview } }));
+        changeRoomDraft(draft, () => ({ handoff: { agentId, messageId: key, preview } }));
         openThread();
         mentionAgent(targetAgentId);
       },
@@ -203,7 +203,7 @@ export function useSpaceController(): { contextValue: SpaceContextValue; control
 
   const controller = useMemo((): SpaceController => {
     const sendFromComposer = (written: Written) => {
-      const { handoff, offRecord } = writtenIn(getDraft(draft));
+      const { handoff, offRecord } = writtenIn(getRoomDraft(draft));
       const choices = { handoff, offRecord: offRecord && captureOn !== false };
       if (!send(spaceChannel(spaceId), { ...written, ...choices })) return false;
       feed.current?.toEnd();

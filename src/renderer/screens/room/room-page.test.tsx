@@ -22,7 +22,7 @@ const { TabNavContext } = await import('../../api/tab-nav');
 const { clearRoomSnapshots, rememberRoomSnapshot } = await import('../../state/room-snapshots');
 const { setOrgs } = await import('../../state/orgs-store');
 const { readRecentTeams, rememberTeam } = await import('../../state/recent-teams');
-const { changeDraft, clearDraft, draftKey } = await import('../../room/context/drafts');
+const { changeRoomDraft, clearRoomDraft, draftKey } = await import('../../room/context/drafts');
 const { RoomPage } = await import('./room-page');
 
 const room = (name: string) => ({ id: 'r', name }) as RoomInfo;
@@ -99,18 +99,18 @@ test('who is put out of a room while they write in it keeps their words, and is 
   answers.push(json({ ...room('Team'), orgId: 'own' }));
   await open();
   expect(kick?.('You were removed from the session')).toBe(false);
-  changeDraft(draftKey('me', 'r', 'space'), () => ({ text: 'Half a thought' }));
-  changeDraft(draftKey('me', 'own', 'dm:ann'), () => ({ text: 'Dear Ann' }));
+  changeRoomDraft(draftKey('me', 'r', 'space'), () => ({ text: 'Half a thought' }));
+  changeRoomDraft(draftKey('me', 'own', 'dm:ann'), () => ({ text: 'Dear Ann' }));
   act(() => void kick?.('You were removed from the session'));
   expect(screen.getByRole('alert').textContent).toBe('You were removed from the session');
   const written = screen.getAllByRole('region', { name: 'What you wrote' }).map(({ textContent }) => textContent);
   expect(written).toEqual([expect.stringContaining('Half a thought'), expect.stringContaining('Dear Ann')]);
-  clearDraft(draftKey('me', 'own', 'dm:ann'));
+  clearRoomDraft(draftKey('me', 'own', 'dm:ann'));
 });
 
 test('an unsent direct message to somebody of a lost team can still be read there', async () => {
   for (const team of ['lost', 'kept']) {
-    changeDraft(draftKey('me', team, 'dm:ann'), () => ({ text: `For Ann, in the ${team} team` }));
+    changeRoomDraft(draftKey('me', team, 'dm:ann'), () => ({ text: `For Ann, in the ${team} team` }));
   }
   answers.push(json({ error: 'No.' }, 404));
   await open();
