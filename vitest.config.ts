@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { resolve } from 'node:path';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
@@ -53,9 +54,14 @@ class LongFirst extends BaseSequencer {
   }
 }
 
+/** A single worker would run all files of a `vmForks` project in the same window, one among the leftovers of the other. */
+const hasOneWorker = process.argv.includes('--maxWorkers=1');
+
 export default defineConfig({
   test: {
     sequence: { sequencer: LongFirst },
+    // Also on a computer with two cores.
+    maxWorkers: Math.max(2, availableParallelism() - 1),
     // `--changed` runs everything after a change of these, which no test imports.
     forceRerunTriggers: [
       '**/package-lock.json',
@@ -80,7 +86,7 @@ export default defineConfig({
           setupFiles: [...common.setupFiles, 'test/jsdom-gaps.ts'],
           // jsdom takes longer to load than most of these take to run. A process loads it once and gives each file a
           // window and modules of its own.
-          pool: 'vmForks',
+          pool: hasOneWorker ? 'forks' : 'vmForks',
         },
       },
       {
