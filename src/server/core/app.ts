@@ -53,7 +53,7 @@ export type App = FastifyInstance<
 /** Which connection of the root namespace a feature serves, told by the query key that it carries. */
 export type RootSocketKind = 'roomId' | 'workspace' | 'notifications';
 
-/** What one feature does that others must act on. Listeners run at once, in the transaction that keeps it. */
+/** What one feature does that others must act on. Listeners run at once, within the transaction that stores it if there is one. */
 export interface ServerEvents {
   /** The person has another name or picture. */
   'profile-changed': [personId: string];
@@ -69,11 +69,11 @@ export interface ServerEvents {
   listening: [];
   /** A workspace is about to be deleted with everything that refers to it. */
   'workspace-ending': [orgId: string];
-  /** A room has another approval mode, where it may have `hadNone` before. Emitted within the transaction. */
+  /** A room has another approval mode, where it may have `hadNone` before. */
   'approvals-changed': [roomId: string, hadNone: boolean];
-  /** A room became private, or open to its team. Emitted within the transaction. */
+  /** A room became private, or open to its team. */
   'room-visibility': [orgId: string, roomId: string];
-  /** The person was put out of a room and can't open it any more. Emitted within the transaction. */
+  /** The person was put out of a room and can't open it any more. */
   'room-lost': [orgId: string, personId: string];
   /** A run is over, however it ended. Emitted after the commit. */
   'run-ended': [runId: string];
@@ -83,12 +83,9 @@ export interface ServerEvents {
   'connection-changed': [connectionId: string];
   /** A connection to an outside service was removed. */
   'connection-removed': [connectionId: string];
-  /**
-   * What waits for somebody's yes to go through this connection can't any more, for this reason. Emitted within the
-   * transaction.
-   */
+  /** What waits for somebody's yes to go through this connection can't any more, for this reason. */
   'held-calls-void': [connectionId: string, reason: string];
-  /** Agents may use fewer outside tools than before: all of a workspace's, or those of one connection. Emitted within the transaction. */
+  /** Agents may use fewer outside tools than before: all of a workspace's, or those of one connection. */
   'tools-withdrawn': [orgId: string, connectionId?: string];
   /** Somebody has looked at what git says of an agent's folder on a machine, which was asked at that time. */
   'git-read': [
