@@ -10,28 +10,31 @@ import { ElapsedTime } from './elapsed-time';
 /** Answers why the change can't be taken back, or null once it is. */
 export type OnRevertMessage = (messageId: string, agentId?: string) => Promise<string | null>;
 
-/** How far the reverts of a group's calls are. */
-export interface RevertSteps {
-  /** The call whose revert waits for a yes. */
+/** How far the reverts of a group's calls are, by the calls' ids. */
+export interface Reverts {
+  /** The one that waits for a yes. */
   asking: string | null;
-  /** The calls that are being taken back, as null, and why others couldn't be. */
-  answers: Record<string, string | null>;
+  atWork: readonly string[];
+  /** Why a change couldn't be taken back. */
+  refusals: Record<string, string>;
 }
+
+export const NO_REVERTS: Reverts = { asking: null, atWork: [], refusals: {} };
 
 interface Props {
   message: ChatMessage;
   /** A store, so that only the rows concerned render. */
-  steps: Store<RevertSteps>;
+  reverts: Store<Reverts>;
   onRevertMessage?: OnRevertMessage;
 }
 
 /** The right end of a call's title line: its state, and the way to take its change back. */
-export function CallExtra({ message, steps, onRevertMessage }: Props) {
+export function CallExtra({ message, reverts, onRevertMessage }: Props) {
   const { status, diffPatch, canRevert, reverted } = message;
   return (
     <span className="ml-auto flex shrink-0 items-center gap-1.5">
       {onRevertMessage && diffPatch && canRevert !== false && status === 'done' && !reverted && (
-        <Revert message={message} steps={steps} onRevertMessage={onRevertMessage} />
+        <Revert message={message} reverts={reverts} onRevertMessage={onRevertMessage} />
       )}
       {status === 'streaming' ? (
         <AtWork message={message} />
@@ -56,23 +59,27 @@ function AtWork({ message }: { message: ChatMessage }) {
   );
 }
 
-function Revert({ message: { id, agentId }, steps, onRevertMessage }: Required<Props>) {
-  const isAsking = useStore(steps, ({ asking }) => asking === id);
-  const isAtWork = useStore(steps, ({ answers }) => answers[id] === null);
+function Revert({ message: { id, agentId }, reverts, onRevertMessage }: Required<Props>) {
+  const isAsking = useStore(reverts, ({ asking }) => asking === id);
+  const isAtWork = useStore(reverts, ({ atWork }) => atWork.includes(id));
   // The pressed button goes away, so the focus is handed to the one in its place.
   const [wasAnswered, setWasAnswered] = useState(false);
   const ask = () => {
     setWasAnswered(false);
-    const { [id]: _, ...answers } = steps.get().answers;
-    steps.set({ asking: id, answers });
+    const { [id]: _, ...refusals } = reverts.get().refusals;
+    reverts.set({ ...reverts.get(), asking: id, refusals });
   };
   const answer = async (yes: boolean) => {
     setWasAnswered(true);
-    const told = (refusal: string | null) => ({ ...steps.get().answers, [id]: refusal });
-    if (!yes) return steps.set({ ...steps.get(), asking: null });
-    steps.set({ asking: null, answers: told(null) });
+    if (!yes) return reverts.set({ ...reverts.get(), asking: null });
+    reverts.set({ ...reverts.get(), asking: null, atWork: [...reverts.get().atWork, id] });
     const refusal = await onRevertMessage(id, agentId);
-    steps.set({ ...steps.get(), answers: told(refusal ?? '') });
+    const { asking, atWork, refusals } = reverts.get();
+    reverts.set({
+      asking,
+      atWork: atWork.filter((other) => other !== id),
+      refusals: refusal ? { ...refusals, [id]: refusal } : refusals,
+    });
   };
   if (!isAsking) {
     return (
@@ -104,8 +111,8 @@ function Revert({ message: { id, agentId }, steps, onRevertMessage }: Required<P
 }
 
 /** Why a call's change couldn't be taken back, below its title line. */
-export function RevertRefusal({ message: { id, reverted }, steps }: Pick<Props, 'message' | 'steps'>) {
-  const refusal = useStore(steps, ({ answers }) => answers[id]);
+export function RevertRefusal({ message: { id, reverted }, reverts }: Pick<Props, 'message' | 'reverts'>) {
+  const refusal = useStore(reverts, ({ refusals }) => refusals[id]);
   if (!refusal || reverted) return null;
   return (
     <p role="alert" className="mt-1 text-right text-sm wrap-anywhere text-danger-text">

@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../../../common/chat';
 import { createStore } from '../../../lib/store';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { CallsWorkspace } from './call-connection';
-import { CallExtra, type OnRevertMessage, RevertRefusal, type RevertSteps } from './call-extra';
+import { CallExtra, NO_REVERTS, type OnRevertMessage, RevertRefusal } from './call-extra';
 import { SpawnedIssueCard } from './spawned-issue-card';
 import { spawnedBatches } from './spawned-issues';
 import { isLive } from './tool-call-entry';
@@ -22,14 +22,14 @@ const isStep = ({ type, message }: ToolsEntry) =>
 
 /** A run of tool calls, with what the agent thought between them. */
 export function ToolCallGroup({ entries, orgId, onRevertMessage }: Props) {
-  const [steps] = useState(() => createStore<RevertSteps>({ asking: null, answers: {} }));
+  const [reverts] = useState(() => createStore(NO_REVERTS));
   const renderCallExtra = useCallback(
-    (message: ChatMessage) => <CallExtra message={message} steps={steps} onRevertMessage={onRevertMessage} />,
-    [steps, onRevertMessage],
+    (message: ChatMessage) => <CallExtra message={message} reverts={reverts} onRevertMessage={onRevertMessage} />,
+    [reverts, onRevertMessage],
   );
   const renderCallNote = useCallback(
-    (message: ChatMessage) => <RevertRefusal message={message} steps={steps} />,
-    [steps],
+    (message: ChatMessage) => <RevertRefusal message={message} reverts={reverts} />,
+    [reverts],
   );
   return (
     <CallsWorkspace value={orgId ?? null}>
