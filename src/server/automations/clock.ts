@@ -3,7 +3,7 @@ import { clockBack } from '../core/clock-back';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { alarm } from '../core/timers';
-import { expireApprovals, failLostCalls } from './decisions';
+import { expireAutomationApprovals, failLostCalls } from './decisions';
 import { settleRoomRuns, startWaitingRuns } from './dispatch';
 import { pollDueFeeds } from './feeds';
 import { sendDueLetters } from './outbox';
@@ -55,7 +55,7 @@ export const automationClock = perServer((ctx) => {
   const chores = [
     followClock,
     settleRoomRuns,
-    expireApprovals,
+    expireAutomationApprovals,
     leaveOutMissedRuns,
     fireDueSchedules,
     pollDueFeeds,

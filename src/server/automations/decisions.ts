@@ -17,7 +17,7 @@ import { type ApprovalRow, callerOfRun, closeApproval, dropApproval, HELD, heldC
 import { automationPath, HOUR_MS, MINUTE_MS } from './automation';
 import { asUntrusted } from './prompt';
 import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
-import { endRun, leaveAgent, notifyOwners } from './transitions';
+import { endAutomationRun, leaveAgent, notifyOwners } from './transitions';
 import { reportFault, runErrand, wakeClock } from './wake';
 
 /** What a run's mode and scopes mean for its calls to outside services. */
@@ -179,7 +179,10 @@ function expire(ctx: ServerContext, runId: string): void {
   const run = automationRunById(ctx.db, runId)!;
   transaction(ctx, () => {
     addActivity(ctx.db, run.automation_id, 'approval_expired', 'The request has expired.', runId);
-    endRun(ctx, runId, { status: 'failed', error: 'Nobody decided about its call in time, so it wasn’t made.' });
+    endAutomationRun(ctx, runId, {
+      status: 'failed',
+      error: 'Nobody decided about its call in time, so it wasn’t made.',
+    });
   });
 }
 
@@ -201,14 +204,17 @@ export function decide(ctx: ServerContext, person: Person, approval: ApprovalRow
       run.id,
     );
     if (!isApproved)
-      return endRun(ctx, run.id, { status: 'cancelled', why: 'The run has ended, since its call was denied.' });
+      return endAutomationRun(ctx, run.id, {
+        status: 'cancelled',
+        why: 'The run has ended, since its call was denied.',
+      });
     closeApproval(ctx, approval.id);
     updateRun(db, run.id, { step: 'calling', status: 'running' });
     afterCommit(ctx, () => void runErrand(ctx, approval.id, () => makeCall(ctx, run, approval)));
   });
 }
 
-export function expireApprovals(ctx: ServerContext): void {
+export function expireAutomationApprovals(ctx: ServerContext): void {
   const overdue = ctx.db
     .prepare<[number], string>('SELECT run_id FROM automation_approvals WHERE is_pending = 1 AND expires_at <= ?')
     .pluck()
@@ -223,5 +229,5 @@ export function failLostCalls(ctx: ServerContext): void {
     .pluck()
     .all();
   const error = 'The server was restarted while the approved call was being made. Check whether it arrived.';
-  for (const id of lost) endRun(ctx, id, { status: 'failed', error });
+  for (const id of lost) endAutomationRun(ctx, id, { status: 'failed', error });
 }

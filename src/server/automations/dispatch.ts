@@ -10,7 +10,7 @@ import { automationById } from './automation';
 import { startFreshAgent, timeIsUp } from './fresh-agent';
 import { endingOfAgentRun, freeSeat, startRoomAgent } from './room-agent';
 import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
-import { completeRule, endRun, fixSettings } from './transitions';
+import { completeRule, endAutomationRun, fixSettings } from './transitions';
 import { pacer, reportFault } from './wake';
 
 /** Of one machine, or of this server. The others wait here, where that costs the queue of jobs nothing. */
@@ -37,8 +37,8 @@ export function settleRoomRuns(ctx: ServerContext): void {
     const deadline_at = run.deadline_at! + lost;
     if (lost > 0) updateRun(ctx.db, run.id, { deadline_at });
     if (run.room_id === null) continue;
-    if (agentRun.ended_at !== null) endRun(ctx, run.id, endingOfAgentRun(ctx, agentRun));
-    else if (deadline_at <= Date.now()) endRun(ctx, run.id, timeIsUp(run));
+    if (agentRun.ended_at !== null) endAutomationRun(ctx, run.id, endingOfAgentRun(ctx, agentRun));
+    else if (deadline_at <= Date.now()) endAutomationRun(ctx, run.id, timeIsUp(run));
   }
 }
 
@@ -103,7 +103,7 @@ export async function startWaitingRuns(ctx: ServerContext): Promise<void> {
     } catch (error) {
       if (isStoreDown(error)) throw error;
       if (!(error instanceof Failure)) reportFault(ctx, error);
-      endRun(ctx, id, { status: 'failed', error: sentenceFor(error) });
+      endAutomationRun(ctx, id, { status: 'failed', error: sentenceFor(error) });
     }
   }
 }

@@ -13,7 +13,7 @@ import { DAY_MS } from './automation';
 import { runPath } from './letters';
 import { promptFor, termsFor } from './prompt';
 import { type AutomationRunRow, addAgentRun, automationRunById, savePrompt, settingsOfRun, updateRun } from './run';
-import { endRun, markStarted, notifyOwners, type RunEnding, resultOf } from './transitions';
+import { endAutomationRun, markStarted, notifyOwners, type RunEnding, resultOf } from './transitions';
 
 /** Hands the run to the jobs. After an approval the next job finds the place and the conversation of the last. */
 export function startFreshAgent(ctx: ServerContext, run: AutomationRunRow): void {
@@ -64,7 +64,7 @@ export function freshAgents(ctx: ServerContext): JobOwner {
   /** Its words are here, and needn't wait for the machine that has the files. */
   function endWithWords(run: AutomationRunRow, job: JobRow): void {
     const output = runFileLinker(db, run.id)(replyOf(ctx, job));
-    endRun(ctx, run.id, { status: 'completed', output, job_id: job.id });
+    endAutomationRun(ctx, run.id, { status: 'completed', output, job_id: job.id });
     addActivity(db, run.automation_id, 'run_waiting', absenceOfRun(ctx, automationRunById(db, run.id)!), run.id);
   }
 
@@ -125,7 +125,7 @@ export function freshAgents(ctx: ServerContext): JobOwner {
         if (job.step !== 'delivering') addActivity(db, run.automation_id, 'run_waiting', event.text, run.id);
         else if (run.step) endWithWords(run, job);
       } else if (event.kind === 'started') markStarted(ctx, run);
-      else if (event.kind === 'end' && run.step) endRun(ctx, run.id, endingOf(run, event));
+      else if (event.kind === 'end' && run.step) endAutomationRun(ctx, run.id, endingOf(run, event));
       else if (event.kind === 'end') addFiles(run, event);
       else if (event.kind === 'prepared')
         addAgentRun(db, run, { id: jobById(db, job.id)!.run_id!, prompt: promptFor(db, run) });

@@ -23,7 +23,7 @@ import { automationRoutes } from './routes';
 import { automationMigrations } from './schema';
 import { eventTypesOf, triggerTypeOf } from './sources/catalog';
 import { automationTools } from './tools';
-import { endRun } from './transitions';
+import { endAutomationRun } from './transitions';
 import { wakeClock } from './wake';
 
 const ACTS_UNASKED =
@@ -74,7 +74,8 @@ export const automations: Feature = {
     for (const event of ['run-ended', 'machine-changed', 'machine-removed'] as const) events.on(event, wake);
     events.on('acted-unasked', (agentRunId) => {
       const agentRun = runById(db, agentRunId)!;
-      if (isRestricted(agentRun)) endRun(ctx, automationOf(agentRun)!.runId, { status: 'failed', error: ACTS_UNASKED });
+      if (isRestricted(agentRun))
+        endAutomationRun(ctx, automationOf(agentRun)!.runId, { status: 'failed', error: ACTS_UNASKED });
     });
     events.on('connection-changed', (id) => pollSoon(ctx, id));
     events.on('held-calls-void', (id, why) => goOnWithout(ctx, id, why));

@@ -25,7 +25,7 @@ import { changeAutomation, createAutomation, takeOver, updateSkill } from './sav
 import { addTrigger, changeTrigger, removeTrigger, requireEvents } from './save-trigger';
 import { listAutomations, listRules, runTargets, snapshotOf } from './snapshot';
 import { suggestTemplate } from './suggest-template';
-import { endRun, limitSentence, queueRun, runsLeft } from './transitions';
+import { endAutomationRun, limitSentence, queueRun, runsLeft } from './transitions';
 import { triggerById } from './trigger';
 import { addUpload, readableUpload } from './uploads';
 
@@ -123,7 +123,7 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     'GET /automations/runs/:runId': ({ person, params }) => runDetail(ctx, person, runFor(person, params.runId)),
     'POST /automations/runs/:runId/cancel': ({ person, params }) => {
       const run = runFor(person, params.runId, managedAutomation);
-      endRun(ctx, run.id, { status: 'cancelled', why: `${person.name} cancelled the run.` });
+      endAutomationRun(ctx, run.id, { status: 'cancelled', why: `${person.name} cancelled the run.` });
       return snapshot(person, run.automation_id);
     },
     'POST /automations/runs/:runId/drafts/:draftId/send': ({ person, params, body }) =>

@@ -101,7 +101,10 @@ export function queueRun(ctx: ServerContext, automation: AutomationRow, fire: Fi
 export function completeRule(ctx: ServerContext, automation: AutomationRow, run: AutomationRunRow): void {
   fixSettings(ctx.db, automation, run);
   updateRun(ctx.db, run.id, { started_at: Date.now() });
-  endRun(ctx, run.id, { status: 'completed', output: asMarkdownText(JSON.parse(run.event ?? '{}').summary ?? '') });
+  endAutomationRun(ctx, run.id, {
+    status: 'completed',
+    output: asMarkdownText(JSON.parse(run.event ?? '{}').summary ?? ''),
+  });
 }
 
 /** From here on the run goes by the settings as they are now. */
@@ -170,7 +173,7 @@ export function resultOf(text: string): Pick<AutomationRunRow, 'output' | 'summa
 }
 
 /** Ends a run in whatever step it is; one that has ended stays as it is. */
-export function endRun(ctx: ServerContext, id: string, ending: RunEnding): void {
+export function endAutomationRun(ctx: ServerContext, id: string, ending: RunEnding): void {
   const { db } = ctx;
   transaction(ctx, () => {
     const run = automationRunById(db, id);
@@ -213,7 +216,8 @@ export function cancelRuns(
   why: string,
   which = (_: AutomationRunRow) => true,
 ) {
-  for (const run of liveRunsOf(ctx.db, automationId)) if (which(run)) endRun(ctx, run.id, { status: 'cancelled', why });
+  for (const run of liveRunsOf(ctx.db, automationId))
+    if (which(run)) endAutomationRun(ctx, run.id, { status: 'cancelled', why });
 }
 
 export const isQueued = ({ status }: AutomationRunRow) => status === 'queued';

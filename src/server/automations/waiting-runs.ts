@@ -9,7 +9,7 @@ import { seatsOf } from '../rooms/seat';
 import { latestRunOf } from '../runs/run';
 import { type AutomationRow, automationById, DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
 import type { AutomationRunRow } from './run';
-import { endRun } from './transitions';
+import { endAutomationRun } from './transitions';
 import { triggerById } from './trigger';
 import { notifyOfTrouble } from './troubles';
 
@@ -83,10 +83,13 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
     // That of a session's agent is the agent's own.
     if (!room_id && machine_id && isOnline(ctx, machine_id)) {
       // Its owner has heard of that already.
-      endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine can’t start the agent, so the run was left out.' });
+      endAutomationRun(ctx, run.id, {
+        status: 'cancelled',
+        why: 'Its machine can’t start the agent, so the run was left out.',
+      });
       continue;
     }
-    endRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
+    endAutomationRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
     notifyOfMissedRun(
       ctx,
       run.automation_id,
