@@ -1,13 +1,12 @@
+import { MINUTE_MS } from '../../common/durations';
 import { codesIn } from '../core/codes';
 import type { Database } from '../core/database';
 
-const MINUTE = 60_000;
-
 /** What a code is good for, and for how long. */
 const LIFETIMES = {
-  'open-app': 5 * MINUTE,
-  'confirm-email': 7 * 24 * 60 * MINUTE,
-  'new-password': 60 * MINUTE,
+  'open-app': 5 * MINUTE_MS,
+  'confirm-email': 7 * 24 * 60 * MINUTE_MS,
+  'new-password': 60 * MINUTE_MS,
 };
 export type CodePurpose = keyof typeof LIFETIMES;
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { DAY_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, Failure } from '../core/failure';
@@ -16,7 +17,6 @@ import { requireMachineTerminal } from './terminal-right';
 import { showTerminals } from './terminal-socket';
 
 /** How long a shell waits for somebody to come back to it. */
-const DAY = 24 * 60 * 60_000;
 
 /** Pages name their terminals themselves. */
 const terminalId = z.string().regex(/^[\w-]{1,40}$/);
@@ -29,7 +29,7 @@ export function serveTerminals(ctx: ServerContext): void {
   const { db, events } = ctx;
   // Before any machine connects: it is told to end the shells that nobody knows.
   shells(ctx).restore(({ personId, roomId, machineId }) => ({
-    keepMs: DAY,
+    keepMs: DAY_MS,
     mayStay: () => isAllowed(() => requireShell(db, { id: personId! }, roomId, machineId)),
   }));
   events.on('workspace-ending', (orgId) => {
@@ -65,7 +65,7 @@ export function serveTerminals(ctx: ServerContext): void {
           personId: person.id,
           machineId,
           ...(folder && { cwd: folder }),
-          keepMs: DAY,
+          keepMs: DAY_MS,
           mayStay: () => isAllowed(() => checkMachine(terminal)),
         };
       },
@@ -94,7 +94,14 @@ export function serveTerminals(ctx: ServerContext): void {
         const { seat, room, ...shell } = sandboxShell(terminal);
         await wakeHosted(ctx, seat, room.org_id);
         if (seat.backend === 'claude-code') await skipClaudeOnboarding(hostedHome(ctx, seat.id));
-        return { ...shell, roomId, agentId: seat.id, machineId: seat.machine_id!, cwd: seatFolder(seat)!, keepMs: DAY };
+        return {
+          ...shell,
+          roomId,
+          agentId: seat.id,
+          machineId: seat.machine_id!,
+          cwd: seatFolder(seat)!,
+          keepMs: DAY_MS,
+        };
       },
     });
   });

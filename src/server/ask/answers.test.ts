@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AskMessage } from '../../common/ask';
+import { DAY_MS } from '../../common/durations';
 import { insertIssue, updateIssue } from '../issues/issue';
 import { dayOf } from '../search/words';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
-import { DAY_MS } from './time-span';
 
 let world: AskWorld;
 let room: AskRoom;

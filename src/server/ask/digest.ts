@@ -1,11 +1,12 @@
 import type { AskDigest } from '../../common/ask';
+import { DAY_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import { readerOf } from '../memory/reader';
 import { countsOf, listsOf } from './lists';
 import type { Asker } from './question-log';
 import { reachOf } from './reach';
 import { described, type Entry } from './records';
-import { DAY_MS, lastMs } from './time-span';
+import { lastMs } from './time-span';
 import { waitingFor } from './waiting';
 
 const MAX_ITEMS = 12;

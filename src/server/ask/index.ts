@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../common/durations';
 import { isSpaceMessage } from '../../common/message-kinds';
 import { roomTools } from '../agent-tools/tools';
 import type { Feature } from '../core/app';
@@ -15,7 +16,6 @@ import { considerPost } from './rooms/step-in';
 import { askRoutes } from './routes';
 import { askMigrations } from './schema';
 import { askOptionsOf } from './settings';
-import { HOUR_MS } from './time-span';
 import { finishedWorkTools } from './tools';
 import { stopAnswers } from './under-way';
 

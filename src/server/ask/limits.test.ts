@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { DAY_MS } from '../../common/durations';
 import { type AskRoom, type AskWorld, startAskWorld } from '../testing/ask';
-import { DAY_MS } from './time-span';
 
 let world: AskWorld;
 let room: AskRoom;

@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
+import { DAY_MS } from '../../common/durations';
 import { readerOf } from '../memory/reader';
 import { diceOf } from '../testing/dice';
 import { insertSample, type Row } from '../testing/every-table';
@@ -10,7 +11,7 @@ import { reachOf } from './reach';
 import { described } from './records';
 import type { ListName } from './states';
 import { listsFor } from './steps/lists';
-import { clockIn, DAY_MS, lastMs } from './time-span';
+import { clockIn, lastMs } from './time-span';
 import { waitingFor } from './waiting';
 
 const server = await startTestServer();

@@ -1,11 +1,12 @@
 /** The questions of a workspace: what its admins read, and what the daily limit counts. */
+
 import { NO_QUESTION, QUESTION_TOO_LONG } from '../../common/api/ask';
 import { type AskAuditRow, type AskOutcome, MAX_QUESTION_CHARS } from '../../common/ask';
+import { DAY_MS } from '../../common/durations';
 import type { Database } from '../core/database';
 import { badInput, Failure, forbidden } from '../core/failure';
 import { maskSecrets } from '../masking/mask-secrets';
 import { askOptionsOf, DEFAULT_OPTIONS } from './settings';
-import { DAY_MS } from './time-span';
 
 export interface Asker {
   orgId: string;

@@ -1,9 +1,8 @@
 /** The times that questions name, by the calendar of whoever asks. Weeks begin on Monday. */
+import { DAY_MS, HOUR_MS } from '../../common/durations';
 import { instantOf, serverTimeZone, wallTimeOf } from '../core/time-zone';
 import { MONTHS } from '../search/words';
 
-export const HOUR_MS = 3_600_000;
-export const DAY_MS = 24 * HOUR_MS;
 export const WEEK_MS = 7 * DAY_MS;
 
 export interface Span {

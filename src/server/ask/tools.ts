@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { DAY_MS } from '../../common/durations';
 import { pageOffset, textPage } from '../agent-tools/text-page';
 import { agentTool, type RoomToolSet, type ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
@@ -8,7 +9,7 @@ import { automationOf } from '../runs/automation-terms';
 import { countsOf, listsOf } from './lists';
 import { reachOf } from './reach';
 import { described, type Entry } from './records';
-import { DAY_MS, lastMs } from './time-span';
+import { lastMs } from './time-span';
 
 const MAX_LISTED = 40;
 

@@ -1,4 +1,5 @@
 /** What waits for one person, from the tables of those who wait. */
+import { DAY_MS } from '../../common/durations';
 import { notificationPreview } from '../../common/notification-preview';
 import { mayInRoom } from '../../common/room-rights';
 import { PAUSES_FOR_PEOPLE } from '../../common/swarms';
@@ -11,7 +12,6 @@ import { ASKS } from '../rooms/seat';
 import { isManager } from '../workspaces/workspace-of';
 import { memoryHref } from './found';
 import type { Entry } from './records';
-import { DAY_MS } from './time-span';
 
 const MAX_TITLE = 140;
 /** A swarm that failed can't be taken up again, so it stops waiting by itself. */

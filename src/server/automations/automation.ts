@@ -5,10 +5,6 @@ import type { Database } from '../core/database';
 import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 
-export const MINUTE_MS = 60_000;
-export const HOUR_MS = 60 * MINUTE_MS;
-export const DAY_MS = 24 * HOUR_MS;
-
 /** What people set. A run keeps them as they were when it began. */
 export interface Settings {
   notification_only: number;

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startStubModel } from '../../../test/agent-tools';
+import { DAY_MS } from '../../common/durations';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
 import { connectApp } from '../testing/integrations';
 import { modelsAt } from '../testing/model';
 import type { TestPerson } from '../testing/server';
-import { DAY_MS } from './automation';
 
 let world: AutomationWorld;
 beforeEach(async () => {

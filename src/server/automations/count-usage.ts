@@ -1,7 +1,7 @@
 import type { PlanUsage } from '../../common/api/keys';
 import { DEFAULT_AUTOMATION_POLICY } from '../../common/automations';
+import { DAY_MS } from '../../common/durations';
 import type { Database } from '../core/database';
-import { DAY_MS } from './automation';
 
 /** Rules have no agent, so neither they nor their fires count. */
 export const countAutomationUsage = (db: Database, orgId: string): PlanUsage => ({

@@ -1,3 +1,4 @@
+import { HOUR_MS, MINUTE_MS } from '../../common/durations';
 import { fullToolName } from '../../common/integrations';
 import { truncateDetail } from '../../common/tool-detail';
 import { whyNotFor } from '../agent-tools/drafts';
@@ -14,7 +15,7 @@ import { addMessage, changeMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
 import { addActivity } from './activity';
 import { type ApprovalRow, callerOfRun, closeApproval, dropApproval, HELD, heldCallOf } from './approval';
-import { automationPath, HOUR_MS, MINUTE_MS } from './automation';
+import { automationPath } from './automation';
 import { asUntrusted } from './prompt';
 import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
 import { endAutomationRun, leaveAgent, notifyOwners } from './transitions';

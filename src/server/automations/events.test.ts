@@ -3,10 +3,10 @@ import { type StubGithub, startStubGithub } from '../../../test/stub-github';
 import { type StubLinear, startStubLinear } from '../../../test/stub-linear';
 import { type StubSentry, startStubSentry } from '../../../test/stub-sentry';
 import { type StubSlack, startStubSlack } from '../../../test/stub-slack';
+import { HOUR_MS, MINUTE_MS } from '../../common/durations';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
 import { connectApp, TOKEN } from '../testing/integrations';
 import { enter } from '../testing/room';
-import { HOUR_MS, MINUTE_MS } from './automation';
 
 const REPOSITORY = 'team/project';
 const IN_REPOSITORY = { owner: 'team', repo: 'project' };

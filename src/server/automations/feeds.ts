@@ -1,10 +1,11 @@
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { Failure, sentenceFor } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { connectionById } from '../integrations/connection';
-import { automationById, DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
+import { automationById } from './automation';
 import { fillTemplate, type Payload, passesFilter } from './event-record';
 import { requireConnection } from './rights';
 import { eventTypeOf } from './sources/catalog';

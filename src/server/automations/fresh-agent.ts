@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import { type JobRow, jobById } from '../jobs/job';
 import type { JobEnd, JobOwner } from '../jobs/owner';
@@ -9,7 +10,6 @@ import { automationFiles } from '../uploads/run-attachment';
 import { absenceOfRun } from './absence';
 import { activityOf, addActivity } from './activity';
 import { artifactsOfRun, runFileLinker, saveArtifacts } from './artifacts';
-import { DAY_MS } from './automation';
 import { runPath } from './letters';
 import { promptFor, termsFor } from './prompt';
 import { type AutomationRunRow, addAgentRun, automationRunById, savePrompt, settingsOfRun, updateRun } from './run';

@@ -1,4 +1,5 @@
 import type { AutomationAction, AutomationDelivery, NotifyAction, SpacePostAction } from '../../common/automations';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../common/durations';
 import { withoutEscapes } from '../../common/markdown-escapes';
 import { notificationPreview } from '../../common/notification-preview';
 import { personById } from '../accounts/people';
@@ -16,7 +17,7 @@ import { postAsArdix } from '../spaces/post';
 import { spacesOf } from '../spaces/space';
 import { isManager, membersOf } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
-import { automationById, DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
+import { automationById } from './automation';
 import { asMarkdownText } from './event-record';
 import type { Letter } from './letters';
 import { isOpenToWorkspace, requireRoomToPostIn, seesRun } from './rights';

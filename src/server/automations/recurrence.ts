@@ -1,7 +1,7 @@
 import type { RRuleTemporal } from 'rrule-temporal';
+import { HOUR_MS, MINUTE_MS } from '../../common/durations';
 import { badInput } from '../core/failure';
 import { isTimeZone, wallTimeOf } from '../core/time-zone';
-import { HOUR_MS, MINUTE_MS } from './automation';
 
 let library: typeof import('rrule-temporal') | undefined;
 

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startStubLinear } from '../../../test/stub-linear';
+import { HOUR_MS, MINUTE_MS } from '../../common/durations';
 import { returnPatience } from '../machines/link';
 import { workEnded } from '../room-agents/agent-runs';
 import { seatOf, updateSeat } from '../rooms/seat';
@@ -10,7 +11,6 @@ import { connectApp, hubOf, TOKEN } from '../testing/integrations';
 import { playedAgent } from '../testing/issues';
 import { enter, playAgents } from '../testing/room';
 import type { TestPerson } from '../testing/server';
-import { HOUR_MS, MINUTE_MS } from './automation';
 
 let world: AutomationWorld;
 beforeEach(async () => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../common/durations';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
-import { DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
 
 let world: AutomationWorld;
 /** Midnight in UTC. */

@@ -1,4 +1,5 @@
 import { isSendableDraft } from '../../common/automations';
+import { DAY_MS, MINUTE_MS } from '../../common/durations';
 import { notificationPreview } from '../../common/notification-preview';
 import { beginning } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
@@ -14,7 +15,7 @@ import { runById } from '../runs/run';
 import { roleIn } from '../workspaces/workspace-of';
 import { activityOf, addActivity } from './activity';
 import { dropApproval } from './approval';
-import { type AutomationRow, automationById, automationPath, DAY_MS, MINUTE_MS } from './automation';
+import { type AutomationRow, automationById, automationPath } from './automation';
 import { draftsOfRuns } from './drafts';
 import { asMarkdownText, type Payload } from './event-record';
 import { runPath, storeLetters } from './letters';

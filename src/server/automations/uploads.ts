@@ -1,4 +1,5 @@
 import { type AutomationAttachment, MAX_AUTOMATION_FILE_BYTES } from '../../common/automations';
+import { DAY_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
@@ -6,7 +7,6 @@ import { newId } from '../core/secrets';
 import { removeStoredFile, storeNamedFile } from '../uploads/file-store';
 import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
 import { readSentFile, type SentFile } from '../uploads/uploads';
-import { DAY_MS } from './automation';
 import { referencesIn } from './references';
 
 const MAX_TOTAL_BYTES = 2 * MAX_AUTOMATION_FILE_BYTES;

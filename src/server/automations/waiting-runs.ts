@@ -1,3 +1,4 @@
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../common/durations';
 import type { AgentToolInfo } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -7,7 +8,7 @@ import { isOnline, type MachineRow, machineById, machineName } from '../machines
 import { hasNotice } from '../notices/notice';
 import { seatsOf } from '../rooms/seat';
 import { latestRunOf } from '../runs/run';
-import { type AutomationRow, automationById, DAY_MS, HOUR_MS, MINUTE_MS } from './automation';
+import { type AutomationRow, automationById } from './automation';
 import type { AutomationRunRow } from './run';
 import { endAutomationRun } from './transitions';
 import { triggerById } from './trigger';

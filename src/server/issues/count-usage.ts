@@ -1,7 +1,6 @@
 import type { PlanUsage } from '../../common/api/keys';
+import { DAY_MS } from '../../common/durations';
 import type { Database } from '../core/database';
-
-const DAY_MS = 24 * 60 * 60_000;
 
 /** An issue is in flight while it waits or runs. An attempt that was begun again is one run. Days begin by UTC. */
 export const countIssueUsage = (db: Database, orgId: string, now = Date.now()): PlanUsage =>

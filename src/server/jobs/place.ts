@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { sentenceFor } from '../core/failure';
@@ -100,8 +101,6 @@ export function removePlace(ctx: ServerContext, place: PlaceRow): void {
 function dropPlace(ctx: ServerContext, place: PlaceRow): void {
   if (deletePlaceRow(ctx.db, place.id) && place.is_hosted) removeHosted(ctx, [place]);
 }
-
-const DAY_MS = 24 * 60 * 60_000;
 
 /** Each takes a worker of its own, and an agent that waits for one doesn't wait in line. */
 const MAX_REMOVALS = 2;

@@ -1,4 +1,5 @@
 import type { ConnectingMachine } from '../../common/api/machines';
+import { DAY_MS } from '../../common/durations';
 import type { Machine, MachineSetupToken } from '../../common/workspaces';
 import type { Database } from '../core/database';
 import { forbidden } from '../core/failure';
@@ -6,8 +7,6 @@ import { insertRow } from '../core/insert-row';
 import { hashCode, newCode, newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { type MachineRow, mayManageMachine } from './machine';
-
-const DAY = 24 * 60 * 60 * 1000;
 
 /** Beginnings that tell a machine's secrets from people's tokens. */
 const SETUP_TOKEN = 'nst_';
@@ -77,7 +76,7 @@ export function createSetupToken(db: Database, person: { id: string }, wanted: N
     member_ids: JSON.stringify(wanted.memberIds),
     key_policy: wanted.keyPolicy,
     max_uses: wanted.maxUses,
-    expires_at: Date.now() + DAY,
+    expires_at: Date.now() + DAY_MS,
   });
   return { token, info: info(row) };
 }

@@ -1,6 +1,7 @@
 /** What people do to a swarm. */
 
 import type { ParsedSwarmInput, ParsedSwarmPlace, SwarmDirective, SwarmPatch } from '../../common/api/swarms';
+import { HOUR_MS } from '../../common/durations';
 import { shorten } from '../../common/shorten';
 import {
   canDeleteSwarm,
@@ -46,7 +47,6 @@ import {
 } from './swarm';
 import { deleteWakesOfKind, wakeOrchestrator } from './wake';
 
-const HOUR_MS = 60 * 60_000;
 const TITLE_FROM_GOAL = 80;
 
 /** Answers its id. */

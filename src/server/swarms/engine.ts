@@ -1,3 +1,4 @@
+import { MINUTE_MS } from '../../common/durations';
 import { isActiveSwarmStatus } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
@@ -19,7 +20,6 @@ import { isAtTaskOf, taskById, taskHeldBy } from './task';
 import { claimTask } from './task-steps';
 import { wakeOrchestrator } from './wake';
 
-const MINUTE = 60_000;
 /** Among the jobs that wait for the same machine: that of an issue of medium priority. */
 const JOB_PRIORITY = 2;
 /** How soon a swarm is looked at again when the store took nothing, as with a full disk. */
@@ -105,7 +105,7 @@ export function watchTime(ctx: ServerContext): void {
     ctx.db.prepare('UPDATE swarms SET seen_at = ? WHERE started_at IS NOT NULL AND ended_at IS NULL').run(Date.now());
   };
   note();
-  every(ctx, MINUTE, note);
+  every(ctx, MINUTE_MS, note);
 }
 
 /** For a machine that has come or gone. */
@@ -174,7 +174,7 @@ function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Tu
     notBefore: Date.now(),
     priority: JOB_PRIORITY,
     groupId: id,
-    timeLimitMs: cycleMinutes(agent) * MINUTE,
+    timeLimitMs: cycleMinutes(agent) * MINUTE_MS,
   };
   // Whichever tool did it. For a new task its folder still has the work, which is pushed with that of the next run.
   const resumed = taskId ? null : resumeDelivery(ctx, wanted, ({ id }) => isAtTaskOf(db, cycleById(db, id)!));

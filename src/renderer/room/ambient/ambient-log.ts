@@ -1,3 +1,5 @@
+import { MINUTE_MS } from '../../../common/durations';
+
 /** Why the memory assistant answered a post by itself, or didn't; the server names the reasons. */
 const REASON_LABEL: Record<string, string> = {
   team_fact: 'Answered a team-fact question',
@@ -24,11 +26,9 @@ const REASON_LABEL: Record<string, string> = {
 export const reasonLabel = (reason: string): string =>
   Object.hasOwn(REASON_LABEL, reason) ? REASON_LABEL[reason]! : reason.replaceAll('_', ' ');
 
-const MINUTE = 60_000;
-
 /** How long ago a decision was made; after a day its date and time. */
 export function when(ts: number, now = Date.now()): string {
-  const minutes = Math.floor((now - ts) / MINUTE);
+  const minutes = Math.floor((now - ts) / MINUTE_MS);
   if (minutes < 1) return 'just now';
   if (minutes < 60) return `${minutes}m ago`;
   const hours = Math.floor(minutes / 60);

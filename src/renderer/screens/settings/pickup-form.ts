@@ -1,3 +1,4 @@
+import { MINUTE_MS } from '../../../common/durations';
 import { DEFAULT_PICKUP_DELAY_MS, type IssuePickupSettings } from '../../../common/issues';
 import { parseCloudBackend } from '../../widgets/machines/agent-backends';
 
@@ -13,7 +14,6 @@ export interface PickupForm {
   machineId: string | null;
 }
 
-const MINUTE_MS = 60_000;
 const DEFAULT_MAX_CONCURRENT = 2;
 const DEFAULT_MAX_SPAWN = 10;
 

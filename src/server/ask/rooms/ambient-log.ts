@@ -1,12 +1,13 @@
 /** Why Ardix stepped in, or didn't. */
+
 import type { AmbientDecision, AmbientReason } from '../../../common/ask';
 import type { ChatMessage } from '../../../common/chat';
+import { DAY_MS, HOUR_MS } from '../../../common/durations';
 import { spaceIdOf } from '../../../common/spaces';
 import type { Database } from '../../core/database';
 import { clip } from '../../search/passages';
 import { isPostOffRecord } from '../capture/capture';
 import { plainText } from '../capture/captured';
-import { DAY_MS, HOUR_MS } from '../time-span';
 
 const KEPT = 500;
 const MAX_CONTENT = 500;

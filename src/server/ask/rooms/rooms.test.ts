@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AmbientDecision } from '../../../common/ask';
 import type { SpaceMeta } from '../../../common/chat';
+import { HOUR_MS } from '../../../common/durations';
 import { type AskRoom, type AskWorld, startAskWorld } from '../../testing/ask';
 import type { TestWindow } from '../../testing/room';
-import { HOUR_MS } from '../time-span';
 import { hasReachedCap, logDecision } from './ambient-log';
 
 let world: AskWorld;

@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../../../common/durations';
 import { AUTO_SOURCES, type MemoryItem, type MemorySource } from '../../../../common/memory';
 import { isWebAddress, placeLink } from '../../../widgets/memory/memory-labels';
 
@@ -9,8 +10,6 @@ export const SOURCE_LABEL: Partial<Record<MemorySource, string>> = {
   connector: 'From a connector',
   chat_ingest: 'From chat',
 };
-
-const DAY_MS = 86_400_000;
 
 const bucketOf = (age: number) => (age < DAY_MS ? 'Today' : age < 7 * DAY_MS ? 'This week' : 'Earlier');
 
