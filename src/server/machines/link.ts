@@ -119,7 +119,8 @@ const answerHead = z.object({
   code: z.enum(FAILURE_CODES).optional().catch(undefined),
 });
 
-interface Question {
+/** A request that its machine hasn't answered yet. */
+interface PendingRequest {
   machineId: string;
   name: WorkerRequestName;
   succeed(result: never): void;
@@ -138,7 +139,7 @@ type SignedIn = Parameters<typeof saveMachine>[1];
 export const machineLink = perServer((ctx): MachineLink => {
   // Everybody who waits for a machine listens.
   const events: MachineLink['events'] = new EventEmitter<MachineEvents>().setMaxListeners(0);
-  const questions = new Map<string, Question>();
+  const pending = new Map<string, PendingRequest>();
   const outdated = outdatedMachines(ctx);
   const startIds = new Map<string, string | undefined>();
   /** Starts whose connection was open when another one came for their machine. */
@@ -187,9 +188,9 @@ export const machineLink = perServer((ctx): MachineLink => {
     }
     // Mostly a dead connection that nobody has noticed yet.
     earlier.disconnectSockets(true);
-    for (const [requestId, question] of questionsOf(machine.id)) {
-      clearTimeout(question.away);
-      if (!ready.unanswered?.includes(requestId)) failAway(question);
+    for (const [requestId, request] of pendingOn(machine.id)) {
+      clearTimeout(request.away);
+      if (!ready.unanswered?.includes(requestId)) failAway(request);
     }
     if (ready.unanswered) outdated.delete(machine.id);
     else outdated.add(machine.id);
@@ -207,8 +208,8 @@ export const machineLink = perServer((ctx): MachineLink => {
     );
   }
 
-  const questionsOf = (machineId: string) => [...questions].filter(([, asked]) => asked.machineId === machineId);
-  const failAway = ({ fail }: Question) =>
+  const pendingOn = (machineId: string) => [...pending].filter(([, request]) => request.machineId === machineId);
+  const failAway = ({ fail }: PendingRequest) =>
     fail(new MachineAway(409, 'The machine went offline before it answered.', 'machine_offline'));
 
   /** `remembers`: on its next connection the worker says which requests it still works on. */
@@ -255,9 +256,9 @@ export const machineLink = perServer((ctx): MachineLink => {
     }
     on('disconnect', (reason) => {
       const hasQuit = reason === 'client namespace disconnect';
-      for (const [, question] of questionsOf(machineId)) {
-        if (!remembers || hasQuit || !OUTLIVES_CONNECTION.has(question.name)) failAway(question);
-        else question.away = setTimeout(failAway, AWAY_MS, question).unref();
+      for (const [, request] of pendingOn(machineId)) {
+        if (!remembers || hasQuit || !OUTLIVES_CONNECTION.has(request.name)) failAway(request);
+        else request.away = setTimeout(failAway, AWAY_MS, request).unref();
       }
       events.emit('gone', machineId);
       if (hasQuit) events.emit('quit', machineId);
@@ -268,12 +269,12 @@ export const machineLink = perServer((ctx): MachineLink => {
   /** Answers that nobody waits for any more, or that another machine was asked for, are dropped. */
   function settle(machineId: string, name: WorkerRequestName, payload: unknown): void {
     const { data: head } = answerHead.safeParse(payload);
-    const question = head && questions.get(head.requestId);
-    if (question?.machineId !== machineId || question.name !== name) return;
+    const request = head && pending.get(head.requestId);
+    if (request?.machineId !== machineId || request.name !== name) return;
     const result = parseFromWorker<unknown>(workerResults[name], payload);
-    if (head!.error !== undefined) question.fail(failureOn(machineName(ctx, machineId), head!.error, head!.code));
-    else if (result.success) question.succeed(result.data as never);
-    else question.fail(new Failure(502, 'This server can’t read the machine’s answer. Update Nuvra there.'));
+    if (head!.error !== undefined) request.fail(failureOn(machineName(ctx, machineId), head!.error, head!.code));
+    else if (result.success) request.succeed(result.data as never);
+    else request.fail(new Failure(502, 'This server can’t read the machine’s answer. Update Nuvra there.'));
   }
 
   const link: MachineLink = {
@@ -303,8 +304,8 @@ export const machineLink = perServer((ctx): MachineLink => {
       return new Promise((done, refuse) => {
         const requestId = newId();
         const end = () => {
-          clearTimeout(questions.get(requestId)?.away);
-          questions.delete(requestId);
+          clearTimeout(pending.get(requestId)?.away);
+          pending.delete(requestId);
           clearTimeout(timer);
         };
         const fail = (reason: Failure) => {
@@ -319,7 +320,7 @@ export const machineLink = perServer((ctx): MachineLink => {
           end();
           done(result);
         };
-        questions.set(requestId, { machineId, name, succeed, fail });
+        pending.set(requestId, { machineId, name, succeed, fail });
         if (!link.send(machineId, name as never, { ...payload, requestId } as never)) {
           fail(new MachineAway(409, 'That machine is offline. Start Nuvra there and try again.', 'machine_offline'));
         }
