@@ -1,3 +1,5 @@
+/** What an automation’s mode refuses, in words for its agent. Apart from `gate.ts`, which loads the shell's parser. */
+
 export const ONLY_SUGGESTS =
   'This automation only reads and suggests, so that wasn’t done. Recommend it in your result.';
 export const TOO_DANGEROUS =
