@@ -27,7 +27,7 @@ export function outputOf(command: SimpleCommand, place: Place): string {
     case 'mktemp':
       return args.every((arg) => arg === '-d') ? '/tmp/tmp.mktemp' : RUNTIME;
     case 'which':
-      return args[0] ?? RUNTIME;
+      return parseOptions(args).operands[0] ?? RUNTIME;
     case 'git':
       return CURRENT_BRANCH.test(args.join(' ')) ? 'HEAD' : RUNTIME;
     case 'find':

@@ -5,7 +5,7 @@ const CHANGES =
   /\/(merges?|secrets|variables|dispatches|protection|git\/refs|repository\/(files|commits))([/?]|$)|\brepos\/[^/\s]+\/[^/\s]+(\/contents\/|$)/;
 const MUTATIONS = /\b(mergePullRequest|enablePullRequestAutoMerge|createCommitOnBranch|mergeBranch|updateRefs?)\b/;
 /** What an agent tries out there is its own work. */
-const THIS_COMPUTER = /^(\w+:\/\/)?((localhost|127\.[\d.]+|0\.0\.0\.0|\[::1\])(:\d+)?|:\d+)\//;
+const THIS_COMPUTER = /^(\w+:\/\/)?((localhost|127\.[\d.]+|0\.0\.0\.0|\[::1\])(:\d+)?|:\d+)(\/|$)/;
 
 /** With a body a request posts, unless it names another method. */
 export const methodOf = (options: Options, body: string): string =>
@@ -28,5 +28,6 @@ const SENDS =
 export function sendsDangerousRequest(code: string, literals: string[]): boolean {
   const sends = SENDS.exec(code);
   const method = sends && (sends[1] ?? literals.find((text) => /^(post|put|patch|delete)$/i.test(text)));
-  return Boolean(method) && isDangerousRequest(method!, literals, literals);
+  const isHere = literals.some((text) => THIS_COMPUTER.test(text));
+  return Boolean(method) && isDangerousRequest(isHere ? 'post' : method!, literals, literals);
 }

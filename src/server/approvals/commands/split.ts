@@ -23,6 +23,8 @@ const MAX_VARIABLE_LENGTH = 1000;
 const ASSIGNMENT = /^[A-Za-z_]\w*=/;
 /** What they write comes from elsewhere, or was made unreadable. */
 const BRINGS_UNREAD = names('curl wget base64');
+/** They set the variables that they are given, to what only the shell will know. */
+const SETS_VARIABLES = names('read mapfile readarray getopts');
 
 /** Every simple command of a shell text in order, with those that wrappers and nested shells run. Throws on bad syntax. */
 export function splitCommand(text: string, place: Place): SimpleCommand[] {
@@ -44,6 +46,11 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     const command = { path: '', program: '', args: [], reads: [], writes: [], cwd: scope.cwd, ...fields };
     commands.push(command);
     return command;
+  }
+
+  function assign(name: string, value: string): void {
+    variables.set(name, value);
+    assigned.set(name, [...new Set([...(assigned.get(name) ?? []), value])]);
   }
 
   /** The text of a word or a part of one. Commands that are substituted in it are visited on the way. */
@@ -125,6 +132,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
       const target = command.program === 'popd' ? '-' : (args.find((arg) => !/^-./.test(arg)) ?? '~');
       [scope.cwd, scope.previousCwd] = [target === '-' ? scope.previousCwd : resolve(target, scope), scope.cwd];
     }
+    if (SETS_VARIABLES.has(command.program)) for (const name of args) assign(name, RUNTIME);
     const output = outputOf(command, place);
     if (output !== RUNTIME || BRINGS_UNREAD.has(command.program)) {
       for (const file of filesOf(command, place).writes) written.set(resolve(file, command), output);
@@ -205,9 +213,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
           break;
         }
         const value = expand(node.value, scope);
-        const known = node.append || value.length > MAX_VARIABLE_LENGTH ? RUNTIME : value;
-        variables.set(node.name, known);
-        assigned.set(node.name, [...new Set([...(assigned.get(node.name) ?? []), known])]);
+        assign(node.name, node.append || value.length > MAX_VARIABLE_LENGTH ? RUNTIME : value);
         add(scope, { args: [value] });
         return RUNTIME;
       }
@@ -231,7 +237,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
         // Loops within loops would multiply the work.
         const isFollowed = !scope.isInLoop && words.length > 0 && words.length <= MAX_LOOP_WORDS;
         for (const value of isFollowed ? words : [RUNTIME]) {
-          variables.set(node.name.value, value);
+          assign(node.name.value, value);
           visit(node.body, { ...scope, isInLoop: true });
         }
         return RUNTIME;

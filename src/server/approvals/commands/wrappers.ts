@@ -98,9 +98,8 @@ const xargs: Wrapper = (args, stdin = RUNTIME) => {
   const [mark] = options.values('-I -J');
   if (options.operands.length === 0) return [];
   const given = stdin.length > 1000 ? RUNTIME : stdin.trim();
-  return command(
-    mark ? options.operands.map((word) => word.replaceAll(mark, given)) : [...options.operands, ...given.split(/\s+/)],
-  );
+  if (!mark) return command([...options.operands, ...given.split(/\s+/)]);
+  return given.split('\n').flatMap((line) => command(options.operands.map((word) => word.replaceAll(mark, line))));
 };
 
 const FIND_ACTIONS = names('-exec -execdir -ok -okdir -x -X --exec --exec-batch');
