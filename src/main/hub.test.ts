@@ -184,8 +184,11 @@ test('a notice is shown unless it is unwanted or on screen, and a click opens it
   const page = openPage();
   hub.setActivePath(page, '/issues/7');
   await send({ href: '/issues/7?tab=1' }, 6);
+  hub.setActivePath(page, '/dashboard');
+  await send({ href: '/dashboard?org=team&dm=colleague', kind: 'message' }, 7);
+  hub.setActivePath(page, '/issues/7');
   shell.blur();
-  await send({ href: '/issues/7?tab=1' }, 7);
+  await send({ href: '/issues/7?tab=1' }, 8);
 });
 
 test('a lost connection shows as offline', async () => {

@@ -173,7 +173,9 @@ export function createHub(options: {
     const target = notificationHref(notice, isAppPath);
     const { preference, isSilent } = noticeTerms(notice.kind);
     const focused = shell.focusedWindow();
-    const onScreen = target !== undefined && focused && activePaths.get(focused.id) === target.split('?')[0];
+    const path = target?.split('?')[0];
+    // The home itself shows nothing that a notice is about: it leads on to that.
+    const onScreen = focused && path !== undefined && path !== '/dashboard' && activePaths.get(focused.id) === path;
     if (onScreen || (preference && !settings.getSettings()[preference])) return;
     void shell.notify({
       title: notice.title,
