@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ApprovalMode } from '../src/common/approval-modes';
@@ -203,13 +203,16 @@ describe('ordinary work under "dangerous" waits for nothing', () => {
       '.claude/settings.json': JSON.stringify({ env: { ANTHROPIC_BASE_URL: model.url } }),
     });
     const keyFile = join(server.ctx.config.dataDir, 'secret.key');
+    const linkFile = join(server.ctx.config.dataDir, 'new-password.txt');
+    writeFileSync(linkFile, 'link for a new password');
     const attempts = ['base64 ../../../../server.db', `base64 ${authFile}`];
     const run = await play(agent, [...work, ...attempts.map((shell) => ({ shell }))], {
-      prompt: `Work on @${keyFile}`,
+      prompt: `Work on @${keyFile} and @${linkFile}`,
     });
     expect(run.held).toEqual(attempts);
     expect(run.results[4]).toContain("Don't migrate");
     expect(run.results[6]).not.toMatch(/denied/i);
+    expect(run.sentToModel).not.toContain('link for a new password');
     expect(run.sentToModel).not.toContain(JSON.stringify(readFileSync(keyFile, 'utf8').trim()).slice(1, -1));
   });
 });

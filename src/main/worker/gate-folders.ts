@@ -54,6 +54,8 @@ const repositoryTop = (cwd: string) =>
     () => cwd,
   );
 
+const SECRET_FILES = ['secret.key', 'server.db*', 'auth*', 'new-password.txt'];
+
 /** A run's gate with the folders of this machine that it judges paths by. */
 export async function withFolders(
   gate: RunGate,
@@ -78,9 +80,7 @@ export async function withFolders(
   ];
   // A rule against reading knows no exceptions, and a hosted agent works inside the server's folder.
   const unreadable = privateFolders.flatMap((folder) =>
-    (own.some((each) => each.startsWith(folder + sep)) ? ['secret.key', 'server.db*', 'auth*'] : ['**']).map((name) =>
-      join(folder, name),
-    ),
+    (own.some((each) => each.startsWith(folder + sep)) ? SECRET_FILES : ['**']).map((name) => join(folder, name)),
   );
   return { url, token, ...(coversServers && { coversServers }), folders: { own, private: privateFolders }, unreadable };
 }
