@@ -6,7 +6,12 @@ const COPY =
  * that people can open.
  */
 export const withOwnPaths = (reply: string): string =>
-  reply.replace(COPY, (_, path: string, at: number) => {
+  reply.replace(COPY, (copy, path: string, at: number) => {
     const isDelimited = /[<"']/.test(reply[at - 1] ?? '');
-    return `artifacts/${decodeURIComponent(path).replace(isDelimited ? /[%#?]/g : /[%#?\s]/g, encodeURIComponent)}`;
+    try {
+      return `artifacts/${decodeURIComponent(path).replace(isDelimited ? /[%#?]/g : /[%#?\s]/g, encodeURIComponent)}`;
+    } catch {
+      // Somebody has written such an address themselves.
+      return copy;
+    }
   });

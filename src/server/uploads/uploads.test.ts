@@ -131,6 +131,8 @@ test('what an agent publishes stays when its machine is gone', async () => {
   expect(withOwnPaths(window.chat().at(-2)!)).toBe(original);
   const odd = '50%25%20%231%3F.md';
   expect(withOwnPaths(`[a](${url.replace('plot.png', odd)})`)).toBe(`[a](artifacts/${odd})`);
+  const typed = url.replace('plot.png', '%s');
+  expect(withOwnPaths(typed)).toBe(typed);
   expect(window.chat().at(-1)).toContain('(the machine didn’t hand it out): huge.txt.');
   expect(window.messages.at(-2)!.attachments).toMatchObject([
     { name: 'plot.png', mime: 'image/png', size: 3, url },
