@@ -133,7 +133,15 @@ test('a copied machine is sent away as soon as the first one is back, and doesnâ
   const first = await playMachine(owner, 'copied', { startId: 'first' });
   expect(await revoked).toEqual({ message: expect.stringContaining('same host name') });
   await closed;
+  const again = await owner.socket({}, '/worker');
+  const refused = nextEvent(again, 'disconnect');
+  again.emit('worker:ready', { ...workerReady('copied'), startId: 'copy, started again' });
+  await refused;
   expect([first.connected, link.online('copied')]).toEqual([true, true]);
+
+  first.disconnect();
+  await vi.waitUntil(() => !link.online('copied'));
+  await playMachine(owner, 'copied', { startId: 'first, after an update' });
 });
 
 const listing = { path: '/', parent: null, roots: [], entries: [] };

@@ -177,14 +177,21 @@ export const machineLink = perServer((ctx): MachineLink => {
       dismiss(socket, error.message);
       return;
     }
-    const isSameStart = ready.startId !== undefined && ready.startId === startIds.get(machine.id);
+    const present = startIds.get(machine.id);
+    const isSameStart = ready.startId !== undefined && ready.startId === present;
     const earlier = workers(ctx).in(machineRoom(machine.id));
     if (!isSameStart && isOnline(ctx, machine.id)) {
+      if (present !== undefined && present === displaced.get(machine.id)) {
+        // The copy again, as a container starts anew each time. If it is the machine itself after a crash, it gets in at a
+        // later try, once its old connection counts as dead.
+        socket.disconnect(true);
+        return;
+      }
       // If it was here before, it lives, and the one in its place isn't its next start. Taking turns, each would end the
       // other's work.
       const isBack = ready.startId !== undefined && ready.startId === displaced.get(machine.id);
       if (isBack) earlier.emit('worker:revoked', { message: machine.credential_hash ? COPIED : SAME_NAME });
-      else displaced.set(machine.id, startIds.get(machine.id));
+      else displaced.set(machine.id, present);
     }
     // Mostly a dead connection that nobody has noticed yet.
     earlier.disconnectSockets(true);
