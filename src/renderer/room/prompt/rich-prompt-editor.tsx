@@ -206,7 +206,8 @@ export function RichPromptEditor({
     if (!editor.current || value === written.current) return;
     written.current = value;
     editor.current.commands.setContent(readMarkdown(value), { emitUpdate: false });
-    // “Undo” reaches no further back, or it would bring back what was sent.
+    if (value) return;
+    // What was sent is gone for good: “Undo” would bring it back.
     const { doc, selection, plugins } = editor.current.state;
     editor.current.view.updateState(EditorState.create({ doc, selection, plugins }));
   }, [value]);
