@@ -8,6 +8,7 @@ const status = vi.fn(async () => ({ state: 'connected', activeRuns: [{}] as obje
 installDesktop({ auth: { signOut, onChange: () => () => {} }, worker: { status } });
 const { AuthProvider } = await import('../../state/auth');
 const { LayerHost } = await import('../../kit/use-confirm');
+const { holdPage } = await import('../../lib/leaving');
 const { useSignOut } = await import('./use-sign-out');
 
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
@@ -29,6 +30,11 @@ test('nobody ends their agents’ work by signing out without having been asked'
   await press('Leave');
   screen.getByText('This ends the work of 1 agent on this computer.');
   await press('Stay signed in');
+  const release = holdPage({ lost: 'A file is on its way.' });
+  await press('Leave');
+  screen.getByText('A file is on its way. This ends the work of 1 agent on this computer.');
+  await press('Stay signed in');
+  release();
   expect(signOut).not.toHaveBeenCalled();
 
   status.mockResolvedValue({ state: 'connected', activeRuns: [] });

@@ -11,8 +11,8 @@ export function useSignOut(): () => Promise<void> {
   const { ask } = useConfirm();
   return async () => {
     const working = (await desktop.worker.status())?.activeRuns.length ?? 0;
-    const lost =
-      lostByLeaving() || (working > 0 && `This ends the work of ${counted(working, 'agent')} on this computer.`);
+    const ended = working > 0 && `This ends the work of ${counted(working, 'agent')} on this computer.`;
+    const lost = [lostByLeaving(), ended].filter(Boolean).join(' ');
     const question = { title: 'Sign out now?', action: 'Sign out', cancel: 'Stay signed in' };
     if (!lost || (await ask({ ...leaveQuestion(lost), ...question }))) await logout();
   };
