@@ -83,6 +83,13 @@ it.each([
   expect(navigate.mock.calls).toEqual(place === 'back' ? [] : [['/dashboard?all=1', { replace: true }]]);
 });
 
+it('says where a direct message is read while there is no session', async () => {
+  fetchRooms.mockResolvedValue([]);
+  const navigate = await act(async () => open('?org=team&dm=ann'));
+  screen.getByText('Direct messages are read in a session. Open or create one.');
+  expect(navigate).not.toHaveBeenCalled();
+});
+
 it('shows a failed load as a failure', async () => {
   fetchRooms.mockRejectedValue(new Error('Failed to fetch rooms'));
   open('');

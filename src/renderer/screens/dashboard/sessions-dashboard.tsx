@@ -169,6 +169,11 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
           <LoadError message={sessions.error} onRetry={sessions.reload} />
         </div>
       )}
+      {address.peerId && sessions.data && (
+        <Banner tone="info" className="mb-4">
+          Direct messages are read in a session. Open or create one.
+        </Banner>
+      )}
       <LeftInList kind="room" listed={sessions.data} ask={(id) => fetchRoom(id)} isMarkdown={isInSpace} />
       {sessions.loading && <Placeholders view={view} />}
       {sessions.data?.length === 0 && !sessions.error && (
