@@ -1,45 +1,49 @@
 /**
  * One clock for everything that moves for as long as something waits: spinners, pulsing dots, the orb. Left to the
- * browser each of them forces 60 frames a second, which without a graphics card costs most of a core. They step
- * together, so that one frame serves all, and only while they can be seen.
+ * browser each of them forces 60 frames a second, which without a graphics card costs most of a core. What steps equally
+ * often steps together, so that one frame serves all, and only while it can be seen.
  */
-const TICK_MS = 1000 / 15;
+const STEP_MS = 1000 / 15;
 /**
  * A frame of the page sorts all that is drawn into layers and redraws the one rectangle around all that has changed, and
- * pulsing dots stand all over the window. What moves this slowly takes every third tick, so that the page rests between.
+ * pulsing dots stand all over the window. What moves this slowly steps a third as often, so that the page rests between.
  */
 const SLOW_MS = 1500;
-const SLOW_TICKS = 3;
+const SLOW_STEP_MS = 3 * STEP_MS;
 
 interface Mover {
   step: (now: number) => void;
+  every: number;
+  due: number;
   isInView: boolean;
 }
 
 const movers = new Set<Mover>();
-let ticks = 0;
-let timer: ReturnType<typeof setInterval> | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
 
 function tick(): void {
   const now = performance.now();
-  ticks++;
-  for (const { step, isInView } of movers) if (isInView) step(now);
+  for (const mover of movers) {
+    if (!mover.isInView || mover.due > now) continue;
+    mover.due = (Math.floor(now / mover.every) + 1) * mover.every;
+    mover.step(now);
+  }
+  runOrRest();
 }
 
 function runOrRest(): void {
-  if (!document.hidden && [...movers].some(({ isInView }) => isInView)) {
-    timer ??= setInterval(tick, TICK_MS);
-  } else {
-    clearInterval(timer);
-    timer = undefined;
-  }
+  clearTimeout(timer);
+  if (document.hidden) return;
+  let next = Number.POSITIVE_INFINITY;
+  for (const { isInView, due } of movers) if (isInView) next = Math.min(next, due);
+  if (next < Number.POSITIVE_INFINITY) timer = setTimeout(tick, Math.ceil(next - performance.now()));
 }
 
 export const prefersStillness = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
-/** Calls `step` at each tick while the element is in view, until the answer is called. */
-export function stepInView(element: Element, step: Mover['step']): () => void {
-  const mover = { step, isInView: false };
+/** Calls `step` again and again while the element is in view, until the answer is called. */
+export function stepInView(element: Element, step: Mover['step'], every = STEP_MS): () => void {
+  const mover: Mover = { step, every, due: 0, isInView: false };
   const observer = new IntersectionObserver((entries) => {
     mover.isInView = entries.at(-1)!.isIntersecting;
     runOrRest();
@@ -54,16 +58,26 @@ export function stepInView(element: Element, step: Mover['step']): () => void {
   };
 }
 
-/** As `stepInView`, at the ticks of what moves slowly. */
+/** As `stepInView`, together with what moves slowly. */
 export const stepSlowlyInView = (element: Element, step: Mover['step']): (() => void) =>
-  stepInView(element, (now) => ticks % SLOW_TICKS === 0 && step(now));
+  stepInView(element, step, SLOW_STEP_MS);
+
+/** How long an animation stays as it is before it jumps, as a blinking cursor does; 0 for one that flows. */
+function pauseOf({ effect }: Animation): number {
+  const frames = effect instanceof KeyframeEffect ? effect.getKeyframes() : [];
+  const jumps = frames.length > 1 && frames.every(({ easing }) => easing.startsWith('step'));
+  return jumps ? Number(effect!.getTiming().duration) / (frames.length - 1) : 0;
+}
 
 /** Pauses every endless CSS animation of the page as it starts, and moves it on by the clock instead. */
 export function stepEndlessAnimations(): void {
   const stops = new Map<Animation, () => void>();
-  /** An animation whose element or class is gone is idle; no event says so for a removed element. */
+  /**
+   * An animation whose element or class is gone has no time; no event says so for a removed element. To ask for its state
+   * would have the browser bring all styles up to date, once for each dot and step.
+   */
   const dropIfOver = (animation: Animation): boolean => {
-    if (animation.playState !== 'idle') return false;
+    if (animation.currentTime !== null) return false;
     stops.get(animation)?.();
     return stops.delete(animation);
   };
@@ -73,13 +87,18 @@ export function stepEndlessAnimations(): void {
     for (const animation of target.getAnimations()) {
       const { iterations, duration } = animation.effect?.getTiming() ?? {};
       if (stops.has(animation) || iterations !== Number.POSITIVE_INFINITY) continue;
-      const follow = Number(duration) > SLOW_MS ? stepSlowlyInView : stepInView;
+      const pause = pauseOf(animation);
+      const isSlow = pause > SLOW_STEP_MS || Number(duration) > SLOW_MS;
       const start = performance.now() - Number(animation.currentTime);
       animation.pause();
       const step = (now: number) => {
-        if (!dropIfOver(animation)) animation.currentTime = now - start;
+        if (dropIfOver(animation)) return;
+        const time = now - start;
+        // Each change has the browser look at all styles again, also where nothing moves.
+        const isSame = pause > 0 && Math.floor(time / pause) === Math.floor(Number(animation.currentTime) / pause);
+        if (!isSame) animation.currentTime = time;
       };
-      stops.set(animation, follow(target, step));
+      stops.set(animation, (isSlow ? stepSlowlyInView : stepInView)(target, step));
     }
   };
   document.addEventListener('animationstart', takeOver, true);
