@@ -1,7 +1,12 @@
 // Loaded into the server's process before the server: tells how long its thread was held without a break, and by what.
+import { realpathSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { monitorEventLoopDelay, performance } from 'node:perf_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
-import Sqlite from 'better-sqlite3';
+
+// The built server has packages of its own.
+const server = realpathSync(new URL('../../dist/newest/node/server.js', import.meta.url));
+const Sqlite = createRequire(server)('better-sqlite3');
 
 const delay = monitorEventLoopDelay({ resolution: 1 });
 delay.enable();
