@@ -136,6 +136,8 @@ type RoomToSave = RoomInfo | RoomListItem | string;
 
 /** So many rooms of a list are stored. */
 export const MAX_OFFLINE_ROOMS = 500;
+/** Of each room, the newest. */
+export const MAX_OFFLINE_MESSAGES = 4000;
 
 export interface OfflineUpsertPatch {
   agents?: RoomAgent[];

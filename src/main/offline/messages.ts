@@ -1,7 +1,7 @@
 import { type ChatMessage, mergeChatMessage } from '../../common/chat';
+import { MAX_OFFLINE_MESSAGES } from '../../common/desktop';
 import type { Connection } from './database';
 
-const MAX_MESSAGES = 4000;
 const MAX_MESSAGE_JSON = 1_500_000;
 const MAX_GIVEN = 5000;
 const TRUNCATED = '\n… [truncated in the offline copy]';
@@ -86,7 +86,7 @@ export function trimMessages(db: Connection, userId: string, roomId: string): bo
     .prepare(
       `DELETE FROM messages WHERE user_id = @userId AND room_id = @roomId AND message_id IN (
          SELECT message_id FROM messages WHERE user_id = @userId AND room_id = @roomId
-         ORDER BY ts DESC, message_id DESC LIMIT -1 OFFSET ${MAX_MESSAGES})`,
+         ORDER BY ts DESC, message_id DESC LIMIT -1 OFFSET ${MAX_OFFLINE_MESSAGES})`,
     )
     .run({ userId, roomId });
   return changes > 0;

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { OfflineChat } from '../../../common/desktop';
+import type { ChatMessage } from '../../../common/chat';
+import { MAX_OFFLINE_MESSAGES, type OfflineChat } from '../../../common/desktop';
 import { installDesktop } from '../../testing/desktop';
 import { agent, message, snapshot, startRoomServer } from '../../testing/room-server';
 
@@ -13,10 +14,11 @@ const server = await startRoomServer();
 const offline = {
   touchRoom: vi.fn(async () => true),
   getChat: vi.fn(async (_room: string, _before?: { ts: number; id: string }): Promise<OfflineChat | null> => null),
-  upsertMessages: vi.fn(async () => true),
+  upsertMessages: vi.fn(async (_room: string, _messages: readonly ChatMessage[]) => true),
   commitTranscript: vi.fn(async () => true),
 };
 installDesktop({ launch: { serverUrl: server.url, webUrl: server.url }, offline });
+const { flushOfflineReplica } = await import('../../api/offline-replica');
 const { setTokenGetter } = await import('../../api/token');
 const { peekStreamContent, subscribeStreamContent } = await import('../../chat/timeline/stream-store');
 const { liveRoom } = await import('./live-room');
@@ -157,6 +159,25 @@ test('older messages come page by page, and a page lost with the connection is a
     expect(ids()).toEqual(['m1', 'm2', 'm3', 'm4', 'm5']);
   });
   expect(state()).toMatchObject({ hasMoreHistory: false, loadingOlderHistory: false, hasMoreByAgent: { a: true } });
+});
+
+test('the host gets no page that is older than all that its copy holds', async () => {
+  const all = Array.from({ length: MAX_OFFLINE_MESSAGES + 3 }, (_, i) => message(`m${i}`, i));
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot({ messages: all.slice(4), hasMoreHistory: true }));
+    socket.on('load-chat-history', ({ beforeTs }) => {
+      socket.emit('chat-history-page', { messages: all.slice(beforeTs! - 2, beforeTs), hasMore: beforeTs! > 2 });
+    });
+  };
+  enter();
+  await vi.waitFor(() => expect(state().isLive).toBe(true));
+  await vi.waitFor(() => {
+    room.actions.loadOlderHistory();
+    expect(state().hasMoreHistory).toBe(false);
+  });
+  await flushOfflineReplica();
+  const copied = offline.upsertMessages.mock.calls.flatMap(([, messages]) => messages.map(({ id }) => id));
+  expect([0, 1, 2, 3, 4].map((n) => copied.includes(`m${n}`))).toEqual([false, false, true, true, true]);
 });
 
 test('what an agent’s own pages brought leaves no gap in the room’s', async () => {

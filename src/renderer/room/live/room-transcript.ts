@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../common/chat';
-import type { OfflineChat } from '../../../common/desktop';
+import { MAX_OFFLINE_MESSAGES, type OfflineChat } from '../../../common/desktop';
 import type { RoomServerEvents } from '../../../common/room-events';
 import type { RoomAgent } from '../../../common/rooms';
 import { rememberOfflineTranscript, rememberOfflineUpsert } from '../../api/offline-replica';
@@ -209,9 +209,9 @@ export function createTranscript(
       rememberOfflineUpsert(roomId, messages);
     },
 
-    'chat-history-page'({ messages, agentId, hasMore }) {
+    'chat-history-page'({ messages: older, agentId, hasMore }) {
       const chat = agentId ?? WHOLE_ROOM;
-      const page = messagesOf(messages);
+      const page = messagesOf(older);
       const oldest = oldestOf(page);
       const before = reachedIn(chat);
       const wasAsked = asked === chat;
@@ -219,17 +219,20 @@ export function createTranscript(
       const goesOn = hasMore && oldest !== undefined && (!wasAsked || !before || isBefore(oldest, before));
       if (oldest) reached.set(chat, oldest);
 
-      const held = new Set(getState().messages.map(({ id }) => id));
-      const showsMore = page.some(({ id }) => !held.has(id));
+      const held = getState().messages;
+      const messages = mergeServerWindow(held, page);
       const flags = agentId
         ? { hasMoreByAgent: { ...getState().hasMoreByAgent, [agentId]: goesOn } }
         : { hasMoreHistory: goesOn };
       settle(page);
-      commit(mergeServerWindow(getState().messages, page), flags);
-      rememberOfflineUpsert(roomId, page, agentId ? { hasMoreByAgent: { [agentId]: goesOn } } : flags);
+      commit(messages, flags);
+      // The host would drop at once what is older than all that it holds.
+      const lastCopied = held.at(-MAX_OFFLINE_MESSAGES);
+      if (!lastCopied || page.some((message) => isBefore(lastCopied, message)))
+        rememberOfflineUpsert(roomId, page, agentId ? { hasMoreByAgent: { [agentId]: goesOn } } : flags);
       if (!wasAsked) return;
       // All of it was here already, from the offline copy or another chat: the person still waits for older messages.
-      if (!showsMore && goesOn) return askForOlder(chat);
+      if (messages.length === held.length && goesOn) return askForOlder(chat);
       asked = null;
       change({ loadingOlderHistory: false });
     },
