@@ -125,12 +125,13 @@ export const clearRoomSlackWebhook = (id: string) =>
 export const testRoomSlackWebhook = (id: string) =>
   call('POST /rooms/:id/slack-webhook/test', { params: { id }, ...quiet('Failed to send test message') });
 
-export const fetchRoomModels = async (id: string, agentId?: string) =>
+export const fetchRoomModels = async (id: string, agentId?: string, signal?: AbortSignal) =>
   (
     await call('GET /rooms/:id/models', {
       waits: true,
       params: { id },
       query: { agentId },
+      signal,
       ...quiet('Failed to list models'),
     })
   ).models;

@@ -49,3 +49,37 @@ export function setCachedModels(key: string, models: ModelOption[]): void {
   cache.set(key, entry);
   writeStored(STORAGE_PREFIX + key, JSON.stringify(entry), 'session');
 }
+
+/**
+ * A browser opens six connections to a server, and a machine that doesn't answer may hold one for more than a minute. Each
+ * agent on view has its machine asked for this list, for which nobody waits: half of the connections stay free.
+ */
+const MAX_ASKED = 3;
+
+interface Turn {
+  ask: () => Promise<unknown>;
+  hasBegun?: true;
+}
+
+const turns = new Set<Turn>();
+
+function endTurn(turn: Turn): void {
+  turns.delete(turn);
+  beginTurns();
+}
+
+function beginTurns(): void {
+  for (const turn of [...turns].slice(0, MAX_ASKED)) {
+    if (turn.hasBegun) continue;
+    turn.hasBegun = true;
+    void turn.ask().finally(() => endTurn(turn));
+  }
+}
+
+/** Asks once it is the caller's turn, which the answer ends. */
+export function askInTurn(ask: Turn['ask']): () => void {
+  const turn: Turn = { ask };
+  turns.add(turn);
+  beginTurns();
+  return () => endTurn(turn);
+}

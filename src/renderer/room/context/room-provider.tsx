@@ -13,7 +13,7 @@ import { useCanManageOrg } from '../../state/orgs-store';
 import { settleDoubts, useIdsInDoubt } from '../../state/sent-texts';
 import type { OnKicked } from '../live/live-room';
 import { useSocket } from '../live/use-socket';
-import { getCachedModels, setCachedModels } from './model-lists';
+import { askInTurn, getCachedModels, setCachedModels } from './model-lists';
 import { createRoomCommands } from './room-commands';
 import { RoomContext, useRoomContext, useRoomValue } from './room-context';
 import { createRoomStore, type RoomStore } from './room-store';
@@ -187,22 +187,26 @@ function AgentModels({ agentId, backend, store }: AgentModelsProps) {
       store.choose({ modelsByAgent: { ...store.getView().modelsByAgent, [agentId]: models } });
     const cached = getCachedModels(key);
     if (cached) take(cached);
-    let isLatest = true;
-    fetchRoomModels(roomId, agentId).then(
-      (models) => {
-        if (!isLatest || models.length === 0) return;
-        setCachedModels(key, models);
-        take(models);
-        if (store.getView().selectedAgentId === agentId) store.choose({ modelError: '' });
-      },
-      (error) => {
-        // Of the other tools the main models are known anyway.
-        if (!isLatest || cached || backend !== 'cursor' || store.getView().selectedAgentId !== agentId) return;
-        store.choose({ modelError: failureText(error, 'Failed to load models') });
-      },
-    );
+    const left = new AbortController();
+    const { signal } = left;
+    const ask = () =>
+      fetchRoomModels(roomId, agentId, signal).then(
+        (models) => {
+          if (signal.aborted || models.length === 0) return;
+          setCachedModels(key, models);
+          take(models);
+          if (store.getView().selectedAgentId === agentId) store.choose({ modelError: '' });
+        },
+        (error) => {
+          // Of the other tools the main models are known anyway.
+          if (signal.aborted || cached || backend !== 'cursor' || store.getView().selectedAgentId !== agentId) return;
+          store.choose({ modelError: failureText(error, 'Failed to load models') });
+        },
+      );
+    const endTurn = askInTurn(ask);
     return () => {
-      isLatest = false;
+      left.abort();
+      endTurn();
     };
   }, [roomId, agentId, backend, store]);
   return null;
