@@ -35,11 +35,16 @@ export async function searchWorkspaceFiles(roomId: string, agentId: string, q: s
   return list(matches);
 }
 
-export const fetchWorkspaceGit = (roomId: string, agentId: string, options?: { fresh?: boolean }) =>
+export const fetchWorkspaceGit = (
+  roomId: string,
+  agentId: string,
+  options?: { fresh?: boolean; signal?: AbortSignal },
+) =>
   call('GET /rooms/:roomId/agents/:agentId/workspace/git', {
     waits: true,
     params: { roomId, agentId },
     query: { fresh: options?.fresh ? '1' : undefined },
+    signal: options?.signal,
     fallback: 'Failed to read git state',
   });
 

@@ -54,23 +54,26 @@ export function createLoadFor(isCurrent: (key: string) => boolean = () => true):
 
 /**
  * For single requests of a component, such as the buttons of a room: the answer, or the failure, counts only while the
- * component is still there and still shows the `key` it was asked for.
+ * component is still there and still shows the `key` it was asked for. The signal ends a question that may take long: a
+ * browser has few connections to a server.
  */
 export function useAnswersFor(
   key: string | null,
-): <T>(ask: () => Promise<T>, take: (answer: T) => void) => Promise<void> {
-  const shown = useRef<{ key: string | null }>(null);
+): <T>(ask: (signal?: AbortSignal) => Promise<T>, take: (answer: T) => void) => Promise<void> {
+  const shown = useRef<{ key: string | null; signal: AbortSignal }>(null);
   useLayoutEffect(() => {
-    shown.current = { key };
+    const left = new AbortController();
+    shown.current = { key, signal: left.signal };
     return () => {
       shown.current = null;
+      left.abort();
     };
   }, [key]);
   return useCallback(
     async (ask, take) => {
       const counts = () => shown.current?.key === key;
       try {
-        const answer = await ask();
+        const answer = await ask(shown.current?.signal);
         if (counts()) take(answer);
       } catch (error) {
         if (counts()) throw error;

@@ -56,10 +56,13 @@ export function useActions<Place extends string>(key: string | null = null): Act
       change(({ pending }) => ({ pending: [...pending, place], place, ...SILENT }));
       let succeeded = true;
       try {
-        await answersFor(request, (answer) => {
-          onDone?.(answer);
-          if (typeof answer === 'string') change(() => ({ place, error: '', notice: answer }));
-        });
+        await answersFor(
+          () => request(),
+          (answer) => {
+            onDone?.(answer);
+            if (typeof answer === 'string') change(() => ({ place, error: '', notice: answer }));
+          },
+        );
       } catch (failure) {
         succeeded = false;
         change(() => ({ place, error: failureText(failure, fallback), notice: '' }));

@@ -73,6 +73,12 @@ export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlac
   const action = useAction(null, 'Git failed');
   const { choose } = useConfirm();
   const shownBranch = useRef<string>(null);
+  const left = useRef<AbortController>(null);
+  useEffect(() => {
+    const own = new AbortController();
+    left.current = own;
+    return () => own.abort();
+  }, []);
 
   const apply = (next: WorkspaceGit) => {
     shownBranch.current = next.branch || null;
@@ -83,7 +89,8 @@ export function useGit({ roomId, agentId, socket, isRunning, computer }: GitPlac
   };
   const load = async () => {
     setLoads((count) => count + 1);
-    await loadFor(agentId, () => fetchWorkspaceGit(roomId, agentId, { fresh: true }), apply).catch((error) => {
+    const options = { fresh: true, signal: left.current?.signal };
+    await loadFor(agentId, () => fetchWorkspaceGit(roomId, agentId, options), apply).catch((error) => {
       setLoadError(failureText(error, 'Failed to read git state'));
       setIsLost(isAway(error));
     });

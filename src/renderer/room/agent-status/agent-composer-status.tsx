@@ -51,7 +51,7 @@ function useAgentBranch(agent: RoomAgent): [branch: string | null, setBranch: (b
     if (!isLocal) return;
     const before = news.current;
     answersFor(
-      () => fetchWorkspaceGit(roomId, id),
+      (signal) => fetchWorkspaceGit(roomId, id, { signal }),
       ({ branch }) => branch && news.current === before && setBranch(branch),
     ).catch(() => {});
   });
