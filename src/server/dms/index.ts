@@ -3,7 +3,7 @@ import { settleNotices } from '../notices/notify';
 import { onRoomConnection } from '../rooms/connections';
 import { dmChannel } from './direct-message';
 import { dmRoutes } from './routes';
-import { dmMigrations } from './schema';
+import { dmMigrations, unreadMigrations } from './schema';
 import { messagesFrom, unreadClock } from './unread-notice';
 
 /** Direct messages between two members of a team. No other feature reads these tables: they are those two people's alone. */
@@ -12,9 +12,16 @@ export const dms: Feature = {
   migrations: dmMigrations,
   register(api, ctx) {
     dmRoutes(api, ctx);
+    onRoomConnection(ctx, ({ socket, person }) => void socket.join(dmChannel(person.id)));
+  },
+};
+
+export const unreadDms: Feature = {
+  name: 'unread-dms',
+  migrations: unreadMigrations,
+  register(_, ctx) {
     unreadClock(ctx).plan();
     // What they wrote can't be opened any more.
     ctx.events.on('member-gone', (orgId, personId) => settleNotices(ctx, messagesFrom(orgId, personId)));
-    onRoomConnection(ctx, ({ socket, person }) => void socket.join(dmChannel(person.id)));
   },
 };

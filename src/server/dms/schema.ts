@@ -20,6 +20,10 @@ export const dmMigrations = [
      unread INTEGER NOT NULL,
      PRIMARY KEY (org_id, person_id, peer_id)
    ) STRICT, WITHOUT ROWID;`,
+];
+
+/** Apart from the others, so that a server from before them still starts on this data. */
+export const unreadMigrations = [
   `-- When the person is told of what they haven't read; null once they are, or have read it.
    ALTER TABLE dm_inbox ADD COLUMN tell_at INTEGER;
    CREATE INDEX dms_to_tell ON dm_inbox (tell_at) WHERE tell_at IS NOT NULL;`,
