@@ -5,7 +5,6 @@ import type { DmConversation, DmPage } from '../../common/dms';
 import { messageIdIn } from '../../common/message-id';
 import { enter } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
-import { unreadClock } from './unread-notice';
 
 let server: TestServer;
 let admin: TestPerson;
@@ -82,13 +81,13 @@ test('a direct message that is sent again after a lost answer is there once', as
 });
 
 test('who has no session open is told once of messages that they haven’t read, for as long as they can read them', async () => {
-  const { db } = server.ctx;
   // What other tests left unread.
-  db.prepare('UPDATE dm_inbox SET tell_at = NULL').run();
+  server.ctx.db.prepare('UPDATE dm_inbox SET tell_at = NULL').run();
   const unread = async () => {
-    db.prepare('UPDATE dm_inbox SET tell_at = 1 WHERE tell_at IS NOT NULL').run();
-    unreadClock(server.ctx).plan();
-    await vi.waitFor(() => expect(db.prepare('SELECT max(tell_at) FROM dm_inbox').pluck().get()).toBeNull());
+    server.ctx.db.prepare('UPDATE dm_inbox SET tell_at = 1 WHERE tell_at IS NOT NULL').run();
+    await server.restart();
+    const due = server.ctx.db.prepare('SELECT max(tell_at) FROM dm_inbox').pluck();
+    await vi.waitFor(() => expect(due.get()).toBeNull());
     const { items, unread } = (await two.call<Inbox>('GET', '/notifications')).body;
     return [unread, ...items.flatMap(({ readAt, title, body }) => (readAt ? [] : `${title}: ${body}`))];
   };

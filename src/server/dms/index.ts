@@ -20,7 +20,7 @@ export const unreadDms: Feature = {
   name: 'unread-dms',
   migrations: unreadMigrations,
   register(_, ctx) {
-    unreadClock(ctx).plan();
+    ctx.events.on('listening', () => unreadClock(ctx).plan());
     // What they wrote can't be opened any more.
     ctx.events.on('member-gone', (orgId, personId) => settleNotices(ctx, messagesFrom(orgId, personId)));
   },
