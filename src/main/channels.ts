@@ -8,6 +8,7 @@ import type { SelectMenu } from './menu';
 import type { OfflineCache } from './offline/cache';
 import type { CopyRoom } from './offline/copy-room';
 import { offlineHandlers } from './offline/handlers';
+import type { Restarts } from './restarts';
 import type { Settings } from './settings';
 import type { SignIn } from './sign-in';
 import type { UnsentTexts } from './unsent-texts';
@@ -31,7 +32,7 @@ export interface Services {
   isServerStarting(): boolean;
   serverFailure(): string;
   selectMenu: SelectMenu;
-  changeServer(serverUrl: string): void;
+  restarts: Restarts;
 }
 
 /** Answers everything that pages ask of the host. */
@@ -60,17 +61,17 @@ export function registerIpc(services: Services): void {
     },
     'auth:sign-in': signIn.beginSignIn,
     'auth:sign-out': signIn.signOut,
-    'server:use-own': () => services.changeServer(OWN_SERVER),
+    'server:use-own': () => services.restarts.changeServer(OWN_SERVER),
     'settings:update': (_, patch) => settings.updateSettings(patch),
     'worker:status': localWorker.getWorkerStatus,
     'worker:logs': localWorker.getWorkerLogs,
     'worker:tools': localWorker.checkAgentTools,
     'worker:cursor-login': localWorker.loginToCursor,
     'update:ready': updates.readyUpdate,
-    'update:install': async () => {
-      const restarts = updates.readyUpdate()?.mode === 'install';
-      await windows.afterAsking('Restart', restarts ? shell.windows() : [], updates.installUpdate);
-    },
+    'update:install': () =>
+      updates.readyUpdate()?.mode === 'install'
+        ? services.restarts.intoUpdate(updates.installUpdate)
+        : updates.installUpdate(),
     'update:check': updates.checkForUpdatesInteractive,
     'shell:open-external': async (_, address) => {
       const url = URL.canParse(address) ? new URL(address) : null;

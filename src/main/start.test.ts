@@ -144,7 +144,7 @@ test('a new version can wait until agents are done, and another answer takes the
   const shell = new FakeShell();
   const atWork = { state: 'connected' as const, activeRuns: [{ roomId: 'r1', agentId: 'a1' }] };
   let status: WorkerStatus = atWork;
-  const { secondStart } = createRestarts({
+  const { secondStart, intoUpdate } = createRestarts({
     config: { ...CONFIG, appFolder: folder, userData: folder },
     shell,
     windows: { focusPrimary() {}, lostByEnding: () => '', afterAsking: async (_action, _ending, act) => void act() },
@@ -160,7 +160,13 @@ test('a new version can wait until agents are done, and another answer takes the
   await vi.advanceTimersByTimeAsync(60_000);
   expect(shell.ended).toBe(false);
 
+  const install = vi.fn();
+  await intoUpdate(install);
+  expect(install).toHaveBeenCalledOnce();
   status = atWork;
+  await intoUpdate(install);
+  expect(install).toHaveBeenCalledOnce();
+
   shell.answerToBox = 0;
   await secondStart([]);
   status = { ...atWork, activeRuns: [] };

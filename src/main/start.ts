@@ -163,7 +163,7 @@ export function start(options: {
     copyRoom,
     unsent,
     selectMenu,
-    changeServer: restarts.changeServer,
+    restarts,
     isServerStarting: () => isServerStarting,
     serverFailure,
   });
