@@ -50,6 +50,19 @@ describe('commit and stage', () => {
     await expect(act(app, { action: 'commit', message: ' \n', mode: 'all' })).rejects.toThrow('Write a commit message');
   });
 
+  it('tells the second of two who commit or push at once what the first has done', async () => {
+    writeFiles(repo, { 'a.txt': 'edited\n' });
+    runGit(repo, 'add', 'a.txt');
+    const both = (action: WorkerGitAction) =>
+      Promise.allSettled([act(repo, action), act(repo, action)]).then((answers) =>
+        answers.map((answer) => (answer.status === 'rejected' ? answer.reason.message : 'Done')),
+      );
+    const nothing = 'Nothing staged. Stage files or commit everything.';
+    expect(await both({ action: 'commit', message: 'M', mode: 'staged' })).toEqual(['Done', nothing]);
+    runGit(repo, 'checkout', '-q', '-b', 'shared');
+    expect(await both({ action: 'push' })).toEqual(['Done', 'Done']);
+  });
+
   it.each<[string, WorkerGitAction, string]>([
     ['a path that climbs out', { action: 'stage', paths: ['a.txt', '../b'] }, 'Invalid path'],
     ['no path', { action: 'unstage', paths: [''] }, 'Pick a file'],

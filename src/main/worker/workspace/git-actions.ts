@@ -55,7 +55,9 @@ export async function runWorkspaceGitAction(request: Action['payload']): Promise
     await rememberGithubToken(token);
     await assertFolder(repoPath);
     if (request.action === 'show') return { ok: true, diff: await showCommit(repoPath, request.sha ?? '') };
-    await act(repoPath, request, request.confirmed);
+    // The second of two at once finds what the first has done. All folders of a repository share its stashes.
+    const place = request.action === 'stash' ? await commonFolder(repoPath) : repoPath;
+    await inTurn(`${request.action} ${place}`, () => act(repoPath, request, request.confirmed));
     return { ok: true };
   } catch (error) {
     const { message, code } = error as Error & { code?: FailureCode };
@@ -90,10 +92,7 @@ async function act(
       case 'unstage':
         return await unstage(folder, request.paths);
       case 'stash':
-        // Two restores at once would drop a stash that neither has restored.
-        return await inTurn(await commonFolder(folder), () =>
-          request.op === 'pop' ? popStash(folder, confirmed) : pushStash(folder),
-        );
+        return await (request.op === 'pop' ? popStash(folder, confirmed) : pushStash(folder));
       case 'sync':
         return await sync(folder, request.branch ?? '', confirmed);
       case 'abort':
