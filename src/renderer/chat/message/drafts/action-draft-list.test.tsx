@@ -100,6 +100,26 @@ test('a closed card shows what was sent, and below it what somebody else was wri
   expect(screen.queryByText('Mine')).toBeNull();
 });
 
+test('whoever sends a draft that somebody else has just sent keeps their own words', async () => {
+  const answers = [
+    draft({ id: 'late', args: { subject: 'Theirs' }, status: 'sent', decidedByName: 'Editor' }),
+    draft({ id: 'mine', args: { subject: 'Sent' }, status: 'sent', decidedByName: 'Me' }),
+  ];
+  const send = async (id: string) => answers.find((answer) => answer.id === id)!;
+  const shown = (drafts: ActionDraft[]) => (
+    <ActionDraftList drafts={drafts} canSend place="p" actions={{ ...recordedActions(), send }} />
+  );
+  const { rerender } = render(shown([]));
+  for (const { id } of answers) {
+    rerender(shown([draft({ id, args: { subject: '' } })]));
+    type('Subject', id === 'mine' ? 'Sent' : 'Unsent');
+    await userEvent.click(button('Send'));
+  }
+  rerender(shown(answers));
+  const left = screen.getAllByRole('region', { name: 'What you wrote' });
+  expect(left.map((region) => within(region).queryByText('Unsent') !== null)).toEqual([true]);
+});
+
 test('what was written in a draft is found where its session was, also when an earlier version had stored it', async () => {
   changeDraft(':action:left', { edits: {} }, { edits: { subject: 'Half a sentence' } });
   render(<ActionDraftList drafts={[draft({ id: 'left', args: { subject: '' } })]} canSend roomId="closed" />);

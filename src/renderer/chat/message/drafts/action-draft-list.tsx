@@ -1,6 +1,7 @@
 import { type ComponentProps, useEffect, useMemo } from 'react';
 import type { RunDraft } from '../../../../common/automations';
 import type { ActionDraft } from '../../../../common/chat';
+import { fingerprint } from '../../../../common/fingerprint';
 import { discardActionDraft, sendActionDraft } from '../../../api/action-drafts';
 import { Button } from '../../../kit/button';
 import { createKeptState } from '../../../lib/kept-state';
@@ -62,22 +63,29 @@ export function ActionDraftList({ drafts, canSend, roomId, place, actions: given
   const actions = given ?? (roomId ? roomActions(roomId) : undefined);
   if (drafts.length === 0 || !actions) return null;
 
-  const attempt = async (draft: Held, fallback: string, request: () => Promise<ActionDraft>) => {
+  const attempt = async (
+    draft: Held,
+    fallback: string,
+    request: () => Promise<[answer: ActionDraft, wanted?: DraftArgs]>,
+  ) => {
     const { id } = draft;
     update(id, { busy: true, error: '' });
     try {
-      const answer = await request();
+      const [answer, wanted = answer.args] = await request();
       onChange?.(answer);
-      if (!isActionDraftOpen(answer.status)) changeDraft(editsOf(draft), NO_EDITS, NO_EDITS);
+      // Somebody else may have sent it before, in their words.
+      const isAsWanted = fingerprint(answer.args) === fingerprint(wanted);
+      if (!isActionDraftOpen(answer.status) && isAsWanted) changeDraft(editsOf(draft), NO_EDITS, NO_EDITS);
       update(id, { busy: false });
     } catch (failure) {
       update(id, { busy: false, error: failureText(failure, fallback) });
     }
   };
   const send = (draft: Held) =>
-    attempt(draft, 'Failed to send', () => {
+    attempt(draft, 'Failed to send', async () => {
       const { edits } = getDraft(editsOf(draft), NO_EDITS);
-      return actions.send(draft.id, applyDraftEdits(draft.args, new Map(Object.entries(edits))));
+      const args = applyDraftEdits(draft.args, new Map(Object.entries(edits)));
+      return [await actions.send(draft.id, args), args];
     });
 
   const isForOthers = ({ accountOf }: ActionDraft) => accountOf !== undefined && accountOf.userId !== userId;
@@ -102,7 +110,7 @@ export function ActionDraftList({ drafts, canSend, roomId, place, actions: given
           editsKey={editsOf(draft)}
           draft={draft}
           onSend={() => send(draft)}
-          onDiscard={() => attempt(draft, 'Failed to discard', () => actions.discard(draft.id))}
+          onDiscard={() => attempt(draft, 'Failed to discard', async () => [await actions.discard(draft.id)])}
           mayDecide={canSend}
           whyNotSend={
             !canSend
