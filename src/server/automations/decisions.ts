@@ -5,6 +5,7 @@ import { whyNotFor } from '../agent-tools/drafts';
 import { type HeldCall, type ToolArguments, toolHub, wordsIn } from '../agent-tools/hub';
 import { through } from '../approvals/approvals';
 import type { Person, ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { conflict, Failure, sentenceFor } from '../core/failure';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
@@ -13,7 +14,7 @@ import type { OriginRules } from '../integrations/hub';
 import { automationOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
-import { addActivity } from './activity';
+import { type ActivityRow, addActivity } from './activity';
 import { type ApprovalRow, callerOfRun, closeApproval, dropApproval, HELD, heldCallOf } from './approval';
 import { automationPath } from './automation';
 import { asUntrusted } from './prompt';
@@ -187,11 +188,25 @@ function expire(ctx: ServerContext, runId: string): void {
   });
 }
 
-/** Whoever comes second changes nothing. */
+/** Whoever comes second changes nothing, and is told if they wanted something else than what became of it. */
+function requireSame(db: Database, run: AutomationRunRow, approval: ApprovalRow, isApproved: boolean): void {
+  const outcome = db
+    .prepare<unknown[], Pick<ActivityRow, 'kind' | 'message'>>(
+      `SELECT kind, message FROM automation_activity WHERE automation_id = ? AND run_id = ? AND created_at >= ?
+       AND kind IN ('approval_approved', 'approval_denied', 'approval_expired') ORDER BY seq LIMIT 1`,
+    )
+    .get(run.automation_id, run.id, approval.created_at);
+  if ((outcome?.kind === 'approval_approved') === isApproved) return;
+  throw conflict(`Too late. ${outcome?.message ?? 'The run doesn’t wait for this any more.'}`);
+}
+
 export function decide(ctx: ServerContext, person: Person, approval: ApprovalRow, isApproved: boolean): void {
   const { db } = ctx;
-  if (!approval.is_pending) return;
   const run = automationRunById(db, approval.run_id)!;
+  if (!approval.is_pending) {
+    requireSame(db, run, approval, isApproved);
+    return;
+  }
   if (approval.expires_at <= Date.now()) {
     expire(ctx, run.id);
     throw conflict('That request has expired.');

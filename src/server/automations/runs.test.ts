@@ -99,8 +99,9 @@ describe.each(['a fresh agent', 'a room’s agent that is set to plan'])('on %s'
     const decide = (decision: string, person = world.owner) =>
       post(`approvals/${approval!.id}/decision`, { decision }, person);
     expect((await decide('approve', world.member)).status).toBe(403);
-    await Promise.all([decide('approve'), decide('approve')]);
-    expect((await decide('deny')).body.approvals).toEqual([]);
+    const answers = await Promise.all([decide('approve'), decide('approve')]);
+    expect(answers.map(({ body }) => body.approvals)).toEqual([[], []]);
+    expect((await decide('deny')).body.error).toBe('Too late. Owner approved linear__delete_issue.');
 
     const again = await world.agentOf(where.roomId ?? runId);
     expect(again.run).toMatchObject({ sessionId: 'talk-1', prompt: expect.stringContaining('Deleted.') });
@@ -372,16 +373,17 @@ test('drafts outlive their run, and one is sent once, as it was edited', async (
 });
 
 test.each([
-  ['denied', 'cancelled'],
-  ['expired', 'failed'],
-] as const)('a call that is %s ends the run without it', async (fate, status) => {
+  ['denied', 'cancelled', 'Too late. Owner denied linear__delete_issue.'],
+  ['expired', 'failed', 'Too late. The request has expired.'],
+] as const)('a call that is %s ends the run without it', async (fate, status, sentence) => {
   const { automation, runId, agent } = await start({ mode: 'approval' });
   await agent.use('delete_issue');
   expect((await world.detail(runId)).transcript.at(-1)).toMatchObject({ kind: 'tool_start' });
   const path = `approvals/${(await world.read(automation)).approvals[0]!.id}/decision`;
   if (fate === 'denied') await post(path, { decision: 'deny' });
   else await world.pass(24 * HOUR_MS);
-  await post(path, { decision: 'approve' });
+  expect((await post(path, { decision: 'approve' })).body.error).toBe(sentence);
+  expect((await post(path, { decision: 'deny' })).status).toBe(200);
   expect((await world.until(runId, status)).transcript.at(-1)).toMatchObject({ kind: 'tool_done', isError: true });
   expect(calls()).toEqual([]);
   expect((await audit()).map(({ outcome }) => outcome)).toEqual(['approval_requested', 'blocked']);
