@@ -267,6 +267,8 @@ describe('branches and stashes', () => {
     await act(repo, { action: 'stash', op: 'push' });
     commitFiles(repo, 'Meanwhile', { 'a.txt': 'committed\n' });
     await expect(act(repo, { action: 'stash', op: 'pop' })).rejects.toThrow('Merge conflict in a.txt');
+    for (const op of ['push', 'pop'] as const)
+      await expect(act(repo, { action: 'stash', op })).rejects.toThrow('a.txt: needs merge');
   });
 });
 

@@ -117,14 +117,14 @@ async function inWords(folder: string, args: string[], options: GitOptions, fail
   }
   // What it had printed until then reads like the reason, and isn't.
   if (code === 'ETIMEDOUT') return new TookTooLong(options.tooLong ?? `${nameOf(args)} took too long`);
-  // Of a line that git wrote over and over, the last state counts. A stash that comes back with conflicts names them on
-  // standard output only. Hooks colour what they print.
+  // Of a line that git wrote over and over, the last state counts. A stash names conflicts on standard output only.
+  // Hooks colour what they print.
   const words = stripVTControlCharacters(stderr)
     .replace(/^.*\r(?!\n)/gm, '')
     .replace('Index was not unstashed.', '')
     .replace(REMEMBERED, '')
     .trim();
-  const conflicts = stdout.match(/^CONFLICT .*/gm)?.join('\n');
+  const conflicts = stdout.match(/^(CONFLICT .*|.*: needs merge)$/gm)?.join('\n');
   if (!words && !conflicts && code === 1) return new Error(`${nameOf(args)} failed and gave no reason`);
   return new Error(maskCredentials(words) || conflicts || message || 'Git failed');
 }
