@@ -96,8 +96,10 @@ it('an agent’s edits appear in Git, and are staged, committed, pushed and offe
   await button('Back to changes').click();
 
   for (const path of ['src/greet.ts', 'notes.txt']) {
-    await field(`Stage ${path}`).click();
+    await field(`Stage ${path}`).press('Space');
     await field(`Unstage ${path}`).waitFor();
+    // The row has gone to another list. Whoever stages by keys goes on from there.
+    await panelOf(page).locator('input:focus').waitFor();
   }
   await button('Commit staged').click();
   await says('Uncommitted · 1');

@@ -1,13 +1,5 @@
-import {
-  createContext,
-  type RefObject,
-  useCallback,
-  useContext,
-  useEffect,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-} from 'react';
+import { createContext, useCallback, useContext, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { focusHome, focusLater } from './keep-focus';
 import { useTabActive } from './on-view';
 import { createStore, useStore } from './store';
 
@@ -49,9 +41,6 @@ function onKeyDown(event: KeyboardEvent): void {
 // Ahead of everyone: library menus and dialogs listen on the document, even those of a hidden tab.
 window.addEventListener('keydown', onKeyDown, true);
 
-/** Where the keys go when nothing else has them: the page on view. */
-export const focusHome: { current: RefObject<HTMLElement | null> | null } = { current: null };
-
 /** Where the focus is about to return to, for a layer that opens right after another one has closed. */
 let returning: Element | null = null;
 
@@ -65,10 +54,10 @@ function returnFocus(to: Element | null): void {
   returning = null;
   if (document.activeElement && document.activeElement !== document.body) return;
   if (to instanceof HTMLElement && to.isConnected) to.focus({ preventScroll: true });
-  // It is gone, or takes no focus: what the dialog decided is being done to it.
-  if (!document.activeElement || document.activeElement === document.body) {
-    focusHome.current?.current?.focus({ preventScroll: true });
-  }
+  if (document.activeElement && document.activeElement !== document.body) return;
+  // It is gone, or takes no focus yet: what the dialog or menu decided is being done to it.
+  if (to instanceof HTMLElement && focusLater(to)) return;
+  focusHome.current?.current?.focus({ preventScroll: true });
 }
 
 export interface LayerOptions {

@@ -13,7 +13,7 @@ import { splitHref, type TabNav, TabNavContext } from '../../api/tab-nav';
 import { TabLoading } from '../../kit/brand/nuvra-loading';
 import { LayerHost } from '../../kit/use-confirm';
 import { cn } from '../../lib/cn';
-import { focusHome } from '../../lib/layers';
+import { focusHome } from '../../lib/keep-focus';
 import { TabIdContext } from '../../lib/leaving';
 import { TabActiveProvider } from '../../lib/on-view';
 import { takesInput, useTakesInput } from '../../lib/takes-input';
