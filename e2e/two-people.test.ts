@@ -119,7 +119,8 @@ it('a post is written to its end in its space, whatever another person does to t
 
 it('panes stay as they were laid out, and an agent that is renamed meanwhile still gets its message', async () => {
   await page.reload();
-  const panes = () => page.locator('main section[aria-label]').evaluateAll((all) => all.map((pane) => pane.ariaLabel));
+  const panes = () =>
+    page.locator('main section section[aria-label]').evaluateAll((all) => all.map((pane) => pane.ariaLabel));
   await expect.poll(panes).toEqual(['Max', 'Sage']);
   await composer(page.getByRole('region', { name: 'Sage' })).click();
   await type('Look at ');

@@ -167,7 +167,14 @@ const TabScreen = memo(function TabScreen({ nav, reloadKey, area }: TabScreenPro
 
   if (!Screen) return null;
   return (
-    <div key={key} ref={area} tabIndex={-1} className="@container size-full overflow-y-auto outline-none">
+    // Without a name of its own, a screen reader would read out all of the page whenever it takes the focus.
+    <section
+      key={key}
+      ref={area}
+      tabIndex={-1}
+      aria-label={route.label}
+      className="@container size-full overflow-y-auto outline-none"
+    >
       <TabErrorBoundary>
         <Suspense fallback={<TabLoading />}>
           <DocOverlayHost>
@@ -175,6 +182,6 @@ const TabScreen = memo(function TabScreen({ nav, reloadKey, area }: TabScreenPro
           </DocOverlayHost>
         </Suspense>
       </TabErrorBoundary>
-    </div>
+    </section>
   );
 });
