@@ -7,13 +7,14 @@ import { isRoomNote, isSpaceMessage } from '../../common/message-kinds';
 import type { AgentStatus, RoomAgent } from '../../common/rooms';
 import { AgentMark } from '../kit/brand/agent-mark';
 import { Button } from '../kit/button';
+import { NewWords } from '../kit/new-words';
 import { cn } from '../lib/cn';
 import { useTheme } from '../state/theme';
 import { normalizeAgentFace } from '../widgets/faces/agent-face-config';
 import { AGENT_FACE_COLORS } from '../widgets/faces/face-tables';
 import { resolveAgentBackendProvider } from '../widgets/logos/model-provider-logo';
 import { RowScroller, type RowScrollerHandle } from './list/row-scroller';
-import { rowHeight, rowText } from './list/row-text';
+import { messageText, rowHeight, rowText } from './list/row-text';
 import {
   ApprovalRow,
   type DrawApproval,
@@ -192,6 +193,10 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
     () => transcriptRows(items, matchReceipts(items, memoryReceipts), isBusy, asked),
     [items, memoryReceipts, isBusy, asked],
   );
+  const reply = shown.findLast(
+    ({ role, content, questions, status }) =>
+      role === 'assistant' && status !== 'streaming' && (content || questions?.length),
+  );
   const place = useTranscriptPlace(props);
   const { pendingApprovals = NO_REQUESTS, filterAgentId } = props;
   const unplaced = useMemo(
@@ -203,6 +208,7 @@ function Transcript({ shown, ...props }: Props & { shown: ChatMessage[] }) {
     <TranscriptPlaceContext value={place}>
       <PendingApprovalsContext value={pendingApprovals}>
         <LastAsked messages={shown}>
+          {!props.compact && <NewWords id={reply?.id ?? ''} words={reply ? messageText(reply) : ''} />}
           <RowScroller
             ref={props.scroller}
             placeId={`agent:${filterAgentId}`}
@@ -275,7 +281,10 @@ function AtWork({
         resting={isAsking}
         aria-label={isAsking ? 'Agent is waiting' : 'Agent is working'}
       />
-      <span className="min-w-0 break-words">{isAsking ? WAITS_FOR_APPROVAL : agentStatusDetail}</span>
+      {/* Each step would be said, over all that the person reads or writes meanwhile. */}
+      <span aria-live={isAsking ? undefined : 'off'} className="min-w-0 break-words">
+        {isAsking ? WAITS_FOR_APPROVAL : agentStatusDetail}
+      </span>
     </div>
   );
 }

@@ -9,7 +9,8 @@ import { type ToolsItem, toolGroupMessages } from '../timeline/timeline';
 import { resolveMessageTodos } from '../timeline/todos';
 import type { TranscriptRow } from './transcript-rows';
 
-const messageText = perMessage((message) => {
+/** What it says, its cards included. */
+export const messageText = perMessage((message) => {
   const text = message.role === 'user' ? typedText(message) : plainText(message.content);
   return [text, ...cardWords(message)].join('\n');
 });

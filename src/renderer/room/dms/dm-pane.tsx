@@ -10,6 +10,7 @@ import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { LoadError } from '../../kit/load-error';
+import { NewWords } from '../../kit/new-words';
 import { Spinner } from '../../kit/spinner';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
@@ -50,6 +51,7 @@ function DmPane({ peer, dm, panelButton }: ViewProps & { peer: DmConversation; d
   const { dmOrgId } = useTeamNav()!;
   const me = useSpace().avatarFor(userId, userName);
   const rows = useMemo(() => buildRows(dm.messages), [dm.messages]);
+  const last = dm.messages.at(-1);
   const scroller = useRef<RowScrollerHandle>(null);
   // The conversation is the same in every room of the workspace.
   const draft = draftKey(userId, dmOrgId ?? '', `dm:${peer.userId}`);
@@ -78,6 +80,12 @@ function DmPane({ peer, dm, panelButton }: ViewProps & { peer: DmConversation; d
           Close
         </Button>
       </header>
+      {!dm.loadingMessages && (
+        <NewWords
+          id={last?.id ?? ''}
+          words={last?.senderId === peer.userId ? `${peer.name}: ${plainText(last.content)}` : ''}
+        />
+      )}
       <RowScroller
         ref={scroller}
         rows={rows}
@@ -90,7 +98,7 @@ function DmPane({ peer, dm, panelButton }: ViewProps & { peer: DmConversation; d
         isLoadingOlder={dm.hasMore && dm.loadingOlder}
         renderHead={(loadOlder) => <Beginning peer={peer} dm={dm} onLoadOlder={loadOlder} />}
       >
-        <SendingMessages draft={draft} before={dm.messages.at(-1)} name={me.name} avatarUrl={me.avatarUrl} />
+        <SendingMessages draft={draft} before={last} name={me.name} avatarUrl={me.avatarUrl} />
       </RowScroller>
       <DmComposer
         draft={draft}

@@ -115,6 +115,22 @@ test('a change of the approvals makes no chat, and doesn’t stand in that of an
   expect(says()).toEqual(['Owner chose two']);
 });
 
+test('a screen reader hears what an agent answers, and nothing of what stood there or is still being written', async () => {
+  const says = (id: string, status: 'done' | 'streaming' = 'done') =>
+    message(id, 50, { role: 'assistant', agentId: 'Bolt', content: `**${id}**`, status });
+  enter({ agents: [agent('Bolt', { createdBy: 'me' })], messages: [says('Earlier')] });
+  fireEvent.click((await screen.findAllByLabelText('Open Bolt'))[0]!);
+  await screen.findByText('Earlier');
+  const heard = () =>
+    screen.queryAllByRole('img').flatMap((each) => (each.closest('[role=status]') ? each.ariaLabel : []));
+  expect(heard()).toEqual([]);
+  server.io.emit('chat-message', says('Answer', 'streaming'));
+  await screen.findByText('Answer');
+  expect(heard()).toEqual([]);
+  server.io.emit('chat-message', says('Answer'));
+  await waitFor(() => expect(heard()).toEqual(['Answer']));
+});
+
 test('the composer takes the keys of who turns to a chat, and not of who goes through the page with Tab', async () => {
   enter({ agents: [mine('Bolt'), mine('Scout')] });
   const open = async (name: string) => (await screen.findAllByLabelText(`Open ${name}`))[0]!;

@@ -1,5 +1,6 @@
 import { memo, type ReactNode, type Ref, useMemo } from 'react';
 import { RowScroller, type RowScrollerHandle } from '../../chat/list/row-scroller';
+import { NewWords } from '../../kit/new-words';
 import { cn } from '../../lib/cn';
 import { useRoomContext } from '../context/room-context';
 import { useSending } from '../context/use-sending';
@@ -11,9 +12,10 @@ import { SpaceHumanPost } from './human-post';
 import { type PostRow, postHeight, postRows, postText } from './post-rows';
 import { DayDivider, NewMessagesDivider, ROW_CLASS } from './post-shell';
 import { useSpace } from './space-context';
-import type { SpaceEntry } from './space-entry';
+import { isArdixPost, type SpaceEntry } from './space-entry';
 import { buildSpaceTimeline } from './timeline';
 import { SpaceTypingRow, TypingDots } from './typing';
+import { isMine } from './unread';
 import { useShownSpace } from './use-space-controller';
 
 /** Below this distance from the end, in pixels, a feed follows new posts. */
@@ -47,19 +49,33 @@ interface Props {
 
 /** The posts of a space or a thread, and under them who is at work or typing there. */
 export function SpacePostList({ threadId, ...scroller }: Props) {
+  const { agentById, myUserId } = useSpace();
+  const last = scroller.rows.at(-1);
+  const nameOf = (entry: SpaceEntry) =>
+    entry.kind === 'human'
+      ? entry.senderName
+      : isArdixPost(entry)
+        ? 'Ardix'
+        : (agentById.get(entry.agentId)?.label ?? 'Agent');
   return (
-    <RowScroller
-      {...scroller}
-      heightOf={postHeight}
-      textOf={postText}
-      renderRow={({ key, ...row }) => <PostRowView key={key} {...row} />}
-      nearEnd={STICK_DISTANCE}
-      fromBottom={!threadId}
-    >
-      <SendingPosts threadId={threadId} before={scroller.rows.at(-1)?.entry} />
-      <WorkingAgents threadId={threadId} />
-      <SpaceTypingRow threadId={threadId} />
-    </RowScroller>
+    <>
+      <NewWords
+        id={last?.key ?? ''}
+        words={last && !isMine(last.entry, myUserId) ? `${nameOf(last.entry)}: ${postText(last)}` : ''}
+      />
+      <RowScroller
+        {...scroller}
+        heightOf={postHeight}
+        textOf={postText}
+        renderRow={({ key, ...row }) => <PostRowView key={key} {...row} />}
+        nearEnd={STICK_DISTANCE}
+        fromBottom={!threadId}
+      >
+        <SendingPosts threadId={threadId} before={last?.entry} />
+        <WorkingAgents threadId={threadId} />
+        <SpaceTypingRow threadId={threadId} />
+      </RowScroller>
+    </>
   );
 }
 

@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { AskMessage } from '../../../../common/ask';
 import { RowScroller, type RowScrollerHandle } from '../../../chat/list/row-scroller';
+import { plainText } from '../../../content/markdown/plain-words';
+import { NewWords } from '../../../kit/new-words';
 import { useStore } from '../../../lib/store';
 import { AskReceiptPanel } from './ask-receipt-panel';
 import type { AskStore } from './ask-store';
@@ -38,8 +40,10 @@ export function Conversation({ ask, notes }: { ask: AskStore; notes: ReactNode }
   }, [isBusy]);
 
   if (isOpening) return <div aria-busy className="flex-1" />;
+  const last = messages.at(-1);
   return (
     <>
+      <NewWords id={last?.id ?? ''} words={last?.role === 'assistant' ? plainText(last.content) : ''} />
       <RowScroller
         ref={scroller}
         rows={rows}
