@@ -95,6 +95,8 @@ test('a chat that is searched loads what is older, and until then nobody reads "
 
 test('a long doc is counted anew once all of it is drawn, and until then nobody reads "0/0"', async () => {
   const text = Array.from({ length: 400 }, (_, n) => `Line **${n}** of many`).join('\n\n');
+  // Whether the last line was there to be counted.
+  find.start.mockImplementation(() => screen.queryByText('399') !== null);
   render(
     <>
       <FindBar open onClose={() => {}} />
@@ -104,7 +106,6 @@ test('a long doc is counted anew once all of it is drawn, and until then nobody 
   fireEvent.change(screen.getByLabelText('Find in page'), { target: { value: '399' } });
   act(() => answer({ active: 0, matches: 0 }));
   expect([screen.queryByText('399'), screen.queryByRole('status')]).toEqual([null, null]);
-  await screen.findByText('399');
-  find.start.mockClear();
-  await waitFor(() => expect(find.start).toHaveBeenLastCalledWith('399', { isRecount: true }));
+  await waitFor(() => expect(find.start).toHaveLastReturnedWith(true));
+  expect(find.start).toHaveBeenLastCalledWith('399', { isRecount: true });
 });

@@ -104,7 +104,8 @@ test('what one saves in a window is no conflict in another, where one goes on fr
   second.type({ title: 'Fix it soon' });
   answer();
   await act(() => saving);
-  await waitFor(() => expect(second.form().value.title).toBe('Fix it soon'));
+  // It has heard of the save once it goes on from that.
+  await waitFor(() => expect(second.form().over(formOf(stored)).isOutdated).toBe(false));
   act(store);
   for (const { form } of [first, second]) {
     expect([form().value.title, form().isOutdated]).toEqual(['Fix it soon', false]);
