@@ -467,8 +467,8 @@ test.each([false, true])('“Undo” leaves alone what was sent (formatted: %s)'
     return (await (enableFormatting ? box.innerText() : box.inputValue())).trim();
   };
   await type('Push it');
-  // The editor takes quick changes back in one.
-  await page.evaluate('{ const { now } = Date; Date.now = () => now() + 1000; }');
+  // The editor takes quick changes back in one. While the clock stands, all are quick, also on a busy computer.
+  await page.evaluate('{ const later = Date.now() + 1000; Date.now = () => later; }');
   expect(await sent()).toBe('Push it');
   expect(await undo()).toBe('');
   await type('And tell me');
