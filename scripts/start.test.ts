@@ -100,7 +100,8 @@ function begin(script = 'start.mjs') {
   const child = spawn(process.execPath, [join(clone, 'scripts', script)], { env: environment() });
   let said = '';
   child.stdout.on('data', (text) => (said += text));
-  return { child, ended: once(child, 'exit').then(() => said) };
+  // At its exit what it said last may still be on its way.
+  return { child, ended: once(child, 'close').then(() => said) };
 }
 
 const installs = () => {
