@@ -27,8 +27,9 @@ const hoursOld = (path: string) => Math.round((Date.now() - statSync(path).mtime
 
 test('a live run keeps its folder, also when another worker starts right after their computer has slept', async () => {
   const folder = await createRunFolder();
-  for (let night = 0; night < 2; night++) {
-    age(folder, 10);
+  // Of the same time of touch it would be one night, seen twice.
+  for (const hours of [10, 11]) {
+    age(folder, hours);
     await removeOrphanedRunFolders();
     vi.advanceTimersByTime(LOOK_EVERY_MS);
     await expect.poll(() => hoursOld(folder)).toBe(0);
