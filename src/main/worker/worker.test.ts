@@ -449,7 +449,7 @@ describe('a run', () => {
       activeRoomId: 'r1',
       busy: true,
     });
-    expect(heard[1]!.payload.event).toEqual({ kind: 'assistant_final', text: 'Hello' });
+    expect(events()[0]).toEqual({ kind: 'assistant_final', text: 'Hello' });
   });
 });
 
