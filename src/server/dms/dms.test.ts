@@ -81,8 +81,9 @@ test('a direct message that is sent again after a lost answer is there once', as
 });
 
 test('who has no session open is told once of messages that they haven’t read, for as long as they can read them', async () => {
-  // What other tests left unread.
+  // What other tests left unread. After a few seconds it has been told.
   server.ctx.db.prepare('UPDATE dm_inbox SET tell_at = NULL').run();
+  await two.call('POST', '/notifications/read', {});
   const unread = async () => {
     server.ctx.db.prepare('UPDATE dm_inbox SET tell_at = 1 WHERE tell_at IS NOT NULL').run();
     await server.restart();
