@@ -144,7 +144,7 @@ test('what a dead connection has swallowed is sent again, unless the worker was 
   await instruct('Work');
   machine.socket.io.engine.close();
   machine = await playAgents(owner, 'laptop', { startId: 'first' });
-  machine.say(await machine.nextPrompt(), reply('Done'), DONE);
+  machine.say(await vi.waitUntil(() => machine.prompts[0]), reply('Done'), DONE);
   await vi.waitFor(() => expect(window.chat()).toEqual(['Owner: Work', 'Done']));
 
   await instruct('Again');
