@@ -50,7 +50,7 @@ test('a double click opens one tab', async () => {
 
 test('another server than this computer’s own is named, with the way back', async () => {
   render(<SignInScreen />);
-  expect(screen.queryByText('127.0.0.1:4774')).toBe(null);
+  expect(screen.queryByText('127.0.0.1:1')).toBe(null);
   cleanup();
   Object.assign(desktop.launch, { serverUrl: 'https://team.example.com', isOwnServer: false });
   render(<SignInScreen />);

@@ -1,9 +1,12 @@
 import { vi } from 'vitest';
 import type { LaunchConfig, PloveDesktop } from '../../common/desktop';
 
+/** Nothing answers here. At the usual port the Nuvra of whoever runs the tests would. */
+const server = 'http://127.0.0.1:1';
+
 const launch: LaunchConfig = {
-  serverUrl: 'http://127.0.0.1:4774',
-  webUrl: 'http://127.0.0.1:4774',
+  serverUrl: server,
+  webUrl: server,
   isDev: false,
   version: '0.0.0',
   isPrimary: true,

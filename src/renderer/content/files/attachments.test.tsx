@@ -22,7 +22,7 @@ beforeEach(() => {
 afterEach(cleanup);
 
 const attachment = (id: string, fields = {}) => ({ id, name: id, mime: '', size: 1536, url: '', ...fields });
-const addresses = () => asked.mock.calls.map(([address]) => String(address).replace('http://127.0.0.1:4774/api', ''));
+const addresses = () => asked.mock.calls.map(([address]) => String(address).replace('http://127.0.0.1:1/api', ''));
 
 test.each([
   ['a person’s upload', () => roomViewerFile('r', attachment('up')), ['/rooms/r/uploads/up']],

@@ -109,7 +109,7 @@ test('a very long text comes in bit by bit', async () => {
 
 test('each link leads where its address says', async () => {
   const { container } = show(
-    `[page](https://a.example/docs/x) [mail](mailto:owner@example.com) [doc](/docs/d%201) [own](http://127.0.0.1:4774/docs/d2?x=1)
+    `[page](https://a.example/docs/x) [mail](mailto:owner@example.com) [doc](/docs/d%201) [own](http://127.0.0.1:1/docs/d2?x=1)
      [issue](/issues/7) [file](/home/me/a.ts) [near](docs/setup.md) [deep](/repo/docs/api/intro.md) [owner](mention:user:u%3A1) [**bold**](mention:agent:a:1) [odd](mention:team:x)`,
     { renderMention: ({ kind, id, label }: Record<string, string>) => <i>{`${kind}/${id}/${label}`}</i> },
   );

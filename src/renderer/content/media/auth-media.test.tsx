@@ -30,7 +30,7 @@ test('an upload is fetched with the sign-in, opens on a press, and is there at o
   expect(view.container.querySelector('img')).toBe(null);
   await act(async () => answer(new Response('picture')));
   expect(asked.mock.calls[0]).toMatchObject([
-    'http://127.0.0.1:4774/api/rooms/r/uploads/a%20b',
+    'http://127.0.0.1:1/api/rooms/r/uploads/a%20b',
     { headers: { Authorization: 'Bearer token' } },
   ]);
 

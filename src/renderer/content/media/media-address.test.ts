@@ -14,7 +14,7 @@ beforeEach(() => {
   asked.mockClear();
   vi.stubGlobal('fetch', asked);
 });
-const API = 'http://127.0.0.1:4774/api';
+const API = 'http://127.0.0.1:1/api';
 
 test.each([
   ['/api/rooms/r/uploads/f', { roomId: 'r', fileId: 'f' }],
@@ -52,8 +52,8 @@ test.each([
 
 test.each([
   ['https://files.example/a.png', true],
-  ['http://127.0.0.1:4774/public/a.png', true],
-  ['http://127.0.0.1:4774/api/issues/i/attachments/a', false],
+  ['http://127.0.0.1:1/public/a.png', true],
+  ['http://127.0.0.1:1/api/issues/i/attachments/a', false],
   ['https://elsewhere.example/api/rooms/r/uploads/f', false],
   ['/api/rooms/r/uploads/f', false],
   ['data:text/html,x', false],

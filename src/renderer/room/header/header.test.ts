@@ -41,7 +41,7 @@ test('a refused full screen changes nothing', async () => {
 });
 
 test('words for links and for those whom a review request is for', () => {
-  expect(inviteUrl('c0de')).toBe('http://127.0.0.1:4774/invite/c0de');
+  expect(inviteUrl('c0de')).toBe('http://127.0.0.1:1/invite/c0de');
   expect(formatWhen(Number.NaN)).toBe('');
   const targets = ['everyone' as const, ['a'], [], ['a', 'b']];
   expect(targets.map((each) => targetsLabel({ targets: each }))).toEqual([
