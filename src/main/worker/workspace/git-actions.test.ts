@@ -55,7 +55,8 @@ describe('commit and stage', () => {
     runGit(repo, 'add', 'a.txt');
     const both = (action: WorkerGitAction) =>
       Promise.allSettled([act(repo, action), act(repo, action)]).then((answers) =>
-        answers.map((answer) => (answer.status === 'rejected' ? answer.reason.message : 'Done')),
+        // Both look at the folder first, so either may be the second.
+        answers.map((answer) => (answer.status === 'rejected' ? answer.reason.message : 'Done')).sort(),
       );
     const nothing = 'Nothing staged. Stage files or commit everything.';
     expect(await both({ action: 'commit', message: 'M', mode: 'staged' })).toEqual(['Done', nothing]);
