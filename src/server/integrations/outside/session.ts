@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { Failure } from '../../core/failure';
 import type { AddressGuard } from './address-guard';
 import { openGuardedFetch } from './guarded-fetch';
-import { NO_MCP, OutsideError, statusError, unlessAborted } from './outside-error';
+import { NO_MCP, OutsideError, statusError, unlessAborted, withDeadline } from './outside-error';
 
 const MAX_TOOLS = 1000;
 const MAX_PAGES = 100;
@@ -178,9 +178,13 @@ async function connect(
       let cursor: string | undefined;
       let total = 0;
       for (let pages = 0; pages < MAX_PAGES && tools.size < MAX_TOOLS; pages++) {
-        const page = await client
-          .request({ method: 'tools/list', params: { cursor } }, toolPage, { signal, timeout: SDK_TIMEOUT_MS })
-          .catch((error) => Promise.reject(inOurWords(error, signal)));
+        // With a signal of its own: the client listens to it for good, and would cancel each page that is long here.
+        const page = await withDeadline(
+          SDK_TIMEOUT_MS,
+          (signal) =>
+            client.request({ method: 'tools/list', params: { cursor } }, toolPage, { signal, timeout: SDK_TIMEOUT_MS }),
+          signal,
+        ).catch((error) => Promise.reject(inOurWords(error, signal)));
         for (const each of page.tools.slice(0, MAX_TOOLS - tools.size)) {
           const { data } = listedTool.safeParse(each);
           const length = data && lengthOf(data);
