@@ -60,6 +60,8 @@ const hasOneWorker = process.argv.includes('--maxWorkers=1');
 export default defineConfig({
   test: {
     sequence: { sequencer: LongFirst },
+    // Many play a fault, which whoever reads its lines takes for a real one.
+    silent: 'passed-only',
     // Also on a computer with two cores.
     maxWorkers: Math.max(2, availableParallelism() - 1),
     // `--changed` runs everything after a change of these, which no test imports.

@@ -18,7 +18,8 @@ async function bundle(): Promise<void> {
       ssr: 'src/server/hosted/worker-process.ts',
       target: 'node20',
       write: false,
-      rollupOptions: { output: { codeSplitting: false } },
+      // Its lines are for a server's log, and would stand among the results of the tests.
+      rollupOptions: { output: { codeSplitting: false, banner: 'console.error = () => {};' } },
     },
     ssr: { noExternal: true, external: ['@lydell/node-pty'] },
   })) as Rolldown.RolldownOutput;

@@ -11,6 +11,8 @@ if ('document' in globalThis) {
   }
   for (const [name, value] of Object.entries({ IntersectionObserver, ReadableStream }))
     if (!(name in globalThis)) Object.assign(globalThis, { [name]: value });
+  /** It draws nothing either, and jsdom's own prints a line each time. */
+  HTMLCanvasElement.prototype.getContext = () => null;
 }
 
 // What one test has typed isn't there in the next, whether it was stored or not.
