@@ -251,7 +251,13 @@ test('the digest counts the last day, else the last week, and lists what waits f
   expect(await digest()).toMatchObject({
     period: 'Last 24 hours',
     summary: '3 agent runs finished. 2 things need you.',
-    highlights: [{ label: '3 runs', title: 'Tidy up', href: expect.stringContaining(`/room/${room.id}?message=msg_`) }],
+    highlights: [
+      {
+        label: '3 runs',
+        title: 'Tidy up; Rotate the authentication cookies',
+        href: expect.stringContaining(`/room/${room.id}?message=msg_`),
+      },
+    ],
     needsYou: [{ title: 'Owner asks for a review in Backend: Cookies' }, { href: '/issues/iss_ask' }],
   });
   expect((await digest(world.owner)).needsYou).toMatchObject([{ label: 'Proposal', title: 'Retries' }]);

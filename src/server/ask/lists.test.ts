@@ -56,7 +56,8 @@ async function evening(seed: number) {
     its.pull = pick(states);
     const url = `https://github.com/team/project/pull/${things.length}`;
     const origin = its.kind === 'session' ? 'room' : its.kind;
-    const ended = its.pull === 'open' ? null : its.at;
+    // What was reverted of late may have been merged long before.
+    const ended = its.pull === 'open' ? null : its.pull === 'reverted' ? its.at - 14 * DAY_MS : its.at;
     const row = { url, repo_url: 'https://github.com/team/project', origin, owner_id: ownerId, person_id: its.by };
     add('pull_requests', {
       ...row,
@@ -65,6 +66,7 @@ async function evening(seed: number) {
       opened_at: its.at,
       ended_at: ended,
       base: 'main',
+      noted_at: its.at,
     });
     return url;
   }
@@ -149,8 +151,11 @@ async function evening(seed: number) {
         person_id: its.by,
         prompt: its.title,
         state,
+        details: JSON.stringify({ messageId: `msg_${id}` }),
         ...times,
       });
+      const body = JSON.stringify({ content: its.title });
+      insertSample(ctx.db, 'messages', {}, { id: `msg_${id}`, room_id: room, ts: its.at, sender_id: its.by, body });
       insertSample(
         ctx.db,
         'captured_messages',
@@ -179,11 +184,12 @@ async function evening(seed: number) {
 
 const isOver = ({ status }: Thing) => ['done', 'stopped', 'cancelled'].includes(status);
 const isIn = ({ status, pull }: Thing) => (pull ? pull === 'merged' : status === 'done');
-/** The latest of each session and automation. */
+/** The latest of each session and automation, with the names of up to five. */
 const latest = (things: Thing[]) =>
-  [...new Set(things.map((each) => each.of))].map(
-    (of) => things.filter((each) => each.of === of).sort((a, b) => b.at - a.at)[0]!,
-  );
+  [...new Set(things.map((each) => each.of))].map((of) => {
+    const its = things.filter((each) => each.of === of).sort((a, b) => b.at - a.at);
+    return { ...its[0]!, title: [...new Set(its.map(({ title }) => title))].slice(0, 5).join('; ') };
+  });
 const OPEN = [
   'draft',
   'queued',
@@ -209,6 +215,11 @@ const EXPECTED: [title: string, Asked, (things: Thing[], since: number) => Thing
     { name: 'done' },
     (things, since) =>
       things.filter((each) => !each.of && each.at >= since && (each.kind === 'session' || isOver(each)) && isIn(each)),
+  ],
+  [
+    'Reverted',
+    { name: 'undone' },
+    (things, since) => things.filter(({ pull, at }) => pull === 'reverted' && at >= since),
   ],
   [
     'Done in sessions and automations',
@@ -284,6 +295,7 @@ test.each(Array.from({ length: 10 }, (_, seed) => seed))(
 
 test.each<[question: string, lists: ListName[], kind?: string, people?: string]>([
   ['Did anything break over the weekend?', ['failed']],
+  ['What was reverted this week?', ['undone']],
   ['What is running right now?', ['running']],
   ['What is under way?', ['running']],
   ['Is anything under way?', ['running']],

@@ -17,10 +17,19 @@ interface ListKind {
 
 const THINGS: RecordKind[] = ['issue', 'pull request', 'swarm'];
 const SHIPPED: ListKind = { title: 'Shipped', none: 'shipped', filters: [{ kinds: THINGS, states: ['done'] }] };
+const REVERTED: ListKind = {
+  title: 'Reverted',
+  none: 'was reverted',
+  filters: [{ kinds: THINGS, states: ['undone'] }],
+};
 const IN_REVIEW: ListKind = { title: 'Came into review', filters: [{ kinds: THINGS, states: ['review'] }] };
 const BY_AGENTS: ListKind = {
   title: 'Done in sessions and automations',
   filters: [{ kinds: ['agent run', 'automation'], states: ['done'] }],
+};
+const UNDONE_IN_SESSIONS: ListKind = {
+  title: 'Undone in sessions',
+  filters: [{ kinds: ['agent run'], states: ['undone'] }],
 };
 // Nothing else that failed can be taken up again.
 const OPEN: RecordFilter[] = [{ states: OPEN_STATES }, { kinds: ['issue'], states: ['failed'] }];
@@ -28,8 +37,9 @@ const WAITING: RecordFilter[] = [{ states: ['waiting', 'review'] }];
 const WORK: RecordFilter[] = [{ states: Object.keys(STATES) as State[], orBegan: true }];
 
 const LISTS: Record<ListName, ListKind[]> = {
-  news: [SHIPPED, IN_REVIEW, BY_AGENTS],
+  news: [SHIPPED, REVERTED, IN_REVIEW, BY_AGENTS],
   done: [SHIPPED, BY_AGENTS],
+  undone: [REVERTED, UNDONE_IN_SESSIONS],
   failed: [{ title: 'Failed', none: 'failed', filters: [{ states: ['failed'] }] }],
   running: [{ title: 'Under way', none: 'is under way', filters: [{ states: ['running'] }], isOfNow: true }],
   open: [{ title: 'Open', none: 'is open', filters: OPEN, isOfNow: true }],
@@ -58,13 +68,13 @@ export async function listsOf(db: Database, reach: Reach, names: ListName[], wis
   return (await Promise.all(lists)).flat();
 }
 
-/** Such as "2 issues done", "1 in review" and "3 agent runs finished". */
+/** Such as "2 issues done", "1 reverted", "1 in review" and "3 agent runs finished". */
 export const countsOf = (lists: WorkList[]): string[] =>
   grouped(
     lists.flatMap(({ records }) => records),
-    ({ kind, state }) => (state === 'done' ? kind : undefined),
+    ({ kind, state }) => (state === 'done' ? kind : state === 'undone' ? 'reverted' : STATES.review),
   ).map(([kind, its]) => {
-    const count = its.reduce((sum, each) => sum + each.count, 0);
-    if (!kind) return `${count} ${STATES.review}`;
+    const count = its.reduce((sum, { ids }) => sum + ids.length, 0);
+    if (kind === 'reverted' || kind === STATES.review) return `${count} ${kind}`;
     return `${count} ${WORDS[kind].label.toLowerCase()}${count === 1 ? '' : 's'} ${WORDS[kind].ended}`;
   });

@@ -40,6 +40,7 @@ const LISTS = Object.entries({
   news: 'changed news new happened',
   work: 'filed created',
   done: 'shipped finished merged landed released deployed done completed closed',
+  undone: 'reverted undone',
   failed: 'failed failure error wrong break broke broken crashed',
   running: 'progress ongoing',
   open: 'open left outstanding remaining pending unfinished plate still next',

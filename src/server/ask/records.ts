@@ -1,5 +1,6 @@
 /** What the team has under way, waiting and behind it, from the tables of those who do it. */
 import { notificationPreview } from '../../common/notification-preview';
+import { cut, shorten } from '../../common/shorten';
 import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
 import { readAside } from '../core/read-aside';
@@ -22,8 +23,8 @@ export interface WorkRecord {
   at: number;
   personId: string | null;
   place: Tag;
-  /** Of how many runs of its session or automation it is the latest. */
-  count: number;
+  /** With those of its session's or automation's earlier runs that belong to the same list, the newest first. */
+  ids: string[];
 }
 
 interface Kind {
@@ -51,7 +52,7 @@ const stateOf = (column: string) =>
 
 /** Those that Nuvra has opened. One that was merged into the branch of another is in once that is merged. */
 const PULLS = `SELECT p.*, iif(p.state = 'merged' AND whole.is_in = 0, 'part', ${stateOf('p.state')}) AS stands,
-    iif(p.state = 'open', opened_at, max(ended_at, ifnull(whole.at, 0))) AS at
+    CASE p.state WHEN 'open' THEN opened_at WHEN 'reverted' THEN noted_at ELSE max(ended_at, ifnull(whole.at, 0)) END AS at
   FROM pull_requests p LEFT JOIN (SELECT repo_url, head, max(state = 'merged') AS is_in,
       max(iif(state = 'merged', ended_at, 0)) AS at
     FROM pull_requests WHERE org_id = @orgId GROUP BY repo_url, head) whole
@@ -109,8 +110,8 @@ const KINDS: Record<RecordKind, Kind> = {
         AND (EXISTS (SELECT 1 FROM captured_messages WHERE run_id = r.id) OR (state <> 'done'
           AND EXISTS (SELECT 1 FROM captured_messages WHERE message_id = r.details ->> 'messageId')))
         AND NOT EXISTS (SELECT 1 FROM automation_turns WHERE id = r.id)`,
-    details: `SELECT prompt AS title, m.body ->> 'content' AS text, '/room/' || r.room_id || ifnull('?message=' || m.id, '') AS href
-      FROM runs r LEFT JOIN messages m ON m.id = (SELECT message_id FROM captured_messages WHERE run_id = r.id
+    details: `SELECT name AS title, m.body ->> 'content' AS text, '/room/' || r.room_id || ifnull('?message=' || m.id, '') AS href
+      FROM runs r JOIN rooms ON rooms.id = r.room_id LEFT JOIN messages m ON m.id = (SELECT message_id FROM captured_messages WHERE run_id = r.id
         ORDER BY ts DESC LIMIT 1) WHERE r.id = ?`,
   },
   automation: {
@@ -159,16 +160,16 @@ export async function recordsIn(
   const lists = kinds.map(async (kind) => {
     const { select, failures = select } = KINDS[kind];
     const now = `(SELECT state FROM (${select}) w WHERE w.thing = f.thing ORDER BY w.at DESC LIMIT 1)`;
-    const rows = await readAside<Omit<WorkRecord, 'kind'>>(
+    const rows = await readAside<Omit<WorkRecord, 'kind' | 'ids'> & { ids: string }>(
       db,
       `WITH pulls AS (${PULLS}) SELECT f.*, ${hasFailed ? now : 'state'} AS now
-       FROM (SELECT id, thing, state, max(at) AS at, personId, place, count(*) AS count
+       FROM (SELECT id, thing, state, max(at) AS at, personId, place, json_group_array(id ORDER BY at DESC) AS ids
          FROM (${hasFailed ? failures : select}) WHERE state IN (SELECT value FROM json_each(@states)) AND ${inSpan}
            AND ${personIds ? `(${isOfThem('personId')} OR ${isOfThem('otherId')})` : '1'}
          GROUP BY ${span ? 'thing' : 'id'}) f`,
       params,
     );
-    return rows.map((row) => ({ ...row, kind }));
+    return rows.map((row) => ({ ...row, kind, ids: JSON.parse(row.ids) }));
   });
   const found = (await Promise.all(lists)).flat().sort((a, b) => b.at - a.at);
   // Reading takes its time, in which the asker may have lost a session.
@@ -191,9 +192,22 @@ export interface Entry {
   place: Tag;
 }
 
-const MAX = { read: 2000, title: 120, text: 500 };
+const MAX = { read: 2000, title: 120, text: 500, runs: 20, requests: 5, request: 60 };
+const preview = (text: string, max: number) => notificationPreview(maskSecrets(text.slice(0, MAX.read)), max);
 
-function labelOf({ kind, state, now, count }: WorkRecord): string {
+/** What people asked for in a session, the newest first. Nothing, where this server ordered the work itself. */
+function requestsOf(db: Database, { ids }: WorkRecord): string {
+  // A prompt may be a mere "Go on".
+  const runs = ids.slice(0, MAX.runs).flatMap((id) => runById(db, id) ?? []);
+  const requests = [...new Set(runs.map((run) => preview(requestOf(db, run) ?? '', MAX.title)))].filter(Boolean);
+  const max = requests.length > 1 ? MAX.request : MAX.title;
+  return requests
+    .slice(0, MAX.requests)
+    .map((request) => cut(request, max))
+    .join('; ');
+}
+
+function labelOf({ kind, state, now, ids: { length: count } }: WorkRecord): string {
   const label = count > 1 ? `${count} runs` : WORDS[kind][state === 'done' ? 'done' : 'label'];
   if (state === 'done') return label;
   if (state === 'review') return 'In review';
@@ -209,11 +223,9 @@ export const described = (db: Database, records: WorkRecord[]): Entry[] =>
       .prepare<[string], { title: string; text: string | null; href: string }>(KINDS[kind].details)
       .get(id);
     if (!found) return [];
-    const shown = (text: string, max: number) => notificationPreview(maskSecrets(text.slice(0, MAX.read)), max);
-    // Its prompt may be a mere "Go on".
-    const request = kind === 'agent run' && requestOf(db, runById(db, id)!);
-    const title = shown(request || found.title, MAX.title) || WORDS[kind].label;
-    const text = shown(found.text ?? '', MAX.text);
+    const requests = kind === 'agent run' && requestsOf(db, record);
+    const title = requests || shorten(maskSecrets(found.title), MAX.title);
+    const text = preview(found.text ?? '', MAX.text);
     return [
       {
         id,

@@ -31,4 +31,4 @@ export const WORDS = {
 export type RecordKind = keyof typeof WORDS;
 
 /** What somebody may ask for. "work" is what people have filed or started. */
-export type ListName = 'news' | 'done' | 'failed' | 'running' | 'open' | 'waiting' | 'work';
+export type ListName = 'news' | 'done' | 'undone' | 'failed' | 'running' | 'open' | 'waiting' | 'work';
