@@ -45,3 +45,15 @@ test('an agent’s question ends with its session, and what somebody has done st
     /^Worked on by Mia Sand today \(1\):\s+- Choose a font/,
   );
 });
+
+test('what a guest did is known, and the session names the work that no person asked for', async () => {
+  const { server, owner, ask, openRoom } = await startAskWorld();
+  onTestFinished(() => server.close());
+  const room = await openRoom('Footer');
+  const window = await room.admit(await server.person('Gina'));
+  await (await room.begin('Add an imprint', {}, window)).end('It has an imprint.');
+  const ofGina = async () => (await ask(owner, 'What did Gina do today?')).sources.map(({ title }) => title);
+  expect(await ofGina()).toEqual(['Add an imprint']);
+  server.ctx.db.exec("UPDATE runs SET prompt = 'Merge these branches'");
+  expect(await ofGina()).toEqual(['Footer']);
+});
