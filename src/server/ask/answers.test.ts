@@ -273,6 +273,24 @@ test('the digest counts the last day, else the last week, and lists what waits f
   expect(await digest()).toMatchObject({ period: 'Last 7 days', highlights: [{}, { label: '3 runs' }] });
 });
 
+test('titles stand in a list letter by letter', async () => {
+  const titles = [
+    '1. Refunds < 5 € fail, > 100 € too',
+    'Rename __init__ to __main__',
+    'Drop *all* of <b>, `[1]` & co_op',
+  ];
+  for (const title of titles) fileIssue(`iss_${title}`, title, { status: 'running' });
+  const { content, sources } = await ask('What is running right now?');
+  expect(sources.map(({ title }) => title).sort()).toEqual(titles.sort());
+  for (const line of [
+    '- 1\\. Refunds \\< 5 € fail, > 100 € too (',
+    '- Rename \\_\\_init\\_\\_ to \\_\\_main\\_\\_ (',
+    '- Drop \\*all\\* of \\<b>, \\`\\[1\\]\\` & co_op (',
+  ]) {
+    expect(content).toContain(line);
+  }
+});
+
 test('messages from before the index are captured in the background, but no posts of spaces', async () => {
   world.server.ctx.db.exec(
     `DELETE FROM captured_messages; INSERT INTO older_messages SELECT 0, max(rowid) FROM messages`,

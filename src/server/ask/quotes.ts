@@ -45,14 +45,18 @@ const asWords = (text: string): string =>
     return found.length > 1 ? found : `\\${found}`;
   });
 
+const FORMATS = /[\\`*[\]<~]|&(?=#?\w+;)|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|^[#>+-]|(?<=^\d+)[.)]/gu;
+/** Titles and names are plain text, in which Markdown's signs mean nothing. */
+const asPlain = (text: string) => text.replace(FORMATS, '\\$&');
+
 interface Numbered {
   found: Found;
   n: number;
 }
 
 function listOf(heading: string, items: Numbered[]): string {
-  const lines = items.map(({ found: { title, subtitle }, n }) => `- ${asWords(title)} (${asWords(subtitle)}) [${n}]`);
-  return `${heading}:\n\n${lines.join('\n')}`;
+  const lines = items.map(({ found: { title, subtitle }, n }) => `- ${asPlain(title)} (${asPlain(subtitle)}) [${n}]`);
+  return `${asPlain(heading)}:\n\n${lines.join('\n')}`;
 }
 
 function quoteOf({ found, n }: Numbered, retrieved: Retrieved, { clock }: Search): string {
@@ -60,12 +64,12 @@ function quoteOf({ found, n }: Numbered, retrieved: Retrieved, { clock }: Search
   const words = oneLine(quoted(found, retrieved));
   const isTitled = by && kind !== 'room' && !words.toLowerCase().includes(title.toLowerCase());
   const who = [
-    by ?? title,
+    asPlain(by ?? title),
     at && dayOf(at, clock.zone),
-    above && `on ${above.by}’s “${clip(oneLine(above.text), MAX.above)}”`,
+    above && `on ${asPlain(above.by)}’s “${asWords(clip(oneLine(above.text), MAX.above))}”`,
     isUndone && STATES.undone,
   ];
-  return `> ${asWords(isTitled ? `${title}: ${words}` : words)}\n>\n> — ${asWords(who.filter(Boolean).join(', '))} [${n}]`;
+  return `> ${isTitled ? `${asPlain(title)}: ` : ''}${asWords(words)}\n>\n> — ${who.filter(Boolean).join(', ')} [${n}]`;
 }
 
 /** Says what none of the quotes has, and claims nothing else. */

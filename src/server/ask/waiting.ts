@@ -1,7 +1,7 @@
 /** What waits for one person, from the tables of those who wait. */
 import { DAY_MS } from '../../common/durations';
-import { notificationPreview } from '../../common/notification-preview';
 import { mayInRoom } from '../../common/room-rights';
+import { shorten } from '../../common/shorten';
 import { PAUSES_FOR_PEOPLE } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import { maskSecrets } from '../masking/mask-secrets';
@@ -110,5 +110,5 @@ export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }:
     .map((row) => ({ ...row, href: memoryHref(orgId, row.id, row.place) }));
   return [...approvals, ...THEIRS.flatMap((select) => rowsOf(select)), ...proposals]
     .filter(({ place }) => reads(place))
-    .map((each) => ({ ...each, title: notificationPreview(maskSecrets(each.title), MAX_TITLE) }));
+    .map((each) => ({ ...each, title: shorten(maskSecrets(each.title), MAX_TITLE) }));
 }
