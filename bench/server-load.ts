@@ -2,6 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
+import { EMPTY_GIT } from '../src/server/testing/empty-git';
 import type * as TestRooms from '../src/server/testing/room';
 import type * as TestServers from '../src/server/testing/server';
 import type { TestPerson, TestServer } from '../src/server/testing/server';
@@ -15,6 +16,8 @@ const RUNS = 50;
 const MEASURE_MS = 12_000;
 const MAX_TIMES_LATER = 3;
 const MAX_HELD_MS = 1000;
+/** Looks are many, and people make them without knowing. */
+const MAX_LOOK_MS = 100;
 
 type Helpers = typeof TestRooms;
 
@@ -34,7 +37,7 @@ export async function run() {
         limit: `${MAX_TIMES_LATER} times`,
         ok: polled <= quiet * MAX_TIMES_LATER,
       },
-      ...(await hostileRequests(server, team.people[0]!)),
+      ...(await hostileRequests(server, team.people[0]!, team.runs[0]!)),
     ];
   } finally {
     await server.close();
@@ -97,9 +100,39 @@ async function deltaDelays(server: TestServer, { people, orgId, runs }: Awaited<
   }
 }
 
-async function hostileRequests({ url }: TestServer, { token }: TestPerson) {
+/** What an agent has done in its folder: the most runs that one look asks for, each with many edits. */
+function addEdits({ ctx: { db } }: TestServer, { roomId, agentId }: { roomId: string; agentId: string }): void {
+  const count = (most: number) =>
+    `(WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${most}) SELECT i FROM n)`;
+  const [folder] = db.prepare<[string], string>('SELECT repo_path FROM seats WHERE id = ?').pluck().all(agentId);
+  db.prepare(
+    `INSERT INTO runs (id, origin, room_id, agent_id, org_id, machine_id, backend, model_id, mode, folder, session_id,
+       prompt, state, started_at, ended_at)
+     SELECT 'edits-' || i, 'room', s.room_id, s.id, r.org_id, s.machine_id, s.backend, 'auto', 'agent', @folder, '', '',
+       'done', i, i FROM ${count(200)}, seats s JOIN rooms r ON r.id = s.room_id WHERE s.id = @agentId`,
+  ).run({ agentId, folder });
+  db.prepare(
+    `INSERT INTO messages (id, room_id, agent_id, ts, run_id, path, streaming, body)
+     SELECT run.i || '-' || edit.i, @roomId, @agentId, 1000 * run.i + edit.i, 'edits-' || run.i,
+       @folder || '/src/' || edit.i || '.ts', 0, '{"toolName":"Edit","status":"done"}'
+     FROM ${count(200)} run, ${count(200)} edit`,
+  ).run({ roomId, agentId, folder });
+}
+
+async function hostileRequests(
+  server: TestServer,
+  { token }: TestPerson,
+  agent: { roomId: string; agentId: string; ready: object },
+) {
   const attacker = start('attacker');
-  const names = await ask<string[]>(attacker, { url, token, ready: workerReady('busy') });
+  addEdits(server, agent);
+  const order = {
+    url: server.url,
+    token,
+    ready: workerReady('busy'),
+    agent: { ...agent, git: EMPTY_GIT, edited: 'src/200.ts' },
+  };
+  const names = await ask<string[]>(attacker, order);
   const rows = [];
   for (const name of names) {
     const loop = monitorEventLoopDelay();
@@ -109,11 +142,12 @@ async function hostileRequests({ url }: TestServer, { token }: TestPerson) {
     await delay(50);
     loop.disable();
     const held = loop.max / 1e6;
+    const limit = name.startsWith('a look') ? MAX_LOOK_MS : MAX_HELD_MS;
     rows.push({
       name: `the loop is held by ${name}`,
       value: `${held.toFixed(0)} ms`,
-      limit: `${MAX_HELD_MS} ms`,
-      ok: held <= MAX_HELD_MS,
+      limit: `${limit} ms`,
+      ok: held <= limit,
     });
   }
   attacker.kill();

@@ -85,7 +85,7 @@ async function windows({ url, orgId, tokens, rooms = [] }) {
 }
 
 /** Names the requests that it knows, and sends the one that a message names. */
-function attacker({ url, token, ready }) {
+function attacker({ url, token, ready, agent }) {
   const post = (path, body) => async () => {
     const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' };
     await (await fetch(`${url}/api${path}`, { method: 'POST', headers, body })).text();
@@ -101,6 +101,24 @@ function attacker({ url, token, ready }) {
       }
       await closed;
     };
+  /** Has the server read the folder of a machine that says these names were never pushed. */
+  const look = (unpushed) => async () => {
+    const worker = io(`${url}/worker`, { auth: { token }, transports: ['websocket'], forceNew: true });
+    worker.on('worker:workspace-git', ({ requestId }) =>
+      worker.emit('worker:workspace-git-result', {
+        requestId,
+        snapshot: { ...agent.git, unpushed: [...unpushed, agent.edited] },
+      }),
+    );
+    worker.emit('worker:ready', agent.ready);
+    await new Promise((done) => worker.once('worker:settings', done));
+    const path = `/api/rooms/${agent.roomId}/agents/${agent.agentId}/workspace/git`;
+    await (await fetch(url + path, { headers: { authorization: `Bearer ${token}` } })).text();
+    // The server goes on for a while with what it was told.
+    await delay(3000);
+    worker.disconnect();
+  };
+  const names = (count, nameOf) => Array.from({ length: count }, (_, n) => nameOf(n));
   const list = (item, count) => `[${`${item},`.repeat(count - 1)}${item}]`;
   const members = (count) => `{"kind":"personal","keyPolicy":"machine","maxUses":1,"memberIds":${list('1', count)}}`;
   const activeRuns = Array(500_000).fill({ roomId: 'r', agentId: 'a' });
@@ -109,6 +127,10 @@ function attacker({ url, token, ready }) {
   const sample = (samplePayload) =>
     post('/automations/event-notifications/suggest-template', JSON.stringify({ samplePayload }));
   const requests = {
+    'a look into a folder with 20,000 new files': look(names(19_999, (n) => `src/new/${n}.ts`)),
+    'a look into one with 20,000 new folders': look(names(19_999, (n) => `src/new/${n}/`)),
+    'a look into one whose paths have 100,000 characters': look(names(30, (n) => `${'a/'.repeat(49_990)}${n + 10}/`)),
+    'a look into one with 1,500 folders in each other': look(names(1500, (n) => 'a/'.repeat(n + 1))),
     'a handshake of 30 MB of brackets': send(`40{"token":${'['.repeat(30 << 20)}`),
     'a list of 46 MB': post('/rooms', list('{}', 15_000_000)),
     'that list where files are taken': post('/skills', list('{}', 15_000_000)),

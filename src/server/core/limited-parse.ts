@@ -44,15 +44,16 @@ const MAX_DEPTH = 100;
 /** The path of the first text or list that is too long; null when there is none. What no shape describes isn't read. */
 function oversized(root: Shape, data: unknown, limits: SizeLimits): string[] | null {
   function visit(value: unknown, given: unknown[], depth: number): string[] | null {
+    // Most are small, and what their shape allows needn't be known.
+    if (typeof value === 'string' && value.length <= limits.text) return null;
+    if ((typeof value !== 'string' && typeof value !== 'object') || value === null) return null;
     const here = given.flatMap((shape) => alternatives(asShape(shape), root));
     const ofType = (type: string) => here.filter((shape) => [shape.type].flat().includes(type as never));
     if (typeof value === 'string') {
-      if (value.length <= limits.text) return null;
       const texts = ofType('string');
       // A larger limit is the schema's own to enforce, with its own sentence.
       return texts.length > 0 && !texts.some(({ maxLength = 0 }) => maxLength > limits.text) ? [] : null;
     }
-    if (typeof value !== 'object' || value === null) return null;
     const isList = Array.isArray(value);
     const holders = ofType(isList ? 'array' : 'object');
     if (holders.length === 0) return null;

@@ -27,7 +27,9 @@ export const memory: Feature = {
 
     events.on('git-read', (seat, folder, snapshot, { machineId, askedAt }) => {
       followGit(ctx, seat, folder, snapshot);
-      followPushes(ctx.db, { machine_id: machineId, folder }, snapshot, askedAt);
+      followPushes(ctx.db, { machine_id: machineId, folder }, snapshot, askedAt).catch((error) => {
+        if (ctx.isOpen()) console.error('[server] pushes', error);
+      });
     });
     events.on('space-post', (post) => learnFromPost(ctx, post));
     events.on('room-visibility', (orgId, roomId) => {

@@ -6,7 +6,7 @@ import type { Database } from '../core/database';
 import { machineLink } from '../machines/link';
 import type { RunRow } from '../runs/run';
 import type { Found } from './find';
-import { filesChangedBy, isAmong } from './learning/run-changes';
+import { lookUpIn, withFiles } from './learning/run-changes';
 import type { MemoryRow } from './memory';
 
 type Place = Pick<RunRow, 'machine_id' | 'folder'>;
@@ -16,23 +16,23 @@ const MAX_RUNS = 200;
 const LOOK_MS = 3000;
 
 /** Notes which runs' changes only their folder has, by what git said there since `askedAt`. What was pushed once stays so. */
-export function followPushes(
+export async function followPushes(
   db: Database,
   { machine_id, folder }: Place,
   { unpushed, changes }: WorkspaceGitSnapshot,
   askedAt: number,
-): void {
+): Promise<void> {
   if (!unpushed) return;
-  const here = new Set([...unpushed, ...changes.map(({ path }) => path)]);
+  const isHere = lookUpIn([...unpushed, ...changes.map(({ path }) => path)]);
   const runs = db
     .prepare<unknown[], RunRow>(
       `SELECT * FROM runs WHERE machine_id = ? AND folder = ? AND is_only_here IS NOT 0 AND ended_at <= ?
        ORDER BY started_at DESC LIMIT ${MAX_RUNS}`,
     )
     .all(machine_id, folder, askedAt);
-  const note = db.prepare('UPDATE runs SET is_only_here = ? WHERE id = ?');
-  for (const run of runs) {
-    const isOnlyHere = +filesChangedBy(db, run).some((file) => isAmong(here, file));
+  const note = db.prepare('UPDATE runs SET is_only_here = ? WHERE id = ? AND is_only_here IS NOT 0');
+  for await (const { run, files } of withFiles(db, runs)) {
+    const isOnlyHere = +files.some(isHere);
     if (isOnlyHere !== run.is_only_here) note.run(isOnlyHere, run.id);
   }
 }

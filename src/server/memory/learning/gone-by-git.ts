@@ -12,7 +12,7 @@ import { seatMachine } from '../../rooms/seat-machine';
 import { latestRunOf, type RunRow, runById } from '../../runs/run';
 import { markUndone, takenBackBy } from '../../runs/undone';
 import { unlearn } from './learn';
-import { filesChangedBy, isAmong } from './run-changes';
+import { filesChangedBy, lookUpIn, withFiles } from './run-changes';
 
 interface Seen {
   at: number;
@@ -31,8 +31,8 @@ interface Seen {
 
 const MAX_HEADS = 50;
 const MAX_OTHERS = 5;
-/** Of more changes in one folder nothing is kept. */
-const MAX_PATHS = 500;
+/** Of a folder about which there is more to know nothing is kept: thousands of changes, or whatever a machine made up. */
+const MAX_SEEN = 300_000;
 /** For how long a commit that was reset is looked for in others. */
 const KNOWN_MS = 7 * 24 * 60 * 60_000;
 
@@ -41,11 +41,12 @@ function seenBefore(db: Database, agentId: string): Seen | undefined {
   return body === undefined ? undefined : JSON.parse(body);
 }
 
-/** The agent may have been removed since its folder was read. */
-const remember = (db: Database, agentId: string, seen: Seen) =>
-  db
-    .prepare('REPLACE INTO seen_folders (agent_id, body) SELECT id, ? FROM seats WHERE id = ?')
-    .run(JSON.stringify(seen), agentId);
+function remember(db: Database, agentId: string, seen: Seen): void {
+  const body = JSON.stringify(seen);
+  if (body.length > MAX_SEEN) db.prepare('DELETE FROM seen_folders WHERE agent_id = ?').run(agentId);
+  // The agent may have been removed since its folder was read.
+  else db.prepare('REPLACE INTO seen_folders (agent_id, body) SELECT id, ? FROM seats WHERE id = ?').run(body, agentId);
+}
 
 interface Seat {
   id: string;
@@ -118,28 +119,29 @@ interface Loss {
 }
 
 /** What was only stashed may come back, and what was changed since may hide the rest. `dropped` are ends that are gone. */
-function findLosses(
+async function findLosses(
   ctx: ServerContext,
   seat: Seat,
   before: Seen,
   now: Seen,
   dropped: Seen['heads'],
   from: number,
-): Loss[] {
-  const [was, is] = [new Set(before.paths), new Set(now.paths)];
-  if (now.paths.some((path) => !was.has(path)) || now.stashCount > before.stashCount) return [];
-  if (dropped.length === 0 && is.size === was.size) return [];
-  return runsIn(ctx, seat, before, from).flatMap((run) => {
-    const files = filesChangedBy(ctx.db, run);
+): Promise<Loss[]> {
+  const [wasChanged, isChanged] = [lookUpIn(before.paths), lookUpIn(now.paths)];
+  if (!now.paths.every(wasChanged) || now.stashCount > before.stashCount) return [];
+  if (dropped.length === 0 && before.paths.every(isChanged)) return [];
+  const losses: Loss[] = [];
+  for await (const { run, files } of withFiles(ctx.db, runsIn(ctx, seat, before, from))) {
     // Its own commit, or the first one after it.
     const commit =
       dropped.findLast(({ since }) => since >= run.started_at && since < run.ended_at!) ??
       dropped.find(({ since }) => since >= run.ended_at!);
-    const wasThere = commit ? files.length > 0 : files.some((file) => isAmong(was, file));
+    const wasThere = commit ? files.length > 0 : files.some(wasChanged);
     // What took something back left nothing of its own.
     const isUndoer = takenBackBy(ctx.db, run.id).length > 0;
-    return wasThere && !isUndoer && !files.some((file) => isAmong(is, file)) ? { run, files, commit: commit?.sha } : [];
-  });
+    if (wasThere && !isUndoer && !files.some(isChanged)) losses.push({ run, files, commit: commit?.sha });
+  }
+  return losses;
 }
 
 /** What the agent's machine says of missing commits and edits: whether a branch has them. An older one doesn't tell. */
@@ -173,10 +175,6 @@ async function compare(ctx: ServerContext, seat: Seat, folder: string, snapshot:
   const { db } = ctx;
   const { branch, stashCount, changes, commits, branches } = snapshot;
   if (snapshot.rebaseInProgress || snapshot.mergeInProgress) return;
-  if (changes.length > MAX_PATHS) {
-    db.prepare('DELETE FROM seen_folders WHERE agent_id = ?').run(seat.id);
-    return;
-  }
   const last = seenBefore(db, seat.id);
   const at = Date.now();
   const head = { sha: commits[0]?.sha ?? '', since: at, branchCount: branches.length };
@@ -194,7 +192,7 @@ async function compare(ctx: ServerContext, seat: Seat, folder: string, snapshot:
   const here = new Set(commits.map(({ sha }) => sha));
   const kept = isFurther ? before.heads.findLastIndex(({ sha }) => here.has(sha)) : index;
   const dropped = before.heads.slice(kept + 1);
-  const losses = findLosses(ctx, seat, before, now, dropped, before.heads[Math.max(0, kept)]!.since);
+  const losses = await findLosses(ctx, seat, before, now, dropped, before.heads[Math.max(0, kept)]!.since);
   const reset = isFurther ? resetBefore(db, seat).filter(({ sha }) => !here.has(sha)) : [];
   let lost = losses;
   let returned: typeof reset = [];
