@@ -62,6 +62,7 @@ export default defineConfig({
     sequence: { sequencer: LongFirst },
     // Many play a fault, which whoever reads its lines takes for a real one.
     silent: 'passed-only',
+    experimental: { fsModuleCache: true },
     // Also on a computer with two cores.
     maxWorkers: Math.max(2, availableParallelism() - 1),
     // `--changed` runs everything after a change of these, which no test imports.
