@@ -32,9 +32,10 @@ test('an automation’s runs, approvals and drafts are there once, for those who
   const approval = `Approval /automations/${fresh.id}?tab=approvals`;
   expect(await needs(owner)).toEqual([approval, `Draft /automations/${seated.id}?tab=drafts`]);
   expect(await needs(admin)).toEqual([approval]);
-  expect((await digest(owner)).highlights).toEqual([
-    { label: 'Automation', title: 'Hidden', href: `/automations/${seated.id}?tab=runs&run=${runId}` },
-  ]);
+  expect(await digest(owner)).toMatchObject({
+    summary: '1 automation run completed. 2 things need you.',
+    highlights: [{ label: 'Automation', title: 'Hidden', href: `/automations/${seated.id}?tab=runs&run=${runId}` }],
+  });
   expect(await digest(member)).toEqual({ summary: '', period: 'Last 7 days', highlights: [], needsYou: [] });
   await owner.call('POST', `/automations/runs/${waits}/cancel`, {});
   expect(await needs(admin)).toEqual([]);

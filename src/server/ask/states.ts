@@ -26,7 +26,7 @@ export const WORDS = {
   'pull request': { label: 'Pull request', done: 'Merged', ended: 'merged', screen: '/issues' },
   swarm: { label: 'Swarm', done: 'Swarm done', ended: 'finished', screen: '/swarms' },
   'agent run': { label: 'Agent run', done: 'Agent run', ended: 'finished', screen: '/dashboard' },
-  automation: { label: 'Automation', done: 'Automation', ended: 'completed', screen: '/automations' },
+  automation: { label: 'Automation run', done: 'Automation', ended: 'completed', screen: '/automations' },
 };
 export type RecordKind = keyof typeof WORDS;
 
