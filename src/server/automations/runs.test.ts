@@ -311,11 +311,15 @@ test('an approved call isn’t made for somebody who has been put out of the run
   expect(calls()).toEqual([]);
 });
 
-test('the run at work stays in the snapshot behind a long queue', async () => {
+test('the run at work stays in the snapshot behind a long queue, and is the last that ran', async () => {
   const { automation, runId } = await start();
   for (let queued = 0; queued < 50; queued++) await world.run(automation);
-  const { runs } = await world.read(automation);
+  const { runs, ...snapshot } = await world.read(automation);
   expect([runs.length, runs.at(-1)!.id]).toEqual([50, runId]);
+  const list = await world.owner.call('GET', `/automations?orgId=${world.orgId}`);
+  for (const each of [snapshot, ...list.body.automations]) {
+    expect(each.automation.lastRunAt).toBe(runs.at(-1)!.startedAt);
+  }
 });
 
 test('“Only these tools” hides and refuses the others, and the workspace’s ban on writes holds in every mode', async () => {

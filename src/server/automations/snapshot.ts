@@ -53,7 +53,8 @@ const byAutomation = <T extends { automation_id: string }>(rows: T[]) =>
   new Map(grouped(rows, (row) => row.automation_id));
 const byRun = (drafts: DraftHead[]) => new Map(grouped(drafts, ({ run_id }) => run_id));
 
-const automationRecord = (row: AutomationRow, latest: RunHead | undefined): Automation => ({
+/** Of its runs, the newest first, it names the last that has begun. */
+const automationRecord = (row: AutomationRow, runs: RunHead[]): Automation => ({
   id: row.id,
   orgId: isPersonalOrganizationId(row.org_id) ? null : row.org_id,
   name: row.name,
@@ -73,7 +74,7 @@ const automationRecord = (row: AutomationRow, latest: RunHead | undefined): Auto
   },
   actions: JSON.parse(row.actions),
   updatedAt: row.updated_at,
-  lastRunAt: latest?.created_at ?? null,
+  lastRunAt: runs.find(({ started_at }) => started_at !== null)?.started_at ?? null,
 });
 
 /** `drafts` are those of the run that the reader may see. */
@@ -117,6 +118,8 @@ function itemsIn(db: Database, person: Person, orgId: string, areRules: boolean)
       `SELECT ${RUN_HEAD} FROM automation_runs r WHERE seq IN (
          SELECT (SELECT seq FROM automation_runs WHERE automation_id = a.id AND NOT (${NEVER_BEGAN}) ORDER BY seq DESC LIMIT 1)
            FROM automations a WHERE org_id = @orgId
+         UNION ALL SELECT (SELECT seq FROM automation_runs WHERE automation_id = a.id AND started_at IS NOT NULL ORDER BY seq DESC LIMIT 1)
+           FROM automations a WHERE org_id = @orgId
          UNION ALL SELECT seq FROM automations a CROSS JOIN automation_runs live INDEXED BY live_automation_runs
            ON live.automation_id = a.id AND step IS NOT NULL WHERE a.org_id = @orgId
        ) ORDER BY seq DESC`,
@@ -129,7 +132,7 @@ function itemsIn(db: Database, person: Person, orgId: string, areRules: boolean)
       const [runs, drafts] = [runsOf.get(row.id) ?? [], draftsOf.get(row.id) ?? []];
       const ofRun = byRun(drafts);
       return {
-        automation: automationRecord({ ...row, prompt: '' }, runs[0]),
+        automation: automationRecord({ ...row, prompt: '' }, runs),
         triggers: (triggers.get(row.id) ?? []).map(triggerRecord),
         runs: runs.map((run) => runRecord(run, sees(run), ofRun.get(run.id))),
         approvals: approvalsOf(db, runs.filter(sees)),
@@ -198,10 +201,7 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
   const ofRun = byRun(drafts);
   const withResult = runs.find((run) => run.summary !== null && sees(run));
   return {
-    automation: automationRecord(
-      automation,
-      runs.find((run) => run.status !== 'cancelled' || run.started_at !== null),
-    ),
+    automation: automationRecord(automation, runs),
     triggers: triggersOf(db, id).map(triggerRecord),
     runs: runs.map((run) => ({
       ...runRecord(run, sees(run), ofRun.get(run.id)),
