@@ -105,6 +105,8 @@ export interface Swarm {
   cyclesDone: number;
   /** Absent until it is started. */
   deadlineAt?: number;
+  /** Until then, while time stands still for the swarm. */
+  timeLeftMs?: number;
   /** The time until then as people last set it. */
   deadlineHours?: number;
   creatorName?: string;

@@ -103,11 +103,14 @@ test('over a weekend the deadline stands still for whoever has to decide, and on
   await swarm.act('pause');
   world.pass(WEEKEND);
   expect([await swarm.standing(), a.isOver()]).toEqual(['paused: paused_by_user', false]);
+  expect((await swarm.read()).swarm.timeLeftMs).toBe(9 * HOUR);
+  // The server's computer slept too, and has only just woken up.
+  const { db } = world.server.ctx;
+  updateSwarm(db, swarm.id, { seen_at: Date.now() - WEEKEND });
   await swarm.act('resume');
   expect(await deadline()).toBe(friday + WEEKEND);
 
   // Paused while it waits for approval, it still waits for that afterwards.
-  const { db } = world.server.ctx;
   changeSwarm(world.server.ctx, swarm.id, () => awaitApproval(world.server.ctx, swarmById(db, swarm.id)!, 'Build it?'));
   world.pass(WEEKEND);
   await swarm.act('pause');

@@ -60,7 +60,9 @@ function releasedDeadline(ctx: ServerContext, swarm: SwarmRow): Partial<SwarmRow
   const { deadline_at: before, warned_deadline: warned, held_at } = swarm;
   if (held_at === null || before === null) return {};
   const deadline_at = before + Math.max(0, swarmClock(ctx).now() - held_at);
-  return { held_at: null, deadline_at, warned_deadline: warned === before ? deadline_at : warned };
+  const warned_deadline = warned === before ? deadline_at : warned;
+  // A server that has just been off would give it the same time once more.
+  return { held_at: null, seen_at: Date.now(), deadline_at, warned_deadline };
 }
 
 /** A server that notes nothing for longer was off, or its computer slept. */

@@ -119,6 +119,7 @@ const toRecord = (row: NamedRow): Swarm => ({
   prUrl: row.pr_url ?? undefined,
   cyclesDone: row.cycles_done,
   deadlineAt: row.deadline_at === null ? undefined : row.deadline_at + (row.held_at ? Date.now() - row.held_at : 0),
+  timeLeftMs: row.deadline_at && row.held_at ? row.deadline_at - row.held_at : undefined,
   deadlineHours: row.time_allowed_ms / 3_600_000,
   creatorName: row.creator_name ?? undefined,
   runnerName: row.runner_name ?? undefined,

@@ -235,6 +235,13 @@ describe('the page of a swarm', () => {
     expect(tab.href).toBe('/swarms');
   });
 
+  test('while a swarm waits, its page says what time is left and doesn’t count down', async () => {
+    await openSwarm({ status: 'awaiting_approval', deadlineAt: 1, timeLeftMs: 5 * 3_600_000 });
+    await press('Swarm settings');
+    screen.getByText('deadline in 5h, standing still');
+    screen.getByPlaceholderText('in 5h');
+  });
+
   test('settings that nobody touched follow the swarm, and so do those that were saved', async () => {
     await openSwarm({ status: 'paused', stopReason: 'budget' });
     await press('Swarm settings');

@@ -18,7 +18,7 @@ import { cn } from '../../../lib/cn';
 import { moneyText, readMoney } from '../../../lib/money';
 import { useRecordForm } from '../../../state/record-form';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
-import { relativeTime } from '../model/swarm-formats';
+import { deadlineText } from '../model/swarm-formats';
 import { CARD } from '../model/swarm-marks';
 import type { SwarmControls } from './use-swarm';
 
@@ -80,7 +80,7 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
             <Input
               {...control}
               inputMode="numeric"
-              placeholder={swarm.deadlineAt ? relativeTime(swarm.deadlineAt) : 'e.g. 24'}
+              placeholder={swarm.deadlineAt ? deadlineText(swarm) : 'e.g. 24'}
               value={deadline.hours}
               onChange={(event) =>
                 draft.change({ deadline: { ...formOf(swarm).deadline, hours: event.target.value.replace(/\D/g, '') } })

@@ -5,7 +5,6 @@ import {
   canResumeSwarm,
   canStartSwarm,
   canStopSwarm,
-  isActiveSwarmStatus,
   isTerminalSwarmStatus,
   type Swarm,
   type SwarmAction,
@@ -17,6 +16,7 @@ import { counted } from '../../../lib/counted';
 import { Link } from '../../../navigation/router';
 import { useOrgs } from '../../../state/orgs-store';
 import { RelativeTime } from '../model/relative-time';
+import { deadlineText } from '../model/swarm-formats';
 import {
   BudgetMeter,
   MachineTag,
@@ -77,7 +77,7 @@ export function SwarmHeader({ snapshot, controls, onLayoutChange, isSettingsOpen
 }
 
 function Facts({ swarm }: { swarm: Swarm }) {
-  const { orgId, repoUrl, deadlineAt, creatorName, runnerName, isMachineAway } = swarm;
+  const { orgId, repoUrl, deadlineAt, timeLeftMs, creatorName, runnerName } = swarm;
   const workspace = useOrgs().find(({ id, isPersonal }) => (orgId ? id === orgId : isPersonal));
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 text-sm text-muted">
@@ -99,8 +99,8 @@ function Facts({ swarm }: { swarm: Swarm }) {
       <span className="tabular-nums">{counted(swarm.cyclesDone, 'cycle')}</span>
       {!!deadlineAt && !isTerminalSwarmStatus(swarm.status) && (
         <span>
-          deadline <RelativeTime time={deadlineAt} />
-          {(isMachineAway || !isActiveSwarmStatus(swarm.status)) && ', standing still'}
+          deadline{' '}
+          {timeLeftMs === undefined ? <RelativeTime time={deadlineAt} /> : `${deadlineText(swarm)}, standing still`}
         </span>
       )}
       {creatorName && <span>by {creatorName}</span>}

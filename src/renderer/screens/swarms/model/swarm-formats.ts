@@ -1,6 +1,6 @@
 /** How a swarm's values read on its screens. */
 import { notificationPreview } from '../../../../common/notification-preview';
-import type { SwarmAgent } from '../../../../common/swarms';
+import type { Swarm, SwarmAgent } from '../../../../common/swarms';
 
 export const swarmHref = (id: string): string => `/swarms/${encodeURIComponent(id)}`;
 
@@ -26,6 +26,10 @@ export function relativeTime(time: number | undefined, now = Date.now()): string
   if (seconds < 0) return `in ${span(-seconds)}`;
   return seconds < 45 ? 'just now' : `${span(seconds)} ago`;
 }
+
+/** Such as "in 5h". It doesn't count down while time stands still for the swarm. */
+export const deadlineText = ({ deadlineAt, timeLeftMs }: Swarm, now = Date.now()): string =>
+  relativeTime(timeLeftMs === undefined ? deadlineAt : now + timeLeftMs, now);
 
 const MOMENT = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'medium' });
 export const formatMoment = (time: number): string => MOMENT.format(time);
