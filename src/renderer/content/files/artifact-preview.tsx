@@ -113,5 +113,5 @@ export function ArtifactPreview({ name, mime, sizeBytes, blob, objectUrl, downlo
     if (kind === 'markdown') return <MarkdownPreview text={text} />;
     return <CodeView text={text} language={highlightLanguageFor(name)} />;
   }
-  return <p className="p-4 text-muted">Loading preview…</p>;
+  return <p className="animate-late p-4 text-muted">Loading preview…</p>;
 }

@@ -17,7 +17,7 @@ export function SpreadsheetView({ blob }: { blob: Blob }) {
   const [chosen, setChosen] = useState({ blob, sheet: 0 });
   if (error)
     return <p className="flex h-full items-center justify-center px-6 text-center text-danger-text">{error}</p>;
-  if (!sheets) return <p className="p-4 text-muted">Loading spreadsheet…</p>;
+  if (!sheets) return <p className="animate-late p-4 text-muted">Loading spreadsheet…</p>;
   const active = chosen.blob === blob ? chosen.sheet : 0;
   return (
     <div className="flex h-full flex-col">

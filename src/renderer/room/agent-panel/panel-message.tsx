@@ -20,7 +20,7 @@ export const Spinner = () => (
 
 export const PanelSpinner = ({ children }: { children?: ReactNode }) => (
   <PanelMessage>
-    <span className="flex items-center gap-2">
+    <span className="flex animate-late items-center gap-2">
       <Spinner />
       {children}
     </span>

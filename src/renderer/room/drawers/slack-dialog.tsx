@@ -36,7 +36,7 @@ function SlackSettings() {
   const { roomId, canManage } = useRoomContext('roomId', 'canManage');
   const { data: status, error, reload, update } = useResource(roomId, fetchRoomSlackWebhook);
   if (error) return <LoadError message={error} onRetry={reload} />;
-  if (!status) return <p className="text-ui text-muted">Loading…</p>;
+  if (!status) return <p className="animate-late text-ui text-muted">Loading…</p>;
   return (
     <div className="flex flex-col gap-4">
       <p className="rounded-md border border-line bg-page px-3 py-2 text-ui text-secondary">

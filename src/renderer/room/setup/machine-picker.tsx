@@ -73,7 +73,7 @@ export function MachinePicker({ machines, error, backend, value, onChange, orgId
 
   if (!machines) {
     return (
-      <div className="flex h-15 items-center gap-2 rounded-md border border-line px-3 text-sm text-muted">
+      <div className="flex h-15 animate-late items-center gap-2 rounded-md border border-line px-3 text-sm text-muted">
         <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
         Looking for your machines…
       </div>

@@ -7,6 +7,7 @@ import { EmptyState } from '../../kit/empty-state';
 import { GroupedRows } from '../../kit/grouped-rows';
 import { IconButton } from '../../kit/icon-button';
 import { LoadError } from '../../kit/load-error';
+import { LoadingText } from '../../kit/loading-text';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
@@ -44,7 +45,7 @@ export function AutomationsScreen() {
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Automations"
-          description={loading ? 'Loading automations…' : data && automationsSummary(data)}
+          description={loading ? <LoadingText>Loading automations…</LoadingText> : data && automationsSummary(data)}
           actions={
             <>
               <IconButton

@@ -26,7 +26,7 @@ export function PulsePage() {
   );
   return (
     <DashboardShell workspace={workspace}>
-      <div className={PAGE_COLUMN_CLASS}>
+      <div aria-busy={people.loading} className={PAGE_COLUMN_CLASS}>
         {rooms.data?.length ? (
           <PulseBoard key={workspace.scope} rooms={rooms.data} people={people.data ?? undefined} failure={failure} />
         ) : (

@@ -1,5 +1,5 @@
 import { Layers, LayoutGrid, List, Plus, X } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { RoomListItem } from '../../../common/rooms';
 import { archiveRoom, fetchRoom } from '../../api/rooms';
 import { Banner } from '../../kit/banner';
@@ -7,6 +7,7 @@ import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { IconButton } from '../../kit/icon-button';
 import { LoadError } from '../../kit/load-error';
+import { LoadingText } from '../../kit/loading-text';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageGrid } from '../../kit/page-grid';
 import { PageHeader } from '../../kit/page-header';
@@ -91,8 +92,8 @@ export function SessionsDashboard() {
   );
 }
 
-function subtitleOf({ data: rooms, loading }: Sessions, workspaceName: string | undefined): string | undefined {
-  if (!rooms) return loading ? 'Loading rooms…' : workspaceName;
+function subtitleOf({ data: rooms, loading }: Sessions, workspaceName: string | undefined): ReactNode {
+  if (!rooms) return loading ? <LoadingText>Loading rooms…</LoadingText> : workspaceName;
   if (rooms.length === 0) {
     return workspaceName ? `No rooms in ${workspaceName} yet` : 'Your personal multiplayer agent rooms';
   }

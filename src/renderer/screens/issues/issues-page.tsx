@@ -5,6 +5,7 @@ import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
+import { LoadingText } from '../../kit/loading-text';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
@@ -43,7 +44,7 @@ export function IssuesPage() {
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Issues"
-          description={issues.loading ? 'Loading issues…' : summary}
+          description={issues.loading ? <LoadingText>Loading issues…</LoadingText> : summary}
           actions={
             <>
               <ButtonLink variant="ghost" icon={Settings} href={settingsHref(scope, 'automation')}>

@@ -47,7 +47,7 @@ const Card = memo(function Card({
     <div
       onClick={() => onOpen(machine.id)}
       className={cn(
-        'relative flex min-w-0 flex-col justify-between gap-4 rounded-lg border bg-surface p-4 transition-colors duration-(--time-hover) [contain-intrinsic-size:auto_124px] [content-visibility:auto] hover:border-line-strong',
+        'relative flex min-w-0 flex-col justify-between gap-4 rounded-lg border bg-surface p-4 transition-colors duration-(--time-hover) [contain-intrinsic-size:auto_98px] [content-visibility:auto] hover:border-line-strong',
         machine.online ? 'border-line' : 'border-line/60',
       )}
     >

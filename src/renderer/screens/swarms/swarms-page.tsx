@@ -4,6 +4,7 @@ import { fetchSwarm, fetchSwarms } from '../../api/swarms';
 import { Button } from '../../kit/button';
 import { EmptyState } from '../../kit/empty-state';
 import { LoadError } from '../../kit/load-error';
+import { LoadingText } from '../../kit/loading-text';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { Skeleton } from '../../kit/skeleton';
@@ -38,7 +39,9 @@ export function SwarmsPage() {
       <div className={PAGE_COLUMN_CLASS}>
         <PageHeader
           title="Swarms"
-          description={swarms.loading ? 'Loading swarms…' : swarms.data && swarmsSummary(swarms.data)}
+          description={
+            swarms.loading ? <LoadingText>Loading swarms…</LoadingText> : swarms.data && swarmsSummary(swarms.data)
+          }
           actions={
             <Button variant="primary" icon={Plus} onClick={compose}>
               New swarm

@@ -8,6 +8,7 @@ import { SettingsBlock, SettingsCard } from '../../kit/settings/settings-card';
 import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
 import { StatusLine } from '../../kit/settings/status-line';
 import { StatusPill } from '../../kit/settings/status-pill';
+import { Skeleton } from '../../kit/skeleton';
 import { Switch } from '../../kit/switch';
 import { useResource } from '../../lib/resource';
 import { useActions } from '../../lib/use-action';
@@ -79,6 +80,7 @@ export function VoiceApprovalCard() {
       </SettingsRow>
       <SettingsBlock>
         <DraftNote draft={draft} what="Unsaved changes" />
+        {stored.loading && <Skeleton className="h-4.5" />}
         {!record && stored.error && <LoadError message={stored.error} onRetry={stored.reload} />}
         {record?.phoneE164 && !optIn && (
           <p className="text-sm text-warning-text">

@@ -111,7 +111,7 @@ export function AgentBackendPicker({
           }))}
         />
       ) : (
-        <div className="flex h-14 items-center gap-2 rounded-md border border-line px-3 text-sm text-muted">
+        <div className="flex h-14 animate-late items-center gap-2 rounded-md border border-line px-3 text-sm text-muted">
           <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
           Checking which agents are set up…
         </div>

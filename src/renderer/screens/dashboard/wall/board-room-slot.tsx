@@ -91,7 +91,7 @@ export const BoardRoomSlot = memo(function BoardRoomSlot(props: Props) {
 });
 
 function ClosedTile({ failure, onRetry, onRemove }: { failure: string; onRetry?: () => void; onRemove: () => void }) {
-  if (!failure) return <p className="m-auto text-muted">Loading session…</p>;
+  if (!failure) return <p className="animate-late m-auto text-muted">Loading session…</p>;
   return (
     <div className="m-auto flex flex-col items-center gap-3 p-4">
       <p role="alert" className="text-center text-danger-text">

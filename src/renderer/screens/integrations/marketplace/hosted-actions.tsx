@@ -34,7 +34,7 @@ export function HostedActions({ isOpen, entry, onToggle }: { isOpen: boolean; en
 }
 
 function InstantActionList({ entry = 'loading' }: { entry?: Entry }) {
-  if (entry === 'loading') return <p className="text-muted">Loading prices…</p>;
+  if (entry === 'loading') return <p className="animate-late text-muted">Loading prices…</p>;
   if (entry === 'error') return <p className="text-danger-text">Couldn’t load hosted actions.</p>;
   if (entry.length === 0) return <p className="text-muted">No hosted actions in this app.</p>;
   return (

@@ -23,7 +23,7 @@ export function DeliveryLog({ automationId }: { automationId: string }) {
   return (
     <Section title="Delivery log" action={refresh}>
       <StatusLine error={error} />
-      {loading && <p className="text-sm text-muted">Loading deliveries…</p>}
+      {loading && <p className="animate-late text-sm text-muted">Loading deliveries…</p>}
       {data?.length === 0 && (
         <p className="text-sm text-muted">No deliveries yet. They appear here after the rule fires.</p>
       )}

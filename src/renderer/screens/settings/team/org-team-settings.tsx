@@ -41,7 +41,7 @@ export function OrgTeamSettings({ view, orgId, userId, onOrgChange }: Props) {
   }, [org]);
 
   const failure = error && <LoadError message={error} onRetry={reload} />;
-  if (!data) return failure || <p className="text-muted">Loading workspace…</p>;
+  if (!data) return failure || <p className="animate-late text-muted">Loading workspace…</p>;
 
   const team: Team = {
     ...data,

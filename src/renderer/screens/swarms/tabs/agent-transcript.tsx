@@ -58,7 +58,7 @@ export function AgentTranscript({ swarmId, agent }: { swarmId: string; agent: Sw
         )}
       </Titled>
       {error && <LoadError message={error} onRetry={reload} />}
-      {loading && <p className="text-muted">Loading transcript…</p>}
+      {loading && <p className="animate-late text-muted">Loading transcript…</p>}
       {data && entries.length === 0 && <p className="text-muted">This agent has not run a cycle yet.</p>}
       <div className="-mt-4">
         <PageRows rows={entries} rowKey={entryId} rowHeight={ENTRY_HEIGHT} keepsPlace>

@@ -74,7 +74,7 @@ function PostBody({ text, byAgent }: { text: string; byAgent: boolean }) {
   const isReady = useDrawnLater();
   if (isReady) return <Markdown byAgent={byAgent} content={byAgent ? text : markdownOfTyped(text)} />;
   return (
-    <p aria-hidden className="invisible break-words whitespace-pre-line">
+    <p aria-hidden aria-busy className="invisible break-words whitespace-pre-line">
       {text.slice(0, FOLD_LENGTH)}
     </p>
   );

@@ -54,7 +54,7 @@ export function MemoryGraph({ orgId, refreshKey }: { orgId: string; refreshKey: 
       </div>
       <ListError list={view} />
       {view.loading && (
-        <Panel className="flex h-105 items-center justify-center text-muted">
+        <Panel className="flex h-105 animate-late items-center justify-center text-muted">
           <LoaderCircle size={16} strokeWidth={1.75} aria-label="Loading" className="animate-spin" />
         </Panel>
       )}
