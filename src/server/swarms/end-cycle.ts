@@ -17,7 +17,7 @@ import { costOf, runSize } from './cost';
 import { type CycleRow, completionOf, updateCycle } from './cycle';
 import { addSwarmEvent } from './event';
 import { ledgerOf } from './ledger';
-import { dueTurns } from './schedule';
+import { dueTurns, MAX_BACKOFF_MS } from './schedule';
 import { loadState, obstacleOf } from './state';
 import { endSwarm, pauseSwarm } from './status';
 import { deleteStoredCalls } from './stored-call';
@@ -29,7 +29,6 @@ import { deleteWakesUpTo, wakeOrchestrator } from './wake';
 /** After the first and the second failure in a row; the third has no retry. */
 const RETRY_WAITS_MS = [30_000, 120_000];
 const FIRST_BACKOFF_MS = 30_000;
-const MAX_BACKOFF_MS = 10 * 60_000;
 export const MAX_TASK_CYCLES = 3;
 export const STALLS_TO_REPLAN = 2;
 const STALLS_TO_PAUSE = 4;

@@ -80,6 +80,11 @@ test.each<[string, Partial<SwarmState> & { phase?: 'build' }, string[]]>([
     ['b t1'],
   ],
   [
+    'also a worker whose wait was reckoned by a clock that was hours ahead',
+    { agents: [agent('lead', 'orchestrator'), { ...AGENTS[1]!, retry_at: NOW + 3_600_000 }], tasks: [task('t1')] },
+    ['a t1'],
+  ],
+  [
     'the worker that has run least',
     { agents: AGENTS.with(1, { ...AGENTS[1]!, cycles: 1 }), tasks: [task('t1')] },
     ['b t1'],

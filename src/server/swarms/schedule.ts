@@ -11,6 +11,8 @@ const BUDGET_WARNING = 0.8;
 const DEADLINE_WARNING = 0.9;
 export const TASKS_PER_LOOK = 3;
 const MAX_TASKLESS_CYCLES = 3;
+/** The longest wait after a failure. */
+export const MAX_BACKOFF_MS = 10 * 60_000;
 
 type Limits =
   'budget_usd' | 'spent_usd' | 'cycles_done' | 'max_running' | 'deadline_at' | 'held_at' | 'time_allowed_ms';
@@ -54,12 +56,15 @@ export function readyTasks<T extends TaskHead>(tasks: T[]): T[] {
     .sort((a, b) => a.priority - b.priority);
 }
 
+/** A longer wait is that of a clock which was hours ahead and has been put right. */
+const isPutOff = ({ retry_at }: Agent, now: number) => retry_at > now && retry_at <= now + MAX_BACKOFF_MS;
+
 /** Those that have a reason to run, in their order: who may now, and when the others' waits after a failure end. */
 export function dueTurns({ swarm, agents, tasks, wakes, busy }: SwarmState, now: number) {
   const turns: Turn[] = [];
   const waits: number[] = [];
   const wakesOf = ({ id }: Agent) => wakes.filter(({ agent_id }) => agent_id === id);
-  const mayRun = ({ retry_at }: Agent) => retry_at <= now;
+  const mayRun = (agent: Agent) => !isPutOff(agent, now);
   const add = (agent: Agent, task?: TaskHead) =>
     mayRun(agent) ? turns.push({ agentId: agent.id, ...(task && { taskId: task.id }) }) : waits.push(agent.retry_at);
   const available = agents.filter(({ id, state }) => state === 'ready' && !busy.includes(id));
@@ -135,8 +140,8 @@ export function nextStep(state: SwarmState, now: number): NextStep {
   const { turns, waits, isIdle } = dueTurns(state, now);
   const orchestrator = state.agents.find(({ role, state }) => role === 'orchestrator' && state === 'ready');
   if (isIdle && orchestrator) {
-    if (orchestrator.retry_at <= now) turns.push({ agentId: orchestrator.id });
-    else waits.push(orchestrator.retry_at);
+    if (isPutOff(orchestrator, now)) waits.push(orchestrator.retry_at);
+    else turns.push({ agentId: orchestrator.id });
   }
   if (turns[0] && hasRoom(state)) return { kind: 'start', ...turns[0] };
   if (swarm.held_at === null) waits.push(warnAt);
