@@ -29,7 +29,7 @@ const OLD_SENTENCES = {
   /** Commits are on no branch, and the request would lose them. */
   needs_branch: null,
   /** Nothing was pushed for something that only another run of the agent can mend, such as a conflict that it left. */
-  needs_run: /^Nothing was pushed:/,
+  needs_run: /^Nothing was pushed: (?!GitHub has a branch)/,
   /** A proposal reads otherwise than when it was opened. */
   memory_changed: null,
   /** Somebody else has saved what a form replaces. The form asks whose text to keep, so the sentence shows nowhere else. */

@@ -1,5 +1,4 @@
 import { mkdir } from 'node:fs/promises';
-import type { FailureCode } from '../../../common/failure-codes';
 import type { WorkerGitAction, WorkerRequests } from '../../../common/worker';
 import { rememberGithubToken } from '../git-credentials';
 import { checkout, createBranch, currentBranch, refExists } from './branches';
@@ -14,7 +13,7 @@ import {
   gitSoFar,
   inPieces,
   literal,
-  maskCredentials,
+  maskedError,
   TO_ITS_END,
   WITH_HOOK,
 } from './git';
@@ -60,8 +59,7 @@ export async function runWorkspaceGitAction(request: Action['payload']): Promise
     await inTurn(`${request.action} ${place}`, () => act(repoPath, request, request.confirmed));
     return { ok: true };
   } catch (error) {
-    const { message, code } = error as Error & { code?: FailureCode };
-    throw Object.assign(new Error(maskCredentials(message, token).slice(0, MAX_ERROR)), code && { code });
+    throw maskedError(error, token, MAX_ERROR);
   }
 }
 

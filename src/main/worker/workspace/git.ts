@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { stripVTControlCharacters } from 'node:util';
+import type { FailureCode } from '../../../common/failure-codes';
 import { storedGithubCredentialEnv } from '../git-credentials';
 import { type CliFailure, execCli, ownEnv } from '../process';
 
@@ -142,6 +143,12 @@ export function maskCredentials(text: string, token?: string): string {
     .replace(/(https?:\/\/)[^\s:@/]+@/g, '$1***@');
   const secret = token?.trim();
   return secret ? masked.replaceAll(secret, '***').replaceAll(encodeURIComponent(secret), '***') : masked;
+}
+
+/** For people: without secrets, and with what a program goes by. */
+export function maskedError(error: unknown, token?: string, maxLength?: number): Error {
+  const { message, code } = error as Error & { code?: FailureCode };
+  return Object.assign(new Error(maskCredentials(message, token).slice(0, maxLength)), code && { code });
 }
 
 export async function assertFolder(folder: string): Promise<void> {

@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { isFailure } from '../../../common/failure-codes';
 import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit, writeFiles } from '../testing/git-fixture';
 import { WorkRoots } from '../work-roots';
 import { runWorkspaceGitAction } from './git-actions';
@@ -163,6 +164,24 @@ describe('finalizeGit', () => {
       expect([read(folder, 'edit.txt'), existsSync(join(folder, 'own.txt'))]).toEqual(['edit', true]);
       expect(runGit(folder, 'branch', '--list', '*pending*')).toBe('');
     }
+  });
+
+  it('tells what another run of the agent mends from what only people can', async () => {
+    const { path } = await prepareRepo(roots, { dir: 'refused', repoUrl, branch: 'agent/refused' });
+    const refusal = (branch: string) => finalizeGit(roots, { repoPath: path, repoUrl, branch }).catch((error) => error);
+    writeFiles(path, { 'a.txt': 'agent' });
+    // GitHub has a branch “main”.
+    expect([(await refusal('main/work')).message, isFailure(await refusal('main/work'), 'needs_run')]).toEqual([
+      expect.stringMatching(/^Nothing was pushed: GitHub has a branch “main”/),
+      false,
+    ]);
+    const remote = join(home.path, 'remotes/team/app.git');
+    runGit(remote, 'branch', 'agent/refused', 'main');
+    const clone = join(home.path, 'colleague');
+    runGit(home.path, 'clone', '-q', '-b', 'agent/refused', repoUrl, clone);
+    commitFiles(clone, 'Theirs', { 'a.txt': 'colleague' });
+    runGit(clone, 'push', '-q');
+    expect(await refusal('agent/refused')).toMatchObject({ code: 'needs_run' });
   });
 
   it('refuses folders outside the allowed ones', async () => {

@@ -17,7 +17,7 @@ import {
 } from './commit-identity';
 import { commitStaged } from './commit-staged';
 import { commitAt, contains, countCommits } from './commits';
-import { assertFolder, gitChecked, gitSoFar, maskCredentials, WITH_HOOK } from './git';
+import { assertFolder, gitChecked, gitSoFar, maskedError, WITH_HOOK } from './git';
 import { assertGitRef, assertGitSha, assertRepoUrl } from './git-input';
 import { readGitStatus } from './git-status';
 import { inTurn } from './in-turn';
@@ -307,7 +307,7 @@ async function thenSaveToken<T>(folder: string, token: string | undefined, work:
     result = await work();
   } catch (error) {
     await saveToken(folder, token).catch(() => {});
-    throw new Error(maskCredentials((error as Error).message, token));
+    throw maskedError(error, token);
   }
   await saveToken(folder, token);
   return result;
