@@ -14,6 +14,7 @@ import { wakeHosted } from '../hosted/hosted';
 import { maskSecrets } from '../masking/mask-secrets';
 import { learnFromRun } from '../memory/learning/learn';
 import { broadcastAgents } from '../rooms/info';
+import { jobOf } from '../rooms/integration-job';
 import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
@@ -183,6 +184,7 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     updateSeat(db, seat.id, { asks: plan ? ASKS.plan : ASKS.questions, asked_at: Date.now() });
   }
   broadcastAgents(ctx, roomId);
+  const isMerge = jobOf(roomById(db, roomId)!).runId === run.id;
   // Also what a run left that failed or was stopped: the next one didn't make it.
   publishLater(ctx, run);
   afterCommit(ctx, () => {
@@ -193,11 +195,14 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
     }
     // An automation sends notices of its own.
     if (automationOf(run)) return;
+    const asks = plan ? 'has a plan to approve' : question !== undefined && 'asks you something';
+    // Of a merge it counts whether it gets to GitHub, which is told then.
+    if (isMerge && !asks) return;
     // Whoever started it may have been put out of the room since.
     const access = run.person_id && roomAccess(db, { id: run.person_id }, roomId);
     if (outcome === 'aborted' || !run.person_id || !access) return;
     notifyFrom(ctx, access.room, [run.person_id], {
-      ...noticeOfEnd(seat, outcome, plan ? 'has a plan to approve' : question !== undefined && 'asks you something'),
+      ...noticeOfEnd(seat, outcome, asks),
       body: question || (error ?? reply?.content ?? result ?? ''),
       href: agentHref(roomId, agentId),
     });

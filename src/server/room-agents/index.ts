@@ -3,14 +3,7 @@ import type { Feature } from '../core/app';
 import { serveRoomRuns, wholePromptRoute, workEnded } from './agent-runs';
 import { questionTools } from './ask-questions';
 import { chatCommands } from './commands';
-import {
-  afterWork,
-  finishMerges,
-  integrateAgent,
-  openOwedPullRequests,
-  requireIntegrable,
-  settleIntegrations,
-} from './integrate';
+import { afterWork, integrateAgent, openOwedPullRequests, requireIntegrable, resumeIntegrations } from './integrate';
 import { rememberCommand } from './memory';
 import { followOwnPulls } from './own-pulls';
 import { serveReverts } from './reverts';
@@ -24,10 +17,9 @@ export const roomAgents: Feature = {
   register(api, ctx) {
     serveRoomRuns(ctx);
     roomTools(ctx).push(teamTools(ctx), questionTools(ctx));
-    settleIntegrations(ctx);
     ctx.events.on('listening', () => {
       openOwedPullRequests(ctx);
-      finishMerges(ctx);
+      resumeIntegrations(ctx);
     });
     serveReverts(ctx);
     followOwnPulls(ctx);

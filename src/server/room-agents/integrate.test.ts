@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import type { PullRequest } from '../../../test/stub-github/pulls';
+import type { Inbox } from '../../common/api/notices';
 import type { IntegrationJob, RoomAgent } from '../../common/rooms';
 import type { AgentEvent, RunPromptPayload } from '../../common/worker';
 import { jobPatience } from '../jobs/wake';
@@ -12,7 +13,6 @@ import { runById } from '../runs/run';
 import { markUndone } from '../runs/undone';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
-import { settleIntegrations } from './integrate';
 import { pollOwnPulls } from './own-pulls';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
@@ -77,6 +77,12 @@ function holdPushes() {
     },
   };
 }
+
+/** The titles of what the owner was told of this session, the newest first. */
+const told = async (): Promise<string[]> => {
+  const { items } = (await owner.call('GET', '/notifications')).body as Inbox;
+  return items.filter((notice) => notice.roomId === roomId).map(({ title }) => title);
+};
 
 const integrate = async ({ id }: { id: string }) =>
   (await owner.call('POST', `/rooms/${roomId}/agents/${id}/integrate`)).body;
@@ -217,29 +223,23 @@ test('nothing is merged in a session that was stopped meanwhile', async () => {
   expect((await owner.call('GET', `/rooms/${roomId}`)).body.integrationJob).toEqual({ status: 'idle', queue: [] });
 });
 
-test('a restart of the server ends what was waiting, with a word', async () => {
+test('a restart of the server goes on with what it cut off and with what waited, and tells whoever had asked', async () => {
   const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
   const release = holdPushes();
-  const lost = integrate(one);
+  const lost = integrate(one).catch(() => {});
   await vi.waitFor(() => expect(release.held).toBe(1));
   expect(await integrate(two)).toMatchObject({ status: 'queued' });
-  // As if it had been killed: nothing ends in good order.
-  const { integration_job: job } = world.server.ctx.db
-    .prepare('SELECT integration_job FROM rooms WHERE id = ?')
-    .get(roomId) as {
-    integration_job: string;
-  };
-  release.all();
+  machine.socket.disconnect();
+  await world.server.restart();
   await lost;
-  await owner.call('POST', `/rooms/${roomId}/stop`);
-  world.server.ctx.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(job, roomId);
-  settleIntegrations(world.server.ctx);
-  const { room, messages } = (await owner.call('GET', `/rooms/${roomId}/export`)).body;
-  expect(room.integrationJob).toEqual({ status: 'idle', queue: [] });
-  expect(messages.slice(-2).map(({ content }: { content: string }) => content)).toEqual([
-    expect.stringMatching(/^The work of Bolt .* restarted/),
-    expect.stringMatching(/^The work of Sage .* restarted/),
-  ]);
+  machine = await playCheckouts(owner, 'studio', join(world.home.path, 'studio'), { maxConcurrent: 16 });
+  for (const { branch } of [one, two]) {
+    const run = await vi.waitUntil(() => machine.prompts.find(({ prompt }) => prompt.includes(`origin/${branch}`)));
+    merge(run);
+  }
+  await vi.waitFor(async () => expect(await told()).toEqual(['The work of Sage is in', 'The work of Bolt is in']));
+  expect(pulls()).toMatchObject([{ title: 'Session' }]);
+  expect(filesOn(pulls()[0]!.head)).toEqual(expect.arrayContaining(['Bolt.txt', 'Sage.txt']));
 });
 
 test('an agent that can’t be merged says why, and nothing stays busy', async () => {
@@ -312,6 +312,8 @@ test('what the integrator has merged and GitHub refused is offered by the next �
   const refused =
     /^The work of Bolt was left out\. .*may not open pull requests.* “Integrate” tries that again, without/;
   await vi.waitFor(() => expect(notes()).toContainEqual(expect.stringMatching(refused)));
+  // Not that the integrator is done: nothing has got to GitHub.
+  expect(await told()).toEqual(['The work of Bolt was left out']);
   expect((await integrate(one)).error).toContain('may not open pull requests');
   undo();
   const prUrl = `https://github.com/${repository}/pull/1`;
@@ -354,6 +356,9 @@ test('what the integrator has merged is pushed once its machine is back, also af
   merge(run);
   await vi.waitUntil(() => release.held > 0);
   machine.socket.disconnect();
+  // As an older server has stored it.
+  const old = "json_remove(json_set(integration_job, '$.isMerging', json('true')), '$.runId')";
+  world.server.ctx.db.prepare(`UPDATE rooms SET integration_job = ${old} WHERE id = ?`).run(roomId);
   await world.server.restart();
   machine = await playCheckouts(owner, 'studio', join(world.home.path, 'studio'), { maxConcurrent: 16 });
   await vi.waitFor(() => expect(pulls()).toMatchObject([{ title: 'Session' }]));

@@ -1,16 +1,22 @@
 import type { IntegrationJob } from '../../common/rooms';
+import type { RoomRow } from './room';
 
 /** The stored job: who asked for it, beside what people see. */
 export interface StoredJob extends IntegrationJob {
   personId?: string;
-  /** The integrator is at it; until then what it does is something else. */
+  /** The integrator's run that merges this work. */
+  runId?: string;
+  /** An older server has stored this in place of the run. */
   isMerging?: true;
-  /** Whether the integrator has merged something that couldn't be pushed or offered. Absent where nobody knows. */
-  isOwed?: boolean;
   /** The commit that it is to take in. */
   sourceSha?: string;
   queue: (IntegrationJob['queue'][number] & { personId: string })[];
 }
+
+export const IDLE: StoredJob = { status: 'idle', queue: [] };
+
+/** How far a session is with bringing its agents' work together. */
+export const jobOf = (room: RoomRow): StoredJob => (room.integration_job ? JSON.parse(room.integration_job) : IDLE);
 
 export const shownJob = (text: string): IntegrationJob => {
   const { status, sourceAgentId, sourceLabel, queue }: StoredJob = JSON.parse(text);
