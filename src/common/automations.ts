@@ -199,6 +199,9 @@ export interface AutomationEvent {
   createdAt: number;
 }
 
+/** Whether the activity's entries of this kind quote what strangers wrote. */
+export const quotesEvent = (kind: string) => kind === 'trigger_fired' || kind === 'run_skipped';
+
 export interface AutomationListItem {
   automation: Automation;
   triggers: AutomationTrigger[];

@@ -171,6 +171,8 @@ test('a run waits for its machine and then goes by the newest settings; the dail
   await patch(world.owner, automation, { prompt: 'Newest words.' });
   await world.pass(DAY_MS);
   expect((await world.agentOf(runId)).run.prompt).toContain('Newest words.');
+  await expect(world.run(automation)).rejects.toThrow('reached its limit');
+  await world.pass(DAY_MS);
   await world.run(automation);
 });
 

@@ -6,7 +6,8 @@ import { transaction } from '../core/transaction';
 import { lastPresence, lostTime } from '../machines/lost-time';
 import { runById } from '../runs/run';
 import { activityOf, addActivity } from './activity';
-import { automationById } from './automation';
+import { type AutomationRow, automationById } from './automation';
+import { startsLeft } from './daily-limit';
 import { startFreshAgent, timeIsUp } from './fresh-agent';
 import { endingOfAgentRun, freeSeat, startRoomAgent } from './room-agent';
 import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } from './run';
@@ -64,6 +65,11 @@ function startRun(ctx: ServerContext, waiting: AutomationRunRow): void {
   else startFreshAgent(ctx, run);
 }
 
+type Waiting = { run_id: string; started_at: number | null } & Pick<
+  AutomationRow,
+  'id' | 'machine_id' | 'room_id' | 'notification_only' | 'max_runs_per_day'
+>;
+
 /** Starts the oldest waiting run of each automation that has none at work. One that asks a person holds up no other. */
 export async function startWaitingRuns(ctx: ServerContext): Promise<void> {
   const { db } = ctx;
@@ -77,22 +83,26 @@ export async function startWaitingRuns(ctx: ServerContext): Promise<void> {
       .all(),
   );
   const next = db
-    .prepare<[], { id: string; machine_id: string | null; room_id: string | null; started_at: number | null }>(
-      `SELECT run.id, run.started_at, a.machine_id, a.room_id FROM (
+    .prepare<[], Waiting>(
+      `SELECT run.id AS run_id, run.started_at, a.id, a.machine_id, a.room_id, a.notification_only, a.max_runs_per_day FROM (
          SELECT min(seq) FILTER (WHERE step = 'waiting') AS seq FROM ${LIVE} WHERE step IS NOT NULL
          GROUP BY automation_id
          HAVING total(step IN ('agent', 'calling')) = 0
        ) first JOIN automation_runs run USING (seq) JOIN automations a ON a.id = run.automation_id ORDER BY seq`,
     )
     .all();
-  for (const { id, machine_id, room_id, started_at } of next) {
-    if (!room_id && started_at === null) {
+  for (const { run_id, started_at, ...automation } of next) {
+    const { machine_id, room_id, notification_only } = automation;
+    // One that goes on after an approval isn't another, and an alert runs no agent.
+    const isAnother = started_at === null && !notification_only;
+    if (isAnother && startsLeft(db, automation) <= 0) continue;
+    if (isAnother && !room_id) {
       const open = openJobs.get(machine_id) ?? 0;
       if (open >= MAX_OPEN_JOBS) continue;
       openJobs.set(machine_id, open + 1);
     }
     await pace();
-    const run = automationRunById(db, id);
+    const run = automationRunById(db, run_id);
     // An approval may have come in between.
     const isBusy = db.prepare(
       `SELECT 1 FROM ${LIVE} WHERE automation_id = ? AND step IS NOT NULL AND step = 'calling'`,
@@ -103,7 +113,7 @@ export async function startWaitingRuns(ctx: ServerContext): Promise<void> {
     } catch (error) {
       if (isStoreDown(error)) throw error;
       if (!(error instanceof Failure)) reportFault(ctx, error);
-      endAutomationRun(ctx, id, { status: 'failed', error: sentenceFor(error) });
+      endAutomationRun(ctx, run_id, { status: 'failed', error: sentenceFor(error) });
     }
   }
 }

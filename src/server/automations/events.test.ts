@@ -1,9 +1,9 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type StubGithub, startStubGithub } from '../../../test/stub-github';
 import { type StubLinear, startStubLinear } from '../../../test/stub-linear';
 import { type StubSentry, startStubSentry } from '../../../test/stub-sentry';
 import { type StubSlack, startStubSlack } from '../../../test/stub-slack';
-import { HOUR_MS, MINUTE_MS } from '../../common/durations';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../common/durations';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
 import { connectApp, TOKEN } from '../testing/integrations';
 import { enter } from '../testing/room';
@@ -312,17 +312,46 @@ test('filters choose the events, and one question serves all triggers with the s
   expect(github.requests).toMatchObject([{ headers: { 'if-none-match': expect.any(String) } }]);
 });
 
-test('a new event replaces the queued runs with its key, and the daily limit keeps a flood back', async () => {
+test('a new event replaces the queued runs with its key; of a flood as many as the daily limit wait for the next day', async () => {
   const automation = await listen(onPull({ concurrencyKey: 'by-{{title}}' }), {
     notificationOnly: false,
     policy: { maxRunsPerDay: 3 },
   });
-  for (const title of ['a', 'b', 'a', 'c', 'd', 'e']) github.openPull(REPOSITORY, title);
+  for (const title of ['a', 'b', 'a', 'c', 'd', 'e', 'f', '## g', 'h']) github.openPull(REPOSITORY, title);
   await nextLook();
+  expect(titlesOf(automation)).toEqual(['a', 'b', 'a', 'c', 'd', 'e', 'f']);
   const { runs, events } = await world.read(automation);
-  expect(titlesOf(automation)).toEqual(['a', 'b', 'a', 'c']);
-  expect(runs.map(({ status }) => status === 'cancelled')).toEqual([false, false, false, true]);
-  expect(events.filter(({ kind }) => kind === 'run_skipped')).toHaveLength(1);
+  const wanted = runs.filter(({ status }) => status !== 'cancelled').reverse();
+  expect(wanted).toHaveLength(6);
+  const leftOut = events.filter(({ kind }) => kind === 'run_skipped').map(({ message }) => message);
+  expect(leftOut).toEqual([expect.stringContaining('#9 h'), expect.stringContaining('#8 ## g')]);
+  const told = (await world.notices(world.owner)).filter(({ title }) => title.endsWith('was held back'));
+  expect(told).toMatchObject([{ body: leftOut[1] }]);
+
+  const begun = async () => (await world.read(automation)).runs.filter(({ startedAt }) => startedAt).length;
+  for (const { id } of wanted.slice(0, 3)) {
+    (await world.agentOf(id)).end();
+    await world.until(id, 'completed');
+  }
+  await world.settle();
+  expect([await begun(), (await world.detail(wanted[3]!.id)).absence]).toEqual([
+    3,
+    expect.stringMatching(/^This automation has reached its limit of 3 runs in 24 hours/),
+  ]);
+  await world.pass(DAY_MS);
+  for (const { id } of wanted.slice(3)) (await world.agentOf(id)).end();
+  await vi.waitUntil(async () => (await begun()) === 6);
+});
+
+test('the events that wait for a private room’s agent, or are left out, show nothing to people outside it', async () => {
+  const seat = await world.seat({ visibility: 'private' });
+  world.server.ctx.db.exec("UPDATE seats SET status = 'running'");
+  const automation = await listen(onPull(), { ...seat, notificationOnly: false, policy: { maxRunsPerDay: 1 } });
+  for (const title of many(3)) github.openPull(REPOSITORY, title);
+  await nextLook();
+  const [seen, hidden] = [await world.read(automation), await world.read(automation, world.admin)];
+  expect(JSON.stringify(seen).match(/New \d/g)).toEqual(['New 2', 'New 1', 'New 0']);
+  expect(JSON.stringify(hidden)).not.toContain('New');
 });
 
 test('a rule sums up a flood beyond its limit, and goes on afterwards', async () => {

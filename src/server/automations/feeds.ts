@@ -6,11 +6,12 @@ import { transaction } from '../core/transaction';
 import { updateRow } from '../core/update-row';
 import { connectionById } from '../integrations/connection';
 import { automationById } from './automation';
+import { noteLimit, runsLeft } from './daily-limit';
 import { fillTemplate, type Payload, passesFilter } from './event-record';
 import { requireConnection } from './rights';
 import { eventTypeOf } from './sources/catalog';
 import type { Item } from './sources/event-type';
-import { cancelRuns, isQueued, noteLimit, queueRun, runsLeft } from './transitions';
+import { cancelRuns, isQueued, queueRun } from './transitions';
 import { type EventSettings, settingsOf, type TriggerRow, triggerById, updateTrigger } from './trigger';
 import { clearTrouble, noteTrouble } from './troubles';
 import { errands, pacer, reportFault, runErrand, wakeClock } from './wake';
@@ -75,12 +76,16 @@ function fire(ctx: ServerContext, trigger: TriggerRow, event: Payload): void {
     const why = 'A newer event with the same key took its place.';
     cancelRuns(ctx, automation.id, why, (run) => isQueued(run) && run.concurrency_key === concurrencyKey);
   }
-  const message = `An event came: ${String(event.summary).slice(0, 200)}`;
+  const summary = String(event.summary);
   const left = runsLeft(ctx.db, automation);
   if (automation.notification_only && left <= 1) {
     updateTrigger(ctx.db, trigger.id, { held_count: trigger.held_count + 1, held_event: JSON.stringify(event) });
-  } else if (left <= 0) noteLimit(ctx, automation);
-  else queueRun(ctx, automation, { source: 'composio', message, triggerId: trigger.id, event, concurrencyKey });
+    // As many again may wait for the next day.
+  } else if (left <= -automation.max_runs_per_day) noteLimit(ctx, automation, summary);
+  else {
+    const message = `An event came: ${summary.slice(0, 200)}`;
+    queueRun(ctx, automation, { source: 'composio', message, triggerId: trigger.id, event, concurrencyKey });
+  }
 }
 
 /** A rule runs no agent, so a flood doesn't silence it: beyond the limit one alert stands for all events of a poll. */

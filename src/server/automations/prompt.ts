@@ -11,7 +11,7 @@ import { attachmentPath } from '../uploads/run-attachment';
 import { automationById } from './automation';
 import { pinsOf } from './pinned-skills';
 import { type AutomationRunRow, eventOfRun, settingsOfRun } from './run';
-import { settingsOf, type TriggerRow, triggerById, triggersOf } from './trigger';
+import { triggerById, triggersOf, zoneOf } from './trigger';
 
 const MAX_DATA = 20_000;
 
@@ -62,18 +62,13 @@ function earlierDocs(db: Database, automationId: string, personId: string): stri
   return `Earlier runs wrote ${named}, which plove_read_doc reads and plove_update_doc changes.${isOwn ? '' : caution}`;
 }
 
-function zoneOf(trigger: TriggerRow | undefined): string | undefined {
-  const settings = trigger && settingsOf(trigger);
-  return settings?.kind === 'schedule' ? settings.timezone : undefined;
-}
-
 /** That of its schedule, else of whoever last saved it. */
 const zoneOfAutomation = (db: Database, id: string): string =>
   triggersOf(db, id).map(zoneOf).find(Boolean) ?? automationById(db, id)?.timezone ?? 'UTC';
 
 function whenAndWhy(db: Database, run: AutomationRunRow): string {
   const trigger = run.trigger_id ? triggerById(db, run.trigger_id) : undefined;
-  const zone = zoneOf(trigger) ?? zoneOfAutomation(db, run.automation_id);
+  const zone = (trigger && zoneOf(trigger)) ?? zoneOfAutomation(db, run.automation_id);
   const weekday = new Date(wallText(Date.now(), zone).slice(0, 10)).toUTCString().slice(0, 3);
   const now = `It is ${weekday} ${wallText(Date.now(), zone)} (${zone}).`;
   if (run.scheduled_for === null) return now;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isLiveRun } from '../../common/automations';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../common/durations';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
 
@@ -67,6 +68,47 @@ test('a time has one run, also when the clock is set back, and none while the la
   await world.pass(HOUR_MS);
   expect(hoursOf(waiting)).toEqual([2]);
   expect(await missed(waiting)).toEqual(['1 missed time was left out.']);
+});
+
+test('with a limit of 1 a daily run comes each day, also after a late one, and when the clocks go forward', async () => {
+  await world.setTime('2027-03-26T00:00Z');
+  const { triggers } = schedule('run_once');
+  const daily = { triggers: [{ ...triggers[0], timezone: 'Europe/Berlin' }], policy: { maxRunsPerDay: 1 } };
+  const automation = await world.create(daily);
+  const begun = [];
+  for (const time of ['26T15:00', '27T08:00', '28T07:00', '29T07:00']) {
+    await world.setTime(`2027-03-${time}Z`);
+    const { id } = (await world.read(automation)).runs[0]!;
+    (await world.agentOf(id)).end();
+    begun.push((await world.until(id, 'completed')).startedAt! - Date.now());
+  }
+  expect(begun).toEqual([0, 0, 0, 0]);
+});
+
+test('no more begin in a day than the limit allows, however many a closed laptop has missed', async () => {
+  const hours = [9, 12, 15];
+  const thrice = schedule('catch_up', `FREQ=DAILY;BYHOUR=${hours};BYMINUTE=0`);
+  const automation = await world.create({ ...thrice, policy: { maxRunsPerDay: 3 } });
+  await world.settle();
+  await world.unplug();
+  for (let hour = 9; hour < 4 * 24; hour += 3) {
+    vi.setSystemTime(midnight + hour * HOUR_MS);
+    await world.settle();
+  }
+  const begunAt = async (hour: number) => {
+    await world.setTime(midnight + hour * HOUR_MS);
+    for (let ended = 0; ; ended++) {
+      const run = (await world.read(automation)).runs.findLast(({ status }) => isLiveRun(status));
+      if (!run) return ended;
+      (await world.agentOf(run.id)).end();
+      await world.until(run.id, 'completed');
+    }
+  };
+  expect(await begunAt(4 * 24 + 8)).toBe(3);
+  await expect(world.run(automation)).rejects.toThrow('reached its limit');
+  const later = [];
+  for (const day of [4, 5, 6]) for (const hour of hours) later.push(await begunAt(day * 24 + hour));
+  expect(later).toEqual([0, 0, 0, 1, 1, 1, 1, 1, 1]);
 });
 
 test('a clock that is a day ahead for a moment puts nothing off', async () => {

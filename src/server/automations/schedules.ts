@@ -3,9 +3,10 @@ import { isStoreDown } from '../core/database';
 import { transaction } from '../core/transaction';
 import { activityOf, addActivity } from './activity';
 import { automationById } from './automation';
+import { noteLimit, runsLeft } from './daily-limit';
 import { loadRecurrence } from './recurrence';
 import { liveRunsOf, updateRun } from './run';
-import { isQueued, noteLimit, queueRun, runsLeft } from './transitions';
+import { isQueued, queueRun } from './transitions';
 import { type ScheduleSettings, settingsOf, type TriggerRow, timesSince, triggerById, updateTrigger } from './trigger';
 import { noteTrouble } from './troubles';
 import { GRACE_MS, goneSince, missingMachine, notifyOfMissedRun } from './waiting-runs';
@@ -74,6 +75,8 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
   // An alert runs no agent, so the limit only keeps it from making up for all that it missed.
   const granted = automation.notification_only ? wanted.slice(-Math.max(1, left)) : wanted.slice(0, left);
   const leftOut = times.length - granted.length;
+  // While an earlier one waits, these are missed.
+  const isLimited = granted.length < wanted.length && !waitingRunOf(ctx, trigger);
   const isOnce = settingsOf<ScheduleSettings>(trigger).misfirePolicy === 'run_once';
 
   for (let at = 0; isUnchanged(); at += MAX_RUNS_AT_ONCE) {
@@ -93,7 +96,6 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
       const waiting = isOnce && missingMachine(ctx, automation) ? waitingRunOf(ctx, trigger) : undefined;
       // What runs once the machine is back stands for the latest time.
       if (waiting) updateRun(db, waiting.id, { scheduled_for: times.at(-1) });
-      const isLimited = granted.length < wanted.length;
       if (leftOut > (isLimited ? 1 : 0)) {
         const count = times.length < MAX_COUNTED ? leftOut : `At least ${leftOut}`;
         const message = `${count} missed ${leftOut === 1 ? 'time was' : 'times were'} left out.`;

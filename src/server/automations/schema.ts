@@ -226,4 +226,12 @@ export const automationMigrations = [
    ALTER TABLE automations ADD COLUMN timezone TEXT;`,
   // For what a team did in a time.
   'CREATE INDEX automation_runs_by_end ON automation_runs (org_id, ifnull(finished_at, created_at));',
+  `-- When a run that has begun, or failed before it could, counts for the daily limit: at the time that it stands for,
+   -- unless that was a day or more before. Else one that begins late once would put off those of all later days.
+   ALTER TABLE automation_runs ADD COLUMN counted_at INTEGER AS (CASE
+     WHEN started_at IS NULL AND status <> 'failed' THEN NULL
+     WHEN ifnull(started_at, created_at) - scheduled_for < 86400000 THEN scheduled_for
+     ELSE ifnull(started_at, created_at) END);
+   CREATE INDEX automation_runs_counted ON automation_runs (automation_id, counted_at) WHERE counted_at IS NOT NULL;
+   DROP INDEX automation_runs_by_time;`,
 ];

@@ -6,6 +6,7 @@ import {
   type AutomationSnapshot,
   type EventNotificationRule,
   isSendableDraft,
+  quotesEvent,
   type RunTargetRoom,
 } from '../../common/automations';
 import { fullToolName } from '../../common/integrations';
@@ -212,7 +213,8 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
     events: activityOf(db, id).map((entry) => ({
       id: String(entry.seq),
       kind: entry.kind,
-      message: (sees(entry) && entry.message) || undefined,
+      // An event that has no run yet belongs to where it will run.
+      message: (sees(entry) && (!quotesEvent(entry.kind) || sees(automation)) && entry.message) || undefined,
       runId: entry.run_id ?? undefined,
       createdAt: entry.created_at,
     })),

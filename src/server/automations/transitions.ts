@@ -1,5 +1,5 @@
 import { isSendableDraft } from '../../common/automations';
-import { DAY_MS, MINUTE_MS } from '../../common/durations';
+import { MINUTE_MS } from '../../common/durations';
 import { notificationPreview } from '../../common/notification-preview';
 import { beginning } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
@@ -13,7 +13,7 @@ import { notify, settleNotices } from '../notices/notify';
 import { runEngine } from '../runs/engine';
 import { runById } from '../runs/run';
 import { roleIn } from '../workspaces/workspace-of';
-import { activityOf, addActivity } from './activity';
+import { addActivity } from './activity';
 import { dropApproval } from './approval';
 import { type AutomationRow, automationById, automationPath } from './automation';
 import { draftsOfRuns } from './drafts';
@@ -24,40 +24,10 @@ import { pinsOf } from './pinned-skills';
 import { seesRun } from './rights';
 import { type AutomationRunRow, automationRunById, liveRunsOf, type RunSettings, updateRun } from './run';
 import { updateTrigger } from './trigger';
-import { notifyOfTrouble } from './troubles';
 import { filesOf } from './uploads';
 import { wakeClock } from './wake';
 
 const SUMMARY_LENGTH = 200;
-
-/**
- * How many more runs the automation may have now. One that was cancelled before it began doesn't count, nor does that of
- * the same time yesterday, which may have come a moment later than today's.
- */
-export const runsLeft = (db: Database, { id, max_runs_per_day }: AutomationRow): number =>
-  max_runs_per_day -
-  db
-    .prepare<unknown[], number>(
-      `SELECT count(*) FROM automation_runs WHERE automation_id = ? AND created_at > ?
-       AND (status <> 'cancelled' OR started_at IS NOT NULL)`,
-    )
-    .pluck()
-    .get(id, Date.now() - DAY_MS + MINUTE_MS)!;
-
-export const limitSentence = ({ max_runs_per_day: most }: AutomationRow) =>
-  `This automation has reached its limit of ${most} ${most === 1 ? 'run' : 'runs'} in 24 hours.`;
-
-/** Said once, however many more fires the limit keeps back, and told once a day. */
-export function noteLimit(ctx: ServerContext, automation: AutomationRow): void {
-  if (activityOf(ctx.db, automation.id, 1)[0]?.kind === 'run_skipped') return;
-  const isTold = activityOf(ctx.db, automation.id).some(
-    ({ kind, created_at }) => kind === 'run_skipped' && created_at > Date.now() - DAY_MS,
-  );
-  const body = limitSentence(automation);
-  addActivity(ctx.db, automation.id, 'run_skipped', body);
-  if (isTold) return;
-  notifyOfTrouble(ctx, automation, { title: `${automation.name} was held back`, body, tab: 'settings' });
-}
 
 export interface Fire {
   source: AutomationRunRow['source'];

@@ -52,6 +52,12 @@ export const [NOTED, TOLD] = [1, 2];
 export const settingsOf = <T extends TriggerSettings = TriggerSettings>({ settings }: TriggerRow): T =>
   JSON.parse(settings);
 
+/** Of a schedule. */
+export function zoneOf(trigger: TriggerRow): string | undefined {
+  const settings = settingsOf(trigger);
+  return settings.kind === 'schedule' ? settings.timezone : undefined;
+}
+
 export const triggerById = (db: Database, id: string) =>
   db.prepare<[string], TriggerRow>('SELECT * FROM automation_triggers WHERE id = ?').get(id);
 

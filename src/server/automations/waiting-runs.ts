@@ -9,6 +9,7 @@ import { hasNotice } from '../notices/notice';
 import { seatsOf } from '../rooms/seat';
 import { latestRunOf } from '../runs/run';
 import { type AutomationRow, automationById } from './automation';
+import { startsLeft } from './daily-limit';
 import type { AutomationRunRow } from './run';
 import { endAutomationRun } from './transitions';
 import { triggerById } from './trigger';
@@ -102,6 +103,8 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
 
 /** What keeps a run waiting; nothing where it is about to start. Who hears of it may not know the agent's session. */
 function delayOf(ctx: ServerContext, run: AutomationRunRow, automation: AutomationRow) {
+  // At its limit it would wait in any case.
+  if (startsLeft(ctx.db, automation) <= 0) return null;
   const seat = seatFor(ctx.db, automation);
   if (seat?.status === 'running') {
     const since = latestRunOf(ctx.db, seat.room_id, seat.id)?.started_at ?? 0;

@@ -56,9 +56,9 @@ export function saveNotice(
   return saved;
 }
 
-/** Whether anybody has been told about a record within the last 30 days. */
-export const hasNotice = (db: Database, subjectId: string): boolean =>
-  db.prepare('SELECT 1 FROM notices WHERE subject_id = ?').get(subjectId) !== undefined;
+/** Whether anybody has been told about a record within the last 30 days, or since then. */
+export const hasNotice = (db: Database, subjectId: string, since = 0): boolean =>
+  db.prepare('SELECT 1 FROM notices WHERE subject_id = ? AND created_at > ?').get(subjectId, since) !== undefined;
 
 /** Marks these notices of the person read, or all of them; answers whether that changed any. */
 export const markRead = (db: Database, personId: string, ids?: string[]): boolean =>

@@ -15,6 +15,7 @@ test.each([
   ['run_failed', '#12 timed out', '#12 timed out'],
   ['run_failed', ' ', 'run failed'],
   ['trigger_fired', 'An event came: ## Fix', 'An event came: ## Fix'],
+  ['run_skipped', 'Left out: ## Fix', 'Left out: ## Fix'],
   ['run_queued', '# Report', 'Run completed'],
 ])('%s with %j reads %j', (kind, message, sentence) => {
   expect(automationActivityMessage({ kind, message })).toBe(sentence);

@@ -1,4 +1,4 @@
-import type { AutomationEvent, AutomationRun } from '../../../../common/automations';
+import { type AutomationEvent, type AutomationRun, quotesEvent } from '../../../../common/automations';
 import { withoutEscapes } from '../../../../common/markdown-escapes';
 
 /** A run's error or summary as one line without Markdown. */
@@ -26,9 +26,8 @@ export const kindInWords = (kind: string): string => kind.replaceAll('_', ' ');
 export function automationActivityMessage({ kind, message = '' }: Pick<AutomationEvent, 'kind' | 'message'>): string {
   const text = message.trim();
   if (kind === 'run_completed') return 'Run completed';
-  // A fire quotes a stranger's title, which must not pass for the end of a run.
-  if (kind !== 'trigger_fired' && looksLikeRunReport(text))
-    return kind === 'run_failed' ? 'Run failed' : 'Run completed';
+  // A stranger's title must not pass for the end of a run.
+  if (!quotesEvent(kind) && looksLikeRunReport(text)) return kind === 'run_failed' ? 'Run failed' : 'Run completed';
   return text || kindInWords(kind);
 }
 

@@ -1,0 +1,61 @@
+import { DAY_MS, MINUTE_MS } from '../../common/durations';
+import { notificationPreview } from '../../common/notification-preview';
+import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
+import { isTimeZone, wallTimeOf } from '../core/time-zone';
+import { hasNotice } from '../notices/notice';
+import { activityOf, addActivity } from './activity';
+import type { AutomationRow } from './automation';
+import { triggersOf, zoneOf } from './trigger';
+import { notifyOfTrouble } from './troubles';
+
+type Limited = Pick<AutomationRow, 'id' | 'max_runs_per_day'>;
+
+/** Where clocks have just gone forward, the same time yesterday is less than a day ago. */
+function lostByClocks(db: Database, { id }: Limited, now: number): number {
+  const zones = new Set(triggersOf(db, id).map(zoneOf).filter(isTimeZone));
+  const before = now - 2 * DAY_MS;
+  return Math.max(0, ...[...zones].map((zone) => wallTimeOf(now, zone) - wallTimeOf(before, zone) - (now - before)));
+}
+
+/** How many more runs may begin now. The one of this time yesterday doesn't count, if it came a moment later than today. */
+export function startsLeft(db: Database, automation: Limited): number {
+  const now = Date.now();
+  const since = now - DAY_MS + MINUTE_MS + lostByClocks(db, automation, now);
+  return (
+    automation.max_runs_per_day -
+    db
+      .prepare<unknown[], number>('SELECT count(*) FROM automation_runs WHERE automation_id = ? AND counted_at > ?')
+      .pluck()
+      .get(automation.id, since)!
+  );
+}
+
+/** How many more may be queued and begin today: those that wait come first, however old they are. */
+export const runsLeft = (db: Database, automation: Limited): number =>
+  startsLeft(db, automation) -
+  db
+    .prepare<[string], number>(
+      `SELECT count(*) FROM automation_runs INDEXED BY live_automation_runs
+       WHERE automation_id = ? AND step IS NOT NULL AND status = 'queued'`,
+    )
+    .pluck()
+    .get(automation.id)!;
+
+export const limitSentence = ({ max_runs_per_day: most }: Limited) =>
+  `This automation has reached its limit of ${most} ${most === 1 ? 'run' : 'runs'} in 24 hours.`;
+
+/** Why no more may be queued. */
+export const whyNoneLeft = (db: Database, automation: Limited): string =>
+  limitSentence(automation) + (startsLeft(db, automation) > 0 ? ' Runs that wait count too.' : '');
+
+/** Names each event that the limit leaves out, and says once that it leaves out scheduled times. Told once a day. */
+export function noteLimit(ctx: ServerContext, automation: AutomationRow, event?: string): void {
+  const { db } = ctx;
+  const { id, name } = automation;
+  const leftOut = event && `Left out: ${notificationPreview(event, 100)}`;
+  const body = [whyNoneLeft(db, automation), leftOut].filter(Boolean).join(' ');
+  if (event || activityOf(db, id, 1)[0]?.kind !== 'run_skipped') addActivity(db, id, 'run_skipped', body);
+  if (hasNotice(db, id, Date.now() - DAY_MS)) return;
+  notifyOfTrouble(ctx, automation, { title: `${name} was held back`, body, tab: 'settings', subjectId: id });
+}
