@@ -232,6 +232,8 @@ export interface AutomationSnapshot extends Omit<AutomationListItem, 'openDrafts
   trackingDoc?: { id: string; title: string; updatedAt: number; version: number };
   /** Absent on older servers. */
   skills?: NamedSkill[];
+  /** Which others they name that its runs can't read; absent where there are none. */
+  lostSkills?: string;
   /** Why the runs have nobody's own accounts and private docs; absent where they have their person's. */
   sharedOnly?: string;
 }

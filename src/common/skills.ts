@@ -26,7 +26,7 @@ export interface Skill {
   isMine: boolean;
   isBuiltin: boolean;
   origin: 'builtin' | 'created' | 'imported';
-  /** Agents that have it attached. */
+  /** Agents that have it attached, and automations whose instructions name it. */
   installCount: number;
   fileCount: number;
   updatedAt: number;

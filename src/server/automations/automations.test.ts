@@ -176,6 +176,32 @@ test('a run waits for its machine and then goes by the newest settings; the dail
   await world.run(automation);
 });
 
+test('whoever relies on a skill is told when it is deleted or made private, and only where runs could read it', async () => {
+  const { owner, member, orgId } = world;
+  const input = { files: [{ path: 'SKILL.md', content: 'Be kind.' }], visibility: 'workspace' };
+  const skills: { id: string; name: string }[] = [];
+  for (const name of ['Tone', 'Layout', 'Unused']) {
+    skills.push((await member.call('POST', `/skills?org=${orgId}`, { ...input, name })).body.skill);
+  }
+  const using = (used: typeof skills) => used.map(({ name, id }) => `Use the skill "${name}" (id ${id}).`).join('\n\n');
+  const automation = await world.create({ name: 'Letters', prompt: using(skills) });
+  await patch(owner, automation, { prompt: using(skills.slice(0, 2)) });
+  await world.create({ name: 'Own', prompt: using(skills), ...(await world.seat()) }, member);
+  const [tone, layout, unused] = skills.map(({ id }) => `/skills/${id}?org=${orgId}`);
+  const attached = async (path: string) => (await member.call('GET', path)).body.skill.installCount;
+  expect([await attached(tone!), await attached(unused!)]).toEqual([2, 1]);
+
+  const told = async (person: TestPerson) =>
+    (await world.notices(person)).flatMap(({ title, body }) => (title.endsWith(' has lost a skill') ? body : []));
+  const lost = (names: string) => `Runs go on without ${names}: deleted, or not shared with the person they act as.`;
+  await member.call('PATCH', tone!, { ...input, name: 'Tone', visibility: 'private' });
+  expect([await told(owner), await told(member)]).toEqual([[lost('“Tone”')], []]);
+  for (const path of [tone!, layout!, unused!]) await member.call('DELETE', path);
+  expect(await told(owner)).toHaveLength(2);
+  expect(await told(member)).toHaveLength(3);
+  expect((await world.read(automation)).lostSkills).toBe(lost('“Tone”, “Layout”'));
+});
+
 test('deleting it stops its agent and takes its history along, and a file that nothing names goes after a day', async () => {
   const { owner, member } = world;
   const [named, loose] = [await upload(owner), await upload(owner)];

@@ -16,6 +16,7 @@ import { countAutomationUsage } from './count-usage';
 import { goOnWithout, goOnWithoutWithdrawn, outsideRules } from './decisions';
 import { pollSoon, switchOffTriggersOf } from './feeds';
 import { freshAgents } from './fresh-agent';
+import { followSkill } from './lost-skills';
 import { pauseAutomationsOf } from './pause-orphans';
 import { endAutomationsIn } from './remove';
 import { managedAutomation } from './rights';
@@ -81,6 +82,7 @@ export const automations: Feature = {
     events.on('held-calls-void', (id, why) => goOnWithout(ctx, id, why));
     events.on('tools-withdrawn', (orgId) => goOnWithoutWithdrawn(ctx, orgId));
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
+    events.on('skill-changing', (id) => followSkill(ctx, id));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
     events.on('workspace-ending', (orgId) => endAutomationsIn(ctx, orgId));
   },

@@ -26,6 +26,7 @@ import { activityOf } from './activity';
 import { pendingApprovalOf } from './approval';
 import { type AutomationRow, automationsIn } from './automation';
 import { type DraftHead, draftRecords, draftsOfRuns, unsentDraftsIn } from './drafts';
+import { lostSkillsNote } from './lost-skills';
 import { othersParts, sharedOnlyNote } from './others-parts';
 import { pinnedSkills } from './pinned-skills';
 import { docsOfRuns } from './prompt';
@@ -223,6 +224,7 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
     runsAs: runsAs(db, person, automation),
     trackingDoc: trackingDocFor(db, person, automation),
     skills: pinnedSkills(db, person, automation),
+    lostSkills: lostSkillsNote(db, automation),
     sharedOnly: sharedOnlyNote(db, automation),
   };
 }

@@ -83,6 +83,8 @@ export interface ServerEvents {
   'connection-changed': [connectionId: string];
   /** A connection to an outside service was removed. */
   'connection-removed': [connectionId: string];
+  /** A skill is about to be changed or deleted, in this transaction. */
+  'skill-changing': [skillId: string];
   /** What waits for somebody's yes to go through this connection can't any more, for this reason. */
   'held-calls-void': [connectionId: string, reason: string];
   /** Agents may use fewer outside tools than before: all of a workspace's, or those of one connection. */

@@ -3,6 +3,7 @@ import { skillMatches } from '../../common/skills';
 import type { App, Person, ServerContext } from '../core/app';
 import { requireUnchanged } from '../core/edited-from';
 import { serve } from '../core/serve';
+import { transaction } from '../core/transaction';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
 import { roleIn, workspaceOf } from '../workspaces/workspace-of';
@@ -56,11 +57,19 @@ export function skillRoutes(api: App, ctx: ServerContext): void {
       const workspace = workspaceOf(db, person, query.org);
       managedSkill(db, person, workspace.id, params.id);
       requireUnchanged(skillWithFiles(db, person, params.id), body.editedFrom);
-      changeSkill(db, person, workspace, params.id, body);
+      transaction(ctx, () => {
+        ctx.events.emit('skill-changing', params.id);
+        changeSkill(db, person, workspace, params.id, body);
+      });
       return single(person, params.id);
     },
-    'DELETE /skills/:id': ({ person, query, params }) =>
-      deleteSkill(db, managedSkill(db, person, workspaceOf(db, person, query.org).id, params.id).id),
+    'DELETE /skills/:id': ({ person, query, params }) => {
+      const { id } = managedSkill(db, person, workspaceOf(db, person, query.org).id, params.id);
+      transaction(ctx, () => {
+        ctx.events.emit('skill-changing', id);
+        deleteSkill(db, id);
+      });
+    },
 
     'POST /skills/import/github': async ({ person, body }) => {
       const { id } = workspaceOf(db, person, body.org);

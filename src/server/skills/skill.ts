@@ -43,7 +43,10 @@ const ROLE = '(SELECT role FROM members WHERE org_id = s.org_id AND person_id = 
 
 /** The columns of a `SeenSkill`, from `skills s` and for `@person`. */
 export const SEEN_COLUMNS = `s.*, ${ROLE} AS role, (SELECT name FROM people WHERE id = s.owner_id) AS owner_name,
-  (SELECT count(*) FROM agent_skills WHERE skill_id = s.id) AS installs`;
+  (SELECT count(*) FROM agent_skills WHERE skill_id = s.id)
+    -- An automation keeps the pin of a skill that its instructions don't name any more.
+    + (SELECT count(*) FROM automation_skills JOIN automations a ON a.id = automation_id
+       WHERE skill_id = s.id AND is_deleted = 0 AND instr(replace(prompt, '\\', ''), '(id ' || s.id || ')') > 0) AS installs`;
 
 export const filesOf = (db: Database, skillId: string, revision: number): SkillFile[] => {
   const row = db
@@ -80,10 +83,13 @@ export const publishersFor = (db: Database, person: { id: string }, org: { id: s
     .all({ person: person.id, org: org.id })
     .map(({ publisher }) => JSON.parse(publisher));
 
-export function visibleSkill(db: Database, person: { id: string }, orgId: string, id: string): SeenSkill {
-  const skill = db
+export const findSkill = (db: Database, person: { id: string }, orgId: string, id: string) =>
+  db
     .prepare<Viewer & { id: string }, SeenSkill>(`SELECT ${SEEN_COLUMNS} FROM skills s WHERE id = @id AND ${VISIBLE}`)
     .get({ person: person.id, org: orgId, id });
+
+export function visibleSkill(db: Database, person: { id: string }, orgId: string, id: string): SeenSkill {
+  const skill = findSkill(db, person, orgId, id);
   if (!skill) throw notFound('That skill doesn’t exist, or it isn’t shared with you.');
   return skill;
 }

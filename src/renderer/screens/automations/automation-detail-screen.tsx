@@ -21,7 +21,7 @@ import { ActivityPanel } from './detail/activity-panel';
 import { ApprovalsPanel } from './detail/approvals-panel';
 import { AutomationHeader } from './detail/automation-header';
 import { DraftsPanel } from './detail/drafts-panel';
-import { LatestResult, SharedOnlyNote, SkillUpdates, TrackingDocCard } from './detail/overview-cards';
+import { LatestResult, LostSkills, SharedOnlyNote, SkillUpdates, TrackingDocCard } from './detail/overview-cards';
 import { RunsPanel } from './detail/runs-panel';
 import { AutomationSettingsPanel } from './detail/settings-panel';
 import { TriggersPanel } from './detail/triggers-panel';
@@ -109,6 +109,7 @@ function Details({ snapshot, controls }: DetailsProps) {
         {view.tab === 'overview' && (
           <>
             <SharedOnlyNote {...panel} />
+            <LostSkills {...panel} />
             <SkillUpdates {...panel} />
             {snapshot.trackingDoc && <TrackingDocCard doc={snapshot.trackingDoc} />}
             <LatestResult runs={runs} onOpenRun={view.openRun} />

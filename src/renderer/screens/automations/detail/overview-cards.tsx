@@ -49,6 +49,13 @@ export function TrackingDocCard({ doc }: { doc: NonNullable<AutomationSnapshot['
   );
 }
 
+export const LostSkills = ({ snapshot: { lostSkills } }: PanelProps) =>
+  lostSkills && (
+    <Banner tone="warning" icon={BookOpen}>
+      {lostSkills}
+    </Banner>
+  );
+
 /** Runs go on with a skill as it was, until somebody who has looked at the new text takes it. */
 export function SkillUpdates({ snapshot: { automation, skills = [], canManage }, controls }: PanelProps) {
   const outdated = skills.filter(({ pinnedRevision, latestRevision }) => latestRevision > pinnedRevision);
