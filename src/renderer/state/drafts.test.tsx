@@ -141,6 +141,43 @@ test('what each window brings back by itself, as from a space that is gone, is t
   }
 });
 
+test('what an earlier version kept under other names is found in its workspace, also after a crash', async () => {
+  const written = (fields: object, from = {}) => JSON.stringify({ fields, from, at: 1 });
+  const store = (place: string, record: string) => localStorage.setItem(`nuvra:draft:mia:${place}`, record);
+  store('session:new', written({ text: 'Hiring', workspace: 'team', visibility: 'private' }));
+  store('issue:new:', written({ title: 'Payouts' }));
+  store('issue:new:pers_1', written({ title: 'Refunds' }));
+  store('memory:new:pers_1:user', written({ title: 'Tabs' }));
+  store('linear:team', written({ text: 'PER-9' }));
+  store('skill:new:team', written({ visibility: 'public', categoryId: 'c' }, { visibility: 'x', categoryId: '' }));
+  const unsent: [string, string][] = [
+    ['mia:swarm:new:', written({ goal: 'Less waiting' })],
+    ['mia:automation:new:team', written({ mode: 'auto' }, { mode: 'x' })],
+  ];
+  const start = { text: '', title: '', goal: '', mode: 'approval', visibility: 'team' };
+  const found = ({ getDraft }: Drafts, place: string) =>
+    Object.entries(getDraft(`mia:${place}`, start)).flatMap(([field, value]) =>
+      value === start[field as keyof typeof start] ? [] : [value],
+    );
+  const window = await openWindow();
+  window.recoverDrafts(unsent);
+  const places = ['session:new:team', 'linear:new:team', 'memory:new:personal:user', 'swarm:new:personal'];
+  expect(places.map((place) => found(window, place))).toEqual([
+    ['Hiring', 'private'],
+    ['PER-9'],
+    ['Tabs'],
+    ['Less waiting'],
+  ]);
+  // Nothing that was only chosen acts any more.
+  for (const place of ['skill:new:team', 'automation:new:team']) expect(found(window, place)).toEqual([]);
+  // Of two texts for one place the second waits.
+  expect(found(window, 'issue:new:personal')).toEqual(['Payouts']);
+  window.setEntry('mia:issue:new:personal', null);
+  const next = await openWindow();
+  next.recoverDrafts([]);
+  expect(found(next, 'issue:new:personal')).toEqual(['Refunds']);
+});
+
 test('of two texts that are handed on from one place, the second leaves the first alone', async () => {
   const { changeDraft, getDraft, handOn } = await openWindow();
   vi.useFakeTimers();

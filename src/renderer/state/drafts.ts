@@ -11,11 +11,13 @@ import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/finge
 import { isEqual } from '../lib/keep-unchanged';
 import { typedSince } from '../lib/typed-since';
 import { useAuth } from './auth';
-import { textIn, type Written } from './joined-text';
+import { hasWords, textIn, type Written } from './joined-text';
+import { scopeOf } from './scope-of';
 import {
   type Entry,
   entryOf,
   latestTurn,
+  leaveDraft,
   nameDrafts,
   nextTurn,
   placesBelow,
@@ -164,23 +166,6 @@ export const NO_TEXT = { text: '' };
 /** Names what this person writes at `place`. */
 export const useDraftKey = (place: string): string => `${useAuth().user?.id ?? ''}:${place}`;
 
-/** Hands on what was written at a place that is gone, unless somebody has begun another text where it goes. */
-export function moveDraft(from: string, to: string): boolean {
-  const entry = entryOf(from);
-  if (!entry || entryOf(to)) return false;
-  setEntry(to, { ...entry, from: {} });
-  setEntry(from, null);
-  return true;
-}
-
-/** Choices and ids hold no blank, and are ASCII: some languages write without blanks. */
-const hasWords = (value: unknown, field = ''): boolean =>
-  typeof value === 'string'
-    ? /\S\s+\S|[^\s!-~]/.test(value) || (field === 'text' && value.trim() !== '')
-    : typeof value === 'object' &&
-      value !== null &&
-      Object.entries(value).some(([name, inner]) => hasWords(inner, name));
-
 /** Without the app's sentences about it, and what others have said: a quote, or a post that is handed on. */
 const ownWords = ({ notes: _, quotes: __, handoff: ___, ...own }: Written = {}): Written => own;
 
@@ -224,11 +209,20 @@ export function useLeftBehind(key: string): {
 /** What the person writes at `place`. `start` is what stands there without them: nothing, or the record that they edit. */
 export const useDraft = <T extends object>(place: string, start: T): Draft<T> => useDraftAt(useDraftKey(place), start);
 
+/** Where something new is written for a workspace, by whichever of its names. */
+export const newPlace = (kind: string, workspace: string | null | undefined): string =>
+  `${kind}:new:${scopeOf(workspace)}`;
+
+/** What the person writes for something new in a workspace. Choices last as long as their text, or else as their form. */
+export const useNewThing = <T extends object>(kind: string, workspace: string | null | undefined, start: T): Draft<T> =>
+  useDraft(newPlace(kind, workspace), start);
+
 /** For a place whose person is known: `key` names both. */
 export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
   const entry = useSyncExternalStore(subscribeToDrafts, () => entryOf(key));
   const [opened, setOpened] = useState({ key, turn: latestTurn() });
   if (opened.key !== key) setOpened({ key, turn: latestTurn() });
+  useEffect(() => () => leaveDraft(key), [key]);
 
   const value = useMemo(() => textOf(entry, start), [entry, start]);
   const isOutdated = useMemo(() => isReplaced(entry, start), [entry, start]);

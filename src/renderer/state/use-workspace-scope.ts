@@ -6,9 +6,10 @@ import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } fr
 import { showToastOnceSeen } from '../kit/toast';
 import { failureText } from '../lib/resource';
 import { composeHref } from '../navigation/compose-href';
-import { moveDraft, NO_TEXT, useDraft, useDraftKey } from './drafts';
+import { NO_TEXT, useDraft, useDraftKey } from './drafts';
 import { isLostTeam, reloadOrgs, setOrgs, useOrgs } from './orgs-store';
 import { scopeOf } from './scope-of';
+import { moveDraft, placesBelow } from './stored-drafts';
 
 export interface WorkspaceScopeValue {
   /** Empty until loaded. */
@@ -68,11 +69,10 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     if (checked.current === orgs) return;
     checked.current = orgs;
     if (!isLostTeam(scope, orgs)) return;
-    const personalId = orgs.find(({ isPersonal }) => isPersonal)?.id ?? '';
-    const places = { issue: personalId, swarm: personalId, doc: '', automation: 'personal' };
-    const moved = Object.entries(places).filter(([kind, own]) =>
-      moveDraft(`${mine}${kind}:new:${scope}`, `${mine}${kind}:new:${own}`),
-    );
+    const moved = placesBelow(mine).filter((place) => {
+      const own = `${place}:`.replace(`:new:${scope}:`, ':new:personal:').slice(0, -1);
+      return own !== place && moveDraft(place, own);
+    });
     if (moved.length > 0) showToastOnceSeen('What you began in that team is now in your personal workspace.');
     selectScope('personal');
   }, [orgs, scope, selectScope, mine]);

@@ -78,7 +78,7 @@ test('a team that is gone gives way to the personal workspace, one that was just
   api.fetchOrgs.mockResolvedValueOnce([personal, org('a')]);
   await act(async () => notifyOrgsChanged());
   expect(result.current.scope).toBe('personal');
-  expect(getDraft(begun(personal.id), NO_TEXT).text).toBe('Half an issue');
+  expect(getDraft(begun('personal'), NO_TEXT).text).toBe('Half an issue');
   expect(readSelectedWorkspace()).toBe('personal');
 });
 

@@ -17,8 +17,9 @@ import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
 import { createKeptState } from '../../lib/kept-state';
 import { useStore } from '../../lib/store';
-import { moveDraft, useDraft, useDraftKey } from '../../state/drafts';
+import { useDraft, useDraftKey } from '../../state/drafts';
 import { type SentNote, whatIsBack } from '../../state/sent-texts';
+import { moveDraft } from '../../state/stored-drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
 import { isForAgent } from '../timeline/for-agent';
 

@@ -6,8 +6,8 @@ import { Select } from '../../kit/select';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useResource } from '../../lib/resource';
 import { useRouter } from '../../navigation/router';
-import { useDraft } from '../../state/drafts';
-import { DocEditor, newDocPlace } from '../../widgets/docs/doc-editor';
+import { useNewThing } from '../../state/drafts';
+import { DocEditor } from '../../widgets/docs/doc-editor';
 import { ArtifactsFrame, useArtifactsWorkspace } from './artifacts-frame';
 
 const NO_ROOM = { roomId: '' };
@@ -17,7 +17,7 @@ export function DocCreateScreen() {
   const { scope } = workspace;
   const router = useRouter();
   const rooms = useResource(scope, (orgId) => fetchRooms({ orgId }));
-  const choice = useDraft(newDocPlace(teamId), NO_ROOM);
+  const choice = useNewThing('doc', teamId, NO_ROOM);
   const { roomId } = choice.value;
   const roomField = useId();
   const listHref = `/artifacts${orgQuery}`;

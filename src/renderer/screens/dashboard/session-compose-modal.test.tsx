@@ -8,6 +8,7 @@ const fetchOrgs = vi.hoisted(() => vi.fn());
 vi.mock('../../api/orgs', () => ({ fetchOrgs }));
 
 const { TabNavContext } = await import('../../api/tab-nav');
+const { readSelectedWorkspace } = await import('../../api/workspace-scope');
 const { SessionComposeModal } = await import('./session-compose-modal');
 
 afterEach(cleanup);
@@ -37,19 +38,42 @@ test('the choice names the workspace that the session will be made in, also with
   expect([...next.options].map(({ text }) => text)).toEqual(['Personal', 'Sailors']);
 });
 
-test('a session that was begun as a private or personal one is still that when its writer comes back', () => {
-  fetchOrgs.mockReturnValue(new Promise(() => {}));
-  open();
-  fireEvent.click(screen.getByRole('radio', { name: /^Private/ }));
-  fireEvent.change(screen.getByLabelText('Control mode'), { target: { value: 'host' } });
-  fireEvent.change(screen.getByLabelText('Approval gates'), { target: { value: 'all' } });
+test('what is chosen for a session lasts as long as its name, in the workspace where that was written', async () => {
+  fetchOrgs.mockResolvedValue([{ id: 'team', name: 'Gardeners' }]);
+  const name = () => screen.getByLabelText<HTMLInputElement>('Session name');
+  const choose = (label: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(label), { target: { value } });
+  const choices = () => [
+    screen.getByRole<HTMLInputElement>('radio', { name: /^Private/ }).checked,
+    ...['Control mode', 'Approval gates'].map((label) => screen.getByLabelText<HTMLSelectElement>(label).value),
+  ];
+  const begin = () => {
+    open();
+    fireEvent.click(screen.getByRole('radio', { name: /^Private/ }));
+    choose('Control mode', 'host');
+    choose('Approval gates', 'all');
+  };
+  begin();
   cleanup();
   open();
-  expect(screen.getByRole<HTMLInputElement>('radio', { name: /^Private/ }).checked).toBe(true);
-  const chosen = ['Control mode', 'Approval gates'].map((name) => screen.getByLabelText<HTMLSelectElement>(name).value);
-  expect(chosen).toEqual(['host', 'all']);
+  expect(choices()).toEqual([false, 'open', 'dangerous']);
+  cleanup();
 
-  fireEvent.change(screen.getByLabelText('Workspace'), { target: { value: 'personal' } });
+  begin();
+  choose('Session name', 'Hiring');
   cleanup();
-  expect(open().value).toBe('personal');
+  open();
+  expect([name().value, ...choices()]).toEqual(['Hiring', true, 'host', 'all']);
+
+  // It goes along to another workspace, and acts in the first one no more.
+  choose('Workspace', 'personal');
+  expect([name().value, readSelectedWorkspace()]).toEqual(['Hiring', 'personal']);
+  cleanup();
+  expect([open().value, name().value]).toEqual(['team', '']);
+  choose('Session name', 'Roadmap');
+  choose('Workspace', 'personal');
+  expect(name().value).toBe('Hiring');
+  await screen.findByRole('option', { name: 'Gardeners' });
+  choose('Workspace', 'team');
+  expect(name().value).toBe('Roadmap');
 });

@@ -12,6 +12,7 @@ import { useLeaveGuard } from '../../kit/use-leave-guard';
 import { replaceAsTyped } from '../../lib/replace-as-typed';
 import { failureText } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
+import { newPlace } from '../../state/drafts';
 import { useRecordForm } from '../../state/record-form';
 import { ChooseFirst, DraftNote } from '../drafts/draft-note';
 import { DocToolbar, type MarkdownForm } from './doc-toolbar';
@@ -31,7 +32,6 @@ interface Props {
 }
 
 export const docPlace = (docId: string) => `doc:${docId}`;
-export const newDocPlace = (orgId?: string | null) => `doc:new:${orgId ?? ''}`;
 
 export const docText = (doc?: Doc | null) => ({
   title: doc?.title ?? '',
@@ -48,7 +48,7 @@ const SAMPLE = '## Overview\n\nWrite in Markdown…\n\n- [ ] First task\n\n```ts
 export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => {} }: Props) {
   const images = useRef<UploadedImage[]>([]);
   const draft = useRecordForm({
-    place: doc ? docPlace(doc.id) : newDocPlace(orgId),
+    place: doc ? docPlace(doc.id) : newPlace('doc', orgId),
     record: doc,
     formOf: docText,
     async request(form, _, now) {

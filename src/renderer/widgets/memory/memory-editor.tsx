@@ -61,7 +61,7 @@ function EditorDialog(props: Props) {
     [defaultRepoUrl, scopes],
   );
   const draft = useRecordForm({
-    place: `memory:${initial?.id ?? `new:${place}`}`,
+    place: initial ? `memory:${initial.id}` : place,
     record: initial,
     formOf,
     request({ kind, pinned, ...form }, began, now): Promise<MemoryItem> {

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import type { MemoryItem } from '../../../common/memory';
 import { createMemory, getMemory, updateMemory } from '../../api/memories';
+import { newPlace } from '../../state/drafts';
 import type { CardActions } from './memory-card';
 import { MemoryDetail } from './memory-detail';
 import { MemoryEditor } from './memory-editor';
@@ -60,7 +61,7 @@ export function useCuration(options: Options) {
     <>
       <MemoryEditor
         open={editing !== null}
-        place={`${orgId}:${first?.scopeId ?? (first?.scope === 'user' ? 'user' : '')}`}
+        place={`${newPlace('memory', orgId)}:${first?.scopeId ?? (first?.scope === 'user' ? 'user' : '')}`}
         initial={edited}
         scopes={scopes}
         defaultRepoUrl={defaultRepoUrl}

@@ -16,7 +16,7 @@ import { StatusLine } from '../../../kit/settings/status-line';
 import { cn } from '../../../lib/cn';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
-import { useDraft } from '../../../state/drafts';
+import { useNewThing } from '../../../state/drafts';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
 import { Section } from '../../../widgets/automations/form-section';
 import { InputField } from '../../../widgets/automations/input-field';
@@ -54,7 +54,7 @@ interface Props {
 }
 
 export function AutomationCreateForm({ scope, orgId, onCancel, onCreated }: Props) {
-  const draft = useDraft(`automation:new:${scope}`, BLANK);
+  const draft = useNewThing('automation', scope, BLANK);
   const entries = draft.value;
   const [sample, setSample] = useState<unknown>(null);
   const runner = useRunner(orgId, entries.runner, (patch) =>

@@ -21,6 +21,7 @@ import { useConfirm } from '../../../kit/use-confirm';
 import { useLayer } from '../../../lib/layers';
 import type { Resource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
+import { newPlace } from '../../../state/drafts';
 import { useRecordForm } from '../../../state/record-form';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
 import { Section } from '../../../widgets/automations/form-section';
@@ -88,7 +89,7 @@ interface Props {
 
 export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChanged }: Props) {
   const unsaved = useRecordForm({
-    place: `rule:${rule?.automation.id ?? `new:${orgId}`}`,
+    place: rule ? `rule:${rule.automation.id}` : newPlace('rule', orgId),
     record: rule,
     formOf,
     async request(form, began, now) {

@@ -11,7 +11,7 @@ import { Textarea } from '../../../kit/textarea';
 import { fileToBase64 } from '../../../lib/read-file';
 import { isSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
-import { useDraft } from '../../../state/drafts';
+import { useNewThing } from '../../../state/drafts';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { parseCloudBackend } from '../../../widgets/machines/agent-backends';
 import { ComposeTitle } from '../../../widgets/page/compose-title';
@@ -44,7 +44,7 @@ const NEW_ISSUE = {
 const namesOf = (files: File[]) => files.map(({ name }) => name);
 
 export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: Props) {
-  const draft = useDraft(`issue:new:${orgId ?? ''}`, NEW_ISSUE);
+  const draft = useNewThing('issue', orgId, NEW_ISSUE);
   const { title, description, picks } = draft.value;
   const [files, setFiles] = useState<File[]>([]);
   const lost = draft.value.files.filter((name) => !namesOf(files).includes(name));
@@ -57,11 +57,6 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
   const choices = useIssueChoices(orgId, picks, (update) => draft.change((now) => ({ picks: update(now.picks) })));
   const { run, pending, error, setError } = useAction(null, 'Failed to create issue');
 
-  /** Without a text there is nothing to come back to. */
-  const close = () => {
-    if (!title.trim() && !description.trim()) draft.discard();
-    onClose();
-  };
   const submit = () => {
     const { repo, repos, github, agent, blockedBy } = choices;
     if (pending) return;
@@ -102,7 +97,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
   return (
     <Dialog
       open
-      onClose={close}
+      onClose={onClose}
       label="New issue"
       backdropLabel="Close new issue"
       lost={files.length > 0 ? 'The text of the issue is kept, but its files have to be attached again.' : ''}

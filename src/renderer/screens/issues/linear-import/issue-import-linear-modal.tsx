@@ -19,7 +19,7 @@ import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
 import { RepoSearch } from '../../../room/setup/github-repo-list';
 import { areManyRepos, asRepoChoices, listedUrl } from '../../../room/setup/repo-choices';
-import { useDraft } from '../../../state/drafts';
+import { useNewThing } from '../../../state/drafts';
 import { scopeOf } from '../../../state/scope-of';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { LinearSearch } from './linear-search';
@@ -52,7 +52,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
   const titleId = useId();
   const settings = useResource(scopeOf(orgId), () => fetchIssueSettings({ orgId })).data;
   const repos = useResource(scopeOf(orgId), () => fetchWorkspaceGithubRepos({ orgId })).data ?? [];
-  const draft = useDraft(`linear:${orgId ?? ''}`, NO_IMPORT);
+  const draft = useNewThing('linear', orgId, NO_IMPORT);
   const { text, selection, pickedRepo, startingRef, pickedAutoStart } = draft.value;
   const [result, setResult] = useState<LinearImportResult | null>(null);
   const { run, pending, error, setError } = useAction(null, 'Failed to import Linear issues');

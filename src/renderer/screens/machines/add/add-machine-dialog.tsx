@@ -7,7 +7,7 @@ import { IconButton } from '../../../kit/icon-button';
 import { Modal } from '../../../kit/modal';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { cn } from '../../../lib/cn';
-import { useDraft } from '../../../state/drafts';
+import { useNewThing } from '../../../state/drafts';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { MachineAvatar } from '../../../widgets/machines/machine-avatar';
 import { expiresIn } from '../../../widgets/machines/machine-ui';
@@ -30,7 +30,7 @@ interface Props {
 
 export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChanged }: Props) {
   const [chosen, setChosen] = useState<'choose' | 'app' | 'settings'>('choose');
-  const draft = useDraft(`machine:new:${orgId ?? ''}`, NEW_SETUP);
+  const draft = useNewThing('machine', orgId, NEW_SETUP);
   const [kind, setKind] = useState<SetupForm['kind']>('personal');
   const form = { ...draft.value, kind, ...(kind === 'personal' && { keyPolicy: 'machine' as const }) };
   const { grant, machine, creating, create, rename } = useNewMachine(orgId, onChanged);

@@ -4,13 +4,11 @@ import type { Skill } from '../../../../common/skills';
 import { createSkill, deleteSkill, fetchSkill, updateSkill } from '../../../api/skills';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
-import { useDraftName } from '../../../state/drafts';
+import { newPlace, useDraftName } from '../../../state/drafts';
 import { useRecordForm } from '../../../state/record-form';
 import { draftFromSkill, inputOf, NEW_DRAFT } from './draft';
 
 const formOf = (skill: Skill | null) => (skill ? draftFromSkill(skill) : NEW_DRAFT);
-
-const skillPlace = (skillId: string | undefined, org: string) => `skill:${skillId ?? `new:${org}`}`;
 
 export type SkillEditing = ReturnType<typeof useSkillDraft>;
 
@@ -23,7 +21,7 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
   const action = useAction(org, 'Failed to save skill');
   useDraftName(`skill:${skillId}`, skill?.name);
   const unsaved = useRecordForm({
-    place: skillPlace(skillId, org),
+    place: skillId ? `skill:${skillId}` : newPlace('skill', org),
     record: skill,
     formOf,
     request(form, _, now) {
@@ -46,7 +44,7 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
       async () => {
         const answer = await unsaved.save();
         // What was typed meanwhile belongs to the skill that a new one has become.
-        if (!skillId) unsaved.moveTo(skillPlace(answer.id, org), draftFromSkill(answer));
+        if (!skillId) unsaved.moveTo(`skill:${answer.id}`, draftFromSkill(answer));
         return answer;
       },
       (answer) => onSaved?.(answer, org),

@@ -8,7 +8,7 @@ import {
 import { fetchWorkspaceGithubRepos } from '../../../api/github';
 import { readMoney } from '../../../lib/money';
 import { useResource } from '../../../lib/resource';
-import { useDraft } from '../../../state/drafts';
+import { useNewThing } from '../../../state/drafts';
 import { scopeOf } from '../../../state/scope-of';
 import type { AgentBackendChoice } from '../../../widgets/machines/agent-backend-picker';
 import { parseCloudBackend, pickReadyBackend } from '../../../widgets/machines/agent-backends';
@@ -34,7 +34,7 @@ export type SwarmForm = ReturnType<typeof useSwarmForm>;
 
 /** The fields of a new swarm with what they can be chosen from. `input` is null until they make one. */
 export function useSwarmForm(orgId: string | undefined) {
-  const draft = useDraft(`swarm:new:${orgId ?? ''}`, DEFAULTS);
+  const draft = useNewThing('swarm', orgId, DEFAULTS);
   const fields = draft.value;
   const repos = useResource(scopeOf(orgId), () => fetchWorkspaceGithubRepos({ orgId }));
   const machines = useRunMachines(orgId);
