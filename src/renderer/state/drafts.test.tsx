@@ -29,7 +29,13 @@ const leave = () => window.dispatchEvent(new Event('pagehide'));
 
 const NOTHING = { title: '', text: '' };
 const write = <T extends object>({ useDraft }: Drafts, start: T) =>
-  renderHook(({ start }) => useDraft('doc:1', start), { initialProps: { start } });
+  renderHook(
+    ({ start }) => {
+      const draft = useDraft('doc:1', start);
+      return { ...draft, isOutdated: draft.over(start).isOutdated };
+    },
+    { initialProps: { start } },
+  );
 
 afterEach(() => {
   cleanup();

@@ -139,9 +139,7 @@ export interface Draft<T> {
   isUnsent: boolean;
   /** Since when it lies here, for a text that the person finds again rather than writes now: "Discard" stands beside it. */
   foundFrom: number | null;
-  /** Somebody has saved another text since this one was begun. Nothing may replace it before the person has seen that. */
-  isOutdated: boolean;
-  /** They have, and want their own. */
+  /** Others have saved another text since this one was begun, and the person wants their own. */
   overrule: () => void;
   /** What the person has changed, and whether that is outdated, where the place has come to hold `start`. */
   over(start: T): { changed: Partial<T>; isOutdated: boolean };
@@ -181,6 +179,12 @@ export function useDraftName(thing: string, name: string | undefined): void {
   }, [thing, name]);
 }
 
+export function wordsIn(value: unknown, field?: string): string {
+  if (typeof value === 'string') return hasWords(value, field) ? value : '';
+  const inner = Object.entries(value ?? {}).map(([name, inner]) => wordsIn(inner, name));
+  return inner.filter(Boolean).join('\n\n');
+}
+
 /** A text whose place is gone, with all that was written there. */
 export function useLeftBehind(key: string): {
   text: string;
@@ -188,12 +192,8 @@ export function useLeftBehind(key: string): {
   draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'discard'>;
 } {
   const entry = useSyncExternalStore(subscribeToDrafts, () => entryOf(key));
-  const words = (value: unknown, field?: string): string[] => {
-    if (typeof value === 'string') return hasWords(value, field) ? [value] : [];
-    return Object.entries(value ?? {}).flatMap(([name, inner]) => words(inner, name));
-  };
   return {
-    text: words(ownWords(entry?.fields)).join('\n\n'),
+    text: wordsIn(ownWords(entry?.fields)),
     name: entry?.name,
     draft: {
       isUnsent: entry !== null,
@@ -225,7 +225,6 @@ export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
   useEffect(() => () => leaveDraft(key), [key]);
 
   const value = useMemo(() => textOf(entry, start), [entry, start]);
-  const isOutdated = useMemo(() => isReplaced(entry, start), [entry, start]);
   const change = useCallback<Draft<T>['change']>(
     (change) => changeDraft(key, start, typeof change === 'function' ? change(getDraft(key, start)) : change),
     [key, start],
@@ -235,7 +234,6 @@ export function useDraftAt<T extends object>(key: string, start: T): Draft<T> {
     change,
     isUnsent: value !== start,
     foundFrom: entry && value !== start && entry.begun <= opened.turn ? entry.at : null,
-    isOutdated,
     over: (start) => ({ changed: changedFields(entry, start) ?? {}, isOutdated: isReplaced(entry, start) }),
     overrule: () =>
       entry && setEntry(key, { ...entry, from: fingerprintsOf(start as Entry['fields'], Object.keys(entry.fields)) }),

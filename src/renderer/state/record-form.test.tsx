@@ -33,20 +33,28 @@ async function request(record: Plan, form: ReturnType<typeof formOf>, began: Ret
 async function openWindow() {
   vi.resetModules();
   const { useRecordForm } = await import('./record-form');
-  const { result } = renderHook(() => {
-    const [record, show] = useState(stored);
-    const recordIn = (answer: Plan) => answer;
-    return useRecordForm({
-      place: 'plan:1',
-      record,
-      formOf,
-      request: (form, began, record) => request(record, form, began),
-      recordIn,
-      show,
-      load: async () => stored,
-    });
-  });
-  return { form: () => result.current, type: (change: object) => act(() => result.current.change(change)) };
+  const { result, rerender } = renderHook(
+    ({ canChange }) => {
+      const [record, show] = useState(stored);
+      const recordIn = (answer: Plan) => answer;
+      return useRecordForm({
+        place: 'plan:1',
+        record,
+        canChange,
+        formOf,
+        request: (form, began, record) => request(record, form, began),
+        recordIn,
+        show,
+        load: async () => stored,
+      });
+    },
+    { initialProps: { canChange: true } },
+  );
+  return {
+    form: () => result.current,
+    type: (change: object) => act(() => result.current.change(change)),
+    loseRight: () => rerender({ canChange: false }),
+  };
 }
 /** What the browser does in the other windows once one has stored something. */
 const store = () => {
@@ -82,6 +90,19 @@ test('only what was changed is sent, and a colleague’s change of the same is r
   act(() => form().overrule());
   await act(() => form().save());
   expect(stored.budget).toBe(30);
+});
+
+test('whoever may change it no more sees what is in force, and their own text apart from it', async () => {
+  stored = { title: 'Plan', budget: 25 };
+  const { form, type, loseRight } = await openWindow();
+  type({ title: 'My own plan', budget: '900' });
+  loseRight();
+  expect(form()).toMatchObject({
+    value: { title: 'Plan', budget: '25' },
+    isUnsent: false,
+    isOutdated: false,
+    stranded: 'My own plan',
+  });
 });
 
 test('what one saves in a window is no conflict in another, where one goes on from that', async () => {

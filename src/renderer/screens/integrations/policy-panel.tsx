@@ -164,6 +164,7 @@ function ListCard({ field, title, description, orgId, policy, canManage, onSaved
   const draft = useRecordForm({
     place: `policy:${orgId}:${field}`,
     record: policy[field],
+    canChange: canManage,
     formOf,
     request: (form, began, list) =>
       savePolicy(
@@ -184,7 +185,7 @@ function ListCard({ field, title, description, orgId, policy, canManage, onSaved
         <h3 className="text-ink">{title}</h3>
         <p className="text-sm break-words text-muted">{description}</p>
       </div>
-      {canManage && <DraftNote draft={draft} saved={policy[field].join('\n')} />}
+      <DraftNote draft={draft} saved={policy[field].join('\n')} />
       <Textarea
         aria-label={title}
         rows={5}

@@ -54,6 +54,7 @@ export function IssueDetailPage() {
   const draft = useRecordForm({
     place: `issue:${id}:writeup`,
     record: issue,
+    canChange: true,
     formOf,
     request: ({ writeupMd }, began, now) => updateIssue(id, editOf(now!, { writeupMd }, began)),
     recordIn: (answer: Issue) => answer,
@@ -80,8 +81,9 @@ export function IssueDetailPage() {
     // What was typed meanwhile keeps the editor open.
     setEditing(undefined);
   };
+  // One that was cancelled waits for its writer, and no agent works by it.
   const saveEdits = async () => {
-    if (draft.isUnsent) await saveWriteup();
+    if (isWriteupOpen && draft.isUnsent) await saveWriteup();
   };
 
   return (
@@ -92,7 +94,13 @@ export function IssueDetailPage() {
     >
       {issue && (
         <IssueHeader issue={issue} branch={issue.startingRef}>
-          <IssueActions issue={issue} action={action} writeup={draft} saveEdits={saveEdits} onChanged={show} />
+          <IssueActions
+            issue={issue}
+            action={action}
+            isOutdated={isWriteupOpen && draft.isOutdated}
+            saveEdits={saveEdits}
+            onChanged={show}
+          />
         </IssueHeader>
       )}
       <div className="mb-5 flex flex-col gap-2 empty:hidden">

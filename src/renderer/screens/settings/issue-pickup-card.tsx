@@ -30,6 +30,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
   const draft = useRecordForm({
     place: `issue-pickup:${scopeOf(orgId)}`,
     record: settings.data,
+    canChange: canManage && settings.data !== null,
     formOf: useCallback((held: IssuePickupSettings | null) => pickupFormOf(held, savedMinutes), [savedMinutes]),
     async request(form, began, now) {
       const edit = editOf(now!, pickupSettingsOf(form), pickupSettingsOf(began));
@@ -63,7 +64,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
         )
       }
     >
-      {canManage && settings.data && <DraftNote draft={draft} what="Unsaved changes" className="px-4 py-3" />}
+      <DraftNote draft={draft} what="Unsaved changes" className="px-4 py-3" />
       {/* What is changed before the settings are there would count as changed by somebody else. */}
       <fieldset disabled={!canManage || !settings.data} className="min-w-0 divide-y divide-line">
         <AgentRows orgId={orgId} form={form} onChange={draft.change} />
@@ -72,7 +73,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
       {(canManage || error) && (
         <footer className="flex items-center gap-3 px-4 py-3">
           <StatusLine error={error} notice={saved ? 'Pickup settings saved' : ''} />
-          {canManage && <ChooseFirst draft={draft} />}
+          <ChooseFirst draft={draft} />
           {canManage && (
             <Button
               variant="primary"

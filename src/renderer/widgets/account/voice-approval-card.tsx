@@ -31,6 +31,7 @@ export function VoiceApprovalCard() {
   const draft = useRecordForm({
     place: 'voice-approval',
     record,
+    canChange: record !== null,
     formOf,
     request: ({ phone, optIn }) =>
       updateVoiceApprovalSettings({ phoneE164: phone, optIn: optIn && phone.trim() !== '' }),
@@ -70,13 +71,20 @@ export function VoiceApprovalCard() {
             aria-label="Phone (E.164)"
             placeholder="+14155550123"
             className="max-w-64 font-mono"
+            disabled={!record}
             value={phone}
             onChange={({ target: { value } }) => draft.change({ phone: value, optIn: optIn || value.trim() !== '' })}
           />
         }
       />
       <SettingsRow icon={<RowIcon icon={BellRing} />} title={OPT_IN} description="Applies to every session you're in.">
-        <Switch tone="success" label={OPT_IN} checked={optIn} onChange={(next) => draft.change({ optIn: next })} />
+        <Switch
+          tone="success"
+          label={OPT_IN}
+          checked={optIn}
+          disabled={!record}
+          onChange={(next) => draft.change({ optIn: next })}
+        />
       </SettingsRow>
       <SettingsBlock>
         <DraftNote draft={draft} what="Unsaved changes" />
@@ -95,7 +103,13 @@ export function VoiceApprovalCard() {
         )}
         <div className="flex items-center gap-3">
           <StatusLine error={error} notice={notice} />
-          <Button variant="primary" className="ml-auto" busy={isSaving} onClick={save}>
+          <Button
+            variant="primary"
+            className="ml-auto"
+            busy={isSaving}
+            disabled={!record || draft.isOutdated}
+            onClick={save}
+          >
             {isSaving ? 'Saving…' : 'Save phone'}
           </Button>
         </div>

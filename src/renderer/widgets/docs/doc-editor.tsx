@@ -50,6 +50,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
   const draft = useRecordForm({
     place: doc ? docPlace(doc.id) : newPlace('doc', orgId),
     record: doc,
+    canChange: !doc || doc.canEdit,
     formOf: docText,
     async request(form, _, now) {
       const text = {

@@ -155,6 +155,7 @@ function Reader({ docId, onClose, publicMode = false }: Props) {
         </header>
         <div className="mx-auto max-w-195 px-5 pt-6 pb-24 sm:px-8">
           {doc?.canEdit && <DraftNote draft={draft} className="mb-4" />}
+          {doc && !doc.canEdit && <LeftBehind place={docPlace(doc.id)} className="mt-0 mb-6" />}
           {error ? (
             <>
               <Unavailable error={error} onRetry={isGone ? undefined : retry} />

@@ -6,9 +6,11 @@ import { Disclosure } from '../../kit/disclosure';
 import { cn } from '../../lib/cn';
 import { timeAgo } from '../../lib/time-ago';
 import { type Draft, useDraftKey, useLeftBehind, writtenBelow } from '../../state/drafts';
+import type { RecordDraft } from '../../state/record-form';
 
 interface Props {
-  draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'isOutdated' | 'overrule' | 'discard'>;
+  draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'discard'> &
+    Partial<Pick<RecordDraft<object>, 'isOutdated' | 'overrule' | 'stranded'>>;
   what?: 'Unsaved text' | 'Unsaved changes' | 'Unsent text' | 'Your text';
   /** What has been saved meanwhile, to be read beside one's own. */
   saved?: string;
@@ -21,14 +23,11 @@ const ReadOnly = ({ children }: { children: string }) => (
   </pre>
 );
 
-/** Nothing is left that it could replace. */
-const SETTLED = { isOutdated: false, overrule() {} };
-
 /** A text whose place is gone, or takes none any more: it can still be copied. */
-export const StrandedText = ({ draft, text }: Pick<Props, 'draft'> & { text: string }) =>
+export const StrandedText = ({ draft, text, className }: Pick<Props, 'draft' | 'className'> & { text: string }) =>
   text.trim() && (
-    <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">
-      <DraftNote draft={{ ...draft, ...SETTLED, foundFrom: draft.foundFrom ?? Date.now() }} />
+    <section aria-label="What you wrote" className={cn('flex flex-col gap-1 text-left', className)}>
+      <DraftNote draft={{ discard: draft.discard, isUnsent: true, foundFrom: draft.foundFrom ?? Date.now() }} />
       <ReadOnly>{text}</ReadOnly>
     </section>
   );
@@ -71,15 +70,20 @@ function LeftText({ at, isMarkdown, thing }: { at: string; isMarkdown: boolean; 
       {thing && (
         <h2 className="text-ui text-secondary">{name ? `“${name}”` : thing} was removed, or is closed to you now.</h2>
       )}
-      <DraftNote draft={{ ...draft, ...SETTLED }} what="Unsent text" />
+      <DraftNote draft={draft} what="Unsent text" />
       {text && <ReadOnly>{isMarkdown ? withoutEscapes(text) : text}</ReadOnly>}
     </section>
   );
 }
 
 /** Why a button waits, where the note that asks for the choice may be out of view: it stands `where` on the page. */
-export const ChooseFirst = ({ draft, where = 'above' }: { draft: Pick<Draft<object>, 'isOutdated'>; where?: string }) =>
-  draft.isOutdated && <span className="text-sm text-warning-text">{`Choose ${where} whose changes to keep.`}</span>;
+export const ChooseFirst = ({
+  draft,
+  where = 'above',
+}: {
+  draft: Pick<RecordDraft<object>, 'isOutdated'>;
+  where?: string;
+}) => draft.isOutdated && <span className="text-sm text-warning-text">{`Choose ${where} whose changes to keep.`}</span>;
 
 /** Stands beside a text that was written earlier and is back: where it comes from, and the way to be rid of it. */
 export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Props) {
@@ -90,6 +94,7 @@ export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Pr
     setRestore(() => undo);
   };
 
+  if (draft.stranded) return <StrandedText draft={draft} text={draft.stranded} className={className} />;
   if (draft.isOutdated) {
     return (
       <div className={cn('flex flex-col gap-1', className)}>

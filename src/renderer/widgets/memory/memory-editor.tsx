@@ -63,6 +63,7 @@ function EditorDialog(props: Props) {
   const draft = useRecordForm({
     place: initial ? `memory:${initial.id}` : place,
     record: initial,
+    canChange: true,
     formOf,
     request({ kind, pinned, ...form }, began, now): Promise<MemoryItem> {
       const text = { kind, title: form.title.trim(), content: form.content.trim(), pinned };

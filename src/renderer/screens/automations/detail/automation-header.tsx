@@ -82,12 +82,12 @@ function HeaderActions({
   const { id, name, enabled } = snapshot.automation;
   const { act, isBusy, confirm } = controls;
   const router = useRouter();
-  const settings = useUnsavedSettings(snapshot, controls);
+  const draft = useUnsavedSettings(snapshot, controls);
   // It runs what the person sees. Changes that lie on another tab, perhaps for days, wait there.
   const runNow = async () => {
-    if (settings.isChanged && showsSettings) await settings.draft.save();
+    if (draft.isUnsent && showsSettings) await draft.save();
     const answer = await runAutomation(id);
-    if (settings.isChanged && !showsSettings) {
+    if (draft.isUnsent && !showsSettings) {
       showToast('This run goes by the saved settings. Your unsaved changes are still under Overview.');
     }
     return answer;
@@ -106,7 +106,7 @@ function HeaderActions({
         <Button
           variant="primary"
           icon={Play}
-          disabled={!enabled || (showsSettings && settings.draft.isOutdated)}
+          disabled={!enabled || (showsSettings && draft.isOutdated)}
           busy={isBusy('run')}
           onClick={() => act('run', runNow, onStarted)}
         >
@@ -129,7 +129,7 @@ function HeaderActions({
         busy={isBusy('delete')}
         onClick={remove}
       />
-      {showsSettings && <ChooseFirst draft={settings.draft} where="below" />}
+      {showsSettings && <ChooseFirst draft={draft} where="below" />}
     </fieldset>
   );
 }

@@ -32,57 +32,63 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
   const { snapshot, controls, orgId } = props;
   const { automation, canManage } = snapshot;
   const rooms = useRunTargets(orgId);
-  const settings = useUnsavedSettings(snapshot, controls);
-  const { draft } = settings;
+  const draft = useUnsavedSettings(snapshot, controls);
   const form = draft.value;
   const edit: FormProps['edit'] = draft.change;
   const isSaving = controls.isBusy('save');
-  const canSave = settings.isChanged && !draft.isOutdated;
+  const canSave = draft.isUnsent && !draft.isOutdated;
   const changePrompt: FormProps['changePrompt'] = (change) =>
     draft.change(({ prompt }) => ({ prompt: change(prompt) }));
   const card = { ...props, form, edit, changePrompt };
 
   return (
-    <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4 **:scroll-mb-20">
-      {canManage && <DraftNote draft={draft} saved={automation.prompt} />}
-      <InstructionsCard {...card} />
-      <div className="grid items-start gap-4 @3xl:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
-        <RunnerCard {...card} />
-        <SettingsCard title="Limits" description="Hard caps are enforced by the scheduler and runner.">
-          <SettingsBlock className="grid @lg:grid-cols-3">
-            <LimitField label="Runs per day" name="maxRunsPerDay" limits={form} onChange={edit} />
-            <LimitField label="Approval lifetime (hours)" name="approvalTtlHours" limits={form} onChange={edit} />
-            <LimitField label="Max run duration (minutes)" name="maxRunMinutes" limits={form} onChange={edit} />
+    <>
+      <DraftNote draft={draft} saved={automation.prompt} />
+      <fieldset disabled={!canManage} className="flex min-w-0 flex-col gap-4 **:scroll-mb-20">
+        <InstructionsCard {...card} />
+        <div className="grid items-start gap-4 @3xl:grid-cols-[minmax(0,2fr)_minmax(0,1fr)]">
+          <RunnerCard {...card} />
+          <SettingsCard title="Limits" description="Hard caps are enforced by the scheduler and runner.">
+            <SettingsBlock className="grid @lg:grid-cols-3">
+              <LimitField label="Runs per day" name="maxRunsPerDay" limits={form} onChange={edit} />
+              <LimitField label="Approval lifetime (hours)" name="approvalTtlHours" limits={form} onChange={edit} />
+              <LimitField label="Max run duration (minutes)" name="maxRunMinutes" limits={form} onChange={edit} />
+            </SettingsBlock>
+          </SettingsCard>
+        </div>
+        <SettingsCard title="After it runs" description={AFTER_RUN_NOTE}>
+          <SettingsBlock>
+            <AutomationActionsFields
+              actions={form.actions}
+              onChange={(actions) => edit({ actions })}
+              orgId={orgId}
+              rooms={rooms}
+            />
           </SettingsBlock>
         </SettingsCard>
-      </div>
-      <SettingsCard title="After it runs" description={AFTER_RUN_NOTE}>
-        <SettingsBlock>
-          <AutomationActionsFields
-            actions={form.actions}
-            onChange={(actions) => edit({ actions })}
-            orgId={orgId}
-            rooms={rooms}
-          />
-        </SettingsBlock>
-      </SettingsCard>
-      <footer
-        className={cn(
-          'flex items-center justify-between gap-4 rounded-lg border border-line bg-raised py-2.5 pr-2.5 pl-4',
-          canSave && 'sticky bottom-3 z-10 shadow-pop',
-        )}
-      >
-        <p className="text-sm text-muted">
-          {canManage
-            ? 'Changes apply to the next run. In-flight runs keep their current settings.'
-            : 'Only the owner or a team admin can edit this automation.'}
-        </p>
-        {canManage && <ChooseFirst draft={draft} />}
-        <Button variant="primary" busy={isSaving} disabled={!canSave} onClick={() => controls.act('save', draft.save)}>
-          {isSaving ? 'Saving…' : 'Save changes'}
-        </Button>
-      </footer>
-    </fieldset>
+        <footer
+          className={cn(
+            'flex items-center justify-between gap-4 rounded-lg border border-line bg-raised py-2.5 pr-2.5 pl-4',
+            canSave && 'sticky bottom-3 z-10 shadow-pop',
+          )}
+        >
+          <p className="text-sm text-muted">
+            {canManage
+              ? 'Changes apply to the next run. In-flight runs keep their current settings.'
+              : 'Only the owner or a team admin can edit this automation.'}
+          </p>
+          <ChooseFirst draft={draft} />
+          <Button
+            variant="primary"
+            busy={isSaving}
+            disabled={!canSave}
+            onClick={() => controls.act('save', draft.save)}
+          >
+            {isSaving ? 'Saving…' : 'Save changes'}
+          </Button>
+        </footer>
+      </fieldset>
+    </>
   );
 }
 

@@ -33,6 +33,7 @@ export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onC
   const unsaved = useRecordForm({
     place: `automation:${automation.id}:trigger:${trigger?.id ?? 'new'}`,
     record: trigger,
+    canChange: snapshot.canManage,
     formOf,
     request: (draft, began, stored) =>
       stored

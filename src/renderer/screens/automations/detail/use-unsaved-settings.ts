@@ -6,10 +6,11 @@ import { patchOf, storedForm } from './settings-form';
 import type { AutomationControls } from './use-automation';
 
 /** An automation's settings with this person's changes, for the form and for “Run now”. */
-export function useUnsavedSettings({ automation, canManage }: AutomationSnapshot, controls: AutomationControls) {
-  const draft = useRecordForm({
+export const useUnsavedSettings = ({ automation, canManage }: AutomationSnapshot, controls: AutomationControls) =>
+  useRecordForm({
     place: `automation:${automation.id}`,
     record: automation,
+    canChange: canManage,
     formOf: storedForm,
     request: (form, began, now) =>
       updateAutomation(
@@ -23,5 +24,3 @@ export function useUnsavedSettings({ automation, canManage }: AutomationSnapshot
     recordIn: (answer: AutomationSnapshot) => answer.automation,
     ...controls,
   });
-  return { draft, isChanged: canManage && draft.isUnsent };
-}

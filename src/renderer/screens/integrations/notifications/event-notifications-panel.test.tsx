@@ -57,7 +57,7 @@ test('a failed load is no empty list; a new rule needs an action and a trigger, 
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
-test('a rule is saved with its trigger, on again, and without a space that is gone; a failed delivery is tried again', async () => {
+test('a rule is saved with its trigger, on again, and unchanged where its space is gone; a failed delivery is tried again', async () => {
   const post = { type: 'space_post' as const, roomId: 'room', message: 'New' };
   serve(RULES, {
     rules: [
@@ -82,7 +82,7 @@ test('a rule is saved with its trigger, on again, and without a space that is go
   await press('Save rule');
   expect(changes()).toEqual([
     ['POST /automations/deliveries/d1/retry', {}],
-    ['PATCH /automations/a1', { actions: [post], timezone: expect.any(String), editedFrom: expect.any(Object) }],
+    ['PATCH /automations/a1', { timezone: expect.any(String), editedFrom: expect.any(Object) }],
     ['PATCH /automations/a1/triggers/t1', { enabled: true, editedFrom: expect.any(Object) }],
   ]);
 });

@@ -91,6 +91,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
   const unsaved = useRecordForm({
     place: rule ? `rule:${rule.automation.id}` : newPlace('rule', orgId),
     record: rule,
+    canChange: true,
     formOf,
     async request(form, began, now) {
       if (form.actions.length === 0) throw new Error('Add at least one notification action.');

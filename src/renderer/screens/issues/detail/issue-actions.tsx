@@ -17,7 +17,6 @@ import { useConfirm } from '../../../kit/use-confirm';
 import type { Action } from '../../../lib/use-action';
 import { pullRequestHref } from '../../../navigation/issue-href';
 import { useRouter } from '../../../navigation/router';
-import type { Draft } from '../../../state/drafts';
 import { ChooseFirst } from '../../../widgets/drafts/draft-note';
 
 const MAX_SNIPPET_LENGTH = 4000;
@@ -60,14 +59,14 @@ interface Props {
   issue: Issue;
   action: Action;
   /** The next attempt reads it, so that waits until one has chosen whose text counts. */
-  writeup: Pick<Draft<object>, 'isOutdated'>;
+  isOutdated: boolean;
   /** Stores what was typed into the writeup. */
   saveEdits: () => Promise<void>;
   onChanged: (issue: Issue) => void;
 }
 
 /** The buttons that the issue's status allows. */
-export function IssueActions({ issue, action: { run, pending }, writeup, saveEdits, onChanged }: Props) {
+export function IssueActions({ issue, action: { run, pending }, isOutdated, saveEdits, onChanged }: Props) {
   const router = useRouter();
   const askArdix = useAskArdix();
   const confirm = useConfirm();
@@ -100,7 +99,7 @@ export function IssueActions({ issue, action: { run, pending }, writeup, saveEdi
           key={label}
           {...(isMain && !issue.prUrl && { variant: 'primary' })}
           {...look}
-          disabled={pending || (startsAttempt && writeup.isOutdated)}
+          disabled={pending || (startsAttempt && isOutdated)}
           onClick={() => act(request, startsAttempt)}
         >
           {label}
@@ -111,7 +110,7 @@ export function IssueActions({ issue, action: { run, pending }, writeup, saveEdi
           Review PR
         </ButtonLink>
       )}
-      {actions.some(({ startsAttempt }) => startsAttempt) && <ChooseFirst draft={writeup} where="below" />}
+      {actions.some(({ startsAttempt }) => startsAttempt) && <ChooseFirst draft={{ isOutdated }} where="below" />}
     </>
   );
 }

@@ -4,13 +4,13 @@ import { Button } from '../../../kit/button';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
 import { Textarea } from '../../../kit/textarea';
-import type { Draft } from '../../../state/drafts';
+import type { RecordDraft } from '../../../state/record-form';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
 import { IssueText } from './issue-text';
 
 interface Props {
   issue: Issue;
-  draft: Draft<{ writeupMd: string }>;
+  draft: RecordDraft<{ writeupMd: string }>;
   isEditing: boolean;
   busy: boolean;
   onOpenChange: (isOpen: boolean) => void;

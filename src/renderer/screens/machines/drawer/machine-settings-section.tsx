@@ -24,6 +24,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
   const unsaved = useRecordForm({
     place: `machine:${machine.id}:settings`,
     record: machine,
+    canChange: true,
     formOf: settingsOf,
     request: (form, began, now) => updateMachine(now.id, editOf(now, patchOf(now, form), patchOf(now, began))),
     recordIn: (answer: Machine) => answer,

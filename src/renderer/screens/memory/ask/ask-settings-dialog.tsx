@@ -45,6 +45,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
   const edited = useRecordForm({
     place: `ask-settings:${orgId}`,
     record: response.settings,
+    canChange: canManage,
     formOf: settingsOf,
     request: (form, began) => saveAskSettings(orgId, editOf(began, form, began)),
     recordIn: (answer: AskSettingsResponse) => answer.settings,
@@ -98,7 +99,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
         )
       }
     >
-      {canManage && tab !== 'audit' && <DraftNote draft={edited} what="Unsaved changes" className="mb-3" />}
+      {tab !== 'audit' && <DraftNote draft={edited} what="Unsaved changes" className="mb-3" />}
       {tab === 'sources' && <SourcesTab {...editing} usage={usage} />}
       {tab === 'limits' && <LimitsTab {...editing} />}
       {tab === 'audit' && <AuditTab log={log} />}

@@ -22,6 +22,7 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
   const draft = useRecordForm({
     place: `team:${org.id}:profile`,
     record: org,
+    canChange: canManage,
     formOf,
     request: (form, began, now) => updateOrg(org.id, editOf(now, patchOf(form), patchOf(began))),
     recordIn: (answer: Org) => answer,
@@ -47,7 +48,7 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
         }
       >
         <SettingsBlock>
-          {canManage && <DraftNote draft={draft} />}
+          <DraftNote draft={draft} />
           <Field label="Workspace name">
             {(control) => (
               <Input

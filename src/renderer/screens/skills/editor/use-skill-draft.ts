@@ -20,9 +20,11 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
   const skill = stored.data;
   const action = useAction(org, 'Failed to save skill');
   useDraftName(`skill:${skillId}`, skill?.name);
+  const canEdit = !skillId || Boolean(skill?.canManage);
   const unsaved = useRecordForm({
     place: skillId ? `skill:${skillId}` : newPlace('skill', org),
     record: skill,
+    canChange: canEdit,
     formOf,
     request(form, _, now) {
       const input = inputOf(form);
@@ -57,7 +59,7 @@ export function useSkillDraft(skillId: string | undefined, chosenOrg: string) {
     stored,
     draft,
     unsaved,
-    canEdit: !skillId || Boolean(skill?.canManage),
+    canEdit,
     isSaving: action.pending,
     error: action.error,
     setError: action.setError,

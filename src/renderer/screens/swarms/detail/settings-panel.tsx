@@ -45,6 +45,7 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
   const draft = useRecordForm({
     place: `swarm:${swarm.id}:settings`,
     record: swarm,
+    canChange: true,
     formOf,
     request: (form, began, now) => updateSwarm(swarm.id, editOf(now, patchOf(form, now), patchOf(began, now))),
     recordIn: (answer: SwarmSnapshot) => answer.swarm,

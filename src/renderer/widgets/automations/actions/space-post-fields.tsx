@@ -1,4 +1,3 @@
-import { useEffect, useEffectEvent } from 'react';
 import type { RunTargetRoom, SpacePostAction } from '../../../../common/automations';
 import { GENERAL } from '../../../../common/spaces';
 import { fetchSpaces } from '../../../api/spaces';
@@ -19,14 +18,8 @@ export function SpacePostFields({ action, rooms, paths, onChange }: Props) {
   const { roomId, spaceId = GENERAL.id } = action;
   const loaded = useResource(roomId || null, fetchSpaces);
   const spaces = loaded.data ?? (loaded.error ? [GENERAL] : []);
-  const space = spaces.find(({ id }) => id === spaceId);
-
   // A post whose space was removed goes to the default one.
-  const isGone = loaded.data !== null && !space && action.spaceId !== undefined;
-  const dropSpace = useEffectEvent(() => onChange({ ...action, spaceId: undefined }));
-  useEffect(() => {
-    if (isGone) dropSpace();
-  }, [isGone]);
+  const space = spaces.find(({ id }) => id === spaceId) ?? (loaded.data ? GENERAL : undefined);
 
   const failed = [rooms, loaded].find(({ error }) => error);
   const noRoom = rooms.data?.length === 0 ? 'No rooms available' : 'Choose a room';
@@ -42,7 +35,7 @@ export function SpacePostFields({ action, rooms, paths, onChange }: Props) {
         />
         <ChoiceField
           label="Space"
-          value={spaceId}
+          value={space?.id ?? spaceId}
           empty={roomId && loaded.loading ? 'Loading spaces…' : 'No spaces'}
           options={spaces.map(({ id, name }) => [id, `#${name}`])}
           onChange={(id) => onChange({ ...action, spaceId: id === GENERAL.id ? undefined : id })}
