@@ -84,7 +84,7 @@ function readEntry(record: Record<string, unknown> | null): Entry | null {
 
 const EMPTY = fingerprint('');
 /** These are chosen, also where none is an empty text. */
-const CHOSEN = /(Id|Url|Repo|Slug|selection)$/;
+const CHOSEN = /(Id|Url|Path|Repo|Slug|selection)$/;
 
 /** What somebody wrote themselves: a text that began empty, or the words in a record of theirs. */
 const isText = (field: string, value: unknown, began = EMPTY): boolean =>
@@ -279,6 +279,8 @@ function placeNow(place: string): string {
   const workspace = /:session:new$/.test(place) ? `:${scopeOf(entryOf(place)?.fields.workspace as string)}` : '';
   return (place + workspace)
     .replace(/:linear:(?!new:)/, ':linear:new:')
+    .replace(/:new-agent$/, ':new:agent')
+    .replace(/:ask:context$/, ':ask:context:personal')
     .replace(/:new:(pers_[^:]*)?(?=:|$)/, ':new:personal');
 }
 

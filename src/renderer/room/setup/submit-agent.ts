@@ -168,5 +168,5 @@ export async function submitAgent(
   const { backend, runtime, authMode, workspace } = form;
   trackAgentAdded({ roomId: place.roomId, agentId: id, backend, runtime, authMode, workspace, orgId: place.orgId });
   if (isLocal && machineId) rememberMachine(machineId);
-  return isWanted() ? { agentId: id } : null;
+  return { agentId: id };
 }
