@@ -1,4 +1,5 @@
 import type { BinaryFiles, ExcalidrawInitialDataState } from '@excalidraw/excalidraw/types';
+import { DRAWING_PREFIX } from '../../../api/workspace-scope';
 import { readStoredJson, tryWriteStored } from '../../../lib/page-storage';
 
 type Elements = NonNullable<ExcalidrawInitialDataState['elements']>;
@@ -10,7 +11,7 @@ export interface DrawingScene {
   appState: { viewBackgroundColor: string };
 }
 
-const sceneKey = (roomId: string) => `plove-drawing:${roomId}`;
+const sceneKey = (roomId: string) => DRAWING_PREFIX + roomId;
 
 const PLAIN = '#ffffff';
 const DEFAULT_CANVAS_BGS: readonly unknown[] = [PLAIN, '#121212'];
