@@ -1,5 +1,6 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { query } from '../../api/request';
+import type { WorkspaceScope } from '../../api/workspace-scope';
 import { type ArdixContext, onArdixContext, takeArdixContext } from '../../chat/ardix/ardix-context';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
@@ -7,7 +8,7 @@ import { useOnView } from '../../lib/on-view';
 import type { Store } from '../../lib/store';
 import { useRouter } from '../../navigation/router';
 import { changeDraft, getDraft, useDraftKey } from '../../state/drafts';
-import { subscribeToDrafts } from '../../state/stored-drafts';
+import { moveDraft, subscribeToDrafts } from '../../state/stored-drafts';
 import { canManageOrg } from '../../state/workspace-roles';
 import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
@@ -20,9 +21,16 @@ export const AskNuvraScreen = () => <SignedIn path="/ask">{() => <AskNuvraBody /
 
 const NO_CONTEXT = { context: null as ArdixContext | null };
 
-/** What was handed over for the next question, of which half may be written. Only the screen on view takes it. */
-function usePinnedContext(): Store<ArdixContext | null> {
-  const key = useDraftKey('ask:context');
+/** What was handed over for the next question there, of which half may be written. Only the screen on view takes it. */
+function usePinnedContext(scope: WorkspaceScope): Store<ArdixContext | null> {
+  const places = useDraftKey('ask:context:');
+  const key = places + scope;
+  // It goes along when this window turns to another workspace.
+  const before = useRef(scope);
+  useEffect(() => {
+    moveDraft(places + before.current, places + scope);
+    before.current = scope;
+  }, [places, scope]);
   const pinned = useMemo(
     () => ({
       get: () => getDraft(key, NO_CONTEXT).context,
@@ -44,7 +52,7 @@ function AskNuvraBody() {
   const { workspace, openId } = useMemoryPage('thread');
   const { orgId, scope, selectScope } = workspace;
   const router = useRouter();
-  const pinned = usePinnedContext();
+  const pinned = usePinnedContext(scope);
   return (
     <DashboardShell
       workspace={workspace}
