@@ -20,7 +20,7 @@ import { Input } from '../../kit/input';
 import { Select } from '../../kit/select';
 import { Textarea } from '../../kit/textarea';
 import { useDraft } from '../../state/drafts';
-import { DraftNote } from '../../widgets/drafts/draft-note';
+import { DraftNote, StrandedText } from '../../widgets/drafts/draft-note';
 import { ApprovalWait, GitButton, useGitActions } from './git-action';
 import { RefreshButton } from './refresh-button';
 
@@ -187,6 +187,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
           )}
         </span>
       </div>
+      {prUrl && draft.isUnsent && <StrandedText draft={draft} text={`${pr.title}\n\n${pr.body}`} />}
       {isOpen && !prUrl && (
         <form className="flex flex-col gap-1.5" onSubmit={submit}>
           <DraftNote draft={draft} />

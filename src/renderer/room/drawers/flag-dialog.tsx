@@ -40,10 +40,11 @@ export function FlagForReviewDialog() {
   const members = useRoomValue(listedMembers);
   const draft = useDraft(`room:${room.roomId}:flag`, NO_FLAG);
   const { note, audience, ticked } = draft.value;
-  const [sending, setSending] = useState({ error: '', isSending: false, isOpen: false });
-  const { error, isSending } = sending;
-  const show = (error: string, isSending = false) => setSending((now) => ({ ...now, error, isSending }));
-  if (sending.isOpen !== flagOpen) setSending({ error: flagOpen ? '' : error, isSending: false, isOpen: flagOpen });
+  const [sending, setSending] = useState({ error: '', sent: null as typeof NO_FLAG | null, isOpen: false });
+  const { error, sent } = sending;
+  const isSending = sent !== null;
+  const show = (error: string, sent: typeof NO_FLAG | null = null) => setSending((now) => ({ ...now, error, sent }));
+  if (sending.isOpen !== flagOpen) setSending({ error: flagOpen ? '' : error, sent, isOpen: flagOpen });
   if (isSending && !connected) show('The connection was lost before the flag arrived. Send it again.');
   useEffect(() => {
     if (flagOpen) void reloadRoomInfo();
@@ -51,15 +52,15 @@ export function FlagForReviewDialog() {
 
   const close = () => room.setFlagOpen(false);
   useRoomEvent('review-flagged', ({ actorUserId }) => {
-    if (!isSending || actorUserId !== room.userId) return;
-    draft.discard();
-    close();
+    if (!sent || actorUserId !== room.userId) return;
+    show('');
+    if (draft.saved(sent)) close();
   });
   useRoomEvent('error', (sentence, refused) => {
     if (refused !== 'flag-review') return;
     // Slack's failure comes after the ping, when the dialog is gone.
     if (isSending) show(sentence);
-    else showToast(sentence, 'danger');
+    if (!isSending || !flagOpen) showToast(sentence, 'danger');
   });
 
   function send(): void {
@@ -74,7 +75,7 @@ export function FlagForReviewDialog() {
     } else if (!connected) {
       show('Not connected to the session, so nothing was sent. Try again in a moment.');
     } else {
-      show('', true);
+      show('', draft.value);
       room.flagReview({ note: note.trim() || undefined, targetUserIds: isSelected ? ticked : undefined });
     }
   }

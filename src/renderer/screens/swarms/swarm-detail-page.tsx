@@ -11,7 +11,7 @@ import { PageLoading } from '../../kit/page-loading';
 import { composeHref } from '../../navigation/compose-href';
 import { useRouter } from '../../navigation/router';
 import { useNoticesSeen } from '../../state/notifications';
-import { LeftBehind } from '../../widgets/drafts/draft-note';
+import { LeftBehind, StrandedText } from '../../widgets/drafts/draft-note';
 import { RecordShell } from '../../widgets/page/dashboard-shell';
 import { PlacePanel } from './detail/place-panel';
 import { SceneLayout } from './detail/scene-layout';
@@ -41,7 +41,7 @@ export function SwarmDetailPage() {
   const [isSettingsOpen, setSettingsOpen] = useState(false);
   const [isPlaceOpen, setPlaceOpen] = useState(false);
   const hasUnsentPost = useHasDirective(id);
-  const hasUnsentNote = useApprovalNote(id).isUnsent;
+  const note = useApprovalNote(id);
   const tabs = useRef<HTMLDivElement>(null);
   useTimeTicks();
   useNoticesSeen(`/swarms/${id}`);
@@ -50,7 +50,7 @@ export function SwarmDetailPage() {
   const selectScope = (scope: WorkspaceScope) => {
     writeSelectedWorkspace(scope);
     const awaitsNote = snapshot?.swarm.status === 'awaiting_approval';
-    if (!hasUnsentPost && !(awaitsNote && hasUnsentNote)) router.push(LIST.href);
+    if (!hasUnsentPost && !(awaitsNote && note.isUnsent)) router.push(LIST.href);
   };
   const openTab = (next: SwarmTab) => {
     flushSync(() => setTab(next));
@@ -100,6 +100,7 @@ export function SwarmDetailPage() {
                   onChoosePlace={() => setPlaceOpen(true)}
                 />
               )}
+              {snapshot.swarm.status !== 'awaiting_approval' && <StrandedText draft={note} text={note.value.text} />}
               {/* A short goal is the title already. */}
               {snapshot.swarm.goal.trim() !== snapshot.swarm.title && (
                 <Mission
