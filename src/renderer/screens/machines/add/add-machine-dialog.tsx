@@ -40,6 +40,7 @@ export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChange
 
   function start(kind: SetupForm['kind']) {
     setKind(kind);
+    draft.change({ keyPolicy: NEW_SETUP.keyPolicy });
     creating.setError('');
     setChosen('settings');
   }

@@ -10,7 +10,7 @@ import { ChooseFirst, DraftNote } from '../../../widgets/drafts/draft-note';
 import { CheckField, FieldGroup } from '../field-group';
 import { MachineAccessFields } from '../machine-access-fields';
 import { RootsEditor } from './roots-editor';
-import { isServerOrTeam, patchOf, settingsOf, teamOf } from './settings-draft';
+import { isServerOrTeam, orSame, patchOf, settingsOf, teamOf } from './settings-draft';
 
 const SAVED_MS = 1600;
 
@@ -62,7 +62,10 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
       </FieldGroup>
       {isServerOrTeam(machine) && (
         <FieldGroup title="Allowed folders">
-          <RootsEditor roots={draft.allowedRoots} onChange={(allowedRoots) => change({ allowedRoots })} />
+          <RootsEditor
+            roots={draft.allowedRoots}
+            onChange={(roots) => change({ allowedRoots: orSame(machine.allowedRoots, roots) })}
+          />
         </FieldGroup>
       )}
       {orgId && (
@@ -73,7 +76,13 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
             checked={draft.terminalEnabled}
             onChange={(terminalEnabled) => change({ terminalEnabled })}
           />
-          <MachineAccessFields orgId={orgId} {...draft} onChange={change} />
+          <MachineAccessFields
+            orgId={orgId}
+            {...draft}
+            onChange={({ memberIds, ...access }) =>
+              change(memberIds ? { memberIds: orSame(machine.memberIds, memberIds) } : access)
+            }
+          />
         </>
       )}
       <div className="flex flex-wrap items-center gap-2">

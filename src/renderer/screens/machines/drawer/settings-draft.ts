@@ -1,5 +1,6 @@
 import type { MachinePatch } from '../../../../common/api/machines';
 import type { Machine } from '../../../../common/workspaces';
+import { isEqual } from '../../../lib/keep-unchanged';
 
 type MachineSettings = Pick<
   Machine,
@@ -10,6 +11,10 @@ export function settingsOf(machine: Machine): MachineSettings {
   const { maxConcurrent, allowedRoots, visibility, memberIds, keyPolicy, terminalEnabled } = machine;
   return { maxConcurrent, allowedRoots, visibility, memberIds, keyPolicy, terminalEnabled };
 }
+
+/** In another order a list is no other one. */
+export const orSame = (stored: string[], list: string[]): string[] =>
+  isEqual(stored.toSorted(), list.toSorted()) ? stored : list;
 
 /** Such a machine has allowed folders, and is revoked rather than forgotten. */
 export const isServerOrTeam = ({ headless, kind }: Machine) => headless || kind === 'team';
