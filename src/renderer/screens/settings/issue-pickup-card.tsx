@@ -5,6 +5,7 @@ import type { IssuePickupSettings } from '../../../common/issues';
 import { fetchIssueSettings, updateIssueSettings } from '../../api/issues';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
+import { LoadError } from '../../kit/load-error';
 import { SettingsCard } from '../../kit/settings/settings-card';
 import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
 import { StatusLine } from '../../kit/settings/status-line';
@@ -44,8 +45,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
   });
   const form = draft.value;
   const [saved, setSaved] = useState(false);
-  const { run, pending, error: saveError } = useAction(null, 'Failed to save');
-  const error = saveError || (saved ? '' : settings.error);
+  const { run, pending, error } = useAction(null, 'Failed to save');
 
   const save = () => {
     setSaved(false);
@@ -70,7 +70,12 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
         <AgentRows orgId={orgId} form={form} onChange={draft.change} />
         <QueueRows form={form} onChange={draft.change} />
       </fieldset>
-      {(canManage || error) && (
+      {settings.error && !saved && (
+        <div className="px-4 py-3">
+          <LoadError message={settings.error} onRetry={settings.reload} />
+        </div>
+      )}
+      {canManage && (
         <footer className="flex items-center gap-3 px-4 py-3">
           <StatusLine error={error} notice={saved ? 'Pickup settings saved' : ''} />
           <ChooseFirst draft={draft} />
