@@ -1,5 +1,6 @@
 import type { Database } from '../core/database';
 
+/** Of all that isn't a decision. */
 const MAX_KEPT = 100;
 
 export type ActivityKind =
@@ -12,6 +13,13 @@ export type ActivityKind =
   | `approval_${'requested' | 'approved' | 'denied' | 'expired'}`
   | 'delivery_failed';
 
+/** What people decided or changed, which stays for good. */
+const DECISIONS: ActivityKind[] = [
+  ...(['created', 'updated', 'paused', 'resumed'] as const),
+  ...(['trigger_added', 'trigger_updated', 'trigger_removed'] as const),
+  ...(['run_queued', 'approval_approved', 'approval_denied'] as const),
+];
+
 export interface ActivityRow {
   seq: number;
   kind: ActivityKind;
@@ -22,21 +30,33 @@ export interface ActivityRow {
   room_id: string | null;
 }
 
-export function addActivity(db: Database, automationId: string, kind: ActivityKind, message?: string, runId?: string) {
+export function addActivity(
+  db: Database,
+  automationId: string,
+  kind: ActivityKind,
+  message?: string,
+  runId?: string,
+  isDecision = DECISIONS.includes(kind),
+) {
   db.prepare(
-    'INSERT INTO automation_activity (automation_id, kind, message, run_id, created_at) VALUES (?, ?, ?, ?, ?)',
-  ).run(automationId, kind, message ?? null, runId ?? null, Date.now());
+    'INSERT INTO automation_activity (automation_id, kind, message, run_id, created_at, is_decision) VALUES (?, ?, ?, ?, ?, ?)',
+  ).run(automationId, kind, message ?? null, runId ?? null, Date.now(), +isDecision);
+  if (isDecision) return;
   db.prepare(
-    `DELETE FROM automation_activity WHERE automation_id = @id AND seq <= (
-       SELECT seq FROM automation_activity WHERE automation_id = @id ORDER BY seq DESC LIMIT 1 OFFSET ${MAX_KEPT})`,
-  ).run({ id: automationId });
+    `DELETE FROM automation_activity WHERE seq = (SELECT seq FROM automation_activity
+       WHERE automation_id = ? AND is_decision = 0 ORDER BY seq DESC LIMIT 1 OFFSET ${MAX_KEPT})`,
+  ).run(automationId);
 }
 
-/** Newest first. */
+const newest = (isDecision: 0 | 1) =>
+  `SELECT * FROM (SELECT * FROM automation_activity WHERE automation_id = @automationId AND is_decision = ${isDecision}
+     ORDER BY seq DESC LIMIT @limit)`;
+
+/** Newest first, so many of the decisions and so many of all else. */
 export const activityOf = (db: Database, automationId: string, limit = MAX_KEPT) =>
   db
-    .prepare<unknown[], ActivityRow>(
-      `SELECT a.*, r.room_id FROM automation_activity a LEFT JOIN automation_runs r ON r.id = a.run_id
-       WHERE a.automation_id = ? ORDER BY a.seq DESC LIMIT ?`,
+    .prepare<[object], ActivityRow>(
+      `SELECT a.*, r.room_id FROM (${newest(0)} UNION ALL ${newest(1)}) a LEFT JOIN automation_runs r ON r.id = a.run_id
+       ORDER BY a.seq DESC`,
     )
-    .all(automationId, limit);
+    .all({ automationId, limit });

@@ -116,7 +116,12 @@ const GO_ON =
   'Go on with your instructions from there. Any other call that was open when you were stopped may not have been made.';
 
 /** Makes exactly the stored call, and has the agent go on with its answer. */
-async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: ApprovalRow): Promise<void> {
+async function makeCall(
+  ctx: ServerContext,
+  run: AutomationRunRow,
+  approval: ApprovalRow,
+  { name }: Person,
+): Promise<void> {
   const { provider, tool } = approval;
   const caller = callerOfRun(ctx.db, run);
   const args = JSON.parse(approval.args);
@@ -134,10 +139,10 @@ async function makeCall(ctx: ServerContext, run: AutomationRunRow, approval: App
   transaction(ctx, () => {
     const now = automationRunById(ctx.db, run.id);
     if (!now) return;
-    showOutcome(ctx, run, text, isError);
+    showOutcome(ctx, run, `${name} approved this call.\n\n${text}`, isError);
     if (now.step !== 'calling') return;
     const outcome = isError ? 'but it failed' : 'so don’t make it again';
-    const answer = `A person approved your call of ${fullToolName(provider, tool)}. The server has made it, ${outcome}. ${asUntrusted({ answer: text, arguments: args })}\n\n${GO_ON}`;
+    const answer = `${name} approved your call of ${fullToolName(provider, tool)}. The server has made it, ${outcome}. ${asUntrusted({ answer: text, arguments: args })}\n\n${GO_ON}`;
     updateRun(ctx.db, run.id, { step: 'waiting', answer });
   });
 }
@@ -219,14 +224,14 @@ export function decide(ctx: ServerContext, person: Person, approval: ApprovalRow
       `${person.name} ${isApproved ? 'approved' : 'denied'} ${fullToolName(approval.provider, approval.tool)}.`,
       run.id,
     );
-    if (!isApproved)
-      return endAutomationRun(ctx, run.id, {
-        status: 'cancelled',
-        why: 'The run has ended, since its call was denied.',
-      });
+    if (!isApproved) {
+      showOutcome(ctx, run, `${person.name} denied this call.`, true);
+      const why = 'The run has ended, since its call was denied.';
+      return endAutomationRun(ctx, run.id, { status: 'cancelled', why });
+    }
     closeApproval(ctx, approval.id);
     updateRun(db, run.id, { step: 'calling', status: 'running' });
-    afterCommit(ctx, () => void runErrand(ctx, approval.id, () => makeCall(ctx, run, approval)));
+    afterCommit(ctx, () => void runErrand(ctx, approval.id, () => makeCall(ctx, run, approval, person)));
   });
 }
 

@@ -69,7 +69,7 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000 }, () => {
 
   test.each(BACKENDS)('%s, hosted, asks first and goes on after the approval', async (backend) => {
     model.play(({ prompt }) =>
-      prompt.includes('A person approved')
+      prompt.includes('approved your call')
         ? ['See [the report](artifacts/report.md).']
         : [
             { shell: 'mkdir artifacts && echo Tidy > artifacts/report.md' },

@@ -124,7 +124,8 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     'GET /automations/runs/:runId': ({ person, params }) => runDetail(ctx, person, runFor(person, params.runId)),
     'POST /automations/runs/:runId/cancel': ({ person, params }) => {
       const run = runFor(person, params.runId, managedAutomation);
-      endAutomationRun(ctx, run.id, { status: 'cancelled', why: `${person.name} cancelled the run.` });
+      const why = `${person.name} cancelled the run.`;
+      endAutomationRun(ctx, run.id, { status: 'cancelled', why, isDecision: true });
       return snapshot(person, run.automation_id);
     },
     'POST /automations/runs/:runId/drafts/:draftId/send': ({ person, params, body }) =>

@@ -11,6 +11,7 @@ import { connectApp, hubOf, TOKEN } from '../testing/integrations';
 import { playedAgent } from '../testing/issues';
 import { enter, playAgents } from '../testing/room';
 import type { TestPerson } from '../testing/server';
+import { addActivity } from './activity';
 
 let world: AutomationWorld;
 beforeEach(async () => {
@@ -374,6 +375,32 @@ test('drafts outlive their run, and one is sent once, as it was edited', async (
   expect(list.body.automations).toMatchObject([{ openDrafts: 1, runs: [{ id: runId, openDrafts: 1 }] }]);
   await post(`runs/${runId}/drafts/${drafts[1]!.id}/discard`);
   expect((await world.read(automation)).drafts.map(({ status }) => status)).toEqual(['sent', 'discarded']);
+});
+
+test('who approved, cancelled or changed something can be read however much has happened since', async () => {
+  const { automation, runId, agent } = await start({ mode: 'approval' });
+  await agent.use('delete_issue');
+  const [approval] = (await world.read(automation)).approvals;
+  await post(`approvals/${approval!.id}/decision`, { decision: 'approve' }, world.owner);
+  (await world.agentOf(runId)).end();
+  const { transcript } = await world.until(runId, 'completed');
+  expect(transcript).toContainEqual(expect.objectContaining({ detail: 'Owner approved this call.\n\nDeleted.' }));
+  await post(`runs/${await world.run(automation)}/cancel`, {}, world.admin);
+  await world.admin.call('PATCH', `/automations/${automation.id}`, { policy: { maxRunsPerDay: 5 } });
+
+  const { db } = world.server.ctx;
+  for (let runs = 0; runs < 200; runs++) addActivity(db, automation.id, 'run_started');
+  const { events } = await world.read(automation);
+  expect(events.filter(({ kind }) => kind === 'run_started')).toHaveLength(50);
+  expect(events.slice(50).map(({ message }) => message)).toEqual([
+    'Admin changed the settings.',
+    'Admin cancelled the run.',
+    'Owner started a run.',
+    'Owner approved linear__delete_issue.',
+    'Owner started a run.',
+    'Owner created the automation.',
+  ]);
+  expect(db.prepare('SELECT count(*) FROM automation_activity').pluck().get()).toBeLessThan(120);
 });
 
 test.each([

@@ -234,4 +234,11 @@ export const automationMigrations = [
      ELSE ifnull(started_at, created_at) END);
    CREATE INDEX automation_runs_counted ON automation_runs (automation_id, counted_at) WHERE counted_at IS NOT NULL;
    DROP INDEX automation_runs_by_time;`,
+  `-- What people decided or changed stays, and is found behind all that runs did.
+   ALTER TABLE automation_activity ADD COLUMN is_decision INTEGER NOT NULL DEFAULT 0;
+   UPDATE automation_activity SET is_decision = 1 WHERE message LIKE '% cancelled the run.' OR kind IN ('created', 'updated',
+     'paused', 'resumed', 'trigger_added', 'trigger_updated', 'trigger_removed', 'run_queued', 'approval_approved',
+     'approval_denied');
+   CREATE INDEX automation_activity_by_sort ON automation_activity (automation_id, is_decision, seq);
+   DROP INDEX automation_activity_in_order;`,
 ];

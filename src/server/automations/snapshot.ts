@@ -35,6 +35,8 @@ import { automationRunById, RUN_HEAD, type RunHead } from './run';
 import { type TriggerRow, triggerRecord, triggersOf } from './trigger';
 
 const MAX_RUNS = 50;
+/** Of decisions, and as many of all else. */
+const MAX_EVENTS = 50;
 /** Left out or cancelled before its turn: no run that people would look for. */
 const NEVER_BEGAN = "status = 'cancelled' AND started_at IS NULL";
 /** For a result, at each poll. */
@@ -211,7 +213,7 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
       ...(run === withResult && { outputText: automationRunById(db, run.id)!.output! }),
     })),
     approvals: approvalsOf(db, asking.filter(sees)),
-    events: activityOf(db, id).map((entry) => ({
+    events: activityOf(db, id, MAX_EVENTS).map((entry) => ({
       id: String(entry.seq),
       kind: entry.kind,
       // An event that has no run yet belongs to where it will run.

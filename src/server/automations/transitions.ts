@@ -133,7 +133,7 @@ export type RunEnding =
   /** With a `job_id` that job is still to hand out the files. */
   | { status: 'completed'; output: string; job_id?: string }
   | { status: 'failed'; error: string }
-  | { status: 'cancelled'; why?: string };
+  | { status: 'cancelled'; why?: string; isDecision?: boolean };
 
 /** What a run has to say, in whole and in short. */
 export function resultOf(text: string): Pick<AutomationRunRow, 'output' | 'summary'> {
@@ -163,7 +163,8 @@ export function endAutomationRun(ctx: ServerContext, id: string, ending: RunEndi
     });
     releasePlaces(ctx, id);
     settleNotices(ctx, id);
-    addActivity(db, run.automation_id, `run_${ending.status}`, why ?? `The run was ${ending.status}.`, id);
+    const isDecision = ending.status === 'cancelled' && ending.isDecision;
+    addActivity(db, run.automation_id, `run_${ending.status}`, why ?? `The run was ${ending.status}.`, id, isDecision);
     if (ending.status === 'completed') storeLetters(ctx, run);
     if (error) {
       const body = notificationPreview(error);
