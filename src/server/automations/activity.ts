@@ -48,6 +48,9 @@ export function addActivity(
   ).run(automationId);
 }
 
+export const changeActivity = (db: Database, seq: number, message: string) =>
+  db.prepare('UPDATE automation_activity SET message = ? WHERE seq = ?').run(message, seq);
+
 const newest = (isDecision: 0 | 1) =>
   `SELECT * FROM (SELECT * FROM automation_activity WHERE automation_id = @automationId AND is_decision = ${isDecision}
      ORDER BY seq DESC LIMIT @limit)`;

@@ -193,14 +193,23 @@ test('a run that waits for its agent’s tool stands for the latest time, or is 
 });
 
 test.each([
-  ['FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR,SA,SU;BYHOUR=9;BYMINUTE=0', 1],
-  ['FREQ=HOURLY', 0],
-])('whoever relies on %s hears of a time that was left out', async (rrule, notices) => {
-  await world.create(schedule('skip', rrule));
-  await world.pass(10 * HOUR_MS, { restart: true });
-  const told = (await world.notices(world.owner)).filter(({ kind }) => kind === 'run_failed');
-  expect(told).toHaveLength(notices);
-});
+  ['FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR,SA,SU;BYHOUR=9;BYMINUTE=0', 1, 4],
+  ['FREQ=HOURLY', 0, 24],
+])(
+  'whoever relies on %s hears once that times are left out, until one has its run again',
+  async (rrule, notices, leftOut) => {
+    const automation = await world.create(schedule('skip', rrule));
+    const told = async () => (await world.notices(world.owner)).filter(({ title }) => title.endsWith('left out a run'));
+    await world.pass(10 * HOUR_MS, { restart: true });
+    for (let days = 0; days < 3; days++) await world.pass(DAY_MS, { restart: true });
+    expect(await told()).toHaveLength(notices);
+    expect((await missed(automation))[0]).toBe(`${leftOut} missed times were left out.`);
+    await world.setTime(midnight + 4 * DAY_MS + 9 * HOUR_MS);
+    await world.agentOf((await world.read(automation)).runs[0]!.id);
+    await world.pass(DAY_MS + HOUR_MS, { restart: true });
+    expect(await told()).toHaveLength(2 * notices);
+  },
+);
 
 test('whoever relies on a run hears that its machine keeps it waiting, until it starts', async () => {
   const made = [await world.create(schedule('run_once')), await world.create(schedule('run_once', 'FREQ=HOURLY'))];

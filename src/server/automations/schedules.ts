@@ -1,7 +1,7 @@
 import type { ServerContext } from '../core/app';
 import { isStoreDown } from '../core/database';
 import { transaction } from '../core/transaction';
-import { activityOf, addActivity } from './activity';
+import { activityOf, addActivity, changeActivity } from './activity';
 import { automationById } from './automation';
 import { noteLimit, runsLeft } from './daily-limit';
 import { loadRecurrence } from './recurrence';
@@ -97,14 +97,17 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
       // What runs once the machine is back stands for the latest time.
       if (waiting) updateRun(db, waiting.id, { scheduled_for: times.at(-1) });
       if (leftOut > (isLimited ? 1 : 0)) {
-        const count = times.length < MAX_COUNTED ? leftOut : `At least ${leftOut}`;
-        const message = `${count} missed ${leftOut === 1 ? 'time was' : 'times were'} left out.`;
-        const isSaid = times.length === 1 && activityOf(db, automation.id, 1)[0]?.kind === 'trigger_missed';
-        if (!isSaid) addActivity(db, automation.id, 'trigger_missed', message);
+        const [last] = activityOf(db, automation.id, 1);
+        const before = last?.kind === 'trigger_missed' ? last : undefined;
+        const sum = leftOut + Number(/\d+/.exec(before?.message ?? '0'));
+        const count = times.length < MAX_COUNTED ? sum : `At least ${sum}`;
+        const message = `${count} missed ${sum === 1 ? 'time was' : 'times were'} left out.`;
+        if (before) changeActivity(db, before.seq, message);
+        else addActivity(db, automation.id, 'trigger_missed', message);
       }
       if (isLimited) noteLimit(ctx, automation);
       else if (granted.length === 0 && now - times.at(-1)! > GRACE_MS && !waitingRunOf(ctx, trigger)) {
-        notifyOfMissedRun(ctx, automation.id, times.at(-1)!, next);
+        notifyOfMissedRun(ctx, id, times.at(-1)!);
       }
     });
     await pace();
@@ -124,7 +127,7 @@ async function withEach(ctx: ServerContext, ids: string[], work: (id: string, pa
     } catch (error) {
       if (!db.open || isStoreDown(error)) throw error;
       reportFault(ctx, error);
-      if (!updateTrigger(db, id, { next_run_at: null, enabled: 0 })) continue;
+      if (!updateTrigger(db, id, { next_run_at: null, enabled: 0, is_failing: 0 })) continue;
       noteTrouble(ctx, id, 'A schedule can’t be read any more, so it was switched off.');
     }
   }

@@ -71,7 +71,7 @@ export function queueRun(ctx: ServerContext, automation: AutomationRow, fire: Fi
 /** A rule has no agent: its actions are all that happens. */
 export function completeRule(ctx: ServerContext, automation: AutomationRow, run: AutomationRunRow): void {
   fixSettings(ctx.db, automation, run);
-  updateRun(ctx.db, run.id, { started_at: Date.now() });
+  noteStart(ctx.db, run);
   endAutomationRun(ctx, run.id, {
     status: 'completed',
     output: asMarkdownText(JSON.parse(run.event ?? '{}').summary ?? ''),
@@ -96,9 +96,15 @@ export function fixSettings(db: Database, automation: AutomationRow, run: Automa
   return automationRunById(db, run.id)!;
 }
 
+function noteStart(db: Database, run: AutomationRunRow): void {
+  updateRun(db, run.id, { status: 'running', started_at: Date.now() });
+  // Its owner hears of the next time that is left out.
+  if (run.scheduled_for !== null) updateTrigger(db, run.trigger_id!, { is_failing: 0 });
+}
+
 export function markStarted(ctx: ServerContext, run: AutomationRunRow): void {
   if (run.started_at !== null) return;
-  updateRun(ctx.db, run.id, { status: 'running', started_at: Date.now() });
+  noteStart(ctx.db, run);
   // Nobody needs to hear any more that it waits.
   settleNotices(ctx, run.id);
   addActivity(ctx.db, run.automation_id, 'run_started', 'The run has begun.', run.id);

@@ -10,9 +10,10 @@ import { seatsOf } from '../rooms/seat';
 import { latestRunOf } from '../runs/run';
 import { type AutomationRow, automationById } from './automation';
 import { startsLeft } from './daily-limit';
+import { loadRecurrence } from './recurrence';
 import type { AutomationRunRow } from './run';
 import { endAutomationRun } from './transitions';
-import { triggerById } from './trigger';
+import { type ScheduleSettings, settingsOf, TOLD, timesSince, triggerById, updateTrigger } from './trigger';
 import { notifyOfTrouble } from './troubles';
 
 /** A time that is reached later than this was missed. */
@@ -61,25 +62,31 @@ export function goneSince(ctx: ServerContext, { automation_id }: { automation_id
   return since - machine.last_seen_at < MAX_STOP_MS ? since : machine.last_seen_at;
 }
 
-/** Of a schedule that comes again within hours nobody misses a time. */
-export function notifyOfMissedRun(ctx: ServerContext, automationId: string, time: number, next: number | null): void {
+/**
+ * Told once, until a scheduled run has begun again. Of a schedule that comes again within hours nobody misses a time.
+ * Schedules must be loaded.
+ */
+export function notifyOfMissedRun(ctx: ServerContext, triggerId: string, time: number): void {
+  const trigger = triggerById(ctx.db, triggerId)!;
+  const next = timesSince(settingsOf<ScheduleSettings>(trigger), trigger.anchor_at)(time);
   if (next !== null && next - time < RARE_MS) return;
-  const automation = automationById(ctx.db, automationId)!;
-  const body =
-    'Neither Nuvra nor its machine was there at that time. “If a run was missed” on its trigger can make up for it.';
+  if (!updateTrigger(ctx.db, triggerId, { is_failing: TOLD })) return;
+  const automation = automationById(ctx.db, trigger.automation_id)!;
+  const body = 'Its computer was off or asleep at that time. “If a run was missed” on its trigger can make up for it.';
   notifyOfTrouble(ctx, automation, { title: `${automation.name} left out a run`, body, tab: 'triggers' });
 }
 
 /** The choice to skip missed times also holds where only the machine was away, or lacked the agent's tool. */
-export function leaveOutMissedRuns(ctx: ServerContext): void {
+export async function leaveOutMissedRuns(ctx: ServerContext): Promise<void> {
   const { db } = ctx;
-  const waiting = db
-    .prepare<[number], AutomationRunRow>(
-      `SELECT r.* FROM automation_runs r INDEXED BY live_automation_runs JOIN automation_triggers t ON t.id = r.trigger_id
-       WHERE r.step IS NOT NULL AND r.status = 'queued' AND r.scheduled_for < ? AND t.settings ->> 'misfirePolicy' = 'skip'`,
-    )
-    .all(Date.now() - GRACE_MS);
-  for (const run of waiting) {
+  const waiting = db.prepare<[number], AutomationRunRow>(
+    `SELECT r.* FROM automation_runs r INDEXED BY live_automation_runs JOIN automation_triggers t ON t.id = r.trigger_id
+     WHERE r.step IS NOT NULL AND r.status = 'queued' AND r.scheduled_for < ? AND t.settings ->> 'misfirePolicy' = 'skip'`,
+  );
+  const before = Date.now() - GRACE_MS;
+  if (!waiting.get(before)) return;
+  await loadRecurrence();
+  for (const run of waiting.all(before)) {
     if (goneSince(ctx, run) === null) continue;
     const { machine_id, room_id } = automationById(db, run.automation_id)!;
     // That of a session's agent is the agent's own.
@@ -92,12 +99,7 @@ export function leaveOutMissedRuns(ctx: ServerContext): void {
       continue;
     }
     endAutomationRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
-    notifyOfMissedRun(
-      ctx,
-      run.automation_id,
-      run.scheduled_for!,
-      triggerById(db, run.trigger_id!)?.next_run_at ?? null,
-    );
+    notifyOfMissedRun(ctx, run.trigger_id!, run.scheduled_for!);
   }
 }
 
