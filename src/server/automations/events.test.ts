@@ -4,6 +4,7 @@ import { type StubLinear, startStubLinear } from '../../../test/stub-linear';
 import { type StubSentry, startStubSentry } from '../../../test/stub-sentry';
 import { type StubSlack, startStubSlack } from '../../../test/stub-slack';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../common/durations';
+import { connectionById, updateConnection } from '../integrations/connection';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
 import { connectApp, TOKEN } from '../testing/integrations';
 import { enter } from '../testing/room';
@@ -403,6 +404,22 @@ test('what can’t be heard is refused when it is saved; what stops later reache
     failure: expect.stringMatching(/disconnected/),
   });
   expect((await world.notices(world.owner)).filter(({ kind }) => kind === 'run_failed')).toHaveLength(2);
+});
+
+test('a token that GitHub refuses is its connection’s trouble, until a look succeeds; what a call has noted stays', async () => {
+  await listen(onPull());
+  const { db } = world.server.ctx;
+  const health = () => connectionById(db, connections.GITHUB!)!.health;
+  const [[token, login]] = [...github.tokens] as [[string, string]];
+  github.tokens.delete(token);
+  await nextLook();
+  expect(health()).toBe('error');
+  github.tokens.set(token, login);
+  await world.pass(HOUR_MS);
+  expect(health()).toBe('healthy');
+  updateConnection(db, connections.GITHUB!, { health: 'error', last_error: 'The tools are gone.' });
+  await nextLook();
+  expect(health()).toBe('error');
 });
 
 test('what happens during a pause starts nothing, also while another trigger keeps asking', async () => {
