@@ -188,6 +188,8 @@ export interface AutomationApproval {
   /** The call's arguments as text; may be empty. */
   detail: string;
   createdAt: number;
+  /** Until when somebody can decide; absent on older servers. */
+  expiresAt?: number;
 }
 
 export interface AutomationEvent {

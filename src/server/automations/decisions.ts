@@ -53,6 +53,7 @@ function askForApproval(
   if (run?.step !== 'agent' || run.turn_id !== agentRun.id) throw conflict('This run is over.');
   const id = newId('aapr_');
   const now = Date.now();
+  const { approval_ttl_hours: hours } = settingsOfRun(run);
   db.prepare(
     `INSERT INTO automation_approvals (id, run_id, provider, tool, connection_id, args, created_at, expires_at)
      VALUES (@id, @runId, @provider, @tool, @connectionId, @args, @now, @expiresAt)`,
@@ -62,7 +63,7 @@ function askForApproval(
     runId,
     args: JSON.stringify(args),
     now,
-    expiresAt: now + settingsOfRun(run).approval_ttl_hours * HOUR_MS,
+    expiresAt: now + hours * HOUR_MS,
   });
 
   const openCall = db
@@ -97,7 +98,8 @@ function askForApproval(
   notifyOwners(ctx, run, (name) => ({
     kind: 'approval',
     title: `${name} asks to use ${asked}`,
-    body: inWords(args),
+    // Its readers may live in different time zones.
+    body: `You have ${hours === 1 ? 'an hour' : `${hours} hours`} to decide. ${inWords(args)}`.trim(),
     href: automationPath(run.automation_id, { tab: 'approvals', run: runId }),
     subjectId: id,
   }));

@@ -13,10 +13,12 @@ export interface DraftHead {
   run_id: string;
   automation_id: string;
   room_id: string | null;
+  /** As whom it would be sent. */
+  person_id: string;
 }
 
 const HEAD =
-  'd.id, d.status, d.refusal IS NOT NULL AS isVoid, d.message_id, d.room_id AS transcript_id, r.id AS run_id, r.automation_id, r.room_id';
+  'd.id, d.status, d.refusal IS NOT NULL AS isVoid, d.message_id, d.room_id AS transcript_id, r.id AS run_id, r.automation_id, r.room_id, d.person_id';
 
 /** Oldest first. */
 export const draftsOfRuns = (db: Database, runIds: string[]) =>

@@ -17,7 +17,7 @@ import { goOnWithout, goOnWithoutWithdrawn, outsideRules } from './decisions';
 import { pollSoon, switchOffTriggersOf } from './feeds';
 import { freshAgents } from './fresh-agent';
 import { followSkill } from './lost-skills';
-import { pauseAutomationsOf } from './pause-orphans';
+import { notifyOfUnsent, pauseAutomationsOf } from './pause-orphans';
 import { endAutomationsIn } from './remove';
 import { managedAutomation } from './rights';
 import { automationRoutes } from './routes';
@@ -83,6 +83,8 @@ export const automations: Feature = {
     events.on('tools-withdrawn', (orgId) => goOnWithoutWithdrawn(ctx, orgId));
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
     events.on('skill-changing', (id) => followSkill(ctx, id));
+    // Before the person's connections go, which voids what was drafted for them.
+    events.prependListener('member-gone', (orgId, personId) => notifyOfUnsent(ctx, orgId, personId));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
     events.on('workspace-ending', (orgId) => endAutomationsIn(ctx, orgId));
   },

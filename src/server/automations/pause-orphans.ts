@@ -1,10 +1,21 @@
+import { isSendableDraft } from '../../common/automations';
 import { nameSome } from '../../common/names';
 import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
 import { notify } from '../notices/notify';
 import { isManager, membersOf } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
-import { type AutomationRow, automationsIn, placeOf, rulesPath, updateAutomation } from './automation';
+import {
+  type AutomationRow,
+  automationById,
+  automationPath,
+  automationsIn,
+  placeOf,
+  rulesPath,
+  updateAutomation,
+} from './automation';
+import { unsentDraftsIn } from './drafts';
+import { seesRun } from './rights';
 import { settingsOfRun } from './run';
 import { cancelRuns } from './transitions';
 import { armTriggers } from './trigger';
@@ -34,6 +45,27 @@ function notifyOfPaused(
         ? `${leaver} has left the workspace. Whoever resumes it becomes its owner.`
         : `${leaver} has left the workspace. Whoever resumes one becomes its owner: ${nameSome(named)}.`,
       href: isOne ? placeOf(first) : href,
+      roomName: '',
+      orgId,
+    });
+  }
+}
+
+/** Tells the admins what was drafted in a leaver's name, while that could still be sent: afterwards it can only be copied. */
+export function notifyOfUnsent(ctx: ServerContext, orgId: string, leaverId: string): void {
+  const { db } = ctx;
+  const drafts = unsentDraftsIn(db, orgId).filter((each) => each.person_id === leaverId && isSendableDraft(each));
+  const leaver = personById(db, leaverId)?.name ?? 'Somebody';
+  for (const { userId } of membersOf(ctx, orgId).filter(isManager)) {
+    const seen = drafts.filter((draft) => seesRun(db, { id: userId }, draft));
+    const ids = [...new Set(seen.map(({ automation_id }) => automation_id))];
+    const from = ids.flatMap((id) => automationById(db, id) ?? []);
+    if (from.length === 0) continue;
+    notify(ctx, [userId], {
+      kind: 'review',
+      title: `${leaver} left ${seen.length === 1 ? 'a draft that was' : `${seen.length} drafts that were`} never sent`,
+      body: `What it says can still be copied, in ${nameSome(from.map(({ name }) => `“${name}”`))}.`,
+      href: from.length === 1 ? automationPath(from[0]!.id, { tab: 'drafts' }) : '/automations',
       roomName: '',
       orgId,
     });

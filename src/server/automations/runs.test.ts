@@ -312,6 +312,35 @@ test('an approved call isn’t made for somebody who has been put out of the run
   expect(calls()).toEqual([]);
 });
 
+test('an approval says for how long one can decide, and the admins hear of drafts that a leaver never sent', async () => {
+  const { owner, admin, member, orgId } = world;
+  const seat = await world.seat();
+  await connectApp(member, orgId, world.tracker.url, { scope: 'personal' });
+  const policy = { maxRunsPerDay: 5, maxRunMinutes: 5, approvalTtlHours: 24 };
+  const automation = await world.create({ ...seat, policy, name: 'Replies', mode: 'approval' }, member);
+  await world.run(automation, member);
+  const agent = await world.agentOf(seat.roomId);
+  await agent.use('create_comment', { body: 'Hello' });
+  await agent.use('delete_issue', { id: 'ENG-1' });
+  const [approval] = (await world.read(automation)).approvals;
+  expect(approval!.expiresAt! - approval!.createdAt).toBe(24 * HOUR_MS);
+  const [notice] = await world.notices(member);
+  expect(notice!.body).toBe('You have 24 hours to decide. id: ENG-1');
+
+  await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
+  for (const person of [owner, admin]) {
+    expect(await world.notices(person)).toContainEqual(
+      expect.objectContaining({
+        title: 'Member left a draft that was never sent',
+        body: 'What it says can still be copied, in “Replies”.',
+        href: `/automations/${automation.id}?tab=drafts`,
+      }),
+    );
+  }
+  const { drafts } = await world.read(automation);
+  expect(drafts).toMatchObject([{ status: 'failed', isVoid: true }]);
+});
+
 test('the run at work stays in the snapshot behind a long queue, and is the last that ran', async () => {
   const { automation, runId } = await start();
   for (let queued = 0; queued < 50; queued++) await world.run(automation);

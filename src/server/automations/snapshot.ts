@@ -98,13 +98,14 @@ export const runRecord = (run: RunHead, isSeen: boolean, drafts: DraftHead[] = [
 function approvalsOf(db: Database, runs: RunHead[]): AutomationApproval[] {
   return runs
     .flatMap(({ id, status }) => (status === 'awaiting_approval' && pendingApprovalOf(db, id)) || [])
-    .map(({ id, run_id, provider, tool, connection_id, args, created_at }) => ({
+    .map(({ id, run_id, provider, tool, connection_id, args, created_at, expires_at }) => ({
       id,
       runId: run_id,
       toolName: fullToolName(provider, tool),
       route: routeOfConnection(db, connection_id),
       detail: args === '{}' ? '' : JSON.stringify(JSON.parse(args), null, 2),
       createdAt: created_at,
+      expiresAt: expires_at,
     }));
 }
 

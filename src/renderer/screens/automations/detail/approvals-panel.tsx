@@ -6,6 +6,7 @@ import { EmptyHint } from '../../../kit/empty-hint';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
 import { RowIcon, SettingsRow } from '../../../kit/settings/settings-row';
+import { formatDateTime } from '../../../widgets/automations/automation-labels';
 import { PlainBlock } from '../../../widgets/automations/plain-block';
 import { TimeAgo } from '../../../widgets/automations/time-ago';
 import { runName } from './run-texts';
@@ -31,7 +32,7 @@ export function ApprovalsPanel(props: PanelProps) {
 }
 
 function ApprovalCard({ approval, snapshot, controls }: PanelProps & { approval: AutomationApproval }) {
-  const { id, runId, toolName, route, detail, createdAt } = approval;
+  const { id, runId, toolName, route, detail, createdAt, expiresAt } = approval;
   const decide = (decision: 'approve' | 'deny') =>
     controls.act(`${decision}:${id}`, () => decideAutomationApproval(id, decision));
   const isApproving = controls.isBusy(`approve:${id}`);
@@ -45,6 +46,7 @@ function ApprovalCard({ approval, snapshot, controls }: PanelProps & { approval:
           <>
             {route && <div className="wrap-anywhere">{`Through ${route.connector}, ${route.account}`}</div>}
             <TimeAgo prefix={`${runName(runId)} · `} time={createdAt} />
+            {expiresAt && ` · waits until ${formatDateTime(expiresAt)}`}
           </>
         }
         below={<PlainBlock>{detail || 'No arguments recorded.'}</PlainBlock>}
