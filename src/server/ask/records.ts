@@ -197,20 +197,23 @@ const preview = (text: string, max: number) => notificationPreview(maskSecrets(t
 
 /** What people asked for in a session, the newest first. Nothing, where this server ordered the work itself. */
 function requestsOf(db: Database, { ids }: WorkRecord): string {
-  // A prompt may be a mere "Go on".
-  const runs = ids.slice(0, MAX.runs).flatMap((id) => runById(db, id) ?? []);
-  const requests = [...new Set(runs.map((run) => preview(requestOf(db, run) ?? '', MAX.title)))].filter(Boolean);
-  const max = requests.length > 1 ? MAX.request : MAX.title;
-  return requests
-    .slice(0, MAX.requests)
-    .map((request) => cut(request, max))
-    .join('; ');
+  const requests = new Set<string>();
+  for (const id of ids.slice(0, MAX.runs)) {
+    const run = runById(db, id);
+    // A prompt may be a mere "Go on".
+    const request = preview((run && requestOf(db, run)) ?? '', MAX.title);
+    if (request) requests.add(request);
+    if (requests.size === MAX.requests) break;
+  }
+  const max = requests.size > 1 ? MAX.request : MAX.title;
+  return [...requests].map((request) => cut(request, max)).join('; ');
 }
 
 function labelOf({ kind, state, now, ids: { length: count } }: WorkRecord): string {
   const label = count > 1 ? `${count} runs` : WORDS[kind][state === 'done' ? 'done' : 'label'];
   if (state === 'done') return label;
   if (state === 'review') return 'In review';
+  if (state === 'undone' && count === 1) return 'Reverted';
   if (now !== state) return `${label} ${STATES[state]}, ${STATES[now]} now`;
   return `${label}, ${count > 1 ? 'the last ' : ''}${STATES[state]}`;
 }
