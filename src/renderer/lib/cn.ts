@@ -7,7 +7,7 @@ const merge = extendTailwindMerge({
     theme: {
       text: ['ui'],
       shadow: ['knob', 'raised', 'pop', 'dialog'],
-      animate: ['live', 'wait', 'rise'],
+      animate: ['live', 'late', 'wait', 'rise'],
       ease: ['spring'],
     },
   },

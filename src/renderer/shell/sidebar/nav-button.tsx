@@ -44,9 +44,11 @@ export function NavButton({ item, collapsed, active, badge, count = 0, className
         aria-label={count > 0 ? `${full}, ${count} unread` : full}
         onClick={(event) => onClick(event.metaKey || event.ctrlKey)}
         className={cn(
-          'relative flex shrink-0 items-center rounded-md text-base text-secondary transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control hover:text-ink',
-          collapsed ? 'size-9 justify-center self-center' : 'h-8 w-full gap-2.5 px-2',
-          active && 'bg-raised font-medium text-ink shadow-raised ring-1 ring-line ring-inset hover:bg-raised',
+          'relative flex h-8 w-full shrink-0 items-center gap-2.5 rounded-md px-2 text-base -outline-offset-2',
+          // Only the mouse fades: the mark is on another entry as soon as its page is there.
+          active
+            ? 'bg-raised font-medium text-ink shadow-raised ring-1 ring-line ring-inset'
+            : 'bg-frame text-secondary hover:bg-control hover:text-ink hover:transition-colors hover:duration-(--time-hover)',
           className,
         )}
       >

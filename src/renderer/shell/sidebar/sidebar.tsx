@@ -128,6 +128,8 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
     else openPage('/dashboard?newTeam=1', { mode: 'current' });
   };
 
+  // Collapsed, icons and face stand in the middle. They get there as the edge does, and only sideways.
+  const inset = 'transition-[padding] duration-(--time-sidebar)';
   const toggle = `${collapsed ? 'Expand' : 'Collapse'} sidebar`;
   return (
     <aside
@@ -135,7 +137,9 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
       className="relative flex shrink-0 flex-col select-none transition-[width] duration-(--time-sidebar) has-[[role=separator]:active]:transition-none"
       style={{ width: collapsed ? COLLAPSED_WIDTH : width }}
     >
-      <div className={cn('desktop-drag flex shrink-0 items-center gap-1 pb-2.5', collapsed && 'justify-center')}>
+      <div
+        className={cn('desktop-drag flex shrink-0 items-center justify-end gap-1 pb-2.5', inset, collapsed && 'px-3.5')}
+      >
         {!collapsed && (
           <WorkspaceSwitcher
             scope={scope}
@@ -158,8 +162,10 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
         aria-label="Pages"
         className={cn(
           // Scrolled to its place, the current page keeps clear of the line under them.
-          'flex min-h-0 flex-1 scroll-pb-2 flex-col gap-px overflow-x-hidden overflow-y-auto pb-2',
-          collapsed && '[scrollbar-width:none]',
+          'flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-auto pb-2',
+          unread > 0 ? 'scroll-pb-10' : 'scroll-pb-2',
+          inset,
+          collapsed && 'px-3.5 [scrollbar-width:none]',
         )}
       >
         <NavButton
@@ -177,13 +183,17 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
             active={item.current(activePathname)}
             badge={item.href === '/machines' ? workerStatusLabel(worker) : undefined}
             count={item.href === '/notifications' ? unread : undefined}
-            className={item.endsGroup ? 'mb-2.5' : undefined}
+            className={cn(
+              item.endsGroup && 'mb-2.5',
+              // In a low window its number would be out of sight.
+              item.href === '/notifications' && unread > 0 && 'sticky bottom-0 z-1',
+            )}
             onClick={open(item.href)}
           />
         ))}
       </nav>
 
-      <footer className={cn('flex shrink-0 flex-col gap-2 border-t border-line pt-2', collapsed && 'items-center')}>
+      <footer className={cn('flex shrink-0 flex-col gap-2 border-t border-line pt-2', inset, collapsed && 'px-2')}>
         {!collapsed && <UpdateBanner />}
         <UserMenu placement="above" showDetails={!collapsed} />
       </footer>

@@ -75,8 +75,8 @@ export function UserMenu({ placement = 'below', showDetails = false }: Props) {
           title={user.email}
           className={cn(
             'flex items-center gap-2.5 transition-colors duration-(--time-hover)',
-            showDetails
-              ? 'w-full rounded-md px-2 py-1.5 hover:bg-control aria-expanded:bg-control'
+            placement === 'above'
+              ? 'h-12.5 w-full rounded-md px-2 hover:bg-control aria-expanded:bg-control'
               : 'size-8 justify-center rounded-full',
           )}
         >
