@@ -168,6 +168,8 @@ export interface RoomSnapshot {
 export interface RoomSeat {
   agentId: string;
   agentLabel: string;
+  /** Older servers don't say. */
+  kind?: RoomAgent['kind'];
   working: boolean;
   /** One of its calls waits for a person's approval. Older servers don't say. */
   waiting?: boolean;

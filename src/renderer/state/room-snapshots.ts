@@ -1,7 +1,12 @@
+import { isFeatureAgent } from '../../common/message-kinds';
 import type { RoomInfo, RoomListItem } from '../../common/rooms';
 
-/** A provisional one was made from a list record, which names neither the person's role nor the room's rules. */
-export type RoomSnapshotInfo = RoomInfo & { isProvisional?: true };
+export interface RoomSnapshotInfo extends RoomInfo {
+  /** Made from a list record, which names neither the person's role nor the room's rules. */
+  isProvisional?: true;
+  /** How many agents a list record last named, without the integrator. Whole records don't say. */
+  agentCount?: number;
+}
 
 /** The last record seen of each room, so that a room shows its name and settings before the server has answered. */
 const snapshots = new Map<string, RoomSnapshotInfo>();
@@ -17,9 +22,9 @@ const UNKNOWN = {
   slackNotifyConfigured: false,
 } as const;
 
-/** A whole record as it is; a list record laid over the fuller one, where there is one. */
-export function asRoomInfo(room: RoomInfo | RoomListItem, fuller?: RoomSnapshotInfo): RoomSnapshotInfo {
-  if (!('seats' in room)) return room;
+/** A whole record with what only lists tell; a list record laid over the fuller one, where there is one. */
+export function asRoomInfo(room: RoomSnapshotInfo | RoomListItem, fuller?: RoomSnapshotInfo): RoomSnapshotInfo {
+  if (!('seats' in room)) return 'agentCount' in room ? room : { ...room, agentCount: fuller?.agentCount };
   const { id, name, status, visibility, createdAt, orgId, orgName, myCanManage, agentRuntimes } = room;
   const base = fuller ?? UNKNOWN;
   return {
@@ -33,6 +38,7 @@ export function asRoomInfo(room: RoomInfo | RoomListItem, fuller?: RoomSnapshotI
     orgName,
     myCanManage,
     agentRuntimes,
+    agentCount: room.seats.filter(isFeatureAgent).length,
     modelId: room.modelId ?? base.modelId,
     repoUrl: room.repoUrl ?? fuller?.repoUrl,
     repoPath: room.repoPath ?? fuller?.repoPath,

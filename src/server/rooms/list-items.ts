@@ -22,7 +22,7 @@ interface ListedSeat {
   id: string;
   room_id: string;
   label: string;
-  kind: string | null;
+  kind: SeatRow['kind'];
   status: string;
   backend: AgentBackendKind;
   runtime: AgentRuntime;
@@ -127,6 +127,7 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
         return {
           agentId: seat.id,
           agentLabel: seat.label,
+          ...(seat.kind && { kind: seat.kind }),
           working: seat.status === 'running',
           ...(askers.includes(seat.id) && { waiting: true }),
           // Who was stopped needs no answer any more.

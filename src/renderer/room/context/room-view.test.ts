@@ -75,6 +75,9 @@ test('agents stand side by side as the person chose, else all of them', () => {
   };
   expect(opened({}, [agent('a'), agent('int', { kind: 'integrator' })]).view().splitActive).toBe(false);
   expect(opened({ variant: 'tile' }).view().splitActive).toBe(false);
+  // Also before they are there, from what the list said of the room.
+  const listed = (agentCount: number) => open({ roomInfo: { ...info(), agentCount } }).view().splitActive;
+  expect([listed(1), listed(2)]).toEqual([false, true]);
   const { view, store } = opened();
   expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b', 'c'] });
   store.choose({ visibleIds: ['b', 'c'] });

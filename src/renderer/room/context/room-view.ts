@@ -29,7 +29,7 @@ export interface RoomFrame {
   userName: string;
   userId?: string;
   /** Null until anything is known of the room. */
-  roomInfo: RoomInfo | null;
+  roomInfo: RoomSnapshotInfo | null;
   /** Takes the place of the screen's record. */
   onRoomInfo: (room: RoomInfo) => void;
   /** A whole page, a small tile of the wall, or one of its tiles in front. */
@@ -225,8 +225,11 @@ export const isSpaceMode = (view: RoomView): boolean => !view.splitActive && vie
 export const shownLayout = (view: RoomView): RoomChoices['viewMode'] =>
   isMultiAgent(view) && !view.splitActive ? 'tabs' : view.viewMode;
 
-/** Stopped agents count, the integrator doesn't. */
-export const isMultiAgent = ({ agents }: Pick<RoomView, 'agents'>): boolean => agents.filter(isFeatureAgent).length > 1;
+/** How many agents the room has, stopped ones too but not the integrator. Until they are there, its list record tells. */
+export const agentCountOf = ({ agents, isLive, roomInfo }: Pick<RoomView, 'agents' | 'isLive' | 'roomInfo'>): number =>
+  agents.length > 0 || isLive ? agents.filter(isFeatureAgent).length : (roomInfo?.agentCount ?? 0);
+
+export const isMultiAgent = (view: Parameters<typeof agentCountOf>[0]): boolean => agentCountOf(view) > 1;
 
 export const isTeamRoom = ({ roomInfo }: Pick<RoomView, 'roomInfo'>): boolean =>
   Boolean(roomInfo?.orgId) && !isPersonalOrganizationId(roomInfo?.orgId);
@@ -271,8 +274,7 @@ function selectedIn(agents: RoomAgent[], chosen: string | null, shown: string | 
  * between, whatever others do to the agents, everything stays where somebody may be writing.
  */
 function layOut(
-  variant: RoomFrame['variant'],
-  agents: RoomAgent[],
+  { variant, ...room }: Pick<RoomView, 'variant' | 'agents' | 'isLive' | 'roomInfo'>,
   choices: RoomChoices,
   poolIds: string[],
   former: RoomView | undefined,
@@ -282,9 +284,9 @@ function layOut(
     (!former.isLive && !choices.isInUse) ||
     (former.variant === 'tile' && variant !== 'tile') ||
     former.laidOut !== choices.laidOut;
-  const isSplit = isNew ? isMultiAgent({ agents }) : former.splitActive;
+  const isSplit = isNew ? isMultiAgent(room) : former.splitActive;
   // A pane also stays when its agent has been stopped.
-  const held = !isNew && isSplit ? former.visibleIds.filter((id) => agents.some((agent) => agent.id === id)) : [];
+  const held = !isNew && isSplit ? former.visibleIds.filter((id) => room.agents.some((agent) => agent.id === id)) : [];
   const wanted = choices.visibleIds.length > 0 ? choices.visibleIds : held;
   return {
     splitActive: isSplit && variant !== 'tile' && choices.viewMode === 'split',
@@ -326,7 +328,7 @@ export function viewOf(
   const isHere = (agentId: string | null) => agents.length === 0 || agents.some(({ id }) => id === agentId);
   const splitPool = reuse(former?.splitPool, splitPoolOf(agents));
   const poolIds = splitPool.map(({ id }) => id);
-  const layout = layOut(frame.variant, agents, choices, poolIds, former);
+  const layout = layOut({ ...frame, ...live }, choices, poolIds, former);
   const integrator = integratorOf(agents);
   const isIntegrating = resolveAgentRunStatus(integrator, statusByAgent) === 'running';
   const relevantPings = openPings.filter((ping) => isRelevant(ping, userId, rights.canManage));

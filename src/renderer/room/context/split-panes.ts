@@ -1,6 +1,6 @@
 /** Which agents stand side by side. Each function answers a list of its own or the one that it was given. */
 
-const MAX_VISIBLE_SPLIT_PANES = 4;
+export const MAX_VISIBLE_SPLIT_PANES = 4;
 
 /** Those of the ids that are still in the pool; the first of the pool when none is. */
 export function syncVisibleIds(ids: readonly string[], pool: readonly string[]): string[] {

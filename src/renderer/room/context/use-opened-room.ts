@@ -25,7 +25,7 @@ export function useOpenedRoom(roomId: string, isChosenHere: () => boolean) {
 
   const show = useCallback((next: RoomInfo) => {
     rememberRoomSnapshot(next);
-    setRoom(next);
+    setRoom(getRoomSnapshot(next.id));
   }, []);
   const refuse = useCallback(
     (reason = 'Team not found or you can’t join it') => {

@@ -2,7 +2,10 @@ import { useEffect, useRef } from 'react';
 import { cn } from '../../lib/cn';
 import { ErrorNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
+import { agentCountOf } from '../context/room-view';
+import { MAX_VISIBLE_SPLIT_PANES } from '../context/split-panes';
 import { AgentPane } from './agent-pane';
+import { ChatSkeleton } from './chat-skeleton';
 import { firstError } from './composer-area';
 
 /** By the number of panes, as far as the page is wide enough. A third one under two others has their width. */
@@ -28,6 +31,8 @@ export function AgentSplitGrid() {
   const visible = visibleIds.flatMap((id) => agents.find((agent) => agent.id === id) ?? []);
   const enlarged = visible.filter(({ id }) => id === enlargedId);
   const shown = enlarged.length > 0 ? enlarged : visible;
+  const agentCount = useRoomValue(agentCountOf);
+  const awaited = agents.length > 0 ? 0 : Math.min(visibleIds.length || agentCount, MAX_VISIBLE_SPLIT_PANES);
 
   // In a low or narrow window the panes stand below each other. Only the grid scrolls, not the page around it.
   const grid = useRef<HTMLDivElement>(null);
@@ -47,9 +52,16 @@ export function AgentSplitGrid() {
         className={cn(
           // The gaps are hairlines of the ground behind the panes.
           'grid min-h-0 flex-1 auto-rows-[minmax(20rem,1fr)] gap-px overflow-y-auto bg-line',
-          COLUMNS[shown.length],
+          COLUMNS[shown.length || awaited],
         )}
       >
+        {Array.from({ length: awaited }, (_, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: they are all alike
+          <div key={place} className="flex min-h-0 flex-col bg-page">
+            <div className="h-10 shrink-0 border-b border-line" />
+            <ChatSkeleton />
+          </div>
+        ))}
         {shown.map((agent) => (
           <AgentPane
             key={agent.id}

@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest';
 import type { RoomInfo } from '../../../common/rooms';
 import { installDesktop } from '../../testing/desktop';
-import { listedRoom } from '../../testing/listed-room';
+import { listedRoom, workingSeat } from '../../testing/listed-room';
 
 const remembered = vi.fn(async (): Promise<object[]> => []);
 const saveRooms = vi.fn(async () => {});
@@ -99,11 +99,14 @@ it('shows a failed load as a failure', async () => {
 
 it('lays the list over a prefetched record, and gives no rights by the list alone', async () => {
   rememberRoomSnapshot({ id: 'full', name: 'Former', myRole: 'owner' } as RoomInfo);
-  fetchRooms.mockResolvedValue([listedRoom('full'), listedRoom('bare', { myCanManage: true })]);
+  const seats = [workingSeat('a'), workingSeat('b'), { ...workingSeat('c'), kind: 'integrator' as const }];
+  fetchRooms.mockResolvedValue([listedRoom('full', { seats }), listedRoom('bare', { myCanManage: true })]);
   open('?all=1');
   await vi.waitFor(() => screen.getByText('bare'));
   expect(getRoomSnapshot('full')).toMatchObject({ name: 'full', myRole: 'owner' });
   expect(rightsIn(getRoomSnapshot('full')).canManage).toBe(true);
+  rememberRoomSnapshot({ id: 'full', name: 'Newer' } as RoomInfo);
+  expect(getRoomSnapshot('full')).toEqual({ id: 'full', name: 'Newer', agentCount: 2 });
   expect(rightsIn(getRoomSnapshot('bare'))).toMatchObject({
     canManage: false,
     canFlag: false,
