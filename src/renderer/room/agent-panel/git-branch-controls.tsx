@@ -1,4 +1,4 @@
-import { ExternalLink, GitBranch, Plus, SquareTerminal } from 'lucide-react';
+import { ExternalLink, GitBranch, Plus, Search, SquareTerminal } from 'lucide-react';
 import { type FormEvent, useMemo, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { isFailure } from '../../../common/failure-codes';
@@ -55,6 +55,12 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
         },
       },
     );
+  /** Whoever found no such branch need not type its name again. */
+  const toggleNew = () => {
+    const sought = filter.trim();
+    if (!isCreating && sought && !branches.includes(sought)) setName(sought);
+    setIsCreating(!isCreating);
+  };
   const create = (event: FormEvent) => {
     event.preventDefault();
     if (name.trim()) switchTo(createWorkspaceGitBranch, name);
@@ -64,16 +70,19 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
     <div className="flex flex-col gap-2 border-b border-line p-3">
       <div className="grid grid-cols-[auto_minmax(0,1fr)_auto_auto] items-center gap-1.5">
         <GitBranch size={14} strokeWidth={1.75} aria-hidden className="mr-0.5 text-muted" />
-        <Input
-          aria-label="Filter branches"
-          placeholder={current || 'Find a branch'}
-          spellCheck={false}
-          className="h-7"
-          value={filter}
-          disabled={locked}
-          onChange={(event) => setFilter(event.target.value)}
-        />
-        <GitButton kind="branch" icon={Plus} title="Create branch" onClick={() => setIsCreating(!isCreating)}>
+        <div className="relative">
+          <Search size={12} strokeWidth={1.75} aria-hidden className="absolute top-2 left-2 text-muted" />
+          <Input
+            aria-label="Filter branches"
+            placeholder={current || 'Find a branch'}
+            spellCheck={false}
+            className="h-7 pl-6.5"
+            value={filter}
+            disabled={locked}
+            onChange={(event) => setFilter(event.target.value)}
+          />
+        </div>
+        <GitButton kind="branch" icon={Plus} title="Create branch" onClick={toggleNew}>
           New
         </GitButton>
         <RefreshButton loading={loading} disabled={busy !== null} onClick={reload} />

@@ -35,7 +35,7 @@ export function SandboxGitView(props: Props) {
   const { roomId, agentId, width, awaitsApproval = false, lockReason, onOpenTerminal } = props;
   const git = useGit(props);
   const [selected, setSelected] = useState<{ path?: string; sha?: string }>({});
-  const [layout, setLayout] = useState<DiffFormat>('side-by-side');
+  const [layout, setLayout] = useState<DiffFormat>();
   const { snapshot } = git;
   if (!snapshot) return git.loading ? <PanelSpinner /> : <NoGit git={git} text="No git data" />;
   const { changes, commits } = snapshot;
@@ -96,7 +96,8 @@ export function SandboxGitView(props: Props) {
           snapshot={snapshot}
           change={change}
           commit={commit}
-          layout={layout}
+          // In a narrow panel, each of two sides would have some 17 letters a line.
+          layout={layout ?? (split ? 'side-by-side' : 'line-by-line')}
           onLayout={setLayout}
           onBack={split ? undefined : () => setSelected({})}
         />

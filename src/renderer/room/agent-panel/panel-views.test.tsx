@@ -255,6 +255,30 @@ test('a viewer reads git but starts nothing, and a file never shows a namesake�
   screen.getByText('No diff for this untracked file yet.');
 });
 
+test('a narrow panel begins inline until one chooses, and “New” takes over a name that no branch has', async () => {
+  vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot());
+  const view = (width: number) => <SandboxGitView roomId="r" agentId="a" width={width} />;
+  const { rerender } = await act(async () => render(view(400), { wrapper: LayerHost }));
+  const filter = (value: string) => fireEvent.change(screen.getByLabelText('Filter branches'), { target: { value } });
+  const named = () => screen.getByLabelText<HTMLInputElement>('New branch').value;
+  filter('next');
+  click('New');
+  expect(named()).toBe('');
+  click('New');
+  filter(' nex ');
+  click('New');
+  expect(named()).toBe('nex');
+
+  const chosen = () => document.querySelector('[aria-pressed=true]:not([title])')?.textContent;
+  click('?? README.md');
+  expect(chosen()).toBe('Inline');
+  rerender(view(800));
+  expect(chosen()).toBe('Side by side');
+  click('Inline');
+  rerender(view(900));
+  expect(chosen()).toBe('Inline');
+});
+
 test('views that share a socket keep their agents’ shells apart, and the last one closes a shell', () => {
   const { socket, receive, sent } = fakeSocket();
   const shown: string[] = [];
