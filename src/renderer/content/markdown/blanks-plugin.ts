@@ -13,7 +13,7 @@ const BLANKS = new RegExp(`([\t${TAB}]+| {2,})`);
 const text = (value: string): Node => ({ type: 'text', value });
 const blanks = (value: string): Node => ({
   type: 'blanks',
-  data: { hName: 'span', hProperties: { className: 'whitespace-pre [tab-size:4]' } },
+  data: { hName: 'span', hProperties: { className: 'whitespace-pre-wrap [tab-size:4]' } },
   // The first text after a line break loses its white space.
   children: [text(''), text(value.replaceAll(TAB, '\t'))],
 });

@@ -55,7 +55,7 @@ test.each([
 
 test('tabs and blanks that a person typed are copied as such', () => {
   const { container } = show('all:  \n\u2001\u2001go *now*\tor   later');
-  const kept = [...container.querySelectorAll('.whitespace-pre')].map(({ textContent }) => textContent);
+  const kept = [...container.querySelectorAll('.whitespace-pre-wrap')].map(({ textContent }) => textContent);
   expect(kept).toEqual(['\t\t', '\t', '   ']);
   expect(container.textContent).toBe('all:\n\t\tgo now\tor   later');
 });
