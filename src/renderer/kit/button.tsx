@@ -4,7 +4,7 @@ import { cn } from '../lib/cn';
 
 const VARIANTS = {
   primary: 'bg-inverse text-on-inverse hover:bg-inverse-hover',
-  secondary: 'border border-line bg-raised text-ink shadow-raised hover:bg-control',
+  secondary: 'border border-line bg-raised text-ink shadow-raised hover:bg-control dark:border-control-strong',
   ghost: 'text-secondary hover:bg-control hover:text-ink',
   danger: 'border border-danger-line bg-danger-soft text-danger-text hover:border-danger',
   success: 'border border-success-line bg-success-soft text-success-text hover:border-success',

@@ -11,6 +11,7 @@ import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
 import { StatusLine } from '../../kit/settings/status-line';
 import { StatusPill } from '../../kit/settings/status-pill';
 import { Switch } from '../../kit/switch';
+import { cn } from '../../lib/cn';
 import { useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { useRecordForm } from '../../state/record-form';
@@ -147,11 +148,15 @@ function QueueRows({ form, onChange }: RowsProps) {
       <Switch tone="success" label={title} checked={form[field]} onChange={(on) => onChange({ [field]: on })} />
     </SettingsRow>
   );
-  const numberField = (field: 'delayMinutes' | 'maxConcurrent' | 'maxSpawnPerBatch', label: string) => (
+  const numberField = (
+    field: 'delayMinutes' | 'maxConcurrent' | 'maxSpawnPerBatch',
+    label: string,
+    className?: string,
+  ) => (
     <Input
       aria-label={label}
       inputMode="numeric"
-      className="w-16 text-right tabular-nums"
+      className={cn('w-20 text-right tabular-nums', className)}
       value={form[field]}
       onChange={(event) => onChange({ [field]: event.target.value })}
     />
@@ -164,8 +169,10 @@ function QueueRows({ form, onChange }: RowsProps) {
         title="Pickup delay"
         description="Minutes before a queued issue starts — time to edit or cancel."
       >
-        {numberField('delayMinutes', 'Delay (minutes)')}
-        <span className="text-sm text-muted">min</span>
+        <span className="relative">
+          {numberField('delayMinutes', 'Delay (minutes)', 'pr-9')}
+          <span className="pointer-events-none absolute top-1.75 right-2.5 text-sm text-muted">min</span>
+        </span>
       </SettingsRow>
       <SettingsRow
         icon={<RowIcon icon={Layers} />}

@@ -41,7 +41,7 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
               className="max-w-52 shrink-0 @max-2xl:hidden"
             />
           </span>
-          <span className="flex h-5 items-center gap-1.5 text-sm text-muted">
+          <span className="mt-1 flex h-5 items-center gap-1.5 text-sm text-muted">
             <Triggers {...item} />
             {item.runs[0] && <LatestRun run={item.runs[0]} />}
           </span>

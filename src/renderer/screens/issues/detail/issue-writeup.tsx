@@ -32,7 +32,7 @@ export function IssueWriteup({
   onSave,
 }: Props) {
   const toggle = (isEditing || writeupMd) && (
-    <Button size="sm" variant="ghost" className="-my-1" onClick={() => onOpenChange(!isEditing)}>
+    <Button size="sm" variant="ghost" onClick={() => onOpenChange(!isEditing)}>
       {isEditing ? 'Cancel' : 'Edit'}
     </Button>
   );

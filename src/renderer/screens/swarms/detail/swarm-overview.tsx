@@ -57,7 +57,7 @@ function Stat(props: { label: string; icon: LucideIcon; ratio: number; children:
   const { label, icon: Icon, ratio, children } = props;
   return (
     // In a narrow window the last one gives way, where the tokens stand.
-    <div className="shrink-0 grow last:min-w-0 last:shrink">
+    <div className="shrink-0 grow last:min-w-0 last:shrink @3xl:basis-0">
       <Label className="whitespace-nowrap">{label}</Label>
       <p className="truncate text-md font-medium text-ink tabular-nums">
         <Icon size={14} strokeWidth={1.75} aria-hidden className="mr-1.5 inline align-[-2px] text-faint" />
