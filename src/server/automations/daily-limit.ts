@@ -18,10 +18,9 @@ function lostByClocks(db: Database, { id }: Limited, now: number): number {
   return Math.max(0, ...[...zones].map((zone) => wallTimeOf(now, zone) - wallTimeOf(before, zone) - (now - before)));
 }
 
-/** How many more runs may begin now. The one of this time yesterday doesn't count, if it came a moment later than today. */
-export function startsLeft(db: Database, automation: Limited): number {
-  const now = Date.now();
-  const since = now - DAY_MS + MINUTE_MS + lostByClocks(db, automation, now);
+/** How many more runs may begin now, or then. The one of this time yesterday doesn't count, if it came a moment later than today. */
+export function startsLeft(db: Database, automation: Limited, at = Date.now()): number {
+  const since = at - DAY_MS + MINUTE_MS + lostByClocks(db, automation, at);
   return (
     automation.max_runs_per_day -
     db
@@ -31,9 +30,9 @@ export function startsLeft(db: Database, automation: Limited): number {
   );
 }
 
-/** How many more may be queued and begin today: those that wait come first, however old they are. */
-export const runsLeft = (db: Database, automation: Limited): number =>
-  startsLeft(db, automation) -
+/** How many more may be queued that begin by then: those that wait come first, however old they are. */
+export const runsLeft = (db: Database, automation: Limited, at?: number): number =>
+  startsLeft(db, automation, at) -
   db
     .prepare<[string], number>(
       `SELECT count(*) FROM automation_runs INDEXED BY live_automation_runs

@@ -99,16 +99,17 @@ test('no more begin in a day than the limit allows, however many a closed laptop
     await world.setTime(midnight + hour * HOUR_MS);
     for (let ended = 0; ; ended++) {
       const run = (await world.read(automation)).runs.findLast(({ status }) => isLiveRun(status));
-      if (!run) return ended;
+      if (!run || run.absence) return ended;
       (await world.agentOf(run.id)).end();
       await world.until(run.id, 'completed');
     }
   };
-  expect(await begunAt(4 * 24 + 8)).toBe(3);
+  expect(await begunAt(4 * 24 + 9.5)).toBe(3);
   await expect(world.run(automation)).rejects.toThrow('reached its limit');
   const later = [];
-  for (const day of [4, 5, 6]) for (const hour of hours) later.push(await begunAt(day * 24 + hour));
-  expect(later).toEqual([0, 0, 0, 1, 1, 1, 1, 1, 1]);
+  for (const hour of [12, 15, 33, 33.5, 36, 39, 57]) later.push(await begunAt(4 * 24 + hour));
+  // The one that the limit holds up for half an hour isn't left out.
+  expect(later).toEqual([0, 0, 0, 1, 1, 1, 1]);
 });
 
 test('a clock that is a day ahead for a moment puts nothing off', async () => {

@@ -71,7 +71,8 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
   if (!isUnchanged()) return;
   const automation = automationById(db, trigger.automation_id)!;
   const wanted = chosen(ctx, trigger, times, now);
-  const left = Math.max(0, runsLeft(db, automation));
+  // One that has to wait for less than half the way to the next isn't left out.
+  const left = Math.max(0, runsLeft(db, automation, now + ((next ?? now) - times.at(-1)!) / 2));
   // An alert runs no agent, so the limit only keeps it from making up for all that it missed.
   const granted = automation.notification_only ? wanted.slice(-Math.max(1, left)) : wanted.slice(0, left);
   const leftOut = times.length - granted.length;
