@@ -105,8 +105,8 @@ export async function leaveOutMissedRuns(ctx: ServerContext): Promise<void> {
 
 /** What keeps a run waiting; nothing where it is about to start. Who hears of it may not know the agent's session. */
 function delayOf(ctx: ServerContext, run: AutomationRunRow, automation: AutomationRow) {
-  // At its limit it would wait in any case.
-  if (startsLeft(ctx.db, automation) <= 0) return null;
+  // Within the last hour it waited for its limit in any case.
+  if (startsLeft(ctx.db, automation, Date.now() - HOUR_MS) <= 0) return null;
   const seat = seatFor(ctx.db, automation);
   if (seat?.status === 'running') {
     const since = latestRunOf(ctx.db, seat.room_id, seat.id)?.started_at ?? 0;
