@@ -70,7 +70,8 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     checked.current = orgs;
     if (!isLostTeam(scope, orgs)) return;
     const moved = placesBelow(mine).filter((place) => {
-      const own = `${place}:`.replace(`:new:${scope}:`, ':new:personal:').slice(0, -1);
+      // A memory of one of its things has no such place there.
+      const own = place.replace(new RegExp(`:new:${scope}($|:(?:user$)?).*`), ':new:personal$1');
       return own !== place && moveDraft(place, own);
     });
     if (moved.length > 0) showToastOnceSeen('What you began in that team is now in your personal workspace.');

@@ -63,7 +63,7 @@ export function LeftBehind({ place, isMarkdown = () => false, thing, className }
   );
 }
 
-function LeftText({ at, isMarkdown, thing }: { at: string; isMarkdown: boolean; thing?: string }) {
+export function LeftText({ at, isMarkdown, thing }: { at: string; isMarkdown?: boolean; thing?: string }) {
   const { text, name, draft } = useLeftBehind(at);
   return (
     <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">

@@ -2,6 +2,7 @@
 import { cleanup, render, renderHook, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { Org } from '../../../common/workspaces';
 import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
@@ -44,6 +45,20 @@ test('a list shows what was written in things that are gone, and only there', as
   // Somebody removes one while the list is on view.
   rerender(list([]));
   await screen.findByText('Still there');
+});
+
+test('what was begun for a team that is gone, or waits behind another text, is shown in the list', async () => {
+  const { setOrgs } = await import('../../state/orgs-store');
+  const orgs = [{ id: 'pers_1', isPersonal: true }, { id: 'team' }] as Org[];
+  const write = (workspace: string) =>
+    changeDraft(`mia:issue:new:${workspace}`, { title: '' }, { title: `Begun in ${workspace}` });
+  for (const workspace of ['personal', 'team', 'gone', 'pers_1']) write(workspace);
+  setOrgs(orgs);
+  render(<LeftInList kind="issue" listed={[]} ask={vi.fn()} />);
+  expect(screen.getAllByRole('region').map(({ textContent }) => textContent)).toEqual([
+    expect.stringMatching(/^Its team was removed, or is closed to you now.*Begun in gone$/),
+    expect.stringMatching(/^Unsent text.*Begun in pers_1$/),
+  ]);
 });
 
 test('a server that can’t be reached makes nothing look removed', async () => {

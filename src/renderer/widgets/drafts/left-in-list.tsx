@@ -2,7 +2,9 @@ import { useMemo } from 'react';
 import { Refusal } from '../../api/request';
 import { useResource } from '../../lib/resource';
 import { useDraftKey, writtenBelow } from '../../state/drafts';
-import { LeftBehind } from './draft-note';
+import { useOrgs } from '../../state/orgs-store';
+import { scopeOf } from '../../state/scope-of';
+import { LeftBehind, LeftText } from './draft-note';
 
 const NOUNS = {
   room: 'A session',
@@ -34,6 +36,21 @@ function thingsBelow(key: string): string[] {
   return [...new Set(places.flatMap(([id, part]) => (id && id !== 'new' && part !== 'dm' ? id : [])))];
 }
 
+/** What was begun for a workspace that the person is no longer in, or waits until they have sent the next one there. */
+function LeftForWorkspaces({ kind }: { kind: string }) {
+  const orgs = useOrgs();
+  const key = useDraftKey(`${kind}:new:`);
+  const places = useMemo(() => {
+    const mine = ['personal', ...orgs.flatMap(({ id, isPersonal }) => (isPersonal ? [] : id))];
+    return orgs.length > 0 ? writtenBelow(key).filter((at) => !mine.includes(at.slice(key.length))) : [];
+  }, [key, orgs]);
+  return places.map((at) => (
+    <div key={at} className="mb-5">
+      <LeftText at={at} thing={scopeOf(at.slice(key.length)) === 'personal' ? undefined : 'Its team'} />
+    </div>
+  ));
+}
+
 /**
  * What the person wrote in things that somebody has removed since: nothing else in a list leads there. One that the list
  * lacks may only be filtered out or in another workspace, so the server is asked for it.
@@ -53,13 +70,18 @@ export function LeftInList({ kind, listed, ask, isMarkdown }: Props) {
     );
     return (await Promise.all(found)).flat();
   });
-  return gone.data?.map((id) => (
-    <LeftBehind
-      key={id}
-      place={`${kind}:${id}`}
-      thing={NOUNS[kind]}
-      isMarkdown={isMarkdown}
-      className="mx-0 mt-0 mb-5 max-w-none"
-    />
-  ));
+  return (
+    <>
+      <LeftForWorkspaces kind={kind === 'room' ? 'session' : kind} />
+      {gone.data?.map((id) => (
+        <LeftBehind
+          key={id}
+          place={`${kind}:${id}`}
+          thing={NOUNS[kind]}
+          isMarkdown={isMarkdown}
+          className="mx-0 mt-0 mb-5 max-w-none"
+        />
+      ))}
+    </>
+  );
 }
