@@ -50,7 +50,11 @@ export function FlagForReviewDialog() {
     if (flagOpen) void reloadRoomInfo();
   }, [flagOpen, reloadRoomInfo]);
 
-  const close = () => room.setFlagOpen(false);
+  const close = () => {
+    // Whom to ask was chosen for the note.
+    if (!note.trim()) draft.discard();
+    room.setFlagOpen(false);
+  };
   useRoomEvent('review-flagged', ({ actorUserId }) => {
     if (!sent || actorUserId !== room.userId) return;
     show('');

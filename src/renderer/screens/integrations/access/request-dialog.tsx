@@ -44,15 +44,20 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
       },
     );
 
+  const close = () => {
+    // The session was chosen for the reason.
+    if (!reason.trim()) draft.discard();
+    onClose();
+  };
   return (
     <Dialog
       open={isOpen}
-      onClose={onClose}
+      onClose={close}
       title={`Request ${connection.userName || 'teammate'}'s ${providerName(connection.provider)}`}
       description={`They'll get an in-app request${policy?.leaseSlackNotify ? ' and a Slack ping' : ''}. Access lasts ${policy?.leaseTtlMinutes ?? 60} minutes once approved.`}
       footer={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button onClick={close}>Cancel</Button>
           <Button variant="primary" type="submit" form={formId}>
             Send request
           </Button>
