@@ -280,6 +280,7 @@ function placeNow(place: string): string {
   return (place + workspace)
     .replace(/:linear:(?!new:)/, ':linear:new:')
     .replace(/:new-agent$/, ':new:agent')
+    .replace(/:trigger:new$/, ':new:trigger')
     .replace(/:ask:context$/, ':ask:context:personal')
     .replace(/:new:(pers_[^:]*)?(?=:|$)/, ':new:personal');
 }

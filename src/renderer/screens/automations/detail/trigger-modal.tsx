@@ -31,7 +31,7 @@ const formOf = (trigger?: AutomationTrigger) => draftFromTrigger(trigger);
 export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onClose }: Props) {
   const { automation } = snapshot;
   const unsaved = useRecordForm({
-    place: `automation:${automation.id}:trigger:${trigger?.id ?? 'new'}`,
+    place: `automation:${automation.id}:${trigger ? `trigger:${trigger.id}` : 'new:trigger'}`,
     record: trigger,
     canChange: snapshot.canManage,
     formOf,
