@@ -60,6 +60,8 @@ function fieldsOf({ ids }: FullWorkspace): Record<string, Field> {
       field: composer,
     },
     'direct message': { href: room, reach: press(/^Designer/), field: (page) => label(page, 'Message Designer') },
+    'new agent': { href: `${room}?addAgent=1`, field: (page) => label(page, 'Name') },
+    'new session': { href: '/dashboard?compose=1', field: (page) => label(page, 'Session name') },
     'new doc': { href: '/artifacts/new', field: content },
     doc: { href: `/docs/${ids.docId}`, reach: open('Edit doc', content), field: content },
     'new issue': { href: '/issues/new', field: (page) => label(page, 'Description') },
@@ -151,7 +153,7 @@ it('a dialog that is closed in any way keeps its text, and asks for what it canâ
   const page = await workspace!.app.page();
   const places = fieldsOf(workspace!);
   const dialog = page.getByRole('dialog');
-  for (const name of ['new issue', 'new swarm', 'new memory']) {
+  for (const name of ['new session', 'new issue', 'new swarm', 'new memory']) {
     const field = await show(page, places[name]!);
     await field.fill('Kept');
     await page.keyboard.press('Escape');
@@ -182,6 +184,29 @@ it('a dialog that is closed in any way keeps its text, and asks for what it canâ
   await show(page, places['new issue']!);
   await page.getByText('Attach a.txt again.').waitFor();
 });
+
+it('what is begun in one workspace waits there and acts in no other', async () => {
+  const { app, ids } = workspace!;
+  const page = await app.page();
+  const turnTo = (id: string) => page.evaluate(`localStorage.setItem('plove:selectedWorkspace', '${id}')`);
+  const begun = Object.entries(fieldsOf(workspace!)).filter(([name]) => /^new (?!agent)/.test(name));
+  for (const [name, place] of begun) await (await show(page, place)).fill(`Half a ${name}`);
+  const found: Record<string, (string | null)[]> = {};
+  for (const id of ['personal', ids.orgId]) {
+    for (const [name, place] of begun) {
+      await turnTo(id);
+      const field = await show(page, place);
+      const isHere = id === ids.orgId;
+      if (isHere) await expect.poll(() => textIn(field), { message: name }).toContain(`Half a ${name}`);
+      found[name] = [...(found[name] ?? []), await textIn(field)];
+    }
+  }
+  expect(found).toEqual(
+    Object.fromEntries(
+      begun.map(([name]) => [name, [expect.not.stringContaining('Half a'), expect.stringContaining(`Half a ${name}`)]]),
+    ),
+  );
+}, 1_500_000);
 
 it('what one window sends is gone in the other, and nobodyâ€™s saved text is replaced unseen', async () => {
   const { app, ids } = workspace!;

@@ -1,10 +1,11 @@
 /**
- * The life of a text. From its first letter it lies in the draft of its place, with all that is chosen beside it: in each
- * pause `useDraft` stores both for all windows, and the host has each letter at once (`stored-drafts.ts`). When it is sent,
- * the draft is empty, and `holdSent` keeps the text until the answer, as messages with ids of their own. Refused or lost, it
- * returns in front of what was typed since, and of each choice the stricter one holds. If it may have arrived, the server is
- * asked for those ids, and it goes once they are there (`sent-texts.ts`). A text that is saved instead never replaces unseen
- * what others have saved meanwhile. When its place goes, it moves to another one, or `LeftBehind` shows it.
+ * The life of a text. It acts only in the workspace where it was begun, and in a form that shows it. From its first
+ * letter it lies in the draft of its place, with all that is chosen beside it: in each pause `useDraft` stores both for
+ * all windows, and the host has each letter at once (`stored-drafts.ts`). When it is sent, the draft is empty, and
+ * `holdSent` keeps the text until the answer, as messages with ids of their own. Refused or lost, it returns in front
+ * of what was typed since, and of each choice the stricter one holds. If it may have arrived, the server is asked for
+ * those ids, and it goes once they are there (`sent-texts.ts`). A text that is saved instead never replaces unseen what
+ * others have saved meanwhile. When its place goes, it moves to another one, or `LeftBehind` shows it.
  */
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/fingerprint';

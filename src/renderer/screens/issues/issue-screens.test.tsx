@@ -319,7 +319,7 @@ describe('the page of an issue', () => {
     expect(screen.queryByText(absence)).toBeNull();
   });
 
-  test('"Retry" takes along an answer that was typed and not saved', async () => {
+  test('"Retry" takes along an answer that was typed and not saved, and none that was cancelled', async () => {
     let stored = issue({ status: 'needs_input', writeupMd: 'Which bank?' });
     let startedWith: string | undefined;
     answers.set('GET /issues/i1', () => stored);
@@ -335,6 +335,12 @@ describe('the page of an issue', () => {
     await open(IssueDetailPage, '/issues/i1');
     await press('Edit');
     type('Writeup text', 'The first.');
+    await press('Cancel');
+    await press('Retry');
+    expect(startedWith).toBe('Which bank?');
+    stored = issue({ status: 'needs_input', writeupMd: 'Which bank?', updatedAt: 2 });
+    await settle(3000);
+    await press('Edit');
     await press('Retry');
     expect([startedWith, screen.queryByLabelText('Writeup text')]).toEqual(['The first.', null]);
   });

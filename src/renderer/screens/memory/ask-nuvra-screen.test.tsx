@@ -185,6 +185,17 @@ describe('asking', () => {
     expect(shows(CONTEXT.title)).toBe(false);
   });
 
+  test('a context of one workspace stands in no other one’s window', async () => {
+    setArdixContext(CONTEXT);
+    await open();
+    cleanup();
+    await openTab(AskNuvraScreen, '/ask?org=p');
+    expect(shows(CONTEXT.title)).toBe(false);
+    cleanup();
+    await open();
+    await press('Remove tagged context');
+  });
+
   test('another workspace ends the answer, opens no conversation and keeps the pinned text', async () => {
     setArdixContext(CONTEXT);
     const tab = await open('&thread=old');

@@ -295,6 +295,11 @@ describe('the page of a swarm', () => {
     await press('Keep researching');
     expect(reject).toHaveBeenCalledWith({ note: 'Measure first.' });
     expect(typed('Note for the swarm')).toBe('');
+    type('Note for the swarm', 'And then cheaply.');
+    // A colleague is faster.
+    serve('GET /swarms/s1', snapshot({ status: 'building' }));
+    await settle(20_000);
+    expect(screen.getByRole('region', { name: 'What you wrote' }).textContent).toContain('And then cheaply.');
   });
 });
 
