@@ -1,11 +1,12 @@
 import type { Locator, Page } from 'playwright-core';
 import { io, type Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { agentHref } from '../src/common/room-link';
 import { NEW_AGENT, type PlayedMachine, playAgents } from '../src/server/testing/room';
 import type { TestPerson } from '../src/server/testing/server';
 import { startCuttableLine } from '../test/cuttable-line';
 import { callAsPerson, tokenOf } from './agent-app';
-import { type DesktopApp, showSessions, signIn, startDesktopApp } from './desktop-app';
+import { type DesktopApp, showPage, showSessions, signIn, startDesktopApp } from './desktop-app';
 import { untilSaid } from './passing-text';
 import { withStore } from './teammate';
 
@@ -306,3 +307,55 @@ it('what goes out while the line comes and goes reaches its agent once, and nobo
   await onItsWay.waitFor({ state: 'detached' });
   expect([machine.prompts.length, await composer(pane).inputValue()]).toEqual([2, '']);
 });
+
+/**
+ * Presses "Allow once" of the command that comes next, before anybody could have read it, and tells whether that counted.
+ * Done in the page, where no other program of a busy computer comes between.
+ */
+const pressNext = (decided: string, next: string) =>
+  page.evaluate(`new Promise((done) => {
+    const buttonOf = (command) => [...document.querySelectorAll('button:enabled')].find((button) =>
+      button.textContent === 'Allow once' && button.closest('section').textContent.includes(command));
+    const press = () => {
+      const button = !buttonOf('${decided}') && buttonOf('${next}');
+      if (!button) return requestAnimationFrame(press);
+      button.click();
+      requestAnimationFrame(() => done(!buttonOf('${next}')));
+    };
+    press();
+  })`);
+
+it.each(['Wall', 'chat'])(
+  'who clears approvals in the %s with others allows what they have read, without waits of their own',
+  async (place) => {
+    const room = (await call('POST', '/rooms', { name: place, orgId, approvalMode: 'all' })).id;
+    const { id } = await call('POST', `/rooms/${room}/agents`, { ...NEW_AGENT, machineId: machine.id });
+    await showPage(other, agentHref(room, id));
+    const started = machine.nextPrompt();
+    await composer(other).fill('Clean up');
+    await other.getByRole('button', { name: 'Send prompt' }).click();
+    const { gate } = await started;
+    const answers: Promise<Response>[] = [];
+    for (const command of ['rm one', 'rm two', 'rm three', 'rm four']) {
+      const folders = { own: ['/work'], private: [] };
+      const call = { tool: 'Bash', input: { command }, machine: { cwd: '/work', home: '/home/a', paths: [], folders } };
+      const headers = { Authorization: `Bearer ${gate!.token}`, 'Content-Type': 'application/json' };
+      answers.push(fetch(gate!.url, { method: 'POST', headers, body: JSON.stringify(call) }));
+      await other.getByText(command).first().waitFor();
+    }
+    await showPage(page, place === 'Wall' ? `/wall?rooms=${room}` : agentHref(room, id));
+    const allow = (window: Page) => window.getByRole('button', { name: 'Allow once' }).first();
+    await allow(page).focus();
+    const pressed = pressNext('rm one', 'rm two');
+    await allow(other).click();
+    expect(await pressed).toBe(false);
+
+    // In a chat the keys stay with the card that was decided.
+    if (place === 'chat') await allow(page).focus();
+    await page.locator('fieldset:not([aria-disabled]) > button:focus', { hasText: 'Allow once' }).waitFor();
+    await page.keyboard.press('Enter');
+    expect(await pressNext('rm two', 'rm three')).toBe(true);
+    expect(await pressNext('rm three', 'rm four')).toBe(true);
+    for (const answer of answers) expect(await (await answer).json()).toEqual({ allow: true });
+  },
+);

@@ -3,6 +3,7 @@ import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useId, 
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { Chip } from '../../kit/chip';
+import { DecisionButtons } from '../../kit/decision-list';
 import { Presence } from '../../kit/radix';
 import { cn } from '../../lib/cn';
 import { AgentDisclosure } from './agent-disclosure';
@@ -187,11 +188,11 @@ interface DecisionsProps extends Pick<Props, 'onApprove' | 'onAlwaysAllow' | 'on
 
 export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
   return (
-    <fieldset
+    <DecisionButtons
       ref={ref}
       disabled={!isPending}
       className={cn(
-        'flex min-w-0 flex-wrap gap-2 pt-1',
+        'flex-wrap pt-1',
         isPending && 'animate-rise',
         // In a tile they stay until the next request is there.
         !isPending && !compact && 'animate-[leave_var(--time-close)_ease-in_both]',
@@ -216,7 +217,7 @@ export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, o
           Deny
         </Decision>
       )}
-    </fieldset>
+    </DecisionButtons>
   );
 }
 

@@ -139,6 +139,20 @@ function upsert<T extends { id: string }>(list: T[], record: T): T[] {
   return index < 0 ? [...list, record] : list.with(index, record);
 }
 
+/** What waits changes together with its card, which comes before the event that tells of the request alone. */
+export function withApproval(
+  { pendingApprovals }: Pick<RoomSocketState, 'pendingApprovals'>,
+  request: ToolApprovalRequest | undefined,
+): Partial<RoomSocketState> {
+  if (!request?.id) return {};
+  const isPending = request.status === 'pending';
+  return {
+    pendingApprovals: isPending
+      ? upsert(pendingApprovals, request)
+      : pendingApprovals.filter(({ id }) => id !== request.id),
+  };
+}
+
 function upsertPing(pings: ReviewPing[], ping: ReviewPing): ReviewPing[] {
   if (ping.status !== 'open') return pings.filter(({ id }) => id !== ping.id);
   return pings.some(({ id }) => id === ping.id) ? upsert(pings, ping) : [ping, ...pings];
@@ -259,8 +273,7 @@ export const ROOM_REDUCERS = {
   'drive-released': () => ({ pendingOutgoingDrive: null }),
 
   'tool-approvals': (_, pending) => ({ pendingApprovals: listOf(pending) }),
-  'tool-approval-requested': ({ pendingApprovals }, request) =>
-    request?.id ? { pendingApprovals: upsert(pendingApprovals, request) } : null,
+  'tool-approval-requested': withApproval,
   'tool-approval-resolved': ({ pendingApprovals }, resolved) => ({
     pendingApprovals: pendingApprovals.filter(({ id }) => id !== resolved?.id),
   }),

@@ -18,7 +18,7 @@ import {
   replaceWithCompleteHistory,
 } from './message-list';
 import type { RoomSocket } from './room-socket';
-import { listOf, type RoomSocketState } from './room-state';
+import { listOf, type RoomSocketState, withApproval } from './room-state';
 
 const RESYNC_DELAY_MS = 1500;
 const STREAM_PERSIST_MS = 2000;
@@ -242,7 +242,7 @@ export function createTranscript(
       if (messagesOf([{ ...find(message?.id), ...message }]).length === 0) return;
       const messages = placeMessage(getState().messages, message);
       settle([messages.findLast(({ id }) => id === message.id)!]);
-      commit(messages);
+      commit(messages, withApproval(getState(), message.approval));
       rememberOfflineUpsert(roomId, [find(message.id)!]);
     },
 

@@ -13,7 +13,7 @@ import { useSending } from '../context/use-sending';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useRoomReceipts } from '../memory/room-receipts';
 import { useSpace } from '../spaces/space-context';
-import { RoomApproval } from './room-approval';
+import { ChatDecisions, RoomApproval } from './room-approval';
 import { useIsTile } from './tile';
 import { useLockReason } from './use-lock-reason';
 import { useOnSent } from './use-on-sent';
@@ -91,30 +91,32 @@ export function AgentTranscript({ agentId }: { agentId: string | null }) {
   useSoughtApproval(agentId, scroller);
   useNoticesSeen(agentHref(room.roomId, agentId ?? ''));
   return (
-    <ChatPanel
-      scroller={scroller}
-      messages={room.messages}
-      sending={sending}
-      agents={room.agents}
-      filterAgentId={agentId}
-      roomId={room.roomId}
-      orgId={room.roomInfo?.orgId}
-      memoryReceipts={memoryReceipts}
-      agentStatus={status}
-      agentStatusDetail={statusDetail}
-      avatarFor={avatarFor}
-      canApprovePlan={mayDirect}
-      onApprovePlan={(messageId, from = agentId ?? '') => room.approvePlan(messageId, from)}
-      onDismissPlan={room.dismissPlan}
-      onAnswerQuestions={mayDirect && !isStopped ? room.handleAnswerQuestions : undefined}
-      onRevertMessage={mayDirect ? revert : undefined}
-      pendingApprovals={room.pendingApprovals}
-      drawApproval={drawApproval}
-      drawRefusal={drawRefusal}
-      compact={useIsTile()}
-      hasMoreHistory={hasMore}
-      loadingOlderHistory={room.loadingOlderHistory}
-      loadOlderHistory={useCallback(() => loadOlderHistory(agentId ?? undefined), [loadOlderHistory, agentId])}
-    />
+    <ChatDecisions agentId={agentId}>
+      <ChatPanel
+        scroller={scroller}
+        messages={room.messages}
+        sending={sending}
+        agents={room.agents}
+        filterAgentId={agentId}
+        roomId={room.roomId}
+        orgId={room.roomInfo?.orgId}
+        memoryReceipts={memoryReceipts}
+        agentStatus={status}
+        agentStatusDetail={statusDetail}
+        avatarFor={avatarFor}
+        canApprovePlan={mayDirect}
+        onApprovePlan={(messageId, from = agentId ?? '') => room.approvePlan(messageId, from)}
+        onDismissPlan={room.dismissPlan}
+        onAnswerQuestions={mayDirect && !isStopped ? room.handleAnswerQuestions : undefined}
+        onRevertMessage={mayDirect ? revert : undefined}
+        pendingApprovals={room.pendingApprovals}
+        drawApproval={drawApproval}
+        drawRefusal={drawRefusal}
+        compact={useIsTile()}
+        hasMoreHistory={hasMore}
+        loadingOlderHistory={room.loadingOlderHistory}
+        loadOlderHistory={useCallback(() => loadOlderHistory(agentId ?? undefined), [loadOlderHistory, agentId])}
+      />
+    </ChatDecisions>
   );
 }

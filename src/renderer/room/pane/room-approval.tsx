@@ -1,5 +1,7 @@
+import type { ReactNode } from 'react';
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { mayInRoom } from '../../../common/room-rights';
+import { DecisionList } from '../../kit/decision-list';
 import { ApprovalCard, CompactApproval } from '../approvals/approval-card';
 import { RefusalNote } from '../context/refusal-note';
 import { useRoomContext, useRoomValue } from '../context/room-context';
@@ -55,6 +57,17 @@ export function RoomApproval({ request }: { request: ToolApprovalRequest }) {
   );
 }
 
+/** Around an agent's chat, or that of all: a new request there pushes up the others. */
+export function ChatDecisions({ agentId, children }: { agentId: string | null; children: ReactNode }) {
+  const { pendingApprovals, decidingApprovalIds } = useRoomContext('pendingApprovals', 'decidingApprovalIds');
+  const waiting = pendingApprovals.filter((request) => !agentId || request.agentId === agentId).map(({ id }) => id);
+  return (
+    <DecisionList place={agentId} waiting={waiting} decided={decidingApprovalIds}>
+      {children}
+    </DecisionList>
+  );
+}
+
 /** What a tile's room waits for, whichever of its chats is shown and however far that has scrolled. */
 export function TileApproval() {
   // One that waits for somebody else hides none that waits for this person.
@@ -62,7 +75,12 @@ export function TileApproval() {
     (view) => view.pendingApprovals.find((request) => mayDecide(view, request)) ?? view.pendingApprovals[0],
   );
   const count = useRoomValue(({ pendingApprovals }) => pendingApprovals.length);
-  return first && <FirstApproval key={first.id} request={first} more={count - 1} />;
+  const { decidingApprovalIds } = useRoomContext('decidingApprovalIds');
+  return (
+    <DecisionList waiting={first ? [first.id] : []} decided={decidingApprovalIds}>
+      {first && <FirstApproval key={first.id} request={first} more={count - 1} />}
+    </DecisionList>
+  );
 }
 
 const FirstApproval = ({ request, more }: { request: ToolApprovalRequest; more: number }) => (

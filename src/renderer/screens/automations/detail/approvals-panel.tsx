@@ -2,6 +2,7 @@ import { Shield } from 'lucide-react';
 import type { AutomationApproval } from '../../../../common/automations';
 import { decideAutomationApproval } from '../../../api/automations';
 import { Button } from '../../../kit/button';
+import { DecisionButtons, DecisionList } from '../../../kit/decision-list';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
@@ -14,6 +15,8 @@ import type { PanelProps } from './use-automation';
 
 export function ApprovalsPanel(props: PanelProps) {
   const { approvals } = props.snapshot;
+  const { isBusy } = props.controls;
+  const ids = approvals.map(({ id }) => id);
   return (
     <section>
       <SectionHeader
@@ -22,11 +25,13 @@ export function ApprovalsPanel(props: PanelProps) {
         description="A write that could not be drafted still pauses here. Approving restarts the run with that exact call. Emails and other sends you can review are on Drafts."
       />
       {approvals.length === 0 && <EmptyHint icon={Shield} title="No approvals" />}
-      <div className="flex flex-col gap-3">
-        {approvals.map((approval) => (
-          <ApprovalCard key={approval.id} approval={approval} {...props} />
-        ))}
-      </div>
+      <DecisionList waiting={ids} decided={ids.filter((id) => isBusy(`approve:${id}`) || isBusy(`deny:${id}`))}>
+        <div className="flex flex-col gap-3">
+          {approvals.map((approval) => (
+            <ApprovalCard key={approval.id} approval={approval} {...props} />
+          ))}
+        </div>
+      </DecisionList>
     </section>
   );
 }
@@ -52,14 +57,14 @@ function ApprovalCard({ approval, snapshot, controls }: PanelProps & { approval:
         below={<PlainBlock>{detail || 'No arguments recorded.'}</PlainBlock>}
       >
         {snapshot.canManage && (
-          <>
+          <DecisionButtons>
             <Button busy={isDenying} disabled={isApproving} onClick={() => decide('deny')}>
               Deny
             </Button>
             <Button variant="primary" busy={isApproving} disabled={isDenying} onClick={() => decide('approve')}>
               Approve
             </Button>
-          </>
+          </DecisionButtons>
         )}
       </SettingsRow>
     </Panel>
