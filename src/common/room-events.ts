@@ -10,6 +10,7 @@ import type {
   CloudMeta,
   ControlMode,
   DriveRequest,
+  DriveRequests,
   IntegrationJob,
   ReviewPing,
   RoomAgent,
@@ -90,6 +91,8 @@ export interface RoomServerEvents {
   'typing-stop': (typer: { socketId: string; agentId?: string }) => void;
   presence: (participants: RoomParticipant[]) => void;
   'members-updated': (members: RoomMember[]) => void;
+  /** Whenever they change. Pages that know these ignore the single events after them, which don't say what is over. */
+  'drive-requests': (requests: DriveRequests) => void;
   'drive-requested': (request: DriveRequest) => void;
   'drive-request-pending': (request: { agentId?: string }) => void;
   'drive-granted': () => void;

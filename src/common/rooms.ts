@@ -139,9 +139,20 @@ export interface ReviewPing {
 }
 
 export interface DriveRequest {
+  /** Early servers give none. */
+  id?: string;
+  /** Which connection gets the control. */
   socketId: string;
   agentId?: string;
   name: string;
+}
+
+/** All that is open between a person and the others in a room. */
+export interface DriveRequests {
+  /** What others ask this person for. */
+  asked: DriveRequest[];
+  /** What this person has asked for. */
+  own: { agentId?: string } | null;
 }
 
 export interface CloudMeta {

@@ -5,11 +5,12 @@ import { transaction } from '../core/transaction';
 import { restHosted } from '../hosted/hosted';
 import { shells } from '../machines/shells';
 import { settleNotices } from '../notices/notify';
+import { endControlOf } from '../rooms/control';
 import { broadcastAgents } from '../rooms/info';
 import { putOut } from '../rooms/people';
 import { openPings } from '../rooms/reviews';
 import { drives, requireRoomRole, updateRoom } from '../rooms/room';
-import { clearDrivers, type SeatRow, seatOf, seatsOf, updateSeat } from '../rooms/seat';
+import { type SeatRow, seatOf, seatsOf } from '../rooms/seat';
 import { runEngine } from '../runs/engine';
 import { setStatus } from './agent-runs';
 import { settleQuestions } from './ask-questions';
@@ -20,7 +21,7 @@ export function stopRoom(ctx: ServerContext, roomId: string, status: 'stopped' |
   transaction(ctx, () => {
     runEngine(ctx).abort(roomId);
     updateRoom(db, roomId, { status });
-    clearDrivers(db, roomId);
+    endControlOf(ctx, roomId, null);
     forgetAllowedTools(db, roomId);
     putOut(ctx, roomId, null, 'Session stopped');
     // Nobody can answer or decide there any more.
@@ -36,7 +37,7 @@ export function stopAgent(ctx: ServerContext, seat: SeatRow): void {
     runEngine(ctx).abort(seat.room_id, seat.id);
     setStatus(ctx, seat.room_id, seat.id, 'stopped');
     settleQuestions(ctx, seat.id);
-    updateSeat(ctx.db, seat.id, { driver_id: null });
+    endControlOf(ctx, seat.room_id, seat.id);
     broadcastAgents(ctx, seat.room_id);
   });
   shells(ctx).endIn(seat.room_id, seat.id);

@@ -1,6 +1,8 @@
+import type { DriveRequests } from '../../common/rooms';
 import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { newId } from '../core/secrets';
 import { afterCommit } from '../core/transaction';
 import { toChannel } from '../runs/messages';
 import type { RoomConnection } from './connections';
@@ -12,6 +14,7 @@ import { clearDrivers, seatOf, seatsOf, updateSeat } from './seat';
 export const controlPatience = perServer(() => ({ requestMs: 60_000, awayMs: 60_000 }));
 
 interface OpenRequest {
+  id: string;
   roomId: string;
   /** Null stands for every agent of the room. */
   agentId: string | null;
@@ -60,10 +63,17 @@ const requestsOf = (ctx: ServerContext, roomId: string, personId: string) =>
 
 const aboutOf = ({ agentId }: OpenRequest) => (agentId === null ? {} : { agentId });
 const questionOf = (request: OpenRequest) => ({
+  id: request.id,
   socketId: request.socketId,
   ...aboutOf(request),
   name: request.person.name,
 });
+
+function requestsFor(ctx: ServerContext, roomId: string, personId: string): DriveRequests {
+  const [own] = requestsOf(ctx, roomId, personId);
+  const asked = requestsIn(ctx, roomId).filter((request) => request.asked.has(personId));
+  return { asked: asked.map(questionOf), own: own ? aboutOf(own) : null };
+}
 
 /** Puts a request to those who can grant it now. */
 function ask(ctx: ServerContext, request: OpenRequest): void {
@@ -87,18 +97,21 @@ function renewRequests(ctx: ServerContext, roomId: string): void {
     endRequest(ctx, request, 'drive-granted');
   }
   for (const request of requestsIn(ctx, roomId)) ask(ctx, request);
+  for (const personId of peopleOnline(ctx, roomId)) {
+    toPerson(ctx, roomId, personId).emit('drive-requests', requestsFor(ctx, roomId, personId));
+  }
 }
 
 /** A page forgets what was asked when its connection goes. */
 export function showRequests(ctx: ServerContext, { person, roomId, socket }: RoomConnection): void {
   const canManage = roomAccess(ctx.db, person, roomId)?.canManage;
   for (const request of requestsIn(ctx, roomId)) {
-    if (request.person.id === person.id) socket.emit('drive-request-pending', aboutOf(request));
-    else if (canManage || request.asked.has(person.id)) {
-      request.asked.add(person.id);
-      socket.emit('drive-requested', questionOf(request));
-    }
+    if (canManage && request.person.id !== person.id) request.asked.add(person.id);
   }
+  const requests = requestsFor(ctx, roomId, person.id);
+  socket.emit('drive-requests', requests);
+  if (requests.own) socket.emit('drive-request-pending', requests.own);
+  for (const request of requests.asked) socket.emit('drive-requested', request);
 }
 
 /** Gives control at once where nobody is in the way, else asks those who can give it. */
@@ -121,7 +134,15 @@ export function requestDrive(
       if (ctx.db.open) renewRequests(ctx, roomId);
     };
     const timer = setTimeout(expire, controlPatience(ctx).requestMs).unref();
-    const request: OpenRequest = { roomId, agentId, person, socketId: socket.id, asked: new Set(), timer };
+    const request: OpenRequest = {
+      id: newId('drv_'),
+      roomId,
+      agentId,
+      person,
+      socketId: socket.id,
+      asked: new Set(),
+      timer,
+    };
     openRequests(ctx).add(request);
   }
   renewRequests(ctx, roomId);
@@ -169,6 +190,18 @@ export function endControl(ctx: ServerContext, roomId: string, personId: string)
     renewRequests(ctx, roomId);
   });
   return hadControl;
+}
+
+/** Nobody drives a stopped agent or waits for it; without an agent that goes for all of the room. */
+export function endControlOf(ctx: ServerContext, roomId: string, agentId: string | null): void {
+  for (const { id } of agentsMeant(ctx, roomId, agentId)) updateSeat(ctx.db, id, { driver_id: null });
+  broadcastPeople(ctx, roomId);
+  afterCommit(ctx, () => {
+    for (const request of requestsIn(ctx, roomId)) {
+      if (agentId === null || request.agentId === agentId) endRequest(ctx, request, 'drive-released');
+    }
+    renewRequests(ctx, roomId);
+  });
 }
 
 /** Somebody's last window is gone: what they asked for ends, and after a while their control does. */

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Inbox } from '../../common/api/notices';
-import type { RoomListItem, RoomMember, RoomParticipant } from '../../common/rooms';
+import type { DriveRequests, RoomListItem, RoomMember, RoomParticipant } from '../../common/rooms';
 import { notify } from '../notices/notify';
 import { enter, NEW_AGENT, playAgents, type TestWindow } from '../testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
@@ -214,6 +214,86 @@ test('who waits for an agent gets it when it is free, and whoever has it by then
   await vi.waitFor(() => expect([isDriving(one, editor), asks(one).at(-1)]).toEqual([true, 'Guest']));
   await owner.call('PATCH', `/rooms/${roomId}/members/${editor.id}`, { role: 'viewer' });
   await vi.waitFor(() => expect(isDriving(three, guest)).toBe(true));
+});
+
+test('everybody knows at each step who asks them for control, and what they wait for themselves', async () => {
+  const machine = await playAgents(owner, 'laptop');
+  const seat = { ...NEW_AGENT, machineId: machine.id };
+  const add = async (label: string): Promise<string> =>
+    (await owner.call('POST', `/rooms/${roomId}/agents`, { ...seat, label })).body.id;
+  const [bolt, scout] = [await add('Bolt'), await add('Scout')];
+  await join(guest, await invite());
+  const people = { owner, editor, other, guest };
+  const entered = Object.entries(people).map(async ([name, person]) => [name, await enter(person, roomId)] as const);
+  const windows = Object.fromEntries(await Promise.all(entered)) as Record<keyof typeof people, TestWindow>;
+  const nameOf = ({ agentId }: { agentId?: string }) => (agentId === bolt ? 'Bolt' : 'Scout');
+  const open = () =>
+    Object.entries(windows).flatMap(([name, window]) => {
+      const { asked, own } = window.last<DriveRequests>('drive-requests')!;
+      const questions = asked.map((request) => `${request.name} for ${nameOf(request)}`);
+      return [
+        ...(questions.length > 0 ? [`${name} is asked by ${questions.join(' and ')}`] : []),
+        ...(own ? [`${name} waits for ${nameOf(own)}`] : []),
+      ];
+    });
+  const drivers = () =>
+    windows.owner
+      .last<RoomParticipant[]>('presence')!
+      .flatMap(({ name, drivingAgentIds }) => drivingAgentIds.map((agentId) => `${name} has ${nameOf({ agentId })}`));
+  const ask = (name: keyof typeof people, agentId: string) => windows[name].socket.emit('request-drive', agentId);
+
+  const steps: [string, () => unknown, string[], string[]][] = [
+    ['a free agent', () => ask('editor', bolt), ['Editor has Bolt'], []],
+    [
+      'one that somebody has',
+      () => ask('other', bolt),
+      ['Editor has Bolt'],
+      ['owner is asked by Other for Bolt', 'editor is asked by Other for Bolt', 'other waits for Bolt'],
+    ],
+    [
+      'a second asker',
+      () => ask('guest', bolt),
+      ['Editor has Bolt'],
+      [
+        'owner is asked by Other for Bolt and Guest for Bolt',
+        'editor is asked by Other for Bolt and Guest for Bolt',
+        'other waits for Bolt',
+        'guest waits for Bolt',
+      ],
+    ],
+    [
+      'who asks for another agent',
+      () => ask('other', scout),
+      ['Editor has Bolt', 'Other has Scout'],
+      ['owner is asked by Guest for Bolt', 'editor is asked by Guest for Bolt', 'guest waits for Bolt'],
+    ],
+    [
+      'a new connection',
+      () => {
+        windows.editor.heard.push(['drive-requests', { asked: [], own: null }]);
+        windows.editor.socket.io.engine.close();
+      },
+      ['Editor has Bolt', 'Other has Scout'],
+      ['owner is asked by Guest for Bolt', 'editor is asked by Guest for Bolt', 'guest waits for Bolt'],
+    ],
+    [
+      'a grant',
+      () => windows.editor.socket.emit('grant-drive', bolt, windows.guest.socket.id),
+      ['Guest has Bolt', 'Other has Scout'],
+      [],
+    ],
+    [
+      'the former driver asks',
+      () => ask('editor', bolt),
+      ['Guest has Bolt', 'Other has Scout'],
+      ['owner is asked by Editor for Bolt', 'editor waits for Bolt', 'guest is asked by Editor for Bolt'],
+    ],
+    ['a stopped agent', () => owner.call('POST', `/rooms/${roomId}/agents/${bolt}/stop`), ['Other has Scout'], []],
+  ];
+  for (const [step, act, having, waiting] of steps) {
+    await act();
+    await vi.waitFor(() => expect([step, drivers().sort(), open()]).toEqual([step, having, waiting]));
+  }
 });
 
 test('control of an agent is asked for, granted and given up', async () => {

@@ -16,7 +16,7 @@ import type { ModelOption } from '../../../common/worker';
 import { isPersonalOrganizationId } from '../../../common/workspaces';
 import type { RoomSnapshotInfo } from '../../state/room-snapshots';
 import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status';
-import { drivesAgent, type RoomSocketState } from '../live/room-state';
+import { driveRequestId, drivesAgent, type RoomSocketState } from '../live/room-state';
 import { seedModels } from './model-lists';
 import { computeRoomAttention, type RoomAttention } from './room-attention';
 import { canRequestDrive, ploveDeniedReason } from './room-roles';
@@ -331,11 +331,14 @@ export function viewOf(
   const layout = layOut({ ...frame, ...live }, choices, poolIds, former);
   const integrator = integratorOf(agents);
   const isIntegrating = resolveAgentRunStatus(integrator, statusByAgent) === 'running';
+  const pendingRequests = live.pendingRequests.filter(
+    (request) => !live.answeredRequestIds.includes(driveRequestId(request)),
+  );
   const relevantPings = openPings.filter((ping) => isRelevant(ping, userId, rights.canManage));
   const attention = computeRoomAttention({
     ...live,
     openPings: relevantPings,
-    pendingDrive: live.pendingRequests.length > 0,
+    pendingDrive: pendingRequests.length > 0,
     unreadCount,
   });
 
@@ -361,6 +364,7 @@ export function viewOf(
     splitActive: layout.splitActive,
     splitViewMenuOpen: layout.splitActive && choices.splitViewMenuOpen,
     integratingAgentId: choices.integratingAgentId ?? (isIntegrating ? integrator!.id : null),
+    pendingRequests: reuse(former?.pendingRequests, pendingRequests),
     relevantPings: reuse(former?.relevantPings, relevantPings),
     attention: attention && reuse(former?.attention, attention),
     unreadCount,

@@ -1,6 +1,7 @@
 import { Check, Crown, LoaderCircle, MousePointer2, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '../../kit/button';
+import { DecisionButtons } from '../../kit/decision-list';
 
 export interface Driving {
   /** The agent that it is about: side by side with others, the header names none. */
@@ -10,7 +11,7 @@ export interface Driving {
   /** The person may hand out control of it. */
   canGrant?: boolean;
   /** Who asks for control of it, or of all agents. */
-  pendingRequest?: { name: string; isForAll?: boolean };
+  pendingRequest?: { id?: string; name: string; isForAll?: boolean };
   /** The person's own request for it waits. */
   pendingOutgoing?: boolean;
   onRequestDrive: () => void;
@@ -60,20 +61,20 @@ export function DriverNotice({
 }: Driving) {
   if (pendingRequest && (amDriver || canGrant)) {
     return (
-      <Notice>
+      <Notice key={pendingRequest.id}>
         <Crown size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-warning" />
         <span className="min-w-0 flex-1 wrap-anywhere">
           <strong className="font-semibold text-ink">{pendingRequest.name}</strong> wants control of{' '}
           {pendingRequest.isForAll ? 'all agents' : agentLabel}
         </span>
-        <span className="flex gap-2">
+        <DecisionButtons>
           <Button size="sm" variant="primary" icon={Check} onClick={onGrantDrive}>
             Grant
           </Button>
           <Button size="sm" icon={X} onClick={onDismissRequest}>
             Dismiss
           </Button>
-        </span>
+        </DecisionButtons>
       </Notice>
     );
   }

@@ -89,7 +89,13 @@ export class LiveRoom {
     socket.on('connect', () => this.change({ connected: true, mySocketId: socket.id ?? null }));
     socket.on('disconnect', () => {
       // Who waits for control of an agent by then, the server says again.
-      const over = { pendingOutgoingDrive: null, pendingRequests: [], spaceTypists: [], typingByAgent: {} };
+      const over = {
+        pendingOutgoingDrive: null,
+        pendingRequests: [],
+        listsRequests: false,
+        spaceTypists: [],
+        typingByAgent: {},
+      };
       this.change({ connected: false, ...over });
       transcript.disconnected();
       this.outbox.disconnected();
@@ -120,7 +126,8 @@ export class LiveRoom {
     this.running?.transcript.end();
     this.running = null;
     this.reloadKeys.clear();
-    this.change(EMPTY_ROOM);
+    // Who comes back soon isn't asked again for what they have dismissed.
+    this.change({ ...EMPTY_ROOM, answeredRequestIds: this.state.answeredRequestIds });
   }
 }
 

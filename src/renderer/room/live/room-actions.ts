@@ -2,7 +2,7 @@ import type { FailureCode } from '../../../common/failure-codes';
 import type { Answer, PloveExtras, RoomServerEvents } from '../../../common/room-events';
 import type { DriveRequest } from '../../../common/rooms';
 import type { RoomSocket } from './room-socket';
-import type { RoomSocketState } from './room-state';
+import { driveRequestId, type RoomSocketState } from './room-state';
 
 export interface ReviewFlagRequest {
   note?: string;
@@ -46,7 +46,7 @@ export function roomActions(
       refusal !== null && onRefused(refusedFor(refusal, code));
 
   const dismissDriveRequest = (request: DriveRequest) =>
-    change({ pendingRequests: getState().pendingRequests.filter((each) => each !== request) });
+    change({ answeredRequestIds: [...getState().answeredRequestIds, driveRequestId(request)] });
 
   return {
     /** A message to an agent or, without one, to the room as a whole. */
@@ -112,9 +112,10 @@ export function roomActions(
     },
 
     requestDrive(agentId: string | undefined, onRefused: OnRefused): void {
+      const { pendingOutgoingDrive } = getState();
       change({ pendingOutgoingDrive: { agentId } });
       const refused: OnRefused = (reason) => {
-        change({ pendingOutgoingDrive: null });
+        change({ pendingOutgoingDrive });
         onRefused(reason);
       };
       emit('request-drive', agentId ?? null, unlessRefused(refused));
@@ -125,8 +126,13 @@ export function roomActions(
     },
     grantDrive(request: DriveRequest, agentId: string | undefined, onRefused: OnRefused): void {
       const { socketId } = request;
-      if (agentId) emit('grant-drive', agentId, socketId, unlessRefused(onRefused));
-      else emit('grant-drive', socketId, null, unlessRefused(onRefused));
+      const answer = unlessRefused((reason) => {
+        const { answeredRequestIds } = getState();
+        change({ answeredRequestIds: answeredRequestIds.filter((id) => id !== driveRequestId(request)) });
+        onRefused(reason);
+      });
+      if (agentId) emit('grant-drive', agentId, socketId, answer);
+      else emit('grant-drive', socketId, null, answer);
       dismissDriveRequest(request);
     },
     dismissDriveRequest,

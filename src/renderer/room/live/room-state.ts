@@ -80,6 +80,10 @@ export interface RoomSocketState {
   amDriver: boolean;
   /** Who asks this person for control, oldest first. */
   pendingRequests: DriveRequest[];
+  /** Those of them that this person has answered or dismissed: see `driveRequestId`. */
+  answeredRequestIds: readonly string[];
+  /** The server tells of all requests at once: its single events say nothing new. */
+  listsRequests: boolean;
   /** This person has asked for control. */
   pendingOutgoingDrive: { agentId?: string } | null;
 
@@ -116,6 +120,8 @@ export const EMPTY_ROOM: RoomSocketState = {
   drivingAgentIds: [],
   amDriver: false,
   pendingRequests: [],
+  answeredRequestIds: [],
+  listsRequests: false,
   pendingOutgoingDrive: null,
   pendingApprovals: [],
   openPings: [],
@@ -196,6 +202,9 @@ export const drivesAgent = (
   agentId: string | null | undefined,
 ): boolean => drivingAgentIds.some((id) => id === agentId) || (agents.length <= 1 && amDriver);
 
+/** By which a new request of the same person is another one; early servers have only the connection. */
+export const driveRequestId = ({ id, socketId }: DriveRequest): string => id ?? socketId;
+
 type Change = Partial<RoomSocketState>;
 type Reducers = {
   [Event in keyof RoomServerEvents]?: (
@@ -264,13 +273,22 @@ export const ROOM_REDUCERS = {
 
   'space-typing': (_, typists) => ({ spaceTypists: listOf(typists) }),
 
-  'drive-requested': ({ pendingRequests }, request) =>
-    pendingRequests.some(({ socketId }) => socketId === request.socketId)
+  'drive-requests': (_, { asked, own }) => ({
+    pendingRequests: asked,
+    pendingOutgoingDrive: own,
+    listsRequests: true,
+  }),
+  'drive-requested': ({ listsRequests, pendingRequests, answeredRequestIds }, request) =>
+    listsRequests
       ? null
-      : { pendingRequests: [...pendingRequests, request] },
-  'drive-request-pending': (_, request) => ({ pendingOutgoingDrive: request ?? {} }),
-  'drive-granted': () => ({ pendingOutgoingDrive: null, pendingRequests: [] }),
-  'drive-released': () => ({ pendingOutgoingDrive: null }),
+      : {
+          pendingRequests: [...pendingRequests.filter(({ socketId }) => socketId !== request.socketId), request],
+          answeredRequestIds: answeredRequestIds.filter((id) => id !== driveRequestId(request)),
+        },
+  'drive-request-pending': ({ listsRequests }, request) =>
+    listsRequests ? null : { pendingOutgoingDrive: request ?? {} },
+  'drive-granted': ({ listsRequests }) => (listsRequests ? null : { pendingOutgoingDrive: null, pendingRequests: [] }),
+  'drive-released': ({ listsRequests }) => (listsRequests ? null : { pendingOutgoingDrive: null }),
 
   'tool-approvals': (_, pending) => ({ pendingApprovals: listOf(pending) }),
   'tool-approval-requested': withApproval,

@@ -541,3 +541,40 @@ test('side by side, a request for control stands in its agent’s pane, and the 
   fireEvent.click(screen.getByTitle('Patch waits for approval'));
   await waitFor(() => expect(patch.parentElement!.scrollTop).toBe(900));
 });
+
+test('each request for control stands until it is answered, and a press answers only the one that was read', async () => {
+  await enterBoltsChat();
+  const tell = (...names: string[]) => {
+    const asked = names.map((name) => ({ id: name, socketId: name.slice(0, 3), name, agentId: 'Bolt' }));
+    server.io.emit('drive-requests', { asked, own: null });
+    // What earlier pages are told says nothing new.
+    server.io.emit('drive-granted');
+    for (const request of asked) server.io.emit('drive-requested', request);
+  };
+  const asks = (name: string) => screen.findByText(name, { selector: 'strong' });
+  const press = (name: string) =>
+    fireEvent.click(
+      within(screen.getByText(/wants control of/).closest('[role=status]')!).getByRole('button', { name }),
+    );
+  tell('Ann', 'Ben', 'Cleo');
+  await asks('Ann');
+  press('Dismiss');
+  await asks('Ben');
+  tell('Ann', 'Ben', 'Cleo', 'Dan');
+  press('Dismiss');
+  await asks('Cleo');
+  // Somebody else has answered Cleo.
+  tell('Dan', 'Ann again');
+  await asks('Dan');
+  server.received.length = 0;
+  press('Grant');
+  await waitFor(() => expect(screen.getByText('Grant').closest('[aria-disabled]')).toBeNull());
+  for (const socket of server.io.of('/').sockets.values()) {
+    socket.once('grant-drive', (_agentId, _socketId, answer) => answer('Dan can only read.'));
+  }
+  press('Grant');
+  await asks('Ann again');
+  await screen.findByText('Dan can only read.');
+  await asks('Dan');
+  expect(server.received.map(([name, ...args]) => [name, args[1]])).toEqual([['grant-drive', 'Dan']]);
+});

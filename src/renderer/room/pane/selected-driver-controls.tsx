@@ -1,7 +1,8 @@
 import type { RoomAgent } from '../../../common/rooms';
+import { DecisionList } from '../../kit/decision-list';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { DriverControls, DriverNotice, type Driving } from '../header/driver-controls';
-import { drivesAgent } from '../live/room-state';
+import { driveRequestId, drivesAgent } from '../live/room-state';
 
 /** A request without an agent is for the room as a whole, and stands with the selected agent. */
 function useDriving(agent: RoomAgent | null): Driving {
@@ -24,7 +25,7 @@ function useDriving(agent: RoomAgent | null): Driving {
     agentLabel: agent?.label,
     amDriver,
     canGrant: room.canManage || amDriver,
-    pendingRequest: request && { name: request.name, isForAll: !request.agentId },
+    pendingRequest: request && { id: driveRequestId(request), name: request.name, isForAll: !request.agentId },
     pendingOutgoing: concerns(room.pendingOutgoingDrive),
     onRequestDrive: () => room.requestDrive(agentId),
     onReleaseDrive: () => room.releaseDrive(agentId),
@@ -41,7 +42,12 @@ export function SelectedDriverControls() {
 
 /** Who asks for control of the agent. Stands in a positioned element around its composer. */
 export function AgentDriverNotice({ agent }: { agent: RoomAgent | null }) {
-  const { showDriverControls } = useRoomContext('showDriverControls');
+  const { showDriverControls, answeredRequestIds } = useRoomContext('showDriverControls', 'answeredRequestIds');
   const driving = useDriving(agent);
-  return showDriverControls && <DriverNotice {...driving} />;
+  const request = driving.pendingRequest;
+  return (
+    <DecisionList place={agent?.id} waiting={request?.id ? [request.id] : []} decided={answeredRequestIds}>
+      {showDriverControls && <DriverNotice {...driving} />}
+    </DecisionList>
+  );
 }
