@@ -143,13 +143,6 @@ export const updateRoomModel = (id: string, modelId: string, agentId?: string) =
     ...quiet('Failed to update model'),
   });
 
-export const updateRoomCursorSession = (id: string, cursorSessionId: string | null, agentId?: string) =>
-  call('PATCH /rooms/:id/cursor-session', {
-    params: { id },
-    body: { cursorSessionId, agentId },
-    ...quiet('Failed to update Cursor chat'),
-  });
-
 export const addRoomAgent = (id: string, body: NewRoomAgent) =>
   call('POST /rooms/:id/agents', { once: true, params: { id }, body, ...quiet('Failed to add agent') });
 

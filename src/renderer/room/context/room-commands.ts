@@ -9,7 +9,6 @@ import {
   stopRoom,
   stopRoomAgent,
   updateRoomAgent,
-  updateRoomCursorSession,
   updateRoomModel,
   updateRoomSettings,
 } from '../../api/rooms';
@@ -41,7 +40,6 @@ interface Surroundings {
 }
 
 type BusyFlag = { [Field in keyof RoomChoices]: RoomChoices[Field] extends boolean ? Field : never }[keyof RoomChoices];
-type ErrorField = 'actionError' | 'cursorSessionError';
 
 export type RoomCommands = ReturnType<typeof createRoomCommands>;
 
@@ -53,12 +51,12 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   const { keyOf, refuseBeside, refuseOn } = places;
   const { showPane, ...view } = viewCommands(store);
 
-  async function attempt(work: () => Promise<void>, fallback: string, into: ErrorField = 'actionError') {
-    choose({ [into]: '' });
+  async function attempt(work: () => Promise<void>, fallback: string) {
+    choose({ actionError: '' });
     try {
       await work();
     } catch (error) {
-      choose({ [into]: failureText(error, fallback) });
+      choose({ actionError: failureText(error, fallback) });
     }
   }
   /** For what is done to one agent: its composer tells of a failure, while `holds`. */
@@ -70,9 +68,9 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       refuseBeside(agentId, error, { fallback, holds });
     }
   }
-  async function busy(flag: BusyFlag, work: () => Promise<void>, fallback: string, into?: ErrorField) {
+  async function busy(flag: BusyFlag, work: () => Promise<void>, fallback: string) {
     choose({ [flag]: true });
-    await attempt(work, fallback, into);
+    await attempt(work, fallback);
     choose({ [flag]: false });
   }
 
@@ -86,20 +84,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       (settings.controlMode ?? controlMode) !== controlMode || (settings.approvalMode ?? approvalMode) !== approvalMode;
     if (!canManage || !isNew) return;
     await busy(flag, async () => store.setRoomInfo(await updateRoomSettings(room.id, settings)), fallback);
-  }
-
-  async function handleModelChangeForAgent(agentId: string, modelId: string): Promise<void> {
-    const { agents, selectedModelId } = getView();
-    const current = agents.find(({ id }) => id === agentId)?.modelId ?? selectedModelId;
-    if (!agentId || !modelId || modelId === current) return;
-    choose({ savingModelAgentId: agentId });
-    await attemptFor(
-      agentId,
-      async () => store.setRoomInfo(await updateRoomModel(room.id, modelId, agentId)),
-      'Failed to change model',
-    );
-    // A change for another agent may have begun meanwhile.
-    if (getView().savingModelAgentId === agentId) choose({ savingModelAgentId: null });
   }
 
   return {
@@ -140,19 +124,14 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         refuseOn(pingId, undefined, () => true),
       ),
 
-    handleModelChangeForAgent,
-    async handleModelChange(modelId: string): Promise<void> {
-      const { selectedAgentId } = getView();
-      if (selectedAgentId) await handleModelChangeForAgent(selectedAgentId, modelId);
-    },
-    async handleCursorSessionChange(sessionId: string | null): Promise<void> {
-      const { selectedAgent, selectedAgentId, roomInfo } = getView();
-      if (sessionId === (selectedAgent?.sessionId ?? roomInfo?.cursorSessionId ?? null)) return;
-      await busy(
-        'savingCursorSession',
-        async () => store.setRoomInfo(await updateRoomCursorSession(room.id, sessionId, selectedAgentId ?? undefined)),
-        'Failed to switch Cursor chat',
-        'cursorSessionError',
+    async handleModelChangeForAgent(agentId: string, modelId: string): Promise<void> {
+      const { agents, selectedModelId } = getView();
+      const current = agents.find(({ id }) => id === agentId)?.modelId ?? selectedModelId;
+      if (!agentId || !modelId || modelId === current) return;
+      await attemptFor(
+        agentId,
+        async () => store.setRoomInfo(await updateRoomModel(room.id, modelId, agentId)),
+        'Failed to change model',
       );
     },
     handleControlModeChange: (controlMode: ControlMode) =>
@@ -197,14 +176,11 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       await attemptFor(agentId, work, 'Failed to stop agent', isThere);
     },
     async handleAbortRun(agentId = getView().selectedAgentId ?? ''): Promise<void> {
-      choose({ aborting: true });
       const work = () => abortRoomRun(room.id, agentId || undefined);
       await attemptFor(agentId, work, 'Failed to abort run', (view) => view.statusByAgent[agentId] === 'running');
-      choose({ aborting: false });
     },
 
     async handleIntegrateAgent(agentId: string): Promise<void> {
-      choose({ integratingAgentId: agentId });
       const work = async () => {
         const result = await integrateRoomAgent(room.id, agentId);
         const { status, queuedBehind, integratorAgentId, integrationBranch, prUrl, job } = result;
@@ -227,7 +203,6 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
         view.openAgent(integratorAgentId);
       };
       await attemptFor(agentId, work, 'Failed to integrate agent');
-      choose({ integratingAgentId: null });
     },
 
     async handleStopSession(): Promise<void> {

@@ -169,7 +169,7 @@ test('the integrator that has taken the place of a stopped one gets its pane', (
   const { view, update } = open();
   const integrators = [agent('old', { kind: 'integrator', status: 'stopped' }), agent('new', { kind: 'integrator' })];
   update({ agents: [agent('a'), agent('b'), ...integrators], statusByAgent: { new: 'running' } });
-  expect(view()).toMatchObject({ visibleIds: ['a', 'b', 'new'], integratingAgentId: 'new' });
+  expect(view().visibleIds).toEqual(['a', 'b', 'new']);
 });
 
 test('an archived room offers its host nothing that the server would refuse', () => {

@@ -80,18 +80,13 @@ export interface RoomChoices {
   /** What the tools of the agents on view have said that they can use. */
   modelsByAgent: Record<string, ModelOption[]>;
   modelError: string;
-  savingModelAgentId: string | null;
   savingControlMode: boolean;
   savingApprovalMode: boolean;
   togglingPlanMode: boolean;
-  savingCursorSession: boolean;
   exporting: boolean;
   stopping: boolean;
-  aborting: boolean;
   /** The requests that this person has decided, unless that was refused. */
   decidingApprovalIds: readonly string[];
-  integratingAgentId: string | null;
-  cursorSessionError: string;
   actionError: string;
 }
 
@@ -123,17 +118,12 @@ export function startingChoices(roomId: string): RoomChoices {
     lastSent: null,
     modelsByAgent: {},
     modelError: '',
-    savingModelAgentId: null,
     savingControlMode: false,
     savingApprovalMode: false,
     togglingPlanMode: false,
-    savingCursorSession: false,
     exporting: false,
     stopping: false,
-    aborting: false,
     decidingApprovalIds: [],
-    integratingAgentId: null,
-    cursorSessionError: '',
     actionError: '',
   };
 }
@@ -329,8 +319,6 @@ export function viewOf(
   const splitPool = reuse(former?.splitPool, splitPoolOf(agents));
   const poolIds = splitPool.map(({ id }) => id);
   const layout = layOut({ ...frame, ...live }, choices, poolIds, former);
-  const integrator = integratorOf(agents);
-  const isIntegrating = resolveAgentRunStatus(integrator, statusByAgent) === 'running';
   const pendingRequests = live.pendingRequests.filter(
     (request) => !live.answeredRequestIds.includes(driveRequestId(request)),
   );
@@ -363,7 +351,6 @@ export function viewOf(
     splitPool,
     splitActive: layout.splitActive,
     splitViewMenuOpen: layout.splitActive && choices.splitViewMenuOpen,
-    integratingAgentId: choices.integratingAgentId ?? (isIntegrating ? integrator!.id : null),
     pendingRequests: reuse(former?.pendingRequests, pendingRequests),
     relevantPings: reuse(former?.relevantPings, relevantPings),
     attention: attention && reuse(former?.attention, attention),

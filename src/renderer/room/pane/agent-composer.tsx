@@ -1,6 +1,7 @@
 import { type ReactNode, type Ref, useMemo } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
 import type { ModelOption } from '../../../common/worker';
+import { useAction } from '../../lib/use-action';
 import { resolveAgentBackendProvider } from '../../widgets/logos/model-provider-logo';
 import { PloveInput, type PloveInputHandle } from '../composer/plove-input';
 import { slashCommandsFor } from '../composer/slash-commands';
@@ -62,14 +63,14 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     'isArchived',
     'myRole',
     'isRoleKnown',
-    'aborting',
-    'savingModelAgentId',
     'handleAbortRun',
     'handleModelChangeForAgent',
     'notifyTyping',
     'notifyTypingStop',
   );
   const agentId = agent?.id;
+  const stop = useAction(agentId);
+  const modelChange = useAction(agentId);
   const locked = useLockReason(agentId);
   const isBusy = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent)) === 'running';
   const models = useRoomValue(({ modelsByAgent }) => (agentId ? modelsByAgent[agentId] : undefined));
@@ -105,19 +106,14 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
         placeholder={closed ?? placeholder}
         planMode={agent?.planMode}
         agentBusy={isBusy}
-        stopping={isBusy && room.aborting}
-        onStop={isBusy && locked === null ? () => room.handleAbortRun(agentId) : undefined}
+        stopping={isBusy && stop.pending}
+        onStop={isBusy && locked === null ? () => stop.run(() => room.handleAbortRun(agentId)) : undefined}
         hideModelPicker={!agent}
         models={known}
         toolProvider={agent ? resolveAgentBackendProvider(agent.backend) : undefined}
         modelId={agent?.modelId || known[0]?.id}
-        onModelChange={(modelId) => agentId && room.handleModelChangeForAgent(agentId, modelId)}
-        modelDisabled={
-          !room.isRoleKnown ||
-          !room.canWork ||
-          Boolean(stopped) ||
-          (agentId !== undefined && room.savingModelAgentId === agentId)
-        }
+        onModelChange={(modelId) => agentId && modelChange.run(() => room.handleModelChangeForAgent(agentId, modelId))}
+        modelDisabled={!room.isRoleKnown || !room.canWork || Boolean(stopped) || modelChange.pending}
         modelLockReason={
           stopped ? stopped : room.canWork ? undefined : locked === ARCHIVED ? locked : "Viewers can't change the model"
         }

@@ -1,5 +1,6 @@
 import { isFeatureAgent } from '../../../common/message-kinds';
 import type { RoomAgent } from '../../../common/rooms';
+import { useAction } from '../../lib/use-action';
 import { integrateButtonState } from '../agent-status/integrate-button-state';
 import { IntegrateButton } from '../composer/integrate-button';
 import { useRoomContext, useRoomValue } from '../context/room-context';
@@ -9,7 +10,7 @@ import { resolveAgentRunStatus } from '../live/agent-status';
 export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact?: boolean }) {
   const { roomInfo, canManage, handleIntegrateAgent } = useRoomContext('roomInfo', 'canManage', 'handleIntegrateAgent');
   const isBusy = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent)) === 'running';
-  const isAsked = useRoomValue(({ integratingAgentId }) => integratingAgentId === agent.id);
+  const { run, pending } = useAction(agent.id);
   const isSingle = useRoomValue(
     ({ agents }) => agents.filter((other) => isFeatureAgent(other) && other.status !== 'stopped').length <= 1,
   );
@@ -23,8 +24,8 @@ export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact
       state={integrateButtonState(agent.id, roomInfo?.integrationJob)}
       queuedBehind={roomInfo?.integrationJob?.sourceLabel}
       disabled={isBusy}
-      busy={isAsked}
-      onClick={() => void handleIntegrateAgent(agent.id)}
+      busy={pending}
+      onClick={() => void run(() => handleIntegrateAgent(agent.id))}
     />
   );
 }

@@ -24,7 +24,7 @@ export function firstError(view: RoomView): string {
   const isAgents = Object.values(errorByAgent).includes(agentError);
   return (
     // The dialog says it itself.
-    (!settingsOpen && view.actionError) || (!isAgents && agentError) || view.modelError || view.cursorSessionError
+    (!settingsOpen && view.actionError) || (!isAgents && agentError) || view.modelError
   );
 }
 

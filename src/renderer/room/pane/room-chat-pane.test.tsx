@@ -578,3 +578,13 @@ test('each request for control stands until it is answered, and a press answers 
   await asks('Dan');
   expect(server.received.map(([name, ...args]) => [name, args[1]])).toEqual([['grant-drive', 'Dan']]);
 });
+
+test('while one agent is being stopped, the others can be stopped too', async () => {
+  localStorage.setItem(`plove:roomView:${roomId}`, '{"viewMode":"split"}');
+  enter({ agents: ['Bolt', 'Scout'].map((id) => mine(id, { status: 'running' })) });
+  const stop = async (name: string) =>
+    within(await screen.findByRole('region', { name })).getByRole<HTMLButtonElement>('button', { name: /^Stop/ });
+  fireEvent.click(await stop('Bolt'));
+  await waitFor(async () => expect((await stop('Bolt')).disabled).toBe(true));
+  expect((await stop('Scout')).disabled).toBe(false);
+});
