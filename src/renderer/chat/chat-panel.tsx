@@ -272,15 +272,14 @@ function AtWork({
     <div
       role="status"
       aria-live="polite"
-      className={cn(SLACK_INDENT, 'flex items-center gap-3 text-muted', compact ? 'pt-1 text-sm' : 'pt-4')}
+      className={
+        // Its card says so to everybody else.
+        isAsking ? 'sr-only' : cn(SLACK_INDENT, 'flex items-center gap-3 text-muted', compact ? 'pt-1 text-sm' : 'pt-4')
+      }
     >
-      <ThinkingOrb
-        state={state}
-        size={compact ? 24 : undefined}
-        colors={colors}
-        resting={isAsking}
-        aria-label={isAsking ? 'Agent is waiting' : 'Agent is working'}
-      />
+      {!isAsking && (
+        <ThinkingOrb state={state} size={compact ? 24 : undefined} colors={colors} aria-label="Agent is working" />
+      )}
       {/* Each step would be said, over all that the person reads or writes meanwhile. */}
       <span aria-live={isAsking ? undefined : 'off'} className="min-w-0 break-words">
         {isAsking ? WAITS_FOR_APPROVAL : agentStatusDetail}

@@ -9,8 +9,6 @@ interface Props {
   state: OrbState;
   size?: number;
   colors: OrbColors;
-  /** The agent waits for a person. */
-  resting?: boolean;
   'aria-label': string;
 }
 
@@ -100,7 +98,7 @@ function draw(picture: ImageData, state: OrbState, shades: number[][], seconds: 
 }
 
 /** A ball of dots that turns while an agent works, in a way that tells what it is doing. */
-export function ThinkingOrb({ state, size = 64, colors, resting = false, 'aria-label': label }: Props) {
+export function ThinkingOrb({ state, size = 64, colors, 'aria-label': label }: Props) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const surface = useRef<OffscreenCanvasRenderingContext2D>(null);
 
@@ -119,8 +117,8 @@ export function ThinkingOrb({ state, size = 64, colors, resting = false, 'aria-l
       context.putImageData(picture, 0, 0);
     };
     step(performance.now());
-    if (!resting && !prefersStillness()) return stepInView(current, step);
-  }, [resting, state, size, colors]);
+    if (!prefersStillness()) return stepInView(current, step);
+  }, [state, size, colors]);
 
   return (
     <canvas ref={canvas} role="img" aria-label={label} className="shrink-0" style={{ width: size, height: size }} />
