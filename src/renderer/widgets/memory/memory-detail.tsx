@@ -45,12 +45,12 @@ export function MemoryDetail(props: Props) {
 
 function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept, canManage }: Props & { id: string }) {
   const { data: memory, error, reload } = useResource(id, () => getMemory(orgId, id));
-  const [isChanged, setIsChanged] = useState(false);
+  const [changedId, setChangedId] = useState<string>();
   const isForAdmins = onAccept && !canManage && memory?.status === 'proposed' && isForEverybody(memory);
   const accept = async (shown: MemoryItem, supersedesId?: string) => {
     if (!(await onAccept!(shown, supersedesId))) return;
     await reload();
-    setIsChanged(true);
+    setChangedId(shown.id);
   };
   return (
     <Sheet
@@ -71,7 +71,7 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept, canManage }: P
     >
       <div className="flex flex-col gap-6">
         {error && <LoadError message={error} onRetry={reload} />}
-        {isChanged && (
+        {changedId === id && (
           <Banner tone="warning">This was changed after you opened it, so it isn’t accepted yet. Read it again.</Banner>
         )}
         {memory && (
