@@ -13,10 +13,13 @@ export interface ArdixContext {
 const ARDIX_CONTEXT_KEY = 'ardix-ask-context';
 const ARDIX_CONTEXT_EVENT = 'ardix-context';
 
-/** Hands it to whoever takes it: a screen that is open hears of it, one that opens later finds it stored. */
-export function setArdixContext(context: ArdixContext): void {
+/**
+ * Hands it to whoever takes it, and tells whether somebody has: a screen that is open hears of it, one that opens later
+ * finds it stored.
+ */
+export function setArdixContext(context: ArdixContext): boolean {
   writeStored(ARDIX_CONTEXT_KEY, JSON.stringify(context), 'session');
-  window.dispatchEvent(new CustomEvent(ARDIX_CONTEXT_EVENT, { detail: context }));
+  return !window.dispatchEvent(new CustomEvent(ARDIX_CONTEXT_EVENT, { detail: context, cancelable: true }));
 }
 
 /** The stored context, which no other screen finds afterwards. */
@@ -27,11 +30,11 @@ export function takeArdixContext(): ArdixContext | null {
   return isContext ? (stored as unknown as ArdixContext) : null;
 }
 
-/** Hears of each context that is handed over, until the answer is called. */
-export function onArdixContext(handler: (context: ArdixContext) => void): () => void {
+/** Hears of each context that is handed over, until the answer is called. The handler says whether it takes it. */
+export function onArdixContext(handler: (context: ArdixContext) => boolean): () => void {
   const listener = (event: Event) => {
     const { detail } = event as CustomEvent<ArdixContext | null>;
-    if (detail) handler(detail);
+    if (detail && handler(detail)) event.preventDefault();
   };
   window.addEventListener(ARDIX_CONTEXT_EVENT, listener);
   return () => window.removeEventListener(ARDIX_CONTEXT_EVENT, listener);

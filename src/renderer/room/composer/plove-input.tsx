@@ -62,8 +62,8 @@ export interface PloveInputHandle {
   openDrawing: () => void;
   /** Addresses somebody in front of the draft, once. */
   mention: (target: MentionTarget) => void;
-  /** Has the text go to Ardix as a question about this. */
-  askAbout: (context: ArdixContext) => void;
+  /** Has the text go to Ardix as a question about this; false where the person may not write. */
+  askAbout: (context: ArdixContext) => boolean;
   /** Replaces the draft by text that means nothing but itself. */
   draft: (text: string) => void;
 }
@@ -274,8 +274,10 @@ export const PloveInput = memo(function PloveInput({
       openDrawing: () => roomId && setDrawing(true),
       mention,
       askAbout({ kind, snippet }) {
+        if (!canPlove) return false;
         changeRoomDraft(key, () => ({ quotes: [{ kind, snippet }] }));
         mention(ARDIX_OPTION);
+        return true;
       },
       draft: (next) => quietly((text) => text.setPlainText(next)),
     };

@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { useAskArdix } from '../../chat/ardix/use-ask-ardix';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { AskArdixSelection } from '../ambient/ask-ardix-selection';
@@ -54,6 +55,7 @@ function SpaceComposer() {
   const isTile = useIsTile();
   const name = useActiveSpaceName();
   const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
+  const ask = useAskArdix();
   useArdixContext(composer, true);
   useHandoffDraft(composer, selectedAgentId ?? undefined);
   useReadyToWrite(composer, spaceId);
@@ -66,7 +68,7 @@ function SpaceComposer() {
         onPick={(context) => {
           // A thread that covers the composer would hide the text that it has taken.
           if (space.isFeedCovered) openThread();
-          composer.current?.askAbout(context);
+          if (!composer.current?.askAbout(context)) ask(context);
         }}
       />
       <SpaceInput

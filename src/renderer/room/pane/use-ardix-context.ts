@@ -10,10 +10,10 @@ export function useArdixContext(composer: RefObject<PloveInputHandle | null>, ta
   // From the Wall the tab moves on to the Ask screen, which has to find the text.
   const isTile = useIsTile();
   const take = useEffectEvent((context: ArdixContext) => {
-    if (!isOnView || isTile || !takesContext) return;
+    if (!isOnView || isTile || !takesContext || !composer.current?.askAbout(context)) return false;
     // Left in the storage, it would be pinned again by the next Ask screen.
     takeArdixContext();
-    composer.current?.askAbout(context);
+    return true;
   });
   useEffect(() => onArdixContext((context) => take(context)), []);
 }

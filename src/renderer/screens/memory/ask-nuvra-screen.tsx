@@ -43,7 +43,10 @@ function usePinnedContext(scope: WorkspaceScope): Store<ArdixContext | null> {
   useEffect(() => {
     if (!isOnView) return;
     pinned.set(takeArdixContext() ?? pinned.get());
-    return onArdixContext((context) => pinned.set(takeArdixContext() ?? context));
+    return onArdixContext((context) => {
+      pinned.set(takeArdixContext() ?? context);
+      return true;
+    });
   }, [isOnView, pinned]);
   return pinned;
 }
