@@ -21,13 +21,13 @@ import { useDraft, useDraftKey } from '../../state/drafts';
 import { type SentNote, whatIsBack } from '../../state/sent-texts';
 import { moveDraft } from '../../state/stored-drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
+import { type Answer, namesOf } from '../timeline/answers';
 import { isForAgent } from '../timeline/for-agent';
 
-/** By the question's text, as the agent gets its answers. */
-type Answers = Record<string, string>;
 export type AnswerQuestions = (
   messageId: string,
-  answers: Answers,
+  /** Without any the questions are skipped. */
+  answers: Answer[],
   /** They didn't arrive, or nobody knows, as the note says. To skip the questions needs none. */
   onMissed?: (note?: SentNote) => void,
 ) => void;
@@ -91,8 +91,12 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
   };
 
   const send = () => {
-    const answers = questions.map((question, index) => [question.question, answerTo(question, index)] as const);
-    onAnswerQuestions?.(messageId, Object.fromEntries(answers.filter(([, answer]) => answer)), (note) => {
+    const names = namesOf(questions);
+    const answers = questions.map((question, index) => ({
+      question: names[index]!,
+      answer: answerTo(question, index),
+    }));
+    onAnswerQuestions?.(messageId, answers, (note) => {
       store.set('open');
       restore();
       draft.change({ notes: note ? [note] : [] });
@@ -103,7 +107,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
 
   const skip = () => {
     store.set('skipped');
-    onAnswerQuestions?.(messageId, {}, () => store.set('open'));
+    onAnswerQuestions?.(messageId, [], () => store.set('open'));
   };
 
   const card = 'mt-2 rounded-lg border border-line bg-surface';

@@ -118,8 +118,8 @@ describe('questions', () => {
           options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }],
           multiSelect: true,
         },
-        { id: '2', question: 'Where?', options: [{ label: 'Here' }, { label: 'There' }] },
-        { id: '3', question: 'constructor' },
+        { id: '2', header: 'One', question: 'Where?', options: [{ label: 'Here' }, { label: 'There' }] },
+        { id: '3', header: 'Two', question: 'Where?' },
       ],
     });
 
@@ -141,7 +141,15 @@ describe('questions', () => {
     await user.type(screen.getByPlaceholderText('Your answer…'), 'x');
     await user.click(send);
     expect(answer.mock.calls).toEqual([
-      [asking.id, { 'Which ones?': 'A, C', 'Where?': 'Elsewhere', constructor: 'x' }, expect.any(Function)],
+      [
+        asking.id,
+        [
+          { question: 'Which ones?', answer: 'A, C' },
+          { question: 'One: Where?', answer: 'Elsewhere' },
+          { question: 'Two: Where?', answer: 'x' },
+        ],
+        expect.any(Function),
+      ],
     ]);
     expect(screen.getByText('Answers sent')).toBeTruthy();
 
@@ -181,7 +189,7 @@ describe('questions', () => {
     render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
     await user.click(screen.getByRole('button', { name: 'Here' }));
     await user.click(screen.getByRole('button', { name: 'Skip' }));
-    expect(answer.mock.calls).toEqual([[asking.id, {}, expect.any(Function)]]);
+    expect(answer.mock.calls).toEqual([[asking.id, [], expect.any(Function)]]);
     expect(screen.queryByText('Where?')).toBeNull();
     await user.click(screen.getByRole('button', { name: 'Answer after all' }));
     expect(screen.getByRole('button', { name: 'Here' }).getAttribute('aria-pressed')).toBe('true');

@@ -118,7 +118,7 @@ function PersonMessage(props: Props & { content: string }) {
       {answers ? (
         <dl className={PERSON_TEXT}>
           {answers.map(({ question, answer }) => (
-            <Fragment key={question}>
+            <Fragment key={question + answer}>
               <dt className="text-muted not-first:mt-2">{question}</dt>
               <dd>{answer}</dd>
             </Fragment>

@@ -180,8 +180,12 @@ test('an enlarged pane gives way to the agent that the person turns to, and to a
 
 test('answers to an agent’s questions go out as one message, and a refusal is told', async () => {
   const onMissed = vi.fn();
-  act(() => room.handleAnswerQuestions('m', { Which: '', 'Where to': 'Here', When: 'Now' }, onMissed));
-  act(() => room.handleAnswerQuestions('m', { Which: '' }));
+  const answers = [
+    { question: 'Where to', answer: 'Here' },
+    { question: 'When', answer: 'Now' },
+  ];
+  act(() => room.handleAnswerQuestions('m', answers, onMissed));
+  act(() => room.handleAnswerQuestions('m', []));
   await vi.waitFor(() =>
     expect(received('plove-message')).toEqual([['a', '**Where to**\nHere\n\n**When**\nNow', null, answer]]),
   );
@@ -282,7 +286,7 @@ test('to skip the questions of long ago isn’t to skip those that the agent ask
     await act(async () => void server.io.emit('chat-message', asking));
   }
   await waitFor(() => expect(document.querySelectorAll('p')).toHaveLength(4));
-  for (const id of Object.keys(cards)) act(() => room.handleAnswerQuestions(id, {}));
+  for (const id of Object.keys(cards)) act(() => room.handleAnswerQuestions(id, []));
   await vi.waitFor(() =>
     expect(received('skip-questions')).toEqual([
       ['a', answer],
@@ -291,7 +295,7 @@ test('to skip the questions of long ago isn’t to skip those that the agent ask
   );
 
   const onMissed = vi.fn();
-  act(() => room.handleAnswerQuestions('other', {}, onMissed));
+  act(() => room.handleAnswerQuestions('other', [], onMissed));
   await vi.waitFor(() => expect(received('skip-questions')).toHaveLength(3));
   const [, refuse] = received('skip-questions')[2] as [string, (refusal: string | null) => void];
   await act(async () => refuse('Only the host gives agents work here.'));
@@ -304,7 +308,7 @@ test('answers that wait for a line come back when a colleague has answered meanw
   server.drop();
   await waitFor(() => expect(screen.getByRole('textbox')).toHaveProperty('disabled', true));
   const onMissed = vi.fn();
-  act(() => room.handleAnswerQuestions('m', { Which: 'This' }, onMissed));
+  act(() => room.handleAnswerQuestions('m', [{ question: 'Which', answer: 'This' }], onMissed));
   const theirs = message('theirs', 2, { role: 'user', agentId: 'a', senderName: 'Ann', content: 'That' });
   server.joined = (socket) => void socket.emit('room-snapshot', snapshot({ messages: [theirs], agents: [agent('a')] }));
   server.refuses = () => false;

@@ -3,7 +3,7 @@ import { questionToArdix } from '../../../common/ask';
 import type { ChatAttachment } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { answersPlace, NO_ANSWERS } from '../../chat/message/clarifying-questions-card';
-import { writeAnswers } from '../../chat/timeline/answers';
+import { type Answer, writeAnswers } from '../../chat/timeline/answers';
 import { isForAgent } from '../../chat/timeline/for-agent';
 import { getDraft } from '../../state/drafts';
 import { idsFor, type SentNote } from '../../state/sent-texts';
@@ -181,14 +181,10 @@ export function sendCommands(
       clearRoomDraft(key);
     },
     /**
-     * Answers an agent's questions, given as question and answer, in a message of their own. `onMissed` is called when that
-     * didn't arrive, with the reason, or to skip them was refused.
+     * Answers an agent's questions in a message of their own. `onMissed` is called when that didn't arrive, with the reason,
+     * or to skip them was refused.
      */
-    handleAnswerQuestions(
-      messageId: string,
-      answers: Record<string, string>,
-      onMissed?: (note?: ReturnNote) => void,
-    ): void {
+    handleAnswerQuestions(messageId: string, answers: Answer[], onMissed?: (note?: ReturnNote) => void): void {
       const { messages } = getView();
       const message = messages.find(({ id }) => id === messageId);
       const text = writeAnswers(answers);
