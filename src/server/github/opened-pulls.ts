@@ -15,7 +15,10 @@ export interface OpenedPull {
   org_id: string;
   url: string;
   repo_url: string;
+  origin: RunOriginName;
   owner_id: string;
+  person_id: string | null;
+  title: string;
   state: PullState;
 }
 
@@ -77,7 +80,7 @@ export const renameOpenedPull = (db: Database, url: string, to: string) =>
 export const openedPulls = (db: Database, states: PullState[], since: number) =>
   db
     .prepare<unknown[], OpenedPull>(
-      `SELECT org_id, url, repo_url, owner_id, state FROM pull_requests
+      `SELECT * FROM pull_requests
        WHERE state IN (SELECT value FROM json_each(?)) AND (state = 'open' OR noted_at > ?)`,
     )
     .all(JSON.stringify(states), since);

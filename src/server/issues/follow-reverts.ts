@@ -6,6 +6,7 @@ import { pollRepositories } from '../github/poll-repositories';
 import type { GithubRepository } from '../github/repository';
 import { issueById } from './issue';
 import { followPullEnd } from './issue-lessons';
+import { notifyOfRevert } from './issue-notices';
 
 const LOOK_MS = 10 * 60_000;
 const REVERTED_WITHIN_MS = 14 * 24 * 60 * 60_000;
@@ -28,7 +29,8 @@ async function pollRepository(ctx: ServerContext, repository: GithubRepository, 
   const revertsOf = (number: number) => pulls.filter((pull) => pull.reverts === number && pull.number > number);
   // A revert may have been reverted itself.
   const isInForce = (number: number): boolean => !revertsOf(number).some((revert) => isInForce(revert.number));
-  for (const { url, owner_id } of merged) {
+  for (const pull of merged) {
+    const { url, owner_id } = pull;
     const number = pullNumber(url);
     const reverts = revertsOf(number);
     if (reverts.length === 0) continue;
@@ -37,6 +39,7 @@ async function pollRepository(ctx: ServerContext, repository: GithubRepository, 
       ? (['reverted', `By pull request #${by.number}`] as const)
       : (['merged', `Pull request #${number} was merged again`] as const);
     setPullState(ctx.db, url, state);
+    if (pull.state !== state) notifyOfRevert(ctx, pull, state, message);
     // It may have been deleted while GitHub took its time.
     const issue = issueById(ctx.db, owner_id);
     if (issue?.status === 'done' && issue.pr_url === url) followPullEnd(ctx, issue, state, message);
