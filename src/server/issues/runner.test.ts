@@ -261,6 +261,12 @@ test('an issue in review whose machine was removed stays there, and can be moved
   expect((await world.until(filed, 'in_review')).prUrl).toBe(prUrl);
 });
 
+/** Those of which its activity says that work is still there. */
+const foldersNamedIn = async (issue: { id: string }) =>
+  (await world.read(issue)).events!.flatMap(({ kind, message }) =>
+    kind === 'folder_stays' ? /, in (\/\S+) on the branch/.exec(message!)![1]! : [],
+  );
+
 test.each([
   ['asked something', true],
   ['failed in the middle', true],
@@ -284,8 +290,7 @@ test.each([
   await owner.call('PATCH', `/issues/${filed.id}`, { machineId: name });
   await world.act(filed, (await world.read(filed)).status === 'in_review' ? 'run-now' : 'retry', { pickupDelayMs: 0 });
   const next = await world.agentOf(filed, desk);
-  const stays = (await world.read(filed)).events!.filter(({ kind }) => kind === 'folder_stays');
-  expect(stays.map(({ message }) => message)).toEqual(holds ? [expect.stringContaining(agent.run.repoPath)] : []);
+  await vi.waitFor(async () => expect(await foldersNamedIn(filed)).toEqual(holds ? [agent.run.repoPath] : []), PATIENT);
   next.fail('Enough');
 });
 
@@ -293,13 +298,13 @@ test('merging stops an agent that still works on the issue, and names its folder
   const { issue } = await world.inReview();
   await world.act(issue, 'run-now');
   const agent = await world.agentOf(issue);
+  agent.write('half.txt', 'begun\n');
   await agent.call('plove_save_writeup', { markdown: 'Refunds wait in a queue now.' });
   expect((await world.act(issue, 'pull/merge', { method: 'squash' })).body.merged).toBe(true);
-  const { status, writeupMd, events } = await world.read(issue);
+  const { status, writeupMd } = await world.read(issue);
   expect(status).toBe('done');
   expect(writeupMd).toMatch(/^Changed the second line\.\n\n## Not merged\n\n.*\n\nRefunds wait in a queue now\.$/);
-  const stays = events!.filter(({ kind }) => kind === 'folder_stays');
-  expect(stays.map(({ message }) => message)).toEqual([expect.stringContaining(agent.run.repoPath)]);
+  await vi.waitFor(async () => expect(await foldersNamedIn(issue)).toEqual([agent.run.repoPath]), PATIENT);
   await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === issue.id));
 });
 
@@ -320,9 +325,8 @@ test.each([
     await world.agentOf(issue);
   }
   expect((await world.act(issue, 'pull/merge', { method: 'squash' })).body.merged).toBe(true);
-  const { writeupMd, events } = await world.read(issue);
-  const stays = events!.filter(({ kind }) => kind === 'folder_stays');
-  expect(stays.map(({ message }) => message)).toEqual([expect.stringContaining(agent.run.repoPath)]);
+  const { writeupMd } = await world.read(issue);
+  await vi.waitFor(async () => expect(await foldersNamedIn(issue)).toEqual([agent.run.repoPath]), PATIENT);
   expect(writeupMd).toMatch(/^Changed the second line\.\n\n## Not merged\n\n.*\n\nRefunds wait in a queue now\./);
 });
 
