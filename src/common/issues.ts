@@ -52,6 +52,8 @@ export interface Issue {
   startingRef: string;
   branch?: string;
   prUrl?: string;
+  /** Older servers don't tell. */
+  prState?: 'open' | 'merged' | 'closed' | 'reverted';
   /** Absent in the list, like `events`. */
   writeupMd?: string;
   /** The agent's files that the writeup links and doesn't show itself. */

@@ -144,6 +144,7 @@ const LISTED_FIELDS: { [Field in keyof Issue]-?: undefined extends Issue[Field] 
   startingRef: 'i.starting_ref',
   branch: 'i.branch',
   prUrl: 'i.pr_url',
+  prState: "iif(i.pr_url IS NULL, NULL, ifnull(i.pull_end, 'open'))",
   writeupMd: null,
   writeupFiles: null,
   error: 'i.error',

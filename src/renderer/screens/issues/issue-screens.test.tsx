@@ -87,13 +87,15 @@ describe('the list', () => {
     const statuses = ['done', 'cancelled', 'running', 'in_review'] as const;
     serve(
       'GET /issues',
-      statuses.map((status) => issue({ id: status, title: `Is ${status}`, status })),
+      statuses.map((status) => issue({ id: status, title: `Is ${status}`, status, prState: 'reverted' })),
     );
     await settle(4000);
     expect(screen.queryByRole('alert')).toBeNull();
     screen.getByText('4 issues · 1 running');
     const titles = () => screen.queryAllByText(/^Is /).map((title) => title.textContent);
     expect(titles()).toEqual(['Is in_review', 'Is running', 'Is done']);
+    // Only a finished issue seems to be in.
+    screen.getByText('Reverted');
     await press('Cancelled 1');
     expect(titles()).toContain('Is cancelled');
 

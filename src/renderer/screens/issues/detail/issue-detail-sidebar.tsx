@@ -36,11 +36,11 @@ export function IssueDetailSidebar({ issue, onAgentChange }: Props) {
 }
 
 function Details({ issue }: { issue: Issue }) {
-  const { status, priority, branch, externalProvider } = issue;
+  const { priority, branch, externalProvider } = issue;
   return (
     <dl className="text-sm">
       <Row label="Status">
-        <StatusChip status={status} />
+        <StatusChip issue={issue} />
       </Row>
       <Row label="Priority">
         <PriorityBars priority={priority} />

@@ -20,7 +20,7 @@ export function IssueHeader({ issue, caption, branch, children }: Props) {
         {caption && <Label>{caption}</Label>}
         <h1 className="mt-0.5 text-xl font-semibold break-words text-ink">{issue.title}</h1>
         <p className="mt-2 flex items-center gap-2 text-sm text-muted">
-          <StatusChip status={issue.status} />
+          <StatusChip issue={issue} />
           <span className="truncate">{[repoLabel(issue.repoUrl), branch].filter(Boolean).join(' · ')}</span>
         </p>
       </div>

@@ -18,6 +18,12 @@ export function prLabel(url: string | null | undefined): string | undefined {
   return number && `#${number}`;
 }
 
+const NOT_IN = { open: 'Pull request open', merged: undefined, closed: 'Pull request closed', reverted: 'Reverted' };
+
+/** Why a finished issue's change isn't in the repository. */
+export const whyNotIn = ({ status, prState }: Pick<Issue, 'status' | 'prState'>): string | undefined =>
+  status === 'done' && prState ? NOT_IN[prState] : undefined;
+
 export const issueKey = ({ id, externalIdentifier }: Pick<Issue, 'id' | 'externalIdentifier'>): string =>
   externalIdentifier || id.slice(0, 8);
 

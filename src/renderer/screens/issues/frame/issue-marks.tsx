@@ -1,7 +1,8 @@
 import { Circle, CircleCheck, CircleX, LoaderCircle, type LucideIcon } from 'lucide-react';
-import { type IssuePriority, type IssueStatus, issueStatusLabel } from '../../../../common/issues';
+import { type Issue, type IssuePriority, type IssueStatus, issueStatusLabel } from '../../../../common/issues';
 import { Badge, type BadgeTone } from '../../../kit/badge';
 import { cn } from '../../../lib/cn';
+import { whyNotIn } from './issue-labels';
 
 const STATUS_TONES: Partial<Record<IssueStatus, BadgeTone>> = {
   running: 'accent',
@@ -14,8 +15,14 @@ const STATUS_TONES: Partial<Record<IssueStatus, BadgeTone>> = {
 
 const statusTone = (status: IssueStatus): BadgeTone => STATUS_TONES[status] ?? 'neutral';
 
-export function StatusChip({ status }: { status: IssueStatus }) {
-  return <Badge tone={statusTone(status)}>{issueStatusLabel(status)}</Badge>;
+export function StatusChip({ issue }: { issue: Issue }) {
+  const but = whyNotIn(issue);
+  return (
+    <>
+      <Badge tone={statusTone(issue.status)}>{issueStatusLabel(issue.status)}</Badge>
+      {but && <Badge tone="warning">{but}</Badge>}
+    </>
+  );
 }
 
 const GLYPHS: Partial<Record<IssueStatus, [LucideIcon, string]>> = {

@@ -39,16 +39,14 @@ export const IssueRow = memo(function IssueRow(row: IssueRowItem & CardPlace) {
   );
 });
 
-function RowDetails({ linearIdentifier, repo, labels, backend, modelId, machineId, ...row }: IssueRowItem) {
+function RowDetails({ linearIdentifier, repo, label, backend, modelId, machineId, ...row }: IssueRowItem) {
   const agent = cloudBackendName(backend);
   const runsOn = `Runs on ${row.machineName || 'a machine'}`;
   return (
     <span className="hidden shrink-0 items-center gap-2 @2xl:flex">
       {linearIdentifier && <LabelChip text={linearIdentifier} />}
       <LabelChip text={repo.split('/')[1] || repo} />
-      {labels.map((label) => (
-        <LabelChip key={label} text={label} />
-      ))}
+      {label && <LabelChip text={label} />}
       <span
         role="img"
         aria-label={`Agent: ${agent}`}

@@ -3,7 +3,7 @@ import type { Issue, IssueStatus } from '../../../../common/issues';
 import { counted } from '../../../lib/counted';
 import { formatDate } from '../../../lib/format-date';
 import { issueHref } from '../../../navigation/issue-href';
-import { prLabel } from '../frame/issue-labels';
+import { prLabel, whyNotIn } from '../frame/issue-labels';
 
 export const GROUP_ORDER: readonly IssueStatus[] = [
   'in_review',
@@ -25,9 +25,6 @@ export function issuesSummary(issues: readonly Issue[]): string {
   return [counted(issues.length, 'issue'), ...busy].join(' · ');
 }
 
-const WORKING = ['Working…'];
-const NO_LABELS: string[] = [];
-
 /** Every field compares by identity, so a row renders again only when what it shows has changed. */
 export const issueInfoToRow = (issue: Issue) => ({
   href: issueHref(issue.id),
@@ -37,7 +34,7 @@ export const issueInfoToRow = (issue: Issue) => ({
   repo: repoLabel(issue.repoUrl),
   prUrl: issue.prUrl,
   prLabel: prLabel(issue.prUrl),
-  labels: issue.status === 'running' ? WORKING : NO_LABELS,
+  label: issue.status === 'running' ? 'Working…' : whyNotIn(issue),
   assignee: issue.creatorName,
   date: formatDate(issue.updatedAt ?? issue.createdAt),
   linearIdentifier: issue.externalIdentifier,
