@@ -30,6 +30,7 @@ const common = {
 const LONG = [
   'src/server/room-agents/integrate.test.ts',
   'src/server/issues/runner.test.ts',
+  'src/server/ends-of-work.test.ts',
   'src/server/jobs/odd-repositories.test.ts',
   'src/server/jobs/odd-colleagues.test.ts',
   'src/server/jobs/closed-laptop.test.ts',
