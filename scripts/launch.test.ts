@@ -115,12 +115,20 @@ test('relative data folders count from where the app was started, not from its o
   expect(log().slice(0, 2)).toEqual([join(cwd, 'app'), join(cwd, 'server')]);
 });
 
-test('agents and terminals of an app that npm has started don’t find its own tools on their path', () => {
+test('an app that npm has started leaves npm’s own variables and tools behind, and keeps the person’s', () => {
   const setup = JSON.stringify(resolve(import.meta.dirname, 'setup.mjs'));
-  const start = `import { endWithNpm } from ${setup}; endWithNpm(); console.log(process.env.PATH);`;
+  const start = `import { endWithNpm } from ${setup}; endWithNpm(); console.log(JSON.stringify(process.env));`;
   writeFileSync(join(folder, 'start.mjs'), start);
-  writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node start.mjs"}}');
-  const path = execFileSync('npm', ['start', '--silent'], { cwd: folder, encoding: 'utf8' });
-  expect(path).toContain('/bin');
-  expect(path).not.toMatch(/node_modules\/\.bin|node-gyp-bin/);
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"outer":"npm start --silent","start":"node start.mjs"}}');
+  const { PATH, HOME } = process.env;
+  const person = { PATH, HOME, npm_config_registry: 'http://127.0.0.1:9/', NUVRA_OWN: 'a=b\nc' };
+  for (const more of [{}, { EDITOR: 'nano', COLOR: 'x' }]) {
+    for (const script of ['start', 'outer']) {
+      const env = { ...person, ...more };
+      const output = execFileSync('npm', ['run', script, '--silent'], { cwd: folder, env, encoding: 'utf8' });
+      // What shells add to any program.
+      const { PWD, OLDPWD, SHLVL, _, ...left } = JSON.parse(output);
+      expect(left).toEqual({ ...env, PATH: expect.not.stringMatching(/node_modules\/\.bin|node-gyp-bin/) });
+    }
+  }
 });

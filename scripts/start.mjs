@@ -4,8 +4,9 @@ import { clearAway } from './earlier-version.mjs';
 import { launch, preload } from './launch.mjs';
 import { endWithNpm, ensureBrowser, readNamedServer, say } from './setup.mjs';
 
-endWithNpm();
+// npm keeps it among its variables.
 readNamedServer();
+endWithNpm();
 // Named before the minutes that the packages take.
 await ensureBrowser();
 // Somebody waits for what a link leads to.
