@@ -81,6 +81,7 @@ export function createRestarts(options: {
   }
 
   return {
+    areAgentsAtWork,
     changeServer,
 
     /** Into a version that was downloaded, which the person has just asked for. */

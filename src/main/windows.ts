@@ -196,9 +196,9 @@ export function createWindows(options: {
 
     lostByEnding,
 
-    /** Does what ends the pages of these windows. Where one would lose something, the person decides. */
-    async afterAsking(action: string, ending: ShellWindow[], act: () => unknown): Promise<void> {
-      const lost = lostByEnding(ending);
+    /** Does what ends the pages of these windows. Where one would lose something, or more ends, the person decides. */
+    async afterAsking(action: string, ending: ShellWindow[], act: () => unknown, more = ''): Promise<void> {
+      const lost = [more, lostByEnding(ending)].filter(Boolean).join(' ');
       if (lost) {
         const buttons = [action, 'Stay'];
         const answer = await shell.showMessage({ kind: 'warning', message: `${action} now?`, detail: lost, buttons });
