@@ -19,23 +19,31 @@ export function startAppWithTools(
     env,
     serverUrl,
     prepare: (home) => {
-      mkdirSync(join(home, 'bin'));
-      linkAgentTools(bin, home);
-      writeFileSync(join(home, '.profile'), `PATH="${join(home, 'bin')}:$PATH"\n`);
+      installTools(bin, home);
       Object.assign(env, useStubModel(home, modelUrl));
       prepare(home);
     },
   });
 }
 
+/** Where a login shell finds them. */
+export function installTools(bin: string, home: string): void {
+  mkdirSync(join(home, 'bin'));
+  linkAgentTools(bin, home);
+  writeFileSync(join(home, '.profile'), `PATH="${join(home, 'bin')}:$PATH"\n`);
+}
+
+/** What a person who is signed in needs of it. */
+export type OpenApp = Pick<DesktopApp, 'home' | 'serverUrl' | 'page'>;
+
 /** The token of the person who is signed in. */
-export const tokenOf = async (app: DesktopApp) =>
+export const tokenOf = async (app: OpenApp) =>
   (await app.page()).evaluate(
     async () => (await (globalThis as unknown as { ploveDesktop: PloveDesktop }).ploveDesktop.bootstrap()).auth?.token,
   );
 
 /** Calls the server as the person who is signed in. */
-export async function callAsPerson(app: DesktopApp, method: string, path: string, body?: object) {
+export async function callAsPerson(app: OpenApp, method: string, path: string, body?: object) {
   const token = await tokenOf(app);
   const response = await fetch(`${app.serverUrl}/api${path}`, {
     method,
@@ -46,7 +54,7 @@ export async function callAsPerson(app: DesktopApp, method: string, path: string
   return JSON.parse((await response.text()) || 'null');
 }
 
-export async function onlineMachineId(app: DesktopApp): Promise<string> {
+export async function onlineMachineId(app: OpenApp): Promise<string> {
   for (;;) {
     const { machines }: { machines: { id: string; online: boolean }[] } = await callAsPerson(app, 'GET', '/machines');
     const machine = machines.find(({ online }) => online);
@@ -67,7 +75,7 @@ export async function openAgentChat(page: Page): Promise<void> {
 }
 
 /** Makes a session whose agents work in "project" of the home folder, and opens it. */
-export async function openRoom(app: DesktopApp, name: string, agents: object[]) {
+export async function openRoom(app: OpenApp, name: string, agents: object[]) {
   const machineId = await onlineMachineId(app);
   const roomId: string = (await callAsPerson(app, 'POST', '/rooms', { name })).id;
   const seat = { runtime: 'local', authMode: 'cli', modelId: 'auto', planMode: false, seedContext: false, machineId };

@@ -23,16 +23,21 @@ import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
+import { spawn as openTerminal } from '@lydell/node-pty';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { agentToolsBin, startStubModel, useStubModel } from '../test/agent-tools';
 import { connectToBrowser, debugPortFile, debugPortOf, launchBrowser } from '../test/browser';
 import { freePort } from '../test/free-port';
 import { removeFolder } from '../test/remove-folder';
+import { installTools, openRoom, send } from './agent-app';
 import { createAccount } from './desktop-app';
+import { openPanelTab, terminalShows, typeLine } from './panel-steps';
 
 const root = resolve(import.meta.dirname, '..');
 const NOT_OF_A_CLONE = ['.git', 'node_modules', 'dist', 'release'];
 
+const bin = await agentToolsBin();
 const hasOpener = ['xdg-open', 'xdg-mime'].every((tool) => !spawnSync(tool, ['--version']).error);
 
 let folder: string;
@@ -91,12 +96,12 @@ afterAll(async () => {
   removeFolder(folder);
 });
 
-/** The processes that have something of this test in their command line. */
+/** The processes that have something of this test in their command line, or work there. */
 function running(): number[] {
   const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
   return pids.map(Number).filter((pid) => {
     try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(folder);
+      return (readFileSync(`/proc/${pid}/cmdline`, 'utf8') + readlinkSync(`/proc/${pid}/cwd`)).includes(folder);
     } catch {
       return false;
     }
@@ -119,19 +124,28 @@ function start(command = 'npm', args = ['start'], more: NodeJS.ProcessEnv = {}) 
 
 let inside: Browser | undefined;
 
+const shownPage = () =>
+  vi.waitUntil(() => {
+    const pages = inside!.contexts().flatMap((context) => context.pages());
+    return pages.find((page) => page.url() === 'http://nuvra.localhost/');
+  });
+
 /** The page in the window that a start has opened. */
 async function openedPage(): Promise<Page> {
   const port = await vi.waitUntil(() => debugPortOf(userData()));
   // The next browser writes its own.
   rmSync(debugPortFile(userData()));
   inside = await connectToBrowser(port);
-  const pages = () => inside!.contexts().flatMap((context) => context.pages());
-  return vi.waitUntil(() => pages().find((page) => page.url() === 'http://nuvra.localhost/'));
+  return shownPage();
+}
+
+async function chooseQuit(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Account menu' }).click();
+  await page.getByRole('menuitem', { name: 'Quit Nuvra' }).click();
 }
 
 async function quit(page: Page, { ended }: { ended: Promise<unknown> }): Promise<void> {
-  await page.getByRole('button', { name: 'Account menu' }).click();
-  await page.getByRole('menuitem', { name: 'Quit Nuvra' }).click();
+  await chooseQuit(page);
   expect(await ended).toBe(0);
   await inside?.close();
 }
@@ -183,10 +197,63 @@ it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while 
   page = await openedPage();
   await page.getByText('owner@example.com').first().waitFor();
   expect(await page.evaluate('isNew')).toBe(true);
-  await page.getByRole('button', { name: 'Account menu' }).click();
-  await page.getByRole('menuitem', { name: 'Quit Nuvra' }).click();
+  await chooseQuit(page);
   await vi.waitUntil(() => running().length === 0);
   await inside?.close();
+});
+
+it.skipIf(!hasOpener || !bin)('agents have the settings of its terminal, and go on when that is closed', async () => {
+  // Claude Code sets a GIT_EDITOR of its own for its commands.
+  const ask = (file: string) => `(npm config get registry; env -u GIT_EDITOR git var GIT_EDITOR) > '${place(file)}'`;
+  const answer = (file: string) =>
+    vi.waitUntil(() => existsSync(place(file)) && /.*\n.*\n/.exec(readFileSync(place(file), 'utf8'))?.[0]);
+  let finish = () => {};
+  const lastStep = new Promise<string>((done) => {
+    finish = () => done('Nobody stopped me.');
+  });
+  const model = await startStubModel([{ say: 'I look around.', shell: ask('agent') }, () => lastStep]);
+  const home = place('home');
+  const project = join(home, 'project');
+  mkdirSync(project);
+  writeFileSync(join(home, '.npmrc'), 'registry=http://127.0.0.1:9/home/');
+  writeFileSync(join(project, '.npmrc'), 'registry=http://127.0.0.1:9/project/');
+  installTools(bin!, home);
+  const terminal = openTerminal('/bin/sh', [], { cwd: project, env: { ...env, ...useStubModel(home, model.url) } });
+  let said = '';
+  terminal.onData((text) => (said += text));
+  terminal.write(`${ask('shell')}\rcd '${clone()}' && npm start\r`);
+  let page = await openedPage();
+  await vi.waitUntil(() => said.includes('You can close this terminal.'));
+  await page.getByText('owner@example.com').first().waitFor();
+
+  const app = { home, serverUrl: `http://127.0.0.1:${env.NUVRA_SERVER_PORT}`, page: async () => page };
+  await openRoom(app, 'Long work', [{ label: 'worker', backend: 'claude-code' }]);
+  await send(page, 'Look around');
+  await openPanelTab(page, 'Terminal');
+  await terminalShows(page, /[$#]/);
+  await typeLine(page, ask('terminal'));
+  const own = await answer('shell');
+  expect(own).toContain('/project/');
+  expect([await answer('agent'), await answer('terminal')]).toEqual([own, own]);
+
+  await page.close();
+  // Not in its types: as when its window is closed.
+  (terminal as unknown as { destroy(): void }).destroy();
+  expect(await start().ended).toBe(0);
+  page = await shownPage();
+  const question = page.locator('nuvra-dialog');
+  // A page that is still opening closes its menus.
+  await page.getByText('I look around.').first().waitFor();
+  await chooseQuit(page);
+  await question.waitFor({ state: 'attached' });
+  await page.keyboard.press('Escape');
+  await question.waitFor({ state: 'detached' });
+  finish();
+  await page.getByText('Nobody stopped me.').first().waitFor();
+  await chooseQuit(page);
+  await vi.waitUntil(() => running().length === 0);
+  await inside?.close();
+  model.stop();
 });
 
 it.skipIf(!hasOpener)('goes to the team’s server from then on, and back to its own when told', async () => {

@@ -129,9 +129,14 @@ export async function runServer(version = newestVersion()) {
   await load(version, 'server.js');
 }
 
-/** `launcher` is the script that starts everything again. The app ends the process when it quits. */
+/**
+ * `launcher` is the script that starts everything again. The app ends the process when it quits. Answers, once it is
+ * open, whether it goes on without its terminal.
+ */
 export async function launch(launcher, version = newestVersion()) {
   markUsed(version);
+  // A closed terminal takes no report, and the failure to write one must not be the next.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   // The space for new objects grows only where they need it, and not with every start.
   setFlagsFromString('--semi-space-growth-factor=1');
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
@@ -144,7 +149,7 @@ export async function launch(launcher, version = newestVersion()) {
   }
   process.chdir(root);
   const { runHost } = await load(version, 'host.js');
-  await runHost({ launcher, appFolder: root, startServer: (onFailure) => startServer(version, onFailure) });
+  return runHost({ launcher, appFolder: root, startServer: (onFailure) => startServer(version, onFailure) });
 }
 
 if (process.argv[1] === import.meta.filename) await launch(import.meta.filename);

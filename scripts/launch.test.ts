@@ -2,6 +2,7 @@ import { execFileSync, type SpawnOptionsWithoutStdio, spawn } from 'node:child_p
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { spawn as openTerminal } from '@lydell/node-pty';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { removeFolder } from '../test/remove-folder';
 
@@ -105,6 +106,23 @@ test.each([
 ])('the app hears why its server can not start: %s', async (says, reason) => {
   await launch(`${says} process.exitCode = 1;`).ended;
   expect(log()).toEqual([`told ${reason}`]);
+});
+
+test('an app whose terminal was closed goes on, and takes no failure to write there for its own', async () => {
+  const host = `${LOG}
+    export const runHost = () => console.log('open');
+    process.on('uncaughtException', ({ message }) => log(message));
+    setInterval(() => {}, 1000);
+    // It comes from the terminal and again from the shell.
+    process.on('SIGHUP', () => console.error('Nobody reads this.'));
+    process.once('SIGHUP', () => setTimeout(() => process.exit(log('goes on')), 100));`;
+  writeFileSync(join(folder, 'dist/node/host.js'), host);
+  const terminal = openTerminal(process.execPath, [join(folder, 'scripts/launch.mjs')], { cwd: folder });
+  await new Promise<void>((done) => terminal.onData((text) => text.includes('open') && done()));
+  // Not in its types: as when its window is closed.
+  (terminal as unknown as { destroy(): void }).destroy();
+  await vi.waitFor(() => expect(log()).toContain('goes on'));
+  expect(log()).toEqual(['goes on']);
 });
 
 test('relative data folders count from where the app was started, not from its own folder', async () => {

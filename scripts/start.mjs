@@ -2,7 +2,7 @@
 import { ensureVersion } from './build.mjs';
 import { clearAway } from './earlier-version.mjs';
 import { launch, preload } from './launch.mjs';
-import { endWithNpm, ensureBrowser, readNamedServer, say } from './setup.mjs';
+import { endWithNpm, ensureBrowser, outliveNpm, readNamedServer, say } from './setup.mjs';
 
 // npm keeps it among its variables.
 readNamedServer();
@@ -13,5 +13,6 @@ await ensureBrowser();
 const isUrgent = process.argv.some((argument) => argument.startsWith('nuvra:'));
 const [version] = await Promise.all([ensureVersion({ orFormer: true, isUrgent }), preload()]);
 await clearAway();
-await launch(import.meta.filename, version);
-if (!process.exitCode) say('Nuvra is running.');
+const outlivesTerminal = await launch(import.meta.filename, version);
+if (outlivesTerminal) process.on('SIGHUP', outliveNpm);
+if (!process.exitCode) say(`Nuvra is running.${outlivesTerminal ? ' You can close this terminal.' : ''}`);

@@ -35,8 +35,11 @@ interface Launch {
   startServer(onFailure: (reason: string) => void): LocalServer;
 }
 
-/** Runs the application, and ends the process when it quits or can't start. */
-export async function runHost({ launcher, appFolder, startServer }: Launch): Promise<void> {
+/**
+ * Runs the application, and ends the process when it quits or can't start. Answers, once it is open, whether it goes on
+ * when the terminal is closed in which it was started.
+ */
+export async function runHost({ launcher, appFolder, startServer }: Launch): Promise<boolean> {
   process.on('uncaughtException', (error) => console.error('[main] uncaught', error));
   process.on('unhandledRejection', (reason) => console.error('[main] unhandled rejection', reason));
   const env = Object.assign(process.env, settingsFromArguments(process.argv.slice(2)));
@@ -79,7 +82,9 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
     }
     if (choosesServer) rememberServer(env, files);
     quit = shell.quit;
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, shell.quit);
+    let outlivesTerminal = false;
+    for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, shell.quit);
+    process.on('SIGHUP', () => outlivesTerminal || shell.quit());
 
     // The browser takes longest, so it starts first; the server and the host's own code load beside it.
     await shell.launch();
@@ -118,6 +123,9 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
       await shell.showMessage({ kind: 'warning', message: 'Nuvra couldn’t start', detail, buttons: ['Quit'] });
     };
     await localServer?.ready;
+    // Without a display nobody could quit it then, and Windows ends it in any case.
+    outlivesTerminal = hasDisplay() && !config.isDev && process.platform !== 'win32';
+    return outlivesTerminal;
   } catch (error) {
     const reason = (error as Error).message;
     console.error(`Nuvra could not start. ${reason}`);
@@ -125,5 +133,6 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
     // Where the browser is what failed, there is nothing to tell it with.
     if (hasDisplay()) await reportFailure(reason).catch(() => {});
     quit();
+    return false;
   }
 }

@@ -21,6 +21,8 @@ function explain(error: unknown, folder: string): string {
 }
 
 // One broken message must not put out everyone else. What counts is in the database.
+// A closed terminal takes no report, and the failure to write one must not be the next.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 process.on('uncaughtException', (error) => console.error('[server]', error));
 
 // Started by the app's launcher, it goes when that is gone.
