@@ -78,6 +78,8 @@ it.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])(
     const window = await enter(owner, roomId);
     await window.begin(agentId, 'Work');
     await vi.waitFor(() => expect(window.statuses[agentId]).toMatch(/^(idle|error)/));
+    // Its own instructions ask for commands in place of edits.
+    if (backend === 'claude-code') expect(model.requests[0]!.system).toContain('change files with those tools');
 
     const edits = window.messages.filter(({ diffPatch }) => diffPatch);
     expect(

@@ -310,7 +310,8 @@ describe('the command line', () => {
     });
     const [mcp, settings] = [join(runDir, 'mcp.json'), join(runDir, 'settings.json')];
     const start = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
-    const chosen = ['--dangerously-skip-permissions', '--model', 'opus', '--resume', 's'];
+    const work = ['--dangerously-skip-permissions', '--append-system-prompt', expect.any(String)];
+    const chosen = [...work, '--model', 'opus', '--resume', 's'];
     expect(args).toEqual([...start, ...chosen, '--mcp-config', mcp, '--settings', settings, '--', '-v']);
     expect(JSON.parse(readFileSync(mcp, 'utf8')).mcpServers.room).toEqual({
       type: 'http',

@@ -51,11 +51,17 @@ function keySettings({ ANTHROPIC_API_KEY: key = '' }: Record<string, string> = {
   };
 }
 
+/** Its own instructions prefer commands where nobody approves its work, and of those there is no diff. */
+const VISIBLE_EDITS =
+  'People see what Edit and Write change in a file as a diff and can take it back, but not what a command changes. ' +
+  'So change files with those tools, unless one command changes many files alike.';
+
 /** What Claude Code is started with; secrets and settings stand in files of the run's own. */
 export function claudeArgs(options: BackendBuildOptions): string[] {
   const { prompt, readsPrompt, modelId, sessionId, mode, cwd, mcpServers = {}, env, gate, runDir } = options;
   const args = ['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'];
-  args.push(...(mode === 'plan' ? ['--permission-mode', 'plan'] : ['--dangerously-skip-permissions']));
+  if (mode === 'plan') args.push('--permission-mode', 'plan');
+  else args.push('--dangerously-skip-permissions', '--append-system-prompt', VISIBLE_EDITS);
   if (modelId && modelId !== 'auto') args.push('--model', modelId);
   if (sessionId) args.push('--resume', sessionId);
   if (Object.keys(mcpServers).length > 0) {
