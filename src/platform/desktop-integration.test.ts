@@ -126,3 +126,19 @@ test('without a program for the web the browser that is at hand opens it, but no
   await expect(openExternal('mailto:owner@example.com', [browser.path])).rejects.toThrow('found no program');
   expect(browser.calls()).toEqual(['--no-first-run https://example.com/']);
 });
+
+test('an opener that looks for a program for some seconds has opened nothing yet', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const browser = program('browser');
+  const found = join(folder, 'none');
+  writeFileSync(join(folder, 'slow'), `#!/bin/sh\nuntil [ -e '${found}' ]; do sleep 0.01; done; exit 3`, {
+    mode: 0o755,
+  });
+  vi.stubEnv('NUVRA_OPEN_COMMAND', join(folder, 'slow'));
+  const opened = openExternal('https://example.com', [browser.path]);
+  vi.advanceTimersByTime(5000);
+  writeFileSync(found, '');
+  await opened;
+  vi.useRealTimers();
+  expect(browser.calls()).toHaveLength(1);
+});

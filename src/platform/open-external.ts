@@ -1,7 +1,11 @@
 import { spawn } from 'node:child_process';
 
-/** An opener that runs this long has found its program; some stay until that program ends. */
-const STARTED_MS = 2000;
+/**
+ * An opener that runs this long has found its program; some stay until that program ends. The system's tries several
+ * first, which can take seconds.
+ */
+const SYSTEM_STARTED_MS = 10_000;
+const BROWSER_STARTED_MS = 2000;
 
 /** Whether the system's browser or mail program may be given this address. */
 export const isExternalUrl = (url: string) => /^(https?|mailto):/i.test(url);
@@ -16,12 +20,12 @@ function openCommand(env: NodeJS.ProcessEnv): [string, ...string[]] {
 }
 
 /** Starts a program that opens something, and waits until it has found what it needs. */
-function startOpener(program: string, args: string[]): Promise<void> {
+function startOpener(program: string, args: string[], startedMs: number): Promise<void> {
   const sentence = 'The system found no program that opens this address.';
   return new Promise((done, fail) => {
     const child = spawn(program, args, { stdio: 'ignore', detached: true });
     child.unref();
-    const timer = setTimeout(done, STARTED_MS);
+    const timer = setTimeout(done, startedMs);
     child.once('error', () => {
       clearTimeout(timer);
       fail(new Error(sentence));
@@ -43,9 +47,9 @@ export async function openExternal(url: string, browser?: readonly [string, ...s
   const { href } = new URL(url);
   const [program, ...args] = openCommand(process.env);
   try {
-    await startOpener(program, [...args, href]);
+    await startOpener(program, [...args, href], SYSTEM_STARTED_MS);
   } catch (error) {
     if (!browser || href.startsWith('mailto:')) throw error;
-    await startOpener(browser[0], [...browser.slice(1), href]);
+    await startOpener(browser[0], [...browser.slice(1), href], BROWSER_STARTED_MS);
   }
 }
