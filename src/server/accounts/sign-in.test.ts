@@ -47,6 +47,7 @@ const codeOf = (link: string | undefined) => new URL(link!).searchParams.get('co
 
 test('a new person gets from the sign-in page into the app, with a workspace waiting', async () => {
   const browser = openBrowser();
+  expect((await browser.go('/')).text).toContain('href="/sign-up"');
   expect((await browser.go(DESKTOP)).text).toContain('<h1>Create an account');
   const fields = { name: '<b>New</b>', email: ' New@Example.com ', password: PASSWORD, next: DESKTOP };
   const opened = await browser.go('/sign-up', fields);
@@ -54,6 +55,8 @@ test('a new person gets from the sign-in page into the app, with a workspace wai
   expect([link.protocol, link.host, link.searchParams.get('state')]).toEqual(['nuvra:', 'auth', STATE]);
   // Without a script, the page itself leads on.
   expect(opened.text).toContain(`<meta http-equiv="refresh" content="0;url=nuvra://auth?code=`);
+
+  expect((await browser.go('/')).text).not.toContain('href="/sign-up"');
 
   const { status, body } = await claim(codeOf(opened.link));
   expect(status).toBe(200);

@@ -1,3 +1,4 @@
+import { hasAccounts } from '../accounts/people';
 import type { Feature, ServerContext } from '../core/app';
 import { type Html, html } from '../core/pages/html';
 import { failureLine, sendPage } from '../core/pages/page';
@@ -9,7 +10,11 @@ const PAGES: { path: string; title: string; text: (ctx: ServerContext) => Html }
   {
     path: '/',
     title: 'Nuvra is running',
-    text: () => html`<p>This is its workspace server. Open the Nuvra app to use it.</p>`,
+    text: ({ db }) =>
+      hasAccounts(db)
+        ? html`<p>This is its workspace server. Open the Nuvra app to use it.</p>`
+        : html`<p>This is its workspace server, and it has no account yet.</p>
+            <p><a href="/sign-up">Create the first account</a></p>`,
   },
   {
     path: '/download',
