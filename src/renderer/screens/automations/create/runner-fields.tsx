@@ -19,6 +19,9 @@ export function RunnerFields({ runner }: { runner: Runner }) {
         <SeatFields runner={runner} />
       ) : (
         <>
+          <p className="text-ui text-muted">
+            Each run starts in an empty folder. For work on code, choose an agent in a room, which has its repository.
+          </p>
           <StatusLine error={optionsError} />
           <FreshAgentFields options={options} machines={machines} value={fresh} onChange={pick} />
         </>
