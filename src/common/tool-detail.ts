@@ -45,6 +45,14 @@ function withOutput(started: Record<string, unknown>, output: string): string {
 const tellsBoth = (record: Record<string, unknown> | null) =>
   record !== null && ['input', 'command', 'output', 'stdout'].some((key) => record[key] != null);
 
+const SUBJECT_KEYS = ['command', 'file_path', 'path', 'pattern', 'query', 'url', 'title', 'description'];
+
+/** What a call is about, by its arguments. */
+export const subjectIn = (inputs: Record<string, unknown>): string | undefined =>
+  SUBJECT_KEYS.map((key) => inputs[key]).find((value) => typeof value === 'string' && value.trim()) as
+    | string
+    | undefined;
+
 export function parseObject(text: string): Record<string, unknown> | null {
   if (!text.startsWith('{')) return null;
   try {

@@ -2,8 +2,10 @@ import { Readable } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { withOwnPaths } from '../../common/artifact-links';
 import type { ChatMessage } from '../../common/chat';
+import { withoutShell } from '../../common/handed-command';
 import { isSpaceMessage } from '../../common/message-kinds';
 import { GENERAL } from '../../common/spaces';
+import { parseObject, subjectIn } from '../../common/tool-detail';
 import type { ServerContext } from '../core/app';
 import { withClosedCode } from '../core/closed-code';
 import type { Database } from '../core/database';
@@ -135,10 +137,18 @@ const saidIn = (message: ChatMessage): string[] =>
     attachedTo(message),
   ].filter(Boolean);
 
+/** The first line of what a call was about: its command, its file or what it looked for. */
+function subjectOf(content: string): string {
+  const told = parseObject(content);
+  const subject = told ? (subjectIn(told) ?? told.input) : withoutShell(content.replace(/^\$ /, ''));
+  const line = /^.*/.exec(String(subject ?? ''))![0];
+  return /^[{[]/.test(line) ? '' : line.replaceAll('`', '’');
+}
+
 function asMarkdown(message: ChatMessage, labels: Map<string, string>, place = ''): string[] {
   const { role, content, agentId, senderName, toolName } = message;
   const agent = labels.get(agentId ?? '') ?? (role === 'assistant' ? senderName : null) ?? 'Agent';
-  const time = new Date(message.ts).toISOString().slice(0, 16).replace('T', ' ');
+  const time = `${new Date(message.ts).toISOString().slice(0, 16).replace('T', ' ')} UTC`;
   switch (role) {
     case 'user':
       return [
@@ -150,7 +160,7 @@ function asMarkdown(message: ChatMessage, labels: Map<string, string>, place = '
       return said.length > 0 ? [`**${agent}**${place} · ${time}`, ...said] : [];
     }
     case 'tool': {
-      const line = /^.*/.exec(content)![0].slice(0, 200).replaceAll('`', '’');
+      const line = subjectOf(content);
       return [`> ${toolName ?? 'tool'}${line && line !== toolName ? `: \`${line}\`` : ''}`];
     }
     case 'system':

@@ -138,6 +138,15 @@ test('the whole export has every message, and a post names its space', async () 
     /\n\n```ts\nconst cut\n```\n\n\*\*Owner\*\* in #general · .*\n\n\[With plan\.pdf\]$/,
   );
 
+  const call = { roomId, agentId: 'gone', role: 'tool', status: 'done' } as const;
+  const path = `/home/owner/${'deep/'.repeat(50)}a.ts`;
+  addMessage(server.ctx, { ...call, toolName: 'Read', content: JSON.stringify({ input: path, output: '1' }) });
+  addMessage(server.ctx, { ...call, toolName: 'Bash', content: "$ /bin/sh -lc 'npm test'\n\nfine" });
+  addMessage(server.ctx, { ...call, toolName: 'create_doc', content: '{"input":"{\\"a\\":1","output":"Done"}' });
+  expect((await owner.call('GET', `/rooms/${roomId}/export?whole=1`)).body.summary).toMatch(
+    new RegExp(`\\d:\\d\\d UTC\n\n.*\n\n> Read: \`${path}\`\n\n> Bash: \`npm test\`\n\n> create_doc$`),
+  );
+
   // The app copies it again only once something in it has changed.
   const copy = (etag = '') =>
     fetch(`${server.url}/api/rooms/${roomId}/export`, {

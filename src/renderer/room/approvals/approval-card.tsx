@@ -1,6 +1,7 @@
 import type { ToolApprovalRequest } from '../../../common/chat';
 import { shorten } from '../../../common/shorten';
-import { endOfPath, subjectIn } from '../../chat/message/tools/tool-call-entry';
+import { subjectIn } from '../../../common/tool-detail';
+import { endOfPath } from '../../chat/message/tools/tool-call-entry';
 import { PatchView } from '../../content/code/patch-view';
 import { ToolApprovalCode } from './agent-code';
 import type { ToolApprovalStatus } from './approval-status';

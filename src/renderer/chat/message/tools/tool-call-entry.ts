@@ -4,6 +4,7 @@ import type { ChatMessage } from '../../../../common/chat';
 import { withoutShell } from '../../../../common/handed-command';
 import { INTEGRATION_CATALOG } from '../../../../common/integration-catalog';
 import { isRecord } from '../../../../common/json-record';
+import { subjectIn } from '../../../../common/tool-detail';
 import { PLOVE_HUB_PROVIDER } from '../../../../common/tool-names';
 import { PRODUCT_DISPLAY_NAME } from '../../../kit/brand/logo';
 import { withoutTerminalCodes } from '../../../lib/terminal-codes';
@@ -129,7 +130,6 @@ function statusSuffix({ status, reverted }: ChatMessage): string {
   return reverted ? ' (reverted)' : '';
 }
 
-const SUBJECT_KEYS = ['command', 'file_path', 'path', 'pattern', 'query', 'url', 'title', 'description'];
 const SUBJECT_MAX = 300;
 const ARGUMENTS = /^[{[]/;
 /** As much of a path as tells a file from others of its name. */
@@ -139,12 +139,6 @@ export function endOfPath(file: string): string {
   const parts = file.split(/[\\/]/);
   return parts.length > PATH_PARTS + 1 ? `…/${parts.slice(-PATH_PARTS).join('/')}` : file;
 }
-
-/** What a call is about, by its arguments. */
-export const subjectIn = (inputs: Record<string, unknown>): string | undefined =>
-  SUBJECT_KEYS.map((key) => inputs[key]).find((value) => typeof value === 'string' && value.trim()) as
-    | string
-    | undefined;
 
 /** The first line of a command, without the shell that it is handed to. */
 export const commandIn = (text: string): string => withoutShell(text.trim()).split('\n', 1)[0]!.slice(0, SUBJECT_MAX);
