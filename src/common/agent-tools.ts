@@ -135,19 +135,20 @@ export interface ToolAge {
 /** The number in what a tool prints about its version: "0.140.0" of "codex-cli 0.140.0". */
 export const versionNumber = (version = ''): string => /\d+\.\d+\.\d+/.exec(version)?.[0] ?? '';
 
-/** What to do about a tool that a machine lacks; nothing where no command is known for its system. */
-export function installText(tool: string, os: string): string {
+/** For a tool that a machine lacks; nothing where no command is known for its system. */
+export function installCommand(tool: string, os: string): string {
   const known = Object.values(AGENT_TOOLS).find(({ id }) => id === tool);
   if (!known) return '';
   const [url, shell] = known.installer;
   const { npm } = known.update;
-  const command = os === 'win32' ? npm && `npm i -g ${npm}` : `curl -fsSL ${url} | ${shell}`;
-  return command ? `Run \`${command}\`` : '';
+  if (os !== 'win32') return `curl -fsSL ${url} | ${shell}`;
+  return npm ? `npm i -g ${npm}` : '';
 }
 
-/** What to do about a tool that is too old; nothing for any other. */
+/** What is wrong with a tool that is too old, and what to do about it; nothing for any other. */
 export function tooOldText(label: string, { version, tooOld, update }: ToolAge): string {
   if (!tooOld) return '';
   const release = versionNumber(version).replace(/^(\d+\.\d+)\.0$/, '$1');
-  return `${label} ${release} is too old ${tooOld === 'to ask' ? 'to ask for approval' : 'for Nuvra'}. Run \`${update}\``;
+  const sentence = `${label} ${release} is too old ${tooOld === 'to ask' ? 'to ask for approval' : 'for Nuvra'}.`;
+  return update ? `${sentence} Run \`${update}\`` : sentence;
 }

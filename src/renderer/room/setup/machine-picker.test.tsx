@@ -46,9 +46,11 @@ it('tells what is in the way, and lets only usable machines be chosen', () => {
     }),
   ];
   render(<MachinePicker machines={machines} backend="codex" value="laptop" onChange={onChange} orgId="org_a" />);
-  expect(screen.getByText(/^Codex isn't installed here\. Run `curl .*codex.* \| sh`$/)).toBeTruthy();
+  expect(screen.getByText(/^curl .*codex.* \| sh$/).parentElement!.textContent).toMatch(
+    /^Codex isn't installed here\. Run curl/,
+  );
   const radios = screen.getAllByRole<HTMLInputElement>('radio');
-  expect(screen.getByText('Codex 0.140 is too old to ask for approval. Run `x`')).toBeTruthy();
+  expect(screen.getByText('Codex 0.140 is too old to ask for approval. Run')).toBeTruthy();
   expect(radios.map(({ disabled }) => disabled)).toEqual([true, false, false, false]);
   fireEvent.click(radios[3]!);
   expect(onChange.mock.calls).toEqual([['team']]);

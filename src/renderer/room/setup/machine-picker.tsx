@@ -1,6 +1,6 @@
 import { Building2, LoaderCircle, MonitorOff } from 'lucide-react';
 import { useEffect, useEffectEvent, useId } from 'react';
-import { installText } from '../../../common/agent-tools';
+import { installCommand } from '../../../common/agent-tools';
 import type { AgentBackendKind, AgentToolInfo } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
 import { Label } from '../../kit/label';
@@ -138,16 +138,29 @@ export function MachinePicker({ machines, error, backend, value, onChange, orgId
   );
 }
 
+/** Sentences have commands between backticks. */
+const withCode = (text: string) =>
+  text.split('`').map((part, index) =>
+    index % 2 === 0 ? (
+      part
+    ) : (
+      <code key={part} className="font-mono text-xs">
+        {part}
+      </code>
+    ),
+  );
+
 function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBackendKind }) {
   const { os, online, activeRuns, agents, stats, headless, client } = machine;
   const tool = machineToolForBackend(backend);
+  const install = installCommand(tool, os);
   const free = stats?.disk && `${formatBytes(stats.disk.freeBytes)} free`;
   const isLow = ['low', 'critical'].includes(diskStatus(machine));
   const lacking =
     online &&
     (outdatedTool(machine, backend) ||
       (!machineHasBackend(machine, backend) &&
-        `${cloudBackendName(backend)} isn't installed here. ${installText(tool, os)}`));
+        `${cloudBackendName(backend)} isn't installed here.${install && ` Run \`${install}\``}`));
   const note = lacking || (online && isLow && `Low disk · ${free}`);
   const kind = headless ? 'Server' : client === 'desktop' ? 'Nuvra app' : 'CLI worker';
   const presence = !online ? 'Offline' : activeRuns > 0 ? `${activeRuns} running` : 'Online';
@@ -173,7 +186,7 @@ function MachineLine({ machine, backend }: { machine: Machine; backend: AgentBac
             note && 'text-warning-text',
           )}
         >
-          {note || [machineOsLabel(os), kind, free].filter(Boolean).join(' · ')}
+          {note ? withCode(note) : [machineOsLabel(os), kind, free].filter(Boolean).join(' · ')}
         </span>
       </span>
       {!lacking && <ToolTiles tools={agents.filter(({ installed }) => installed)} needed={tool} />}

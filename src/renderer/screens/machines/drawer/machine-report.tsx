@@ -1,12 +1,14 @@
 /** What the drawer tells of a machine without asking the server again. */
 import type { ReactNode } from 'react';
-import { installText, tooOldText } from '../../../../common/agent-tools';
+import { installCommand, tooOldText } from '../../../../common/agent-tools';
+import type { AgentToolInfo } from '../../../../common/worker';
 import type { Machine } from '../../../../common/workspaces';
 import { Progress } from '../../../kit/progress';
 import { cn } from '../../../lib/cn';
 import { ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
 import { accessLabel, connectionLabel, timeAgo, toolFace } from '../../../widgets/machines/machine-ui';
 import { formatBytes, formatUptime, machineOsLabel } from '../../../widgets/machines/machines';
+import { CopyLine } from '../add/copyable-code';
 import { diskMeter } from '../disk-meter';
 
 interface Props {
@@ -59,10 +61,16 @@ export function AgentTools({ machine: { agents, os } }: Props) {
       <p className="text-sm text-muted">This worker doesn't report its agents yet — update it to see them here.</p>
     );
   }
-  return agents
-    .map((tool) => ({ ...tool, ...toolFace(tool) }))
-    .map(({ id, name, logo, installed, version, path, ...age }) => (
-      <div key={id} className="flex items-center gap-3">
+  return agents.map((tool) => <ToolRow key={tool.id} tool={tool} os={os} />);
+}
+
+function ToolRow({ tool, os }: { tool: AgentToolInfo; os: string }) {
+  const { id, installed, version, path, tooOld, update } = tool;
+  const { name, logo } = toolFace(tool);
+  const command = installed ? tooOld && update : installCommand(id, os);
+  return (
+    <div className={cn('flex flex-col gap-2', command && 'pb-2')}>
+      <div className="flex items-center gap-3">
         <span className="relative flex size-8 shrink-0 items-center justify-center rounded-md border border-line bg-page">
           <ModelProviderLogo provider={logo} size={16} />
           <span
@@ -76,15 +84,14 @@ export function AgentTools({ machine: { agents, os } }: Props) {
           <p className="text-ui font-medium">
             {name} {!installed && <span className="ml-1 text-sm font-normal text-muted">Not installed</span>}
           </p>
-          {!installed && <p className="text-sm wrap-anywhere text-muted">{installText(id, os)}</p>}
           {installed && version && <p className="truncate text-xs text-muted">{version}</p>}
-          {age.tooOld && (
-            <p className="text-sm wrap-anywhere text-warning-text">{tooOldText(name, { ...age, version })}</p>
-          )}
+          {tooOld && <p className="text-sm text-warning-text">{tooOldText(name, { version, tooOld })}</p>}
         </div>
         {path && <Mono text={path} className="max-w-1/2 text-xs text-muted" />}
       </div>
-    ));
+      {command && <CopyLine command={command} />}
+    </div>
+  );
 }
 
 export function Storage({ machine }: Props) {
