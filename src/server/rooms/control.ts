@@ -166,7 +166,10 @@ export function grantDrive(
   if (!personId) throw conflict('Whoever asked for control has left.');
   requireRoomRole(ctx.db, { id: personId }, roomId, 'engage');
   setDriver(ctx, roomId, agentId, personId);
-  const answered = requestsOf(ctx, roomId, personId);
+  // By now they may wait for another agent.
+  const answered = requestsOf(ctx, roomId, personId).filter(
+    (each) => !agentId || [agentId, null].includes(each.agentId),
+  );
   for (const request of answered) endRequest(ctx, request, 'drive-granted');
   if (answered.length === 0) toPerson(ctx, roomId, personId).emit('drive-granted');
   renewRequests(ctx, roomId);

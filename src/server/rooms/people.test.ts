@@ -277,18 +277,24 @@ test('everybody knows at each step who asks them for control, and what they wait
       ['owner is asked by Guest for Bolt', 'editor is asked by Guest for Bolt', 'guest waits for Bolt'],
     ],
     [
+      'a grant of another agent',
+      () => windows.owner.socket.emit('grant-drive', scout, windows.guest.socket.id),
+      ['Editor has Bolt', 'Guest has Scout'],
+      ['owner is asked by Guest for Bolt', 'editor is asked by Guest for Bolt', 'guest waits for Bolt'],
+    ],
+    [
       'a grant',
       () => windows.editor.socket.emit('grant-drive', bolt, windows.guest.socket.id),
-      ['Guest has Bolt', 'Other has Scout'],
+      ['Guest has Bolt', 'Guest has Scout'],
       [],
     ],
     [
       'the former driver asks',
       () => ask('editor', bolt),
-      ['Guest has Bolt', 'Other has Scout'],
+      ['Guest has Bolt', 'Guest has Scout'],
       ['owner is asked by Editor for Bolt', 'editor waits for Bolt', 'guest is asked by Editor for Bolt'],
     ],
-    ['a stopped agent', () => owner.call('POST', `/rooms/${roomId}/agents/${bolt}/stop`), ['Other has Scout'], []],
+    ['a stopped agent', () => owner.call('POST', `/rooms/${roomId}/agents/${bolt}/stop`), ['Guest has Scout'], []],
   ];
   for (const [step, act, having, waiting] of steps) {
     await act();
