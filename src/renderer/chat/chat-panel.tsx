@@ -273,15 +273,17 @@ function AtWork({
       role="status"
       aria-live="polite"
       className={
-        // Its card says so to everybody else.
-        isAsking ? 'sr-only' : cn(SLACK_INDENT, 'flex items-center gap-3 text-muted', compact ? 'pt-1 text-sm' : 'pt-4')
+        // A notice above the composer covers no button of the card that asks.
+        isAsking
+          ? cn('relative', !compact && 'h-14')
+          : cn(SLACK_INDENT, 'flex items-center gap-3 text-muted', compact ? 'pt-1 text-sm' : 'pt-4')
       }
     >
       {!isAsking && (
         <ThinkingOrb state={state} size={compact ? 24 : undefined} colors={colors} aria-label="Agent is working" />
       )}
       {/* Each step would be said, over all that the person reads or writes meanwhile. */}
-      <span aria-live={isAsking ? undefined : 'off'} className="min-w-0 break-words">
+      <span aria-live={isAsking ? undefined : 'off'} className={isAsking ? 'sr-only' : 'min-w-0 break-words'}>
         {isAsking ? WAITS_FOR_APPROVAL : agentStatusDetail}
       </span>
     </div>
