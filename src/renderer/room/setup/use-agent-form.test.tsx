@@ -49,6 +49,10 @@ test('a form keeps what its writer chose for a name, while the rest follows the 
     machineId: 'studio',
     backend: 'cursor',
   });
+  // The one before is back.
+  machines = [testMachine('laptop'), ...machines];
+  third.rerender();
+  expect(third.result.current.form.machineId).toBe('studio');
   act(() => third.result.current.setForm((form) => ({ ...form, repoPathOn: 'studio' })));
   await act(() => {
     void third.result.current.submit(submit);
