@@ -47,13 +47,15 @@ test('a form keeps what its writer chose for a name, while the rest follows the 
     planMode: true,
     openaiApiKey: '',
     machineId: 'studio',
-    backend: 'cursor',
   });
-  // The one before is back.
+  // As in a menu that shows it already.
+  act(() => {
+    third.result.current.set({ backend: 'codex', backendTouched: true });
+    third.result.current.set({ repoPathOn: 'studio' });
+  });
   machines = [testMachine('laptop'), ...machines];
   third.rerender();
-  expect(third.result.current.form.machineId).toBe('studio');
-  act(() => third.result.current.setForm((form) => ({ ...form, repoPathOn: 'studio' })));
+  expect(third.result.current.form).toMatchObject({ machineId: 'studio', backend: 'codex' });
   await act(() => {
     void third.result.current.submit(submit);
     return vi.waitFor(() => expect(addRoomAgent).toHaveBeenCalled());
