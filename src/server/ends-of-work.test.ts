@@ -70,13 +70,7 @@ const merge = (cwd: string, branch: string) => {
 const TOLD: Record<string, (string | RegExp)[]> = {
   Merged: ['', '', 'done, merged', 'shipped', 'Issue done'],
   'By others': ['', '', 'done, merged', 'shipped', 'Issue done'],
-  'Taken back': [
-    /^Reverted: .*By pull request #\d+$/,
-    /^Reverted/,
-    'done, reverted',
-    'reverted',
-    'Issue, undone since',
-  ],
+  'Taken back': [/^Reverted: .*By pull request #\d+$/, /^Reverted/, 'done, reverted', 'reverted', 'Reverted'],
   'Too early': [/^Left out: .*still on laptop, in \/\S+ on the branch/, '', 'done, merged', 'shipped', 'Issue done'],
   'Only read': ['', '', 'done, merged', 'shipped', 'Issue done'],
   'Marked done': ['', '', 'done, open', '', 'In review'],
