@@ -25,6 +25,8 @@ const ASSIGNMENT = /^[A-Za-z_]\w*=/;
 const BRINGS_UNREAD = names('curl wget base64');
 /** They set the variables that they are given, to what only the shell will know. */
 const SETS_VARIABLES = names('read mapfile readarray getopts');
+/** They run a file in the same shell, which may set any. */
+const SOURCES = names('source .');
 
 /** Every simple command of a shell text in order, with those that wrappers and nested shells run. Throws on bad syntax. */
 export function splitCommand(text: string, place: Place): SimpleCommand[] {
@@ -48,9 +50,20 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     return command;
   }
 
+  function mayHold(name: string, value: string): void {
+    assigned.set(name, [...new Set([...(assigned.get(name) ?? []), value])]);
+  }
+
   function assign(name: string, value: string): void {
     variables.set(name, value);
-    assigned.set(name, [...new Set([...(assigned.get(name) ?? []), value])]);
+    mayHold(name, value);
+  }
+
+  function noteVariables(program: string, args: string[]): void {
+    // Paths in them are judged as the text has them: most such files set up a language's tools.
+    if (SOURCES.has(program)) for (const name of assigned.keys()) mayHold(name, RUNTIME);
+    const set = program === 'printf' && args[0]?.startsWith('-v') ? [args[0].slice(2) || args[1]!] : [];
+    for (const name of SETS_VARIABLES.has(program) ? args : set) assign(name, RUNTIME);
   }
 
   /** The text of a word or a part of one. Commands that are substituted in it are visited on the way. */
@@ -72,6 +85,13 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     const output = visitChildren(node, { ...scope });
     if (node.type === 'CommandExpansion' && output.length <= MAX_VARIABLE_LENGTH) return output.replace(/\n+$/, '');
     if (node.type === 'Glob' || node.type === 'ExtendedGlob' || node.type === 'BraceExpansion') return node.text;
+    if (
+      node.type === 'ParameterExpansion' &&
+      node.operation?.type === 'Default' &&
+      /=$/.test(node.operation.operator)
+    ) {
+      mayHold(node.parameter, expand(node.operation.operand, scope));
+    }
     if (node.type === 'ParameterExpansion' && !node.prefix && (node.operation?.type ?? 'Default') === 'Default') {
       return variable(node.parameter) ?? RUNTIME;
     }
@@ -132,7 +152,6 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
       const target = command.program === 'popd' ? '-' : (args.find((arg) => !/^-./.test(arg)) ?? '~');
       [scope.cwd, scope.previousCwd] = [target === '-' ? scope.previousCwd : resolve(target, scope), scope.cwd];
     }
-    if (SETS_VARIABLES.has(command.program)) for (const name of args) assign(name, RUNTIME);
     const output = outputOf(command, place);
     if (output !== RUNTIME || BRINGS_UNREAD.has(command.program)) {
       for (const file of filesOf(command, place).writes) written.set(resolve(file, command), output);
@@ -143,6 +162,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
   function run(words: string[], scope: Scope, redirects: Partial<SimpleCommand> = {}): SimpleCommand {
     const [path = '', ...args] = words;
     const command = add(scope, { path, program: programName(path), args, stdin: scope.stdin, ...redirects });
+    noteVariables(command.program, args);
     const ownScript = path.includes('/') ? written.get(resolve(path, scope)) : undefined;
     if (ownScript)
       runInner({ kind: /^#!.*(python|node|ruby|perl)/.test(ownScript) ? 'code' : 'shell', text: ownScript }, scope);
@@ -209,7 +229,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
         return RUNTIME;
       case 'Assignment': {
         if (node.value.type !== 'Word') {
-          variables.delete(node.name);
+          assign(node.name, RUNTIME);
           break;
         }
         const value = expand(node.value, scope);
@@ -242,6 +262,9 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
         }
         return RUNTIME;
       }
+      case 'Select':
+        assign(node.name.value, RUNTIME);
+        break;
       case 'Script':
         // The parser forgives, and each nested script has errors of its own.
         if (node.errors?.length) throw new Error(node.errors[0]!.message);
