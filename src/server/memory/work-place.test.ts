@@ -1,7 +1,9 @@
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import type { AskStreamEvent } from '../../common/ask';
+import { runById } from '../runs/run';
 import { askEvents } from '../testing/ask-events';
-import { memoryTeam } from '../testing/memory';
+import { editOf, memoryTeam } from '../testing/memory';
+import { NEW_AGENT, playAgents } from '../testing/room';
 import { startTestServer } from '../testing/server';
 
 const server = await startTestServer();
@@ -47,4 +49,31 @@ test('of work that nobody pushed only agents in that very folder are told', asyn
   // Others have it from then on, whatever becomes of the file there.
   git.unpushed = ['src/payouts.ts'];
   expect(await told(elsewhere)).toMatch(/five times$/);
+});
+
+test('the computer of somebody who was removed from the team isn’t asked after its folder any more', async () => {
+  const { git, learned, owner, member, orgId, room } = await memoryTeam(server);
+  const [bolt, elsewhere] = [await room(), await room('team', '/work/clone')];
+  git.unpushed = ['src/payouts.ts'];
+  let asked = 0;
+  const answers = { 'worker:workspace-git': () => ({ snapshot: ++asked && git }) };
+  const theirs = await playAgents(member, 'theirs', { answers });
+  await owner.call('PATCH', `/orgs/${orgId}/members/${member.id}`, { role: 'admin' });
+  const window = await bolt.window(member);
+  const agent = { ...NEW_AGENT, label: 'Sage', machineId: theirs.id };
+  const { body } = await member.call('POST', `/rooms/${bolt.id}/agents`, agent);
+  const next = theirs.nextPrompt();
+  window.socket.emit('plove-message', body.id, 'Retry failed payouts five times', null);
+  const run = await next;
+  theirs.say(run, editOf('src/payouts.ts'), { kind: 'done', result: 'They are retried five times.' });
+  await vi.waitUntil(() => runById(server.ctx.db, run.runId!)?.ended_at);
+  await learned();
+  const looksFor = async (question: string) => {
+    const before = asked;
+    await elsewhere.promptFor(question);
+    return asked - before;
+  };
+  expect(await looksFor('How are failed payouts retried?')).toBeGreaterThan(0);
+  expect((await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`)).status).toBeLessThan(300);
+  expect(await looksFor('How often are failed payouts retried?')).toBe(0);
 });

@@ -6,15 +6,27 @@ import { type RoomRow, roomAccess } from './room';
 import { type SeatRow, seatsOf } from './seat';
 
 /**
- * The machine of an agent. The room may use it as long as it is the workspace's, or belongs to somebody who may open
- * the room: who leaves takes their computer along. A team's machine also has to be open still to whoever put the agent
- * there, or to the room's host once they have left the workspace.
+ * Whether a machine may still be used for the work of a room, or of the whole workspace. Who leaves takes their computer
+ * along.
+ */
+export function isStillOurs(
+  db: Database,
+  { org_id, person_id, hosted_agent }: MachineRow,
+  { orgId, roomId }: { orgId: string; roomId?: string },
+): boolean {
+  if (hosted_agent) return true;
+  if (org_id) return org_id === orgId;
+  return Boolean(roomId ? roomAccess(db, { id: person_id }, roomId) : roleIn(db, orgId, person_id));
+}
+
+/**
+ * The machine of an agent. A team's machine has to be open still to whoever put the agent there, or to the room's host
+ * once they have left the workspace.
  */
 export function seatMachine(db: Database, seat: SeatRow, room: RoomRow): MachineRow {
   const machine = seat.machine_id ? machineById(db, seat.machine_id) : undefined;
   if (!machine) throw conflict(`${seat.label}’s machine was removed. Add the agent again on another one.`);
-  const isOurs = machine.org_id ? machine.org_id === room.org_id : roomAccess(db, { id: machine.person_id }, room.id);
-  if (!isOurs && !machine.hosted_agent) {
+  if (!isStillOurs(db, machine, { orgId: room.org_id, roomId: room.id })) {
     throw conflict(`${seat.label} works on the computer of somebody who has left. Add the agent again on another one.`);
   }
   if (
