@@ -265,15 +265,18 @@ const MEMBERS = {
     const repoPath = makeRepo(join(home.path, 'cloned'), { 'README.md': 'One\n', 'app/.env': 'KEY=1\n' });
     writeFileSync(join(repoPath, '.git/config'), '[remote "origin"]\nurl = https://me:s3@cret@github.com/team/app\n');
     symlinkSync('.git', join(repoPath, 'records'));
+    symlinkSync('app/.env', join(repoPath, 'notes.txt'));
     const machine = await startTestMachine(server, host);
     onTestFinished(() => machine.worker.stop());
     const agent = await addAgent({ machineId: machine.id, repoPath });
     await setRole('viewer');
     const read = (what: string) => member.call('GET', `/rooms/${room}/agents/${agent}/workspace/${what}`);
     expect((await read('file?path=README.md')).body.content).toBe('One\n');
-    const keys = `/rooms/${room}/agents/${agent}/workspace/file?path=app/.env`;
-    expect((await member.call('GET', keys)).body).toEqual({ error: expect.stringContaining('Viewers can’t') });
-    expect((await host.call('GET', keys)).body.content).toBe('KEY=1\n');
+    for (const path of ['app/.env', 'notes.txt']) {
+      const keys = `/rooms/${room}/agents/${agent}/workspace/file?path=${path}`;
+      expect((await member.call('GET', keys)).body).toEqual({ error: expect.stringContaining('Viewers can’t') });
+      expect((await host.call('GET', keys)).body.content).toBe('KEY=1\n');
+    }
     for (const what of ['file?path=.git/config', 'file?path=records/config', 'files?path=.git']) {
       expect((await read(what)).body).toEqual({ error: 'Git’s own files aren’t shown' });
     }
