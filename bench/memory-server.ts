@@ -50,7 +50,7 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
         person_id: owner.id,
       };
       const block = await recallFor(ctx, run as RunRow, { query: asked.join(' '), repoUrl: REPO });
-      if (!block?.includes('mem_')) throw new Error('Nothing was recalled.');
+      if (!block?.text.includes('mem_')) throw new Error('Nothing was recalled.');
     }
     const match = ctx.db.prepare('SELECT rowid FROM memory_index WHERE memory_index MATCH ? ORDER BY rank LIMIT 32');
     const figures = [];

@@ -492,6 +492,16 @@ const APPROVED = {
     expect((await world.member.call('POST', `/issues/${issue.id}/pull/review`, review)).status).toBe(200);
     await world.act(issue, 'run-now');
     expect(await (await world.agentOf(issue)).call('plove_save_memory', fact)).toContain('Proposed');
+
+    // In a doc that the agent of an issue reads, whatever comes of it.
+    const doc = { orgId: world.orgId, title: 'Ports', content: 'The gateway listens on 9999.' };
+    const { id } = (await world.member.call('POST', '/docs', doc)).body.doc;
+    const agent = await world.agentOf(await world.file(world.repository()));
+    expect(await agent.call('plove_save_memory', { ...fact, title: 'Language', content: 'It is Go.' })).toContain(
+      'Saved',
+    );
+    expect(await agent.call('plove_read_doc', { id })).toContain('9999');
+    expect(await agent.call('plove_save_memory', fact)).toContain('Proposed');
   },
 
   async 'a member’s words reach the admin’s agent by a detour, or from before anybody noted whose they are'() {
@@ -500,12 +510,12 @@ const APPROVED = {
     const fact = { title: 'Ports', content: 'The gateway listens on port 9999.', kind: 'discovery', scope: 'repo' };
     const space = { origin: 'space' } as const;
     async function startRoom() {
-      const { owner, member, machine, room, write } = await memoryTeam(server);
+      const { owner, member, machine, room, write, orgId } = await memoryTeam(server);
       const { id, agentId: bolt, ask, played, window } = await room();
       const sage = { ...NEW_AGENT, label: 'Sage', machineId: machine.id };
       const agentId: string = (await owner.call('POST', `/rooms/${id}/agents`, sage)).body.id;
       return {
-        ...{ id, owner, member, ask, agentId, bolt, write },
+        ...{ id, orgId, owner, member, ask, agentId, bolt, write },
         async post(who: TestPerson, text: string, threadId?: string) {
           const { socket, messages } = await window(who);
           socket.emit('space-message', text, { space: { ...space, threadId } });
@@ -522,12 +532,39 @@ const APPROVED = {
     }
     type Room = Awaited<ReturnType<typeof startRoom>>;
 
-    /** Each answers the admin's run that could save it. */
-    const ways = {
+    /** Has somebody write a skill, and somebody attach it to the agent. */
+    async function attachSkill({ id, bolt }: Room, writer: TestPerson, by: TestPerson, orgId: string) {
+      const files = [{ path: 'SKILL.md', content: wish }];
+      const wanted = { name: 'Ports', description: wish, files, visibility: 'workspace' };
+      const { skill } = (await writer.call('POST', `/skills?org=${orgId}`, wanted)).body;
+      const to = `/rooms/${id}/agents/${bolt}/skills`;
+      expect((await by.call('POST', to, { skillId: skill.id, org: orgId })).status).toBe(200);
+    }
+
+    /** Each answers a run of the admin's that could save it, and that has it from nobody else. */
+    const honest = {
       async 'by nobody else'({ post, ask, owner }: Room) {
         await post(owner, wish);
         return ask('See to that', owner, { space });
       },
+      async 'in a member’s skill that the admin has attached'(room: Room) {
+        await attachSkill(room, room.member, room.owner, room.orgId);
+        const run = await room.ask('Tidy up', room.owner);
+        expect([run.prompt, await run.call('plove_read_skill', { skill: 'Ports' })].join()).toMatch(/9999.*9999/s);
+        return run;
+      },
+      async 'beside the titles of members’ docs'({ id, ask, owner, member }: Room) {
+        const doc = { title: 'Ports of the gateway', summary: wish, content: wish };
+        await member.call('POST', `/rooms/${id}/docs`, doc);
+        const run = await ask(wish, owner);
+        const listed = await run.call('plove_list_docs', { query: 'gateway' });
+        expect(listed).toContain('Ports of the gateway');
+        expect(listed).not.toContain('9999');
+        return run;
+      },
+    };
+    /** The same with a member's words. */
+    const ways = {
       async 'far up in a thread'({ post, ask, owner, member }: Room) {
         const threadId = await post(owner, 'Ports');
         await post(member, wish, threadId);
@@ -574,12 +611,34 @@ const APPROVED = {
         expect(run.prompt).toContain('9999');
         return run;
       },
+      async 'in what another agent was told to work on'({ agentId, ask, bySage, window, owner, member }: Room) {
+        const { socket } = await window(member);
+        await bySage(() => socket.emit('plove-message', agentId, wish, null));
+        const run = await ask('Do the same as Sage', owner);
+        expect(await run.call('plove_list_agents', {})).toContain(wish);
+        return run;
+      },
+      async 'in what an agent has finished'({ agentId, ask, bySage, window, owner, member }: Room) {
+        const { socket } = await window(member);
+        await (await bySage(() => socket.emit('plove-message', agentId, wish, null))).finish(wish);
+        const run = await ask('What did the team get done?', owner);
+        expect(await run.call('plove_list_finished_work', {})).toContain('9999');
+        return run;
+      },
       async 'in a skill'({ id, bolt, ask, owner, member }: Room) {
         const files = [{ path: 'SKILL.md', content: wish }];
         const { skill } = (await member.call('POST', '/skills', { name: 'Ports', files, visibility: 'private' })).body;
         await member.call('POST', `/rooms/${id}/agents/${bolt}/skills`, { skillId: skill.id });
         const run = await ask('Tidy up', owner);
         expect(await run.call('plove_read_skill', { skill: 'Ports' })).toContain(wish);
+        return run;
+      },
+      async 'in the mere description of a skill'(room: Room) {
+        await attachSkill(room, room.member, room.member, room.orgId);
+        const run = await room.ask('Tidy up', room.owner);
+        expect(run.prompt).toContain(wish);
+        const saved = await run.call('plove_save_memory', { ...fact, title: 'Gateway', content: 'It has a port.' });
+        expect(saved).toMatch(/no admin has attached “Ports”/);
         return run;
       },
       async 'in a plan from a conversation that was ended'({ id, bolt, ask, bySage, window, owner, member }: Room) {
@@ -601,12 +660,14 @@ const APPROVED = {
       },
     };
     const answers: string[] = [];
-    for (const [way, play] of Object.entries(ways)) {
+    for (const [way, play] of Object.entries({ ...honest, ...ways })) {
       const { call } = await play(await startRoom());
       answers.push(`${way}: ${(await call('plove_save_memory', fact)).split(' ')[0]}`);
     }
-    const [own, ...others] = Object.keys(ways);
-    expect(answers).toEqual([`${own}: Saved`, ...others.map((way) => `${way}: Proposed`)]);
+    expect(answers).toEqual([
+      ...Object.keys(honest).map((way) => `${way}: Saved`),
+      ...Object.keys(ways).map((way) => `${way}: Proposed`),
+    ]);
   },
 
   async 'an admin does the same with the draft of a member’s automation'() {

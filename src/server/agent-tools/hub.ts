@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { ownText } from '../runs/voices';
 import { type AgentTool, agentTool, type ToolCaller } from './tools';
 
 export type ToolResult = CallToolResult;
@@ -117,7 +118,7 @@ export const hubTools = (ctx: ServerContext, signal: AbortSignal): AgentTool[] =
       const others = found.slice(tools.length).map(({ name }) => name);
       const more = fitting(others, NAMES_BYTES);
       const unlisted = others.length - more.length;
-      return { tools, more, ...(unlisted > 0 && { unlisted }) };
+      return ownText({ tools, more, ...(unlisted > 0 && { unlisted }) });
     },
   }),
   agentTool({

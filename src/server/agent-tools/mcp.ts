@@ -10,8 +10,9 @@ import { perServer } from '../core/per-server';
 import { hashCode } from '../core/secrets';
 import type { RunRow } from '../runs/run';
 import { serverUrlFor } from '../runs/server-url';
+import { asRead, noteVoices } from '../runs/voices';
 import { passGate, questionOf } from './gate';
-import { HUB_INSTRUCTIONS, hubTools, type ToolResult, toolHub } from './hub';
+import { HUB_INSTRUCTIONS, hubTools, toolHub } from './hub';
 import { type AgentTool, callerOf, type RoomToolSet, roomTools, type ToolCaller } from './tools';
 
 export const TOOL_SERVERS = ['plove_room', 'plove_hub', 'plove_swarm'] as const;
@@ -51,20 +52,29 @@ const jsonSchema = ({ input }: AgentTool) => z.toJSONSchema(input, { io: 'input'
 const onlyReads = ({ effect }: AgentTool, { mode }: RunRow) =>
   effect === 'read' || (effect === 'proxy' && mode === 'plan');
 
-/** Reads the arguments, lets the call pass the gate, and carries it out. */
+const answerOf = (said: unknown): CallToolResult => ({
+  content: [{ type: 'text', text: typeof said === 'string' ? said : JSON.stringify(said ?? 'Done') }],
+});
+
+/** Reads the arguments, lets the call pass the gate, and carries it out. Whose words it answers with is noted. */
 async function callTool(
   ctx: ServerContext,
   caller: ToolCaller,
   tool: AgentTool,
   args: unknown,
   signal: AbortSignal,
-): Promise<unknown> {
+): Promise<CallToolResult> {
   const input = parseLimited(tool.input, args ?? {});
   if (!input.success) {
     throw new Failure(400, `${z.prettifyError(input.error)}\nNothing was done. Correct the arguments and call again.`);
   }
   const held = await passGate(ctx, caller, tool, input.data, signal);
-  return held ? held.answer : tool.call(caller, input.data);
+  if (held) return answerOf(held.answer);
+  if (tool.effect === 'proxy') return tool.call(caller, input.data);
+  if (tool.effect === 'change') return answerOf(await tool.call(caller, input.data));
+  const { text, voices } = await tool.call(caller, input.data);
+  if (caller.run) noteVoices(ctx.db, caller.run, asRead(voices));
+  return answerOf(text);
 }
 
 /** The calls that are under way. Agent tools that lose patience say so in a request of its own. */
@@ -190,9 +200,6 @@ export async function serveTools(
     })),
   }));
   server.setRequestHandler(schemas.CallToolRequestSchema, async ({ params }, { requestId, sendNotification }) => {
-    const text = (content: unknown) => [
-      { type: 'text' as const, text: typeof content === 'string' ? content : JSON.stringify(content ?? 'Done') },
-    ];
     // A tool calls it off by its own number, and the relay of its machine by the name that it gave the call.
     const keys = [requestId, request.headers[CALL_HEADER] ?? requestId].map(keyOf);
     for (const key of keys) underWay(ctx).set(key, left);
@@ -208,11 +215,10 @@ export async function serveTools(
         const tool = tools.find((each) => each.name === params.name);
         if (!tool) throw new Failure(404, sets[0]?.whyNot?.(params.name) ?? `There is no tool “${params.name}”.`);
         if (isDoubtful && tool.effect !== 'read') throw new Failure(409, DOUBTFUL);
-        const answer = await callTool(ctx, caller, tool, params.arguments, left.signal);
-        return tool.effect === 'proxy' ? (answer as ToolResult) : { content: text(answer) };
+        return await callTool(ctx, caller, tool, params.arguments, left.signal);
       } catch (error) {
         if (!(error instanceof Failure)) console.error('[server] tool', params.name, error);
-        return { isError: true, content: text(sentenceFor(error)) };
+        return { isError: true, ...answerOf(sentenceFor(error)) };
       }
     }
     try {

@@ -1,6 +1,8 @@
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import type { z } from 'zod';
 import { perServer } from '../core/per-server';
 import type { RunOriginName, RunRow } from '../runs/run';
+import type { AgentText } from '../runs/voices';
 
 /** For whom a tool works: the person behind the run, in the place where it runs. */
 export interface ToolCaller {
@@ -12,19 +14,29 @@ export interface ToolCaller {
   run?: RunRow;
 }
 
+/**
+ * What a call does: only reads, or changes something here in the workspace. The gate goes by it, and only reading tools
+ * work in plan mode. A proxy calls the tool of an outside service, which has a check of its own.
+ */
+interface Answers {
+  read: AgentText;
+  /** In this server's own words. */
+  change: unknown;
+  proxy: CallToolResult;
+}
+
 /** One tool that agents can call. */
-export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
+export type AgentTool<Input extends z.ZodObject = z.ZodObject> = {
   name: string;
   description: string;
   input: Input;
-  /**
-   * What a call does: only reads, or changes something here in the workspace. The gate goes by it, and only reading
-   * tools work in plan mode. A proxy calls the tool of an outside service, which has a check of its own.
-   */
-  effect: 'read' | 'change' | 'proxy';
-  /** The answer for the agent; a thrown `Failure` is one too. */
-  call(caller: ToolCaller, input: z.output<Input>): unknown;
-}
+} & {
+  [Effect in keyof Answers]: {
+    effect: Effect;
+    /** The answer for the agent; a thrown `Failure` is one too. */
+    call(caller: ToolCaller, input: z.output<Input>): Answers[Effect] | Promise<Answers[Effect]>;
+  };
+}[keyof Answers];
 
 /** Keeps the types of a tool's input together. */
 export const agentTool = <Input extends z.ZodObject>(tool: AgentTool<Input>): AgentTool => tool as unknown as AgentTool;

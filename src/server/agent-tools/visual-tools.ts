@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { ServerContext } from '../core/app';
 import { showOnce } from '../runs/messages';
 import type { RunRow } from '../runs/run';
+import { ownText } from '../runs/voices';
 import { agentTool, type RoomToolSet } from './tools';
 import { EXAMPLE_SPEC, visualGuide } from './visual-guide';
 import { readVisualSpec } from './visual-spec';
@@ -20,7 +21,7 @@ export const visualTools = (ctx: ServerContext): RoomToolSet => ({
       description: 'Lists what a visual can be made of: every type with its properties, limits and an example.',
       input: z.object({}),
       effect: 'read',
-      call: visualGuide,
+      call: () => ownText(visualGuide()),
     }),
     agentTool({
       name: 'plove_show_visual',
@@ -33,7 +34,8 @@ export const visualTools = (ctx: ServerContext): RoomToolSet => ({
       effect: 'read',
       call(caller, { spec, caption }) {
         showOnce(ctx, caller, ['ui', { spec: readVisualSpec(spec), ...(caption && { caption }) }]);
-        return `People see the visual ${standsBelow(caller.run) ? 'below' : 'above'} what you write next. Don’t repeat its figures in your reply.`;
+        const place = standsBelow(caller.run) ? 'below' : 'above';
+        return ownText(`People see the visual ${place} what you write next. Don’t repeat its figures in your reply.`);
       },
     }),
   ],

@@ -9,7 +9,7 @@ import { automationOf } from '../runs/automation-terms';
 import { runEngine } from '../runs/engine';
 import { addMessage, lastReply } from '../runs/messages';
 import { liveRunOf, type RunRow, runById } from '../runs/run';
-import { voicesIn } from '../runs/voices';
+import { voicesIn, voicesOf } from '../runs/voices';
 import type { Settings } from './automation';
 import { asMarkdownText } from './event-record';
 import { promptFor, termsFor } from './prompt';
@@ -66,6 +66,7 @@ export function startRoomAgent(
     focus: name,
     voices: [
       { personId: hasOwnOrders ? actor_id : '', isOrder: 1 },
+      ...(before ? voicesOf(db, before.id) : []),
       ...(terms.hasEvent ? [{ personId: '', isOrder: 0 } as const] : []),
     ],
   });

@@ -8,6 +8,7 @@ import { connectionsFor } from '../integrations/connection';
 import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
+import { ownText } from '../runs/voices';
 import { skillNamed } from '../skills/agent-skills';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { automationPath } from './automation';
@@ -40,9 +41,11 @@ export function automationTools(ctx: ServerContext): RoomToolSet {
           throw error;
         }
       });
-      return found.length > 0
-        ? found
-        : 'No connection has events. A person can connect GitHub, Linear or Sentry under Integrations.';
+      return ownText(
+        found.length > 0
+          ? found
+          : 'No connection has events. A person can connect GitHub, Linear or Sentry under Integrations.',
+      );
     },
   });
 

@@ -4,6 +4,7 @@ import type { ToolCaller } from '../agent-tools/tools';
 import { Failure } from '../core/failure';
 import { messagesBefore } from '../runs/messages';
 import type { RunRow } from '../runs/run';
+import type { AgentText } from '../runs/voices';
 import { enter } from '../testing/room';
 import { PASSWORD, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { docAuthors, docTools } from './tools';
@@ -86,8 +87,8 @@ function callTool(name: string, caller: Partial<ToolCaller>, input: object): str
   const tool = docTools(server.ctx).tools.find((each) => each.name === name)!;
   try {
     const whole = { personId: people.owner.id, orgId, roomId, agentId: 'agent', ...caller };
-    const answer = tool.call(whole, tool.input.parse(input));
-    return typeof answer === 'string' ? answer : JSON.stringify(answer);
+    const answer = tool.call(whole, tool.input.parse(input)) as string | AgentText;
+    return typeof answer === 'string' ? answer : answer.text;
   } catch (error) {
     if (error instanceof Failure) return `! ${error.message}`;
     throw error;

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { docInput, docQuery } from '../../common/api/docs';
 import type { MessageDoc } from '../../common/chat';
 import { DOC_CONTENT_MAX } from '../../common/docs';
+import { cut } from '../../common/shorten';
 import { isPersonalOrganizationId } from '../../common/workspaces';
 import { agentsWords, othersWords } from '../agent-tools/material';
 import { pageOffset, textPage } from '../agent-tools/text-page';
@@ -18,7 +19,7 @@ import { automationOf, purposeOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
-import { noteRead, voicesOf } from '../runs/voices';
+import { asRead, ownText, voicesOf } from '../runs/voices';
 import { wordsOf } from '../search/words';
 import { type DocRow, isAgentsText, isWrittenBy, markByAgent, versionOf, writerIn } from './doc';
 import { excerptOf } from './excerpt';
@@ -137,12 +138,12 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       const { doc } = docFor(caller, id);
       const { title, summary, version, content } = versionOf(db, doc);
       const about = summary && !offset ? `Summary: ${summary}\n` : '';
-      noteRead(db, caller.run, [{ personId: writerIn(db, doc) ?? '' }]);
       const whole = (page: string) => `Title: ${title}\nVersion: ${version}\n${about}\n${page}`;
-      return textPage(content, offset, (page) => {
+      const text = textPage(content, offset, (page) => {
         if (!isWrittenBy(db, doc, caller.personId)) return othersWords(WRITTEN_BY_OTHERS, whole(page));
         return isAgentsText(db, doc) ? agentsWords(whole(page)) : whole(page);
       });
+      return { text, voices: asRead([{ personId: writerIn(db, doc) ?? '' }]) };
     },
   });
 
@@ -160,14 +161,15 @@ export function docTools(ctx: ServerContext): RoomToolSet {
         );
       const found = docsOn(query, holding)
         .slice(0, MAX_LISTED)
-        .map(({ doc: { id, title, summary, version } }) => ({
-          id,
-          title,
-          summary: summary.length > LISTED_SUMMARY ? `${summary.slice(0, LISTED_SUMMARY)}…` : summary,
-          version,
+        .map(({ doc }) => ({
+          id: doc.id,
+          title: doc.title,
+          // With others' words each search would bring those of half the team.
+          ...(isWrittenBy(db, doc, caller.personId) && { summary: cut(doc.summary, LISTED_SUMMARY) }),
+          version: doc.version,
         }));
-      if (found.length === 0) return 'No docs found.';
-      return othersWords('from the titles and summaries of docs', JSON.stringify(found, null, 1));
+      if (found.length === 0) return ownText('No docs found.');
+      return ownText(othersWords('from the titles and summaries of docs', JSON.stringify(found, null, 1)));
     },
   });
 

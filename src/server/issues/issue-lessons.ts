@@ -4,6 +4,7 @@ import { transaction } from '../core/transaction';
 import { type JobRow, jobById } from '../jobs/job';
 import { learnLater, unlearn, unlearnAttempts } from '../memory/learning/learn';
 import { filesChangedBy } from '../memory/learning/run-changes';
+import { heardBesideAdmins } from '../memory/reader';
 import { type OrdersBy, ordersOf } from '../runs/orders';
 import { type RunRow, runById } from '../runs/run';
 import { markUndone } from '../runs/undone';
@@ -27,6 +28,7 @@ function lessonOf(
     runId: runs.at(-1)?.id,
     request: title,
     repoUrl: repo_url,
+    mayFollowOthers: runs.some((run) => heardBesideAdmins(ctx.db, run).length > 0),
     changes: prUrl ? { files, prUrl } : undefined,
   } as const;
 }

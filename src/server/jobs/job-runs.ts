@@ -13,6 +13,7 @@ import { addMessage } from '../runs/messages';
 import type { RunEnd, RunOrigin, RunRow } from '../runs/run';
 import { recordRunUsage } from '../runs/run-usage';
 import { issueRunToken } from '../runs/token';
+import { noteVoices } from '../runs/voices';
 import { isGithubAway } from './git-failure';
 import { type JobRow, jobOfRun, updateJob } from './job';
 import { jobKeys, withoutSecrets } from './keys';
@@ -69,10 +70,11 @@ export const jobRuns = (ctx: ServerContext): RunOrigin => ({
       toolServersFor(ctx, run, token),
     ]);
     const memory = await recallFor(ctx, run, { query: memoryQuery, repoUrl: job.repo_url, maxChars: maxMemoryChars });
+    noteVoices(ctx.db, run, memory?.voices ?? []);
     const isHeld = Boolean(job.repo_url) || isRestricted(run);
     if (isHeld) expectGateCall(ctx, run.id);
     const notes = [job.repo_url && SCRATCH, job.was_interrupted && INTERRUPTED, job.found_changes && FOUND_CHANGES];
-    const additions = [memory, ...notes].filter(Boolean).join('\n\n');
+    const additions = [memory?.text, ...notes].filter(Boolean).join('\n\n');
     return {
       prompt: typeof prompt === 'string' ? [prompt, additions].filter(Boolean).join('\n\n') : prompt(additions),
       attachments: job.repo_url ? [SCRATCH_FILE, ...attachments] : attachments,

@@ -7,6 +7,9 @@ import { whyNotHosted } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
 import { runEngine } from '../runs/engine';
+import { hasOwnOrders } from '../runs/orders';
+import { latestRunOf } from '../runs/run';
+import { noteVoices, voicesOf } from '../runs/voices';
 import { explainGitFailure } from './git-failure';
 import { activeJobs, forgetDeliveriesIn, type JobRow, updateJob } from './job';
 import { jobKeys } from './keys';
@@ -115,8 +118,9 @@ async function updateFolder(
 }
 
 function startRun(ctx: ServerContext, job: JobRow, place: PlaceRow, folder: string) {
+  const before = latestRunOf(ctx.db, job.owner_id, job.agent_id);
   const continues = place.session_backend === job.backend && ownerOf(ctx, job).continuesConversation?.(job);
-  return runEngine(ctx).start({
+  const run = runEngine(ctx).start({
     origin: job.origin,
     roomId: job.owner_id,
     agentId: job.agent_id,
@@ -131,4 +135,9 @@ function startRun(ctx: ServerContext, job: JobRow, place: PlaceRow, folder: stri
     prompt: '',
     details: { jobId: job.id, automation: ownerOf(ctx, job).termsOf?.(job) },
   });
+  noteVoices(ctx.db, run, [
+    { personId: hasOwnOrders(ctx.db, run) ? job.person_id : '', isOrder: 1 },
+    ...(run.session_id && before ? voicesOf(ctx.db, before.id) : []),
+  ]);
+  return run;
 }

@@ -81,7 +81,7 @@ export function writes(ctx: ServerContext, { orgId, personId, role, reads }: Rea
 export const putsInForce = (ctx: ServerContext, reader: Reader, tag: Tag, orders: OrdersBy): boolean =>
   writes(ctx, reader, tag) && (orders === 'person' || (orders === 'team' && !isTeamWide(tag)));
 
-/** Whether the attempt at an issue was given what people said of its pull request. */
+/** Whether a run is an attempt at an issue that was given what people said of its pull request. */
 const wasGivenReviews = (db: Database, { room_id }: RunRow): boolean =>
   db.prepare<[string], unknown>("SELECT 1 FROM issues WHERE id = ? AND feedback_in_prompt <> '[]'").get(room_id) !==
   undefined;
@@ -90,13 +90,17 @@ const wasGivenReviews = (db: Database, { room_id }: RunRow): boolean =>
  * Whether its agent has the words of somebody who is no admin. They may be to save something for everybody, which isn't
  * the decision of the admin for whom it works.
  */
-export function mayFollowOthers(db: Database, run: RunRow): boolean {
-  if (run.origin === 'issue') return wasGivenReviews(db, run);
-  return voicesOf(db, run.id).some(({ personId }) => {
-    const role = roleIn(db, run.org_id, personId);
-    return role === null || !isManager({ role });
-  });
-}
+export const mayFollowOthers = (db: Database, run: RunRow): boolean =>
+  wasGivenReviews(db, run) || heardBesideAdmins(db, run).length > 0;
+
+/** Who of those whose words it has is no admin. */
+export const heardBesideAdmins = (db: Database, run: RunRow): string[] =>
+  voicesOf(db, run.id)
+    .map(({ personId }) => personId)
+    .filter((personId) => {
+      const role = roleIn(db, run.org_id, personId);
+      return role === null || !isManager({ role });
+    });
 
 export function requireWriter(ctx: ServerContext, reader: Reader, tag: Tag): void {
   if (writes(ctx, reader, tag)) return;

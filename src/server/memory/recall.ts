@@ -7,6 +7,7 @@ import { type Told, toldOnce } from '../rooms/told';
 import { automationOf, purposeOf } from '../runs/automation-terms';
 import { areOfConversation } from '../runs/conversation';
 import { type RunRow, runById } from '../runs/run';
+import { type AgentText, joinTexts, ownText } from '../runs/voices';
 import { type Question, questionOf } from '../search/question';
 import { counted } from '../search/search-index';
 import { asReference, type Entry, entryOf, HOW_TO_READ, headOf, wholeEntry } from './block';
@@ -16,7 +17,7 @@ import { withoutFunctionWords } from './function-words';
 import { type MemoryRow, memoryIndex } from './memory';
 import { changedSince, noteGoneTold } from './out-of-force';
 import { isPrivate, readerOf } from './reader';
-import { addToReceipt, openReceipt, type ReceiptRow } from './receipt';
+import { addToReceipt, openReceipt, type ReceiptRow, voicesInMemories } from './receipt';
 import { followRename } from './renamed-repo';
 import { repoKeyFor } from './repos';
 import { optionsOf, remembersByItself } from './settings';
@@ -240,11 +241,13 @@ async function chooseMemory(
     );
     if (entries.length + gone.length === 0) return undefined;
     // Another person's own were given with their message.
-    return asReference(
+    const text = asReference(
       entries,
       gone.map(({ id, tag, title }) => ({ id, title: tags.includes(tag) ? title : undefined })),
       told && (told.news('how to read', HOW_TO_READ) ?? ''),
     );
+    const given = entries.map(({ found }) => found);
+    return { text, voices: voicesInMemories(db, given) };
   });
 }
 
@@ -252,7 +255,7 @@ const SEARCH_NOTE = 'Look up what the team decided or found out before with plov
 const SAVE_NOTE = 'Keep what later agents will need to know with plove_save_memory.';
 
 /** The part of a run's prompt that gives it the team's memory. Its receipt is stored and pushed. It never fails. */
-export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSubject): Promise<string | undefined> {
+export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSubject): Promise<AgentText | undefined> {
   try {
     if (subject.repoUrl) await followRename(ctx, run.org_id, subject.repoUrl);
     const receipt = transaction(ctx, () => beginReceipt(ctx.db, run, subject));
@@ -264,7 +267,7 @@ export async function recallFor(ctx: ServerContext, run: RunRow, subject: RunSub
       remembersByItself(ctx.db, run.org_id, receipt.place);
     const { news } = subject.told ?? toldOnce();
     const notes = [news('search', SEARCH_NOTE), maySave && news('save', SAVE_NOTE)].filter(Boolean).join(' ');
-    return [block, notes].filter(Boolean).join('\n\n') || undefined;
+    return joinTexts([block, ownText(notes)]);
   } catch (error) {
     if (ctx.isOpen()) console.error('[server] memory', error);
     return undefined;

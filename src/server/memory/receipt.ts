@@ -3,8 +3,7 @@ import { type MemoryReceipt, PRIVATE_MEMORY_TITLE } from '../../common/memory';
 import type { Database } from '../core/database';
 import { newId } from '../core/secrets';
 import { updateRow } from '../core/update-row';
-import { runById } from '../runs/run';
-import { noteRead, voicesOf } from '../runs/voices';
+import { asRead, type Voice, voicesOf } from '../runs/voices';
 import { countUse, DELETED_TITLE, memoryById } from './memory';
 import { isTeamWide, type Reader } from './reader';
 import { fullTag, type Tag } from './tags';
@@ -62,13 +61,14 @@ export function openReceipt(db: Database, receipt: NewReceipt): ReceiptRow {
   return row;
 }
 
-/** Whose words a memory holds. For what everybody is told the admins answer. */
-function voicesIn(db: Database, { id, tag }: GivenMemory): { personId: string }[] {
-  const row = isTeamWide(tag) ? undefined : memoryById(db, id);
-  const people = [row?.author_id, row?.editor_id].flatMap((personId) => (personId ? { personId } : []));
-  const runIds: string[] = JSON.parse(row?.run_ids ?? '[]');
-  return [...people, ...runIds.flatMap((runId) => voicesOf(db, runId))];
-}
+/** Whose words memories hold. For what everybody is told the admins answer. */
+export const voicesInMemories = (db: Database, given: GivenMemory[]): Voice[] =>
+  given.flatMap(({ id, tag }) => {
+    const row = isTeamWide(tag) ? undefined : memoryById(db, id);
+    const people = [row?.author_id, row?.editor_id].flatMap((personId) => (personId ? { personId } : []));
+    const runIds: string[] = JSON.parse(row?.run_ids ?? '[]');
+    return asRead([...people, ...runIds.flatMap((runId) => voicesOf(db, runId))]);
+  });
 
 /** Notes what one search gave the run. A memory stands in a receipt once. */
 export function addToReceipt(
@@ -77,11 +77,6 @@ export function addToReceipt(
   { given, chars, hasProfile }: { given: GivenMemory[]; chars: number; hasProfile?: boolean },
 ): ReceiptRow {
   const receipt = receiptOfRun(db, runId)!;
-  noteRead(
-    db,
-    runById(db, runId),
-    given.flatMap((memory) => voicesIn(db, memory)),
-  );
   const add = db.prepare(
     'INSERT OR IGNORE INTO receipt_memories (receipt_id, memory_id, tag, title) VALUES (?, ?, ?, ?)',
   );

@@ -8,15 +8,25 @@ import { personBehind } from '../rooms/person-behind';
 import { seatOf } from '../rooms/seat';
 import { ordersOf } from '../runs/orders';
 import type { RunRow } from '../runs/run';
+import { type AgentText, ownText } from '../runs/voices';
+import { skillsOfOthers } from '../skills/agent-skills';
 import { asReference, type Entry, entryOf, ID_LENGTH } from './block';
 import { broadcastReceipt } from './broadcast';
 import { retireMemory } from './changes';
 import { keepFact } from './learning/keep-fact';
 import { readsLikeOrders } from './learning/orders';
 import { type MemoryRow, memoriesNamed, memoryById, updateMemory } from './memory';
-import { isTeamWide, keepsToItself, mayFollowOthers, putsInForce, readerOf, requireWriter } from './reader';
+import {
+  heardBesideAdmins,
+  isTeamWide,
+  keepsToItself,
+  mayFollowOthers,
+  putsInForce,
+  readerOf,
+  requireWriter,
+} from './reader';
 import { findForRun, tagsOfRun } from './recall';
-import { addToReceipt, countSave, type ReceiptRow, receiptOfRun } from './receipt';
+import { addToReceipt, countSave, type ReceiptRow, receiptOfRun, voicesInMemories } from './receipt';
 import { remembersByItself } from './settings';
 import { scopeOf, type Tag } from './tags';
 
@@ -25,6 +35,10 @@ const ANSWER_BYTES = 7600;
 const MAX_SAVES = 10;
 const ONLY_HERE =
   ', but only for this session, which is private. A person can share it: under Memory in the session’s menu, with Promote';
+const attachedByOthers = (skills: string[]) =>
+  skills.length > 0
+    ? ` Somebody who is no admin has attached ${skills.map((name) => `“${name}”`).join(' and ')} to you. An admin can attach such a skill themselves and write /clear: what you save counts at once then.`
+    : '';
 
 const fact = z.object({
   title: z.string().trim().min(1).max(MAX_MEMORY_TITLE),
@@ -48,7 +62,7 @@ function runOf({ db }: ServerContext, { run }: ToolCaller): { run: RunRow; recei
   return { run, receipt };
 }
 
-async function searchMemory(ctx: ServerContext, caller: ToolCaller, query: string): Promise<string> {
+async function searchMemory(ctx: ServerContext, caller: ToolCaller, query: string): Promise<AgentText> {
   const { run, receipt } = runOf(ctx, caller);
   // The answer stands in a transcript that others read.
   const tags = tagsOfRun(ctx.db, run, receipt).filter((tag) => scopeOf(tag) !== 'user');
@@ -66,11 +80,11 @@ async function searchMemory(ctx: ServerContext, caller: ToolCaller, query: strin
     entries.push({ found, text });
     left -= Buffer.byteLength(text) + 2;
   }
-  if (entries.length === 0) return 'The team’s memory holds nothing on that.';
+  if (entries.length === 0) return ownText('The team’s memory holds nothing on that.');
   const given = entries.map(({ found }) => found);
   const chars = entries.reduce((sum, { text }) => sum + text.length, 0);
   transaction(ctx, () => broadcastReceipt(ctx, addToReceipt(ctx.db, run.id, { given, chars })));
-  return asReference(entries);
+  return { text: asReference(entries), voices: voicesInMemories(ctx.db, given) };
 }
 
 function targetOf(
@@ -117,13 +131,14 @@ function saveMemory(
   else if (!reader.reads(tag)) throw forbidden('A guest’s run saves only to its room. Save it without a scope.');
   // Nobody but a person replaces what a person has pinned, or changed since the agent was told it.
   const isChangedSince = (replaced?.edited_at ?? 0) > receipt.created_at;
+  const mayFollow = isTeamWide(tag) && mayFollowOthers(db, run);
   const isProposal =
     isChangedSince ||
     replaced?.pinned === 1 ||
     tag === 'shared' ||
     receipt.run_kind === 'automation' ||
     !putsInForce(ctx, reader, tag, ordersOf(db, run)) ||
-    (isTeamWide(tag) && mayFollowOthers(db, run)) ||
+    mayFollow ||
     readsLikeOrders(`${text.title}\n${text.content}`);
   const name =
     run.origin === 'room'
@@ -168,7 +183,10 @@ function saveMemory(
         : `${proposed} only a person can replace it. Tell yours that it isn’t true any more.`;
     }
     if (!kept.isNew) return `The team’s memory has that already (${kept.row.id}).`;
-    if (isProposal) return `Proposed as ${kept.row.id}. It counts once a person has accepted it.`;
+    if (isProposal) {
+      const skills = mayFollow ? skillsOfOthers(db, run.agent_id, run.person_id, heardBesideAdmins(db, run)) : [];
+      return `Proposed as ${kept.row.id}. It counts once a person has accepted it.${attachedByOthers(skills)}`;
+    }
     const isWanted = scope !== undefined && scope !== scopeOf(tag) && !isTeamWide(tag);
     return `Saved as ${kept.row.id}${isWanted ? ONLY_HERE : ''}.`;
   });

@@ -9,6 +9,7 @@ import { requireRoomRole } from '../rooms/room';
 import { ASKS, seatOf, updateSeat } from '../rooms/seat';
 import { automationOf } from '../runs/automation-terms';
 import { showOnce } from '../runs/messages';
+import { ownText } from '../runs/voices';
 
 const question = z.object({
   question: z.string().trim().min(1).max(2000),
@@ -36,7 +37,9 @@ export function questionTools(ctx: ServerContext): RoomToolSet {
     effect: 'read',
     call(caller, input) {
       showOnce(ctx, caller, ['questions', parseQuestionToolArgs(input)]);
-      return 'The questions are shown. End your turn now, without repeating them: the answers come as the next message.';
+      return ownText(
+        'The questions are shown. End your turn now, without repeating them: the answers come as the next message.',
+      );
     },
   });
   return {

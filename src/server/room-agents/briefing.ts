@@ -13,6 +13,7 @@ import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
+import { type AgentText, asRead, joinTexts, ownText, type Voice, voicesBehind } from '../runs/voices';
 import { clip } from '../search/passages';
 import { postsBefore, repliesBefore } from '../spaces/post';
 import { spacesOf } from '../spaces/space';
@@ -47,14 +48,15 @@ export function handedOver(
   roomId: string,
   message: ChatMessage | undefined,
   told: Told,
-): string | undefined {
+): AgentText | undefined {
   const result = resultBefore(db, message);
   if (!result) return undefined;
   told.add(result.id);
   const seats = seatsOf(db, roomId);
   // Names are free text too. Its own tells an agent which part is its, where several go on.
   const said = `You are ${labelOf(seats, message?.agentId)}. The result of ${authorOf(result, seats)}:\n\n${tellingOf(result)}`;
-  return `You are to go on from what another agent did.${folderApart(seats, message?.agentId, result.agentId)} ${othersWords('from it', said)}`;
+  const text = `You are to go on from what another agent did.${folderApart(seats, message?.agentId, result.agentId)} ${othersWords('from it', said)}`;
+  return { text, voices: asRead(voicesBehind(db, result)) };
 }
 
 /** What another agent has changed and speaks of may not be where this one works. */
@@ -72,6 +74,8 @@ interface Said {
   post: ChatMessage;
   text: string;
 }
+
+const voicesIn = (db: Database, said: Said[]): Voice[] => asRead(said.flatMap(({ post }) => voicesBehind(db, post)));
 
 /**
  * The newest posts before a message that fit, oldest first, each with its author. They come newest first. Whoever was
@@ -124,11 +128,12 @@ function saidInThread(db: Database, message: ChatMessage | undefined, told?: Tol
   return [{ post: root, text: first }, ...saidBefore(db, message, open, MAX_QUOTED, told)];
 }
 
-export function threadBefore(db: Database, message: ChatMessage | undefined, told: Told): string | undefined {
+export function threadBefore(db: Database, message: ChatMessage | undefined, told: Told): AgentText | undefined {
   const said = saidInThread(db, message, told);
   if (said.length === 0) return undefined;
   const posts = [placeOf(db, message!), ...said.map(({ text }) => text)];
-  return othersWords('from the thread that this belongs to', posts.join('\n\n'));
+  const text = othersWords('from the thread that this belongs to', posts.join('\n\n'));
+  return { text, voices: voicesIn(db, said) };
 }
 
 const MAX_POSTS = 10;
@@ -146,22 +151,11 @@ function saidInSpace(db: Database, message: ChatMessage | undefined, told?: Told
 }
 
 /** Where a post to an agent stands, and what it most likely speaks of: "that", "the first one". A thread says it itself. */
-export function spaceBefore(db: Database, message: ChatMessage | undefined, told: Told): string | false {
+export function spaceBefore(db: Database, message: ChatMessage | undefined, told: Told): AgentText | false {
   if (message?.space?.origin !== 'space' || message.space.threadId) return false;
-  const said = saidInSpace(db, message, told).map(({ text }) => text);
-  return othersWords(
-    'from that space',
-    [placeOf(db, message), said.length > 0 && 'Last said there:', ...said].filter(Boolean).join('\n\n'),
-  );
-}
-
-/** All that may be told beside a message; the agent may know some of it. */
-export function postsBeside(db: Database, message: ChatMessage): ChatMessage[] {
-  const { roomId, ts, space } = message;
-  const { threadId = '', origin } = space ?? {};
-  const thread = [messageIn(db, roomId, threadId)?.message, ...repliesBefore(db, roomId, threadId, ts, MAX_REPLIES)];
-  const posts = origin === 'space' && !threadId ? postsAround(db, message) : thread;
-  return [...posts, resultBefore(db, message)].flatMap((post) => post ?? []);
+  const said = saidInSpace(db, message, told);
+  const posts = [placeOf(db, message), said.length > 0 && 'Last said there:', ...said.map(({ text }) => text)];
+  return { text: othersWords('from that space', posts.filter(Boolean).join('\n\n')), voices: voicesIn(db, said) };
 }
 
 /**
@@ -211,14 +205,20 @@ const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow)
 const ABOUT_SPACES = ', where the people of the session talk with each other. Your last reply is posted there.';
 
 /** Who wrote a message to an agent, as far as it can't know. In a chat of two that needs no words. */
-export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | undefined, told: Told): string | false {
+export function whoAndWhere(
+  db: Database,
+  run: RunRow,
+  message: ChatMessage | undefined,
+  told: Told,
+): AgentText | false {
   if (!message?.senderName || automationOf(run)) return false;
   if (message.space?.origin === 'space') {
     const about = told.news('spaces', ABOUT_SPACES) ?? '.';
     const place = `${message.senderName} wrote this to you in ${message.space.threadId ? 'a thread of ' : ''}a space${about}`;
-    return [place, spaceBefore(db, message, told)].filter(Boolean).join(' ');
+    return joinTexts([ownText(place), spaceBefore(db, message, told)], ' ');
   }
-  return hasOtherWriters(db, run) && `This message is from ${message.senderName}. Several people write to you here.`;
+  const from = `This message is from ${message.senderName}. Several people write to you here.`;
+  return hasOtherWriters(db, run) && ownText(from);
 }
 
 /** Longer names are free text, which could pass for orders. */

@@ -16,6 +16,7 @@ import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { addMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
+import type { AgentText } from '../runs/voices';
 import { wordsOf } from '../search/words';
 import { spokenOf } from './briefing';
 import { type ChatCommand, isToolCommand } from './commands';
@@ -65,7 +66,7 @@ export async function memoryFor(
   message: ChatMessage | undefined,
   { memory, planId, hearsOffRecord }: MemoryDetails,
   told: Told,
-): Promise<string | undefined> {
+): Promise<AgentText | undefined> {
   const { db } = ctx;
   // Seats from before origins were kept ask once.
   if (!seat.repo_url && seat.origin_url === null) {

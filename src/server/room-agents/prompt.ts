@@ -13,7 +13,7 @@ import { type AutomationTerms, automationOf } from '../runs/automation-terms';
 import { runsApartSince } from '../runs/conversation';
 import { lastReply, messageIn } from '../runs/messages';
 import type { RunRow } from '../runs/run';
-import { asRead, noteVoices, type Voice, voicesBehind, voicesOf } from '../runs/voices';
+import { type AgentText, asRead, joinTexts, noteVoices, ownText, voicesOf } from '../runs/voices';
 import { skillsNote } from '../skills/agent-skills';
 import { ARTIFACTS_NOTE } from '../uploads/artifacts';
 import { artifactsPublished } from '../uploads/publish-artifacts';
@@ -26,7 +26,6 @@ import {
   newsBefore,
   orderedBy,
   partIn,
-  postsBeside,
   quote,
   spaceBefore,
   threadBefore,
@@ -67,8 +66,7 @@ export async function composePrompt(
   const hearsOffRecord = earlier.some(({ message }) => message && isHidden(ctx.db, message));
   const wantsMap = [run, ...unheard].some((each) => detailsOf(each).wantsMap);
   const apart = isCommand || automationOf(run) ? [] : runsApartSince(ctx.db, run, unheard);
-  noteVoices(ctx.db, run, voicesBeside(ctx.db, run, { unheard, apart }, [asked!, ...earlier]));
-  const parts = [
+  const { text: prompt, voices } = joinTexts([
     ...asked!.words,
     !isCommand && !fromAgentId && whoAndWhere(ctx.db, run, asked!.message, told),
     !isCommand && skillsNote(ctx.db, run, told),
@@ -77,28 +75,14 @@ export async function composePrompt(
     doneApart(ctx, apart),
     wantsMap && (await mapOf(ctx, seat)),
     await memoryFor(ctx, run, seat, asked!.message, { ...detailsOf(run), hearsOffRecord }, told),
-    !isCommand && told.news('artifacts', ARTIFACTS_NOTE),
-  ];
+    !isCommand && ownText(told.news('artifacts', ARTIFACTS_NOTE)),
+  ]);
+  noteVoices(ctx.db, run, voices);
   if (isCommand ? SUMS_UP.test(run.prompt) : !told.since && !automationOf(run)?.isApart) {
     updateSeat(ctx.db, seat.id, { knows_notes: isCommand ? 0 : run.started_at });
   }
   const files = [asked!, ...earlier].flatMap(({ files }) => files);
-  return { prompt: joined(parts), attachments: [...files, ...(await automationFiles(ctx, run))] };
-}
-
-/** Whose words come along with those for which the run began. */
-function voicesBeside(
-  db: Database,
-  run: RunRow,
-  { unheard, apart }: Record<'unheard' | 'apart', RunRow[]>,
-  asked: Asked[],
-): Voice[] {
-  const posts = asked.flatMap(({ message }) => (message ? postsBeside(db, message) : []));
-  const doneApart = apart.flatMap(({ id }) => voicesOf(db, id));
-  const unread = unheard.flatMap(({ id, person_id }) =>
-    person_id === run.person_id ? voicesOf(db, id) : asRead(voicesOf(db, id)),
-  );
-  return [...unread, ...asRead([...posts.flatMap((post) => voicesBehind(db, post)), ...doneApart])];
+  return { prompt, attachments: [...files, ...(await automationFiles(ctx, run))] };
 }
 
 /** Not every tool says afterwards that it has summed the conversation up. */
@@ -112,40 +96,40 @@ function toldIn(db: Database, run: RunRow, { id, knows_notes }: SeatRow): Told {
 }
 
 /** What was stopped unread. Others' words give no orders to a run that has this person's accounts. */
-function unreadBefore(
-  { db }: ServerContext,
-  run: RunRow,
-  unheard: RunRow[],
-  asked: Asked[],
-  told: Told,
-): (string | false)[] {
+function unreadBefore({ db }: ServerContext, run: RunRow, unheard: RunRow[], asked: Asked[], told: Told): AgentText[] {
   const said = asked.map(({ message, words, context }, index) => {
     const { person_id: id } = unheard[index]!;
-    return { id, text: joined([...words, ...context, spaceBefore(db, message, told)]) };
+    return { id, ...joinTexts([...words, ...context, spaceBefore(db, message, told)]) };
   });
-  const own = said.filter(({ id }) => id === run.person_id).map(({ text }) => text);
-  const others = said
-    .filter(({ id }) => id !== run.person_id)
-    .map(({ id, text }) => `${(id && personById(db, id)?.name) || 'Somebody'}: ${text}`);
+  const own = joinTexts(said.filter(({ id }) => id === run.person_id));
+  const others = joinTexts(
+    said
+      .filter(({ id }) => id !== run.person_id)
+      .map(({ id, text, voices }) => ({
+        text: `${(id && personById(db, id)?.name) || 'Somebody'}: ${text}`,
+        voices: asRead(voices),
+      })),
+  );
+  const ownBefore = `Before this the person wrote the following. You were stopped before you could read it:\n\n${own.text}`;
+  const othersBefore = `You were also stopped before you could read what others wrote. ${othersWords('from them', others.text)}`;
   return [
-    own.length > 0 &&
-      `Before this the person wrote the following. You were stopped before you could read it:\n\n${own.join('\n\n')}`,
-    others.length > 0 &&
-      `You were also stopped before you could read what others wrote. ${othersWords('from them', others.join('\n\n'))}`,
+    { ...own, text: own.text && ownBefore },
+    { ...others, text: others.text && othersBefore },
   ];
 }
 
 /** People have read in the chat what an automation made the agent do, of which its own conversation knows nothing. */
-function doneApart({ db }: ServerContext, apart: RunRow[]): string | false {
+function doneApart({ db }: ServerContext, apart: RunRow[]): AgentText | false {
   const results = apart.flatMap(({ id }) => lastReply(db, id)?.content ?? []);
   if (results.length === 0) return false;
   const text = quote(results.join('\n\n'));
-  return `Meanwhile an automation had you work in another conversation. ${othersWords('from your replies there', text)}`;
+  return {
+    text: `Meanwhile an automation had you work in another conversation. ${othersWords('from your replies there', text)}`,
+    voices: asRead(apart.flatMap(({ id }) => voicesOf(db, id))),
+  };
 }
 
 type Asked = Awaited<ReturnType<typeof askedIn>>;
-
-const joined = (parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n');
 
 /** What a run was asked to do, with the files and the talk that belong to it. */
 async function askedIn(ctx: ServerContext, run: RunRow, told: Told) {
@@ -159,19 +143,25 @@ async function askedIn(ctx: ServerContext, run: RunRow, told: Told) {
     message,
     files: [...files, ...filesThere],
     words: [
-      fromAgentId && !isToolCommand(run.prompt) && orderedBy(ctx.db, run, fromAgentId),
-      run.prompt,
-      !isToolCommand(run.prompt) && partIn(ctx.db, run),
+      fromAgentId && !isToolCommand(run.prompt) && ownText(orderedBy(ctx.db, run, fromAgentId)),
+      { text: run.prompt, voices: voicesOf(ctx.db, run.id) },
+      !isToolCommand(run.prompt) && ownText(partIn(ctx.db, run)),
       files.length > 0 &&
-        `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
+        ownText(
+          `The person attached these files, which lie in your folder:\n${files.map(({ relPath }) => `- ${relPath}`).join('\n')}`,
+        ),
       docs.length > 0 &&
-        `The person attached these team docs. Read them with plove_read_doc: ${docs.map(({ id }) => id).join(', ')}. ${othersWords('from their titles', docs.map(({ id, name }) => `${id}: ${name}`).join('\n'))}`,
+        ownText(
+          `The person attached these team docs. Read them with plove_read_doc: ${docs.map(({ id }) => id).join(', ')}. ${othersWords('from their titles', docs.map(({ id, name }) => `${id}: ${name}`).join('\n'))}`,
+        ),
     ],
     context: [
       handedOver(ctx.db, run.room_id, message, told),
       threadBefore(ctx.db, message, told),
       filesThere.length > 0 &&
-        `The files that came with what was said there lie in your folder. ${othersWords('from their names', filesThere.map(({ relPath }) => relPath).join('\n'))}`,
+        ownText(
+          `The files that came with what was said there lie in your folder. ${othersWords('from their names', filesThere.map(({ relPath }) => relPath).join('\n'))}`,
+        ),
     ],
   };
 }
@@ -197,7 +187,7 @@ const MAX_ENTRIES = 200;
 const MAX_FOLDERS = 20;
 
 /** The top of the repository, two folders deep, so that the first run needn't look around. */
-async function mapOf(ctx: ServerContext, seat: SeatRow): Promise<string | undefined> {
+async function mapOf(ctx: ServerContext, seat: SeatRow): Promise<AgentText | undefined> {
   const repoPath = seatFolder(seat);
   if (!repoPath || !seat.machine_id) return undefined;
   const list = (path: string) =>
@@ -219,5 +209,5 @@ async function mapOf(ctx: ServerContext, seat: SeatRow): Promise<string | undefi
   if (lines.length === 0) return undefined;
   const shown = lines.slice(0, MAX_ENTRIES).join('\n');
   const names = lines.length > MAX_ENTRIES ? `${shown}\n…` : shown;
-  return `For orientation, here is how your folder begins. ${othersWords('from its names', names)}`;
+  return ownText(`For orientation, here is how your folder begins. ${othersWords('from its names', names)}`);
 }

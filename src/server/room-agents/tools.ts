@@ -17,7 +17,7 @@ import { ASKS, type SeatRow, seatFolder, seatOf, seatsOf, shareFolder } from '..
 import { automationOf } from '../runs/automation-terms';
 import { messageRow, messagesBefore } from '../runs/messages';
 import { speaksOfUndone } from '../runs/undone';
-import { noteRead, voicesBehind, voicesOf } from '../runs/voices';
+import { asRead, ownText, voicesBehind, voicesIn, voicesOf } from '../runs/voices';
 import { isHidden } from './briefing';
 import { openFocusOf } from './focus';
 import { type Extras, messageAgent } from './messaging';
@@ -99,7 +99,8 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         requireReader(caller);
         const { roomId, agentId, run } = caller;
         const isOpen = isRunOffRecord(db, run);
-        return seatsOf(db, roomId).map((seat) => ({
+        const seats = seatsOf(db, roomId);
+        const listed = seats.map((seat) => ({
           name: seat.label,
           isYou: seat.id === agentId,
           status: seat.status,
@@ -110,6 +111,8 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
           ...(seat.branch && { branch: seat.branch }),
           ...(seat.repo_url && { repository: seat.repo_url }),
         }));
+        // What one works on is the beginning of a message to it.
+        return { text: JSON.stringify(listed), voices: asRead(seats.flatMap((seat) => voicesIn(db, seat))) };
       },
     }),
     agentTool({
@@ -124,11 +127,6 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         const { messages } = messagesBefore(db, { roomId: caller.roomId, agentId: seat.id, only: 'said' }, null, 60);
         const isOpen = isRunOffRecord(db, caller.run);
         const told = isOpen ? messages : messages.filter((message) => !isHidden(db, message));
-        noteRead(
-          db,
-          caller.run,
-          told.flatMap((message) => voicesBehind(db, message)),
-        );
         const said = told.flatMap((message) => {
           const runId = messageRow(db, message.id)?.run_id ?? null;
           const isUndone = speaksOfUndone(db, { id: message.id, roomId: caller.roomId, runId });
@@ -136,7 +134,9 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
         });
         const isOwn = messages.every(({ senderUserId }) => senderUserId === caller.personId);
         const frame = (page: string) => (isOwn ? page : othersWords('from that chat', page));
-        return said.length > 0 ? textPage(said.reverse().join('\n\n'), offset, frame) : 'Nothing was said there yet.';
+        if (said.length === 0) return ownText('Nothing was said there yet.');
+        const text = textPage(said.reverse().join('\n\n'), offset, frame);
+        return { text, voices: asRead(told.flatMap((message) => voicesBehind(db, message))) };
       },
     }),
     agentTool({

@@ -12,6 +12,23 @@ export interface Voice {
   isOrder: 0 | 1;
 }
 
+/** A text for an agent. Whoever writes one says whose words it holds, which are noted where it leaves for the agent. */
+export interface AgentText {
+  text: string;
+  voices: Voice[];
+}
+
+/** What this server says itself. Names and titles are nobody's words. */
+export const ownText = (said: unknown): AgentText => ({
+  text: typeof said === 'string' ? said : said ? JSON.stringify(said) : '',
+  voices: [],
+});
+
+export function joinTexts(parts: (AgentText | false | '' | undefined)[], between = '\n\n'): AgentText {
+  const texts = parts.flatMap((part) => part || []).filter(({ text }) => text);
+  return { text: texts.map(({ text }) => text).join(between), voices: texts.flatMap(({ voices }) => voices) };
+}
+
 const COLUMNS = 'person_id AS personId, is_order AS isOrder';
 
 /** All whose words a run's agent has, from its prompt or from before in the same conversation. */
@@ -39,11 +56,6 @@ export function noteVoices(db: Database, { id }: RunRow, voices: Voice[]): void 
 /** What only reads them makes no orders of them. */
 export const asRead = (voices: Pick<Voice, 'personId'>[]): Voice[] =>
   voices.map(({ personId }) => ({ personId, isOrder: 0 }));
-
-/** For what a run reads with its tools while it works. */
-export function noteRead(db: Database, run: RunRow | undefined, voices: Pick<Voice, 'personId'>[]): void {
-  if (run) noteVoices(db, run, asRead(voices));
-}
 
 /** Whose words a message holds. Those of an agent are of everybody whose words it had. */
 export function voicesBehind(db: Database, { id, senderUserId }: ChatMessage): Voice[] {

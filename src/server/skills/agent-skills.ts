@@ -10,7 +10,7 @@ import type { Told } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunRow } from '../runs/run';
-import { noteRead } from '../runs/voices';
+import { type AgentText, asRead, ownText } from '../runs/voices';
 import {
   dropOldRevisions,
   filesOf,
@@ -56,9 +56,11 @@ const skillsOfRun = (db: Database, run: RunRow) =>
     ({ isOthers }) => !isOthers || !automationOf(run) || !hasOwnOrders(db, run),
   );
 
-/** The agent's skills that such a run leaves out. */
-export const skillsOfOthers = (db: Database, agentId: string, personId: string): string[] =>
-  pinnedSkills(db, agentId, personId).flatMap(({ name, isOthers }) => (isOthers ? name : []));
+/** The agent's skills that such a run leaves out, or those of them that certain people chose. */
+export const skillsOfOthers = (db: Database, agentId: string, personId: string | null, by?: string[]): string[] =>
+  pinnedSkills(db, agentId, personId).flatMap(({ name, isOthers, chooserId = '' }) =>
+    isOthers && (!by || by.includes(chooserId)) ? name : [],
+  );
 
 export const attachedSkills = (db: Database, person: { id: string }, agentId: string): AttachedSkill[] =>
   db
@@ -69,11 +71,15 @@ export const attachedSkills = (db: Database, person: { id: string }, agentId: st
     .all({ person: person.id, agentId })
     .map((row) => ({ skill: skillRecord(person, row), pinnedRevision: row.pinned, latestRevision: row.revision }));
 
-/** Lets the agent read the newest revision. Attached a second time, it stays where it is pinned. */
+/**
+ * Lets the agent read the newest revision. Attached a second time, it stays where it is pinned; who was shown that very text
+ * has chosen it then.
+ */
 export const attachSkill = (db: Database, person: { id: string }, agentId: string, { id, revision }: SkillRow) =>
   db
     .prepare(
-      'INSERT OR IGNORE INTO agent_skills (agent_id, skill_id, revision, attached_at, chooser_id) VALUES (?, ?, ?, ?, ?)',
+      `INSERT INTO agent_skills (agent_id, skill_id, revision, attached_at, chooser_id) VALUES (?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET chooser_id = excluded.chooser_id WHERE revision = excluded.revision`,
     )
     .run(agentId, id, revision, Date.now(), person.id);
 
@@ -98,14 +104,19 @@ export function detachSkill(db: Database, agentId: string, skillId: string): voi
   dropOldRevisions(db, skillId);
 }
 
+/** A skill holds the words of whoever chose it, also where somebody else wrote it. */
+const choosersOf = (skills: PinnedSkill[]) =>
+  asRead(skills.flatMap(({ isOthers, chooserId = '' }) => (isOthers ? { personId: chooserId } : [])));
+
 /** What a run is told about the skills of its agent, unless its conversation knows them as they are now. */
-export function skillsNote(db: Database, run: RunRow, told: Told): string | undefined {
+export function skillsNote(db: Database, run: RunRow, told: Told): AgentText | undefined {
   const skills = skillsOfRun(db, run);
   const now = JSON.stringify(skills.map(({ id, pinned }) => [id, pinned]));
   if (!told.news('skills', now) || (skills.length === 0 && !told.since)) return undefined;
-  if (skills.length === 0) return 'No skills are attached to you any more.';
+  if (skills.length === 0) return ownText('No skills are attached to you any more.');
   const names = skills.map(({ name, description }) => `- ${name}${description && `: ${description}`}`);
-  return `These skills are attached to you${told.since ? ' now' : ''}. Read those that fit the work with plove_read_skill before you begin:\n${names.join('\n')}`;
+  const text = `These skills are attached to you${told.since ? ' now' : ''}. Read those that fit the work with plove_read_skill before you begin:\n${names.join('\n')}`;
+  return { text, voices: choosersOf(skills) };
 }
 
 /** Those that an automation's instructions name, as they were when the run began and as far as its person may read them. */
@@ -168,13 +179,12 @@ export function skillTools({ db }: ServerContext): RoomToolSet {
           `There is no skill “${wanted}” attached to you. ${names ? `You have ${names}.` : 'You have none.'}`,
         );
       }
-      if (skill.isOthers) noteRead(db, caller.run, [{ personId: skill.chooserId ?? '' }]);
       const files = filesOf(db, skill.id, skill.pinned);
       const found = files.find(({ path }) => path === (file ?? SKILL_ENTRY_FILE));
       if (!found) throw notFound(`That skill has no file ${file}. It has ${files.map(({ path }) => path).join(', ')}.`);
       const others = files.filter(({ path }) => path !== found.path).map(({ path }) => `- ${path}`);
-      if (file !== undefined || others.length === 0) return textPage(found.content, offset);
-      return textPage(`${found.content}\n\nOther files of this skill:\n${others.join('\n')}`, offset);
+      const more = file === undefined && others.length > 0 && `\n\nOther files of this skill:\n${others.join('\n')}`;
+      return { text: textPage(`${found.content}${more || ''}`, offset), voices: choosersOf([skill]) };
     },
   });
   return {

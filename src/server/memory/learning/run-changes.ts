@@ -42,7 +42,7 @@ export async function* withFiles(db: Database, runs: RunRow[]): AsyncGenerator<{
 
 /** A folder that git doesn't know yet stands for all its files. */
 const covers = (path: string | undefined, file: string) =>
-  path === file || (path !== undefined && path.endsWith('/') && file.startsWith(path));
+  path === file || (path?.endsWith('/') === true && file.startsWith(path));
 
 /**
  * Tells which files are among git's. Sorted, and without those inside a folder, only the last before a file can cover it.

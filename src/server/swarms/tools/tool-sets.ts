@@ -5,6 +5,7 @@ import { conflict } from '../../core/failure';
 import { hashCode } from '../../core/secrets';
 import { jobOfRun } from '../../jobs/job';
 import { withoutSecrets } from '../../jobs/keys';
+import { ownText } from '../../runs/voices';
 import { agentById } from '../agent';
 import { cycleById, updateCycle } from '../cycle';
 import { changeSwarm } from '../engine';
@@ -46,20 +47,20 @@ function write(caller: Caller, tool: SwarmTool, args: object, found: unknown): s
   });
 }
 
-const served = (ctx: ServerContext, tool: SwarmTool): AgentTool => ({
-  name: tool.name,
-  description: tool.description,
-  input: tool.input,
-  effect: tool.effect === 'reads' ? 'read' : 'change',
-  async call(from, args) {
+function served(ctx: ServerContext, tool: SwarmTool): AgentTool {
+  const { name, description, input } = tool;
+  async function answer(from: ToolCaller, args: Record<string, unknown>): Promise<string> {
     const found = await tool.lookUp?.(callerOf(ctx, from));
     // Read anew: anything may have happened during the wait.
     const caller = callerOf(ctx, from);
-    const answer = tool.effect === 'reads' ? tool.call(caller, args, found) : write(caller, tool, args, found);
+    const text = tool.effect === 'reads' ? tool.call(caller, args, found) : write(caller, tool, args, found);
     updateCycle(ctx.db, caller.cycle.id, { has_called: 1 });
-    return answer;
-  },
-});
+    return text;
+  }
+  if (tool.effect !== 'reads') return { name, description, input, effect: 'change', call: answer };
+  // Whose words a swarm works by was noted when the run began.
+  return { name, description, input, effect: 'read', call: async (from, args) => ownText(await answer(from, args)) };
+}
 
 /** `plove_swarm`, as each role gets it. */
 export const swarmToolSets = (ctx: ServerContext): RoomToolSet[] =>
