@@ -51,10 +51,10 @@ function keySettings({ ANTHROPIC_API_KEY: key = '' }: Record<string, string> = {
   };
 }
 
-/** Its own instructions prefer commands where nobody approves its work, and of those there is no diff. */
+/** Its own instructions offer it commands for small changes, of which there would be no diff. */
 const VISIBLE_EDITS =
   'People see what Edit and Write change in a file as a diff and can take it back, but not what a command changes. ' +
-  'So change files with those tools, unless one command changes many files alike.';
+  'So change files with those tools, also in small things, unless one command changes many files alike.';
 
 /** What Claude Code is started with; secrets and settings stand in files of the run's own. */
 export function claudeArgs(options: BackendBuildOptions): string[] {
