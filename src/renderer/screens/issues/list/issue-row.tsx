@@ -23,6 +23,7 @@ export const IssueRow = memo(function IssueRow(row: IssueRowItem & CardPlace) {
           <StatusGlyph status={row.status} />
         </span>
         <span className="min-w-0 flex-1 truncate font-medium text-ink">{row.title}</span>
+        {row.whyNotIn && <LabelChip text={row.whyNotIn} />}
         <RowDetails {...row} />
       </Link>
       {hasPullRequest && (
@@ -75,7 +76,7 @@ function RowDetails({ linearIdentifier, repo, label, backend, modelId, machineId
 
 function LabelChip({ text }: { text: string }) {
   return (
-    <Chip className="max-w-36">
+    <Chip className="max-w-36 shrink-0">
       <span className="truncate">{text}</span>
     </Chip>
   );
