@@ -46,6 +46,9 @@ test('a session’s pull requests are followed until they are merged, also when 
   second!.state = 'open';
   github.pulls.push({ ...first!, number: 3, title: 'Revert', body: 'Reverts team/project#1' });
   expect(await look()).toEqual(['reverted', 'open', 2]);
+  await look();
+  const { items } = (await owner.call('GET', '/notifications')).body;
+  expect(items).toMatchObject([{ title: 'Reverted: first', body: 'By pull request #3', href: `/room/${roomId}` }]);
   // The branch of an agent that went on has the same pull request.
   await openPull(roomId, 'second');
   expect(states()).toEqual(['reverted', 'open']);
