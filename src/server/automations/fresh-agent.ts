@@ -92,7 +92,7 @@ export function freshAgents(ctx: ServerContext): JobOwner {
       const own = promptFor(db, automationRunById(db, job.owner_id)!);
       return {
         prompt: (additions) => savePrompt(db, agentRun.id, `${own}\n\n${additions}`.trim()),
-        memoryQuery: automationOf(agentRun)!.memoryQuery ?? undefined,
+        memoryQuery: automationOf(agentRun)!.memoryQuery,
         attachments: await automationFiles(ctx, agentRun),
       };
     },

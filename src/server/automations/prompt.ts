@@ -76,14 +76,15 @@ function whenAndWhy(db: Database, run: AutomationRunRow): string {
 }
 
 /**
- * What the run's agent is told next: its instructions, or how the call went that it had to wait with. The automation's
- * name and the doc's title stay out: others can change them without lending the run their own rights.
+ * What the run's agent is told next: how the call went that it had to wait with, if there was one, and its instructions,
+ * since its conversation may have been lost by then. The automation's name and the doc's title stay out: others can change
+ * them without lending the run their own rights.
  */
 export function promptFor(db: Database, run: AutomationRunRow): string {
-  if (run.answer !== null) return run.answer;
   const { prompt, mode, files, actor_id } = settingsOfRun(run);
   const event = eventOfRun(run);
   return [
+    run.answer && `${run.answer}\n\nThis is what you were told when you began, in case you don’t have it any more:`,
     'You are running an automation. Nobody can answer questions, so decide by yourself. Your last reply is the result that people read.',
     whenAndWhy(db, run),
     MODES[mode],
@@ -101,7 +102,6 @@ export function promptFor(db: Database, run: AutomationRunRow): string {
 
 export function termsFor(db: Database, run: AutomationRunRow): AutomationTerms {
   const { name, mode, tool_scopes, prompt, files, actor_id, prompt_by, has_own_orders, skills } = settingsOfRun(run);
-  const isFirst = run.answer === null;
   return {
     id: run.automation_id,
     name,
@@ -114,7 +114,7 @@ export function termsFor(db: Database, run: AutomationRunRow): AutomationTerms {
       revision,
     })),
     hasEvent: run.event !== null,
-    files: isFirst ? files : [],
-    memoryQuery: isFirst ? withoutEscapes(prompt) : null,
+    files,
+    memoryQuery: withoutEscapes(prompt),
   };
 }

@@ -105,7 +105,9 @@ describe.each(['a fresh agent', 'a room’s agent that is set to plan'])('on %s'
     expect((await decide('deny')).body.error).toBe('Too late. Owner approved linear__delete_issue.');
 
     const again = await world.agentOf(where.roomId ?? runId);
-    expect(again.run).toMatchObject({ sessionId: 'talk-1', prompt: expect.stringContaining('Deleted.') });
+    // Its tool may have lost the conversation meanwhile.
+    const prompted = expect.stringMatching(/Deleted\..*Go through the new issues\./s);
+    expect(again.run).toMatchObject({ sessionId: 'talk-1', prompt: prompted });
     again.end('All tidy.');
     const { outputText, transcript } = await world.until(runId, 'completed');
     expect(outputText).toBe('All tidy.');

@@ -25,8 +25,8 @@ export interface AutomationTerms {
   /** Others have spoken to the session's agent, so it has a conversation of its own for this. */
   isApart?: boolean;
   files: { id: string; name: string }[];
-  /** What the team's memory is searched for; null where the conversation has had it. */
-  memoryQuery: string | null;
+  /** What the team's memory is searched for. */
+  memoryQuery: string;
 }
 
 export const automationOf = (run: Pick<RunRow, 'details'> | undefined): AutomationTerms | undefined =>
