@@ -105,6 +105,13 @@ test('what people decided is told whatever a run is about, the later of two that
   const block = blockOf(await here.promptFor('Paint the garden fence'));
   expect(block).toMatch(/Pricing\nThe team plan costs 12 euros\..*…\n.*14 days\..*by hand\..*30 days\.$/s);
   expect(block.length).toBeLessThan(700);
+
+  // However many others are newer, as long as they are short.
+  await decide('Card processor', 'Stripe stays our only one.');
+  for (const day of ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']) {
+    await decide(`Release on ${day}`, 'Only after lunch.');
+  }
+  expect(await (await room()).promptFor('Let people pay with PayPal')).toContain('Stripe stays our only one.');
 });
 
 test.each([

@@ -94,7 +94,7 @@ export async function findForRun(
 
 /** More than the largest budget takes. */
 const MAX_PINNED = 500;
-const PROFILE_TITLES = 5;
+const PROFILE_TITLES = 20;
 
 const pinnedIn = (db: Database, orgId: string, tags: Tag[]): Found[] =>
   db
