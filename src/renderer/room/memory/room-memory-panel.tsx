@@ -76,7 +76,7 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
           ]}
         />
       </div>
-      <div key={tab} className="min-h-0 flex-1 overflow-y-auto">
+      <div key={tab} data-whole className="min-h-0 flex-1 overflow-y-auto">
         <div className="flex flex-col gap-3 p-4">
           {tab === 'room' && (
             <>

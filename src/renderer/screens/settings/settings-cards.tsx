@@ -3,6 +3,7 @@ import type { WorkspaceOverview } from '../../../common/api/keys';
 import { fetchWorkspaceOverview } from '../../api/github';
 import { LoadError } from '../../kit/load-error';
 import { Skeleton } from '../../kit/skeleton';
+import type { Resource } from '../../lib/resource';
 import { useRefreshed } from '../../lib/use-refreshed';
 import type { WorkspaceScopeValue } from '../../state/use-workspace-scope';
 import { canManageOrg } from '../../state/workspace-roles';
@@ -24,11 +25,21 @@ interface Props {
   userId: string;
 }
 
-/** The cards of the open tab. */
-export function SettingsCards({ tab, workspace: { scope, orgId, activeOrg, setOrgs }, userId }: Props) {
+export function SettingsCards(props: Props) {
+  const { scope, orgId, activeOrg } = props.workspace;
   // It also says what the person may change.
   const overview = useRefreshed(scope, () => fetchWorkspaceOverview({ orgId }), activeOrg?.role);
+  return (
+    <div key={props.tab} data-whole className="contents">
+      <TabCards {...props} overview={overview} />
+    </div>
+  );
+}
 
+type TabProps = Props & { overview: Resource<WorkspaceOverview> };
+
+/** The cards of the open tab. */
+function TabCards({ tab, workspace: { scope, orgId, activeOrg, setOrgs }, userId, overview }: TabProps) {
   const withOverview = (cards: (data: WorkspaceOverview) => ReactNode) => (
     <>
       {overview.error && <LoadError message={overview.error} onRetry={overview.reload} />}

@@ -171,7 +171,7 @@ const TabScreen = memo(function TabScreen({ nav, reloadKey, area }: TabScreenPro
     <section
       key={key}
       ref={area}
-      data-screen
+      data-whole
       tabIndex={-1}
       aria-label={route.label}
       className="@container size-full overflow-y-auto outline-none"

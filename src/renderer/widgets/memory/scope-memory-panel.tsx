@@ -83,7 +83,7 @@ function PlaceMemories(props: Props) {
         </Button>
       )}
       <ListError list={list} actionError={actions.error} />
-      {list.loading && [0, 1, 2].map((n) => <Skeleton key={n} className="mb-2 h-24 rounded-lg" />)}
+      {list.loading && <Skeleton className="mb-2 h-34 rounded-lg" />}
       {list.data?.length === 0 && <EmptyHint title={props.emptyTitle} />}
       {proposed.length > 0 && (
         <>

@@ -81,7 +81,7 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
           tabs={TABS.map((each) => (each.id === 'learned' ? { ...each, count: proposals } : each))}
         />
       </div>
-      <div role="tabpanel" className="@container pt-4">
+      <div key={tab} data-whole role="tabpanel" className="@container pt-4">
         {tab === 'overview' && <Overview overview={overview} onOpenTab={onSelectTab} />}
         {tab === 'memories' && (
           <>

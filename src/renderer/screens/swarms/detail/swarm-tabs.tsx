@@ -40,7 +40,7 @@ export function SwarmTabs(props: Props) {
     <div ref={ref} className="@max-2xl:[&_[role=tab]]:gap-1 @max-2xl:[--tab-space:4px] @max-2xl:[&_[role=tab]]:text-sm">
       <Tabs label="Swarm sections" tabs={tabs} active={tab} onChange={onTabChange} showZero />
       {/* High enough that a short tab doesn't pull the tab bar from under the pointer. */}
-      <div role="tabpanel" className="min-h-[60vh] pt-3 @3xl:pt-4">
+      <div key={tab} data-whole role="tabpanel" className="min-h-[60vh] pt-3 @3xl:pt-4">
         {tab === 'board' && (
           <SwarmBoard swarmId={swarm.id} posts={snapshot.posts} agents={agents} canPost={canPost} onPosted={onPosted} />
         )}
