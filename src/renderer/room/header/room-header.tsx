@@ -68,7 +68,7 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
       {hasLayouts && !isSmall && <RoomViewMenu />}
       {room.splitActive && <SplitViewMenu />}
       <AttentionBadge />
-      <div className="ml-auto flex shrink-0 items-center gap-1.5">
+      <div className="flex flex-1 shrink-0 items-center justify-end gap-1.5">
         {!spaceMode && !isSmall && (
           <div className="flex items-center border-r border-line pr-2.5 empty:hidden">{targets.integrateControl}</div>
         )}
