@@ -44,7 +44,7 @@ export function PlanUsageCard({ orgId }: { orgId?: string }) {
       description="Limits for this workspace. Drivers pay; viewers are free. Hosted sandbox minutes reset each month."
       action={data && <StatusPill tone="accent">{label}</StatusPill>}
     >
-      {(!data || entitlements.error) && <CardLoading resource={entitlements} />}
+      {(!data || entitlements.error) && <CardLoading resource={entitlements} height="h-140" />}
       {data?.limits && data.usage && <Meters orgId={orgId} entitlements={data} onCredited={entitlements.reload} />}
     </SettingsCard>
   );

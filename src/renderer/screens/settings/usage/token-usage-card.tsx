@@ -29,7 +29,7 @@ export function TokenUsageCard({ orgId = 'personal' }: { orgId?: string }) {
       title="Token usage"
       description="Tokens this workspace used in the last 30 days, by model. Cost is shown only when the backend reported it."
     >
-      {report.data ? <Report {...report.data} /> : <CardLoading resource={report} />}
+      {report.data ? <Report {...report.data} /> : <CardLoading resource={report} height="h-54" />}
     </SettingsCard>
   );
 }
