@@ -82,15 +82,22 @@ test.each(Object.entries(NEW))(
       if (lead) fireEvent.click(screen.getByRole('button', { name: new RegExp(lead) }));
       return field(label).value;
     };
+    /** Where another window finds it, and the next start. */
+    const stored = () => {
+      window.dispatchEvent(new Event('blur'));
+      return JSON.stringify({ ...localStorage });
+    };
     const write = (value: string) => fireEvent.change(field(label), { target: { value } });
     expect(open('pers_1')).toBe('');
     write('Private');
     expect(open('team')).toBe('');
     write('Ours');
     expect([open('personal'), open('team')]).toEqual(['Private', 'Ours']);
+    expect(stored()).toContain('Ours');
     // Nothing is left of one that was begun and given up.
     write('');
     expect([open('team'), open('pers_1')]).toEqual(['', 'Private']);
+    expect(stored()).not.toContain(':new:team');
   },
 );
 

@@ -37,7 +37,7 @@ function thingsBelow(key: string): string[] {
 }
 
 /** What was begun for a workspace that the person is no longer in, or waits until they have sent the next one there. */
-function LeftForWorkspaces({ kind }: { kind: string }) {
+function LeftForWorkspaces({ kind, isMarkdown }: { kind: string; isMarkdown?: boolean }) {
   const orgs = useOrgs();
   const key = useDraftKey(`${kind}:new:`);
   const places = useMemo(() => {
@@ -46,7 +46,11 @@ function LeftForWorkspaces({ kind }: { kind: string }) {
   }, [key, orgs]);
   return places.map((at) => (
     <div key={at} className="mb-5">
-      <LeftText at={at} thing={scopeOf(at.slice(key.length)) === 'personal' ? undefined : 'Its team'} />
+      <LeftText
+        at={at}
+        isMarkdown={isMarkdown}
+        thing={scopeOf(at.slice(key.length)) === 'personal' ? undefined : 'Its team'}
+      />
     </div>
   ));
 }
@@ -72,7 +76,7 @@ export function LeftInList({ kind, listed, ask, isMarkdown }: Props) {
   });
   return (
     <>
-      <LeftForWorkspaces kind={kind === 'room' ? 'session' : kind} />
+      <LeftForWorkspaces kind={kind === 'room' ? 'session' : kind} isMarkdown={isMarkdown?.('')} />
       {gone.data?.map((id) => (
         <LeftBehind
           key={id}
