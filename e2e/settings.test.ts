@@ -400,7 +400,9 @@ it('a right that is lost while the page is open gets a sentence, and who is remo
   await field('Workspace name').fill('Renamed');
   await colleague.call('PATCH', member, { role: 'member' });
   await says('Only owners and admins can change these.');
-  await expect.poll(() => field('Workspace name').inputValue()).toBe('Renamed');
+  // The text that can't be saved any more stands apart from the name that holds.
+  await says('Renamed');
+  expect(await field('Workspace name').inputValue()).toBe('Administered');
   expect(await field('Workspace name').isEnabled()).toBe(false);
 
   const session = { name: 'Shared work', orgId: teams.admin, visibility: 'team' };

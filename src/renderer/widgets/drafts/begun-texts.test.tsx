@@ -132,13 +132,13 @@ test.each(Object.entries(STORED))(
   'whoever may not change the %s any more sees what is in force, and their own text apart from it',
   (_, [label, stored, form]) => {
     show(form(true));
-    fireEvent.change(field(label), { target: { value: 'My own words' } });
+    fireEvent.change(field(label), { target: { value: 'Mine' } });
     cleanup();
     show(form(false));
     expect(field(label).value).toBe(stored);
-    expect(screen.getByRole('region', { name: 'What you wrote' }).textContent).toContain('My own words');
+    expect(screen.getByRole('region', { name: 'What you wrote' }).textContent).toContain('Mine');
     cleanup();
     show(form(true));
-    expect(field(label).value).toBe('My own words');
+    expect(field(label).value).toBe('Mine');
   },
 );
