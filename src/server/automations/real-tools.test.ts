@@ -89,7 +89,7 @@ describe.skipIf(!bin)('with the real tools', { timeout: 360_000 }, () => {
     const deletions = transcript.filter(
       (entry) => entry.kind === 'tool_done' && entry.integration?.tool === 'delete_issue',
     );
-    expect(deletions).toMatchObject([{ detail: 'Deleted.' }]);
+    expect(deletions).toMatchObject([{ detail: 'Owner approved this call.\n\nDeleted.' }]);
     expect(drafts).toMatchObject([{ status: 'draft', args: { body: 'Please add a repro.' } }]);
     expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('Go through the new issues.');
     expect(outputText).toBe(`See [the report](${artifacts[0]!.url}).`);
