@@ -248,6 +248,13 @@ it.skipIf(!hasOpener || !bin)('agents have the settings of its terminal, and go 
   await question.waitFor({ state: 'attached' });
   await page.keyboard.press('Escape');
   await question.waitFor({ state: 'detached' });
+  // To close the last window is to quit now.
+  await page.evaluate('ploveDesktop.settings.update({ runInBackground: false })');
+  await page.close();
+  page = await shownPage();
+  await page.locator('nuvra-dialog').waitFor({ state: 'attached' });
+  await page.keyboard.press('Escape');
+  await page.locator('nuvra-dialog').waitFor({ state: 'detached' });
   finish();
   await page.getByText('Nobody stopped me.').first().waitFor();
   await chooseQuit(page);

@@ -149,7 +149,7 @@ export function start(options: {
   shell.on('window-all-closed', () => {
     if (quitting || shell.windows().length > 0) return;
     if (settings.getSettings().runInBackground) void explainBackground();
-    else shell.quit();
+    else quit();
   });
   shell.on('before-quit', stop);
 
