@@ -82,6 +82,8 @@ test('the suggestions are answered from what happened, one after the other in on
   expect((await ask('Which pull requests wait for me?')).content).toBe('No pull request is waiting for you right now.');
   expect((await ask('Is this SQLite?', threadId)).sources).toMatchObject([{ title: 'Database' }]);
   expect((await ask('What is the capital of Mongolia?', threadId)).receipt!.outcome).toBe('empty');
+  expect((await ask('What changed today?')).content).not.toContain('reverted');
+  expect((await ask('What was reverted today?')).content).toBe('Nothing was reverted today.');
 });
 
 test.each<[questions: string[], titles: string[]]>([

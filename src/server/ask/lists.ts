@@ -17,11 +17,7 @@ interface ListKind {
 
 const THINGS: RecordKind[] = ['issue', 'pull request', 'swarm'];
 const SHIPPED: ListKind = { title: 'Shipped', none: 'shipped', filters: [{ kinds: THINGS, states: ['done'] }] };
-const REVERTED: ListKind = {
-  title: 'Reverted',
-  none: 'was reverted',
-  filters: [{ kinds: THINGS, states: ['undone'] }],
-};
+const REVERTED: ListKind = { title: 'Reverted', filters: [{ kinds: THINGS, states: ['undone'] }] };
 const IN_REVIEW: ListKind = { title: 'Came into review', filters: [{ kinds: THINGS, states: ['review'] }] };
 const BY_AGENTS: ListKind = {
   title: 'Done in sessions and automations',
@@ -37,9 +33,10 @@ const WAITING: RecordFilter[] = [{ states: ['waiting', 'review'] }];
 const WORK: RecordFilter[] = [{ states: Object.keys(STATES) as State[], orBegan: true }];
 
 const LISTS: Record<ListName, ListKind[]> = {
-  news: [SHIPPED, REVERTED, IN_REVIEW, BY_AGENTS],
+  // What was taken back comes first, as the digest shows only a few.
+  news: [REVERTED, SHIPPED, IN_REVIEW, BY_AGENTS],
   done: [SHIPPED, BY_AGENTS],
-  undone: [REVERTED, UNDONE_IN_SESSIONS],
+  undone: [{ ...REVERTED, none: 'was reverted' }, UNDONE_IN_SESSIONS],
   failed: [{ title: 'Failed', none: 'failed', filters: [{ states: ['failed'] }] }],
   running: [{ title: 'Under way', none: 'is under way', filters: [{ states: ['running'] }], isOfNow: true }],
   open: [{ title: 'Open', none: 'is open', filters: OPEN, isOfNow: true }],
@@ -56,8 +53,8 @@ type Wish = Pick<RecordFilter, 'span' | 'personIds'> & { kind?: RecordKind };
 /** Those that may hold such a kind, each once and with all that belongs to it. */
 export async function listsOf(db: Database, reach: Reach, names: ListName[], wish: Wish): Promise<WorkList[]> {
   const { kind, span, personIds } = wish;
-  const wanted = new Set(names.flatMap((name) => LISTS[name]));
-  const lists = [...wanted].map(async (list) => {
+  const wanted = new Map(names.flatMap((name) => LISTS[name]).map((list) => [list.title, list]));
+  const lists = [...wanted.values()].map(async (list) => {
     const filters = list.filters.filter(({ kinds }) => !kind || !kinds || kinds.includes(kind));
     const records = filters.map((filter) => {
       const its = kind ? { ...filter, kinds: [kind] } : filter;

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
+import type { AskDigest } from '../../common/ask';
 import type { MemoryItem } from '../../common/memory';
 import { MERGE_METHODS, type PullRequestBundle } from '../../common/pull-requests';
 import { saveInstallation } from '../github/installation';
@@ -518,12 +519,15 @@ test('an issue that was marked done follows its pull request: the merge, its rev
   pull.state = 'open';
   await look();
 
-  const finished = async () => JSON.stringify((await owner.call('GET', `/ask-nuvra/${orgId}/digest`)).body.highlights);
+  const inDigest = async () => {
+    const { highlights }: AskDigest = (await owner.call('GET', `/ask-nuvra/${orgId}/digest`)).body;
+    return highlights.flatMap(({ href, label }) => (href?.includes(issue.id) ? label : []));
+  };
   const merged = expect.stringMatching(/^repo .* was merged.*\. Changed the second line\./);
   github.mergePull(pull, 'squash', 'colleague');
   expect(await look()).toBe('pull_request_merged');
   await vi.waitFor(async () => expect(await notesOn(issue)).toEqual([merged]));
-  expect(await finished()).toContain(issue.id);
+  expect(await inDigest()).toEqual(['Issue done']);
 
   const revert = (number: number, reverts: number) => {
     const merge = { by: 'colleague', at: new Date().toISOString(), baseSha: '', headSha: '' };
@@ -533,7 +537,7 @@ test('an issue that was marked done follows its pull request: the merge, its rev
   revert(2, pull.number);
   expect(await look()).toBe('pull_request_reverted');
   expect(await notesOn(issue)).toEqual([]);
-  expect(await finished()).not.toContain(issue.id);
+  expect(await inDigest()).toEqual(['Reverted']);
   revert(3, 2);
   expect(await look()).toBe('pull_request_merged');
   await vi.waitFor(async () => expect(await notesOn(issue)).toEqual([merged]));
