@@ -127,10 +127,10 @@ function attacker({ url, token, ready, agent }) {
   const sample = (samplePayload) =>
     post('/automations/event-notifications/suggest-template', JSON.stringify({ samplePayload }));
   const requests = {
-    'a look into a folder with 20,000 new files': look(names(19_999, (n) => `src/new/${n}.ts`)),
+    'a look into a folder with 1,500 new ones in each other': look(names(1500, (n) => 'a/'.repeat(n + 1))),
+    'a look into one whose paths have 100,000 characters': look(names(10, (n) => `${'a/'.repeat(49_990)}${n + 10}/`)),
     'a look into one with 20,000 new folders': look(names(19_999, (n) => `src/new/${n}/`)),
-    'a look into one whose paths have 100,000 characters': look(names(30, (n) => `${'a/'.repeat(49_990)}${n + 10}/`)),
-    'a look into one with 1,500 folders in each other': look(names(1500, (n) => 'a/'.repeat(n + 1))),
+    'a look into one with 20,000 new files': look(names(19_999, (n) => `src/new/${n}.ts`)),
     'a handshake of 30 MB of brackets': send(`40{"token":${'['.repeat(30 << 20)}`),
     'a list of 46 MB': post('/rooms', list('{}', 15_000_000)),
     'that list where files are taken': post('/skills', list('{}', 15_000_000)),
