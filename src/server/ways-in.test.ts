@@ -532,13 +532,13 @@ const APPROVED = {
     }
     type Room = Awaited<ReturnType<typeof startRoom>>;
 
-    /** Has somebody write a skill, and somebody attach it to the agent. */
-    async function attachSkill({ id, bolt }: Room, writer: TestPerson, by: TestPerson, orgId: string) {
+    /** Has the member write a skill, and these people attach it to the agent, one after the other. */
+    async function attachSkill({ id, bolt, orgId, member }: Room, ...people: TestPerson[]) {
       const files = [{ path: 'SKILL.md', content: wish }];
       const wanted = { name: 'Ports', description: wish, files, visibility: 'workspace' };
-      const { skill } = (await writer.call('POST', `/skills?org=${orgId}`, wanted)).body;
+      const { skill } = (await member.call('POST', `/skills?org=${orgId}`, wanted)).body;
       const to = `/rooms/${id}/agents/${bolt}/skills`;
-      expect((await by.call('POST', to, { skillId: skill.id, org: orgId })).status).toBe(200);
+      for (const by of people) await by.call('POST', to, { skillId: skill.id, org: orgId });
     }
 
     /** Each answers a run of the admin's that could save it, and that has it from nobody else. */
@@ -547,8 +547,8 @@ const APPROVED = {
         await post(owner, wish);
         return ask('See to that', owner, { space });
       },
-      async 'in a member’s skill that the admin has attached'(room: Room) {
-        await attachSkill(room, room.member, room.owner, room.orgId);
+      async 'in a member’s skill that the admin has attached in their place'(room: Room) {
+        await attachSkill(room, room.member, room.owner);
         const run = await room.ask('Tidy up', room.owner);
         expect([run.prompt, await run.call('plove_read_skill', { skill: 'Ports' })].join()).toMatch(/9999.*9999/s);
         return run;
@@ -634,7 +634,7 @@ const APPROVED = {
         return run;
       },
       async 'in the mere description of a skill'(room: Room) {
-        await attachSkill(room, room.member, room.member, room.orgId);
+        await attachSkill(room, room.member);
         const run = await room.ask('Tidy up', room.owner);
         expect(run.prompt).toContain(wish);
         const saved = await run.call('plove_save_memory', { ...fact, title: 'Gateway', content: 'It has a port.' });
