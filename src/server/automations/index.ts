@@ -83,8 +83,7 @@ export const automations: Feature = {
     events.on('tools-withdrawn', (orgId) => goOnWithoutWithdrawn(ctx, orgId));
     events.on('connection-removed', (id) => switchOffTriggersOf(ctx, id));
     events.on('skill-changing', (id) => followSkill(ctx, id));
-    // Before the person's connections go, which voids what was drafted for them.
-    events.prependListener('member-gone', (orgId, personId) => notifyOfUnsent(ctx, orgId, personId));
+    events.on('member-gone', (orgId, personId) => notifyOfUnsent(ctx, orgId, personId));
     events.on('member-gone', (orgId, personId) => pauseAutomationsOf(ctx, orgId, personId));
     events.on('workspace-ending', (orgId) => endAutomationsIn(ctx, orgId));
   },

@@ -1,4 +1,4 @@
-import { isSendableDraft } from '../../common/automations';
+import { isOpenDraft } from '../../common/automations';
 import { nameSome } from '../../common/names';
 import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
@@ -51,10 +51,10 @@ function notifyOfPaused(
   }
 }
 
-/** Tells the admins what was drafted in a leaver's name, while that could still be sent: afterwards it can only be copied. */
+/** Tells the admins what was drafted in a leaver's name. With the leaver's accounts gone, it can only be copied. */
 export function notifyOfUnsent(ctx: ServerContext, orgId: string, leaverId: string): void {
   const { db } = ctx;
-  const drafts = unsentDraftsIn(db, orgId).filter((each) => each.person_id === leaverId && isSendableDraft(each));
+  const drafts = unsentDraftsIn(db, orgId).filter((each) => each.person_id === leaverId && isOpenDraft(each));
   const leaver = personById(db, leaverId)?.name ?? 'Somebody';
   for (const { userId } of membersOf(ctx, orgId).filter(isManager)) {
     const seen = drafts.filter((draft) => seesRun(db, { id: userId }, draft));

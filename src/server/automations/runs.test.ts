@@ -317,7 +317,7 @@ test('an approved call isn’t made for somebody who has been put out of the run
 test('an approval says for how long one can decide, and the admins hear of drafts that a leaver never sent', async () => {
   const { owner, admin, member, orgId } = world;
   const seat = await world.seat();
-  await connectApp(member, orgId, world.tracker.url, { scope: 'personal' });
+  const { id: connectionId } = await connectApp(member, orgId, world.tracker.url, { scope: 'personal' });
   const policy = { maxRunsPerDay: 5, maxRunMinutes: 5, approvalTtlHours: 24 };
   const automation = await world.create({ ...seat, policy, name: 'Replies', mode: 'approval' }, member);
   await world.run(automation, member);
@@ -329,6 +329,8 @@ test('an approval says for how long one can decide, and the admins hear of draft
   const [notice] = await world.notices(member);
   expect(notice!.body).toBe('You have 24 hours to decide. id: ENG-1');
 
+  // As a tidy leaver does, which already voids the draft.
+  await member.call('DELETE', `/integrations/${orgId}/connections/${connectionId}`);
   await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
   for (const person of [owner, admin]) {
     expect(await world.notices(person)).toContainEqual(
