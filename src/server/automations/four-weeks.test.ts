@@ -39,7 +39,9 @@ const daily = (misfirePolicy: string, more: object = {}) => ({
 const answered = new Set<RunPromptPayload>();
 async function answer(run: RunPromptPayload) {
   answered.add(run);
-  if (run.prompt.includes('Clean up.')) await (await hubOf(run)).call('linear__delete_issue', { id: 'ENG-1' });
+  const isDecided = run.prompt.includes('approved your call');
+  if (run.prompt.includes('Clean up.') && !isDecided)
+    await (await hubOf(run)).call('linear__delete_issue', { id: 'ENG-1' });
   else world.machine.say(run, { kind: 'done', result: 'All tidy.', usage: USAGE });
 }
 
