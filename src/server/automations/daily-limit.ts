@@ -24,9 +24,12 @@ export function startsLeft(db: Database, automation: Limited, at = Date.now()): 
   return (
     automation.max_runs_per_day -
     db
-      .prepare<unknown[], number>('SELECT count(*) FROM automation_runs WHERE automation_id = ? AND counted_at > ?')
+      .prepare<unknown[], number>(
+        'SELECT count(*) FROM automation_runs WHERE automation_id = ? AND counted_at > ? AND counted_at < ?',
+      )
       .pluck()
-      .get(automation.id, since)!
+      // A later one has the time of a clock that was far ahead.
+      .get(automation.id, since, at + DAY_MS)!
   );
 }
 

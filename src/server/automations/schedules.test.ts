@@ -134,6 +134,17 @@ test('a clock that is a day ahead for a moment puts nothing off', async () => {
   expect((await world.read(unreadable)).triggers[0]!.enabled).toBe(false);
 });
 
+test('a run of a day that hasn’t come yet, by a clock that was wrong, uses up no limit', async () => {
+  const policy = { maxRunsPerDay: 1 };
+  const automation = await world.create({ triggers: [{ kind: 'manual', enabled: true }], policy });
+  await world.pass(30 * DAY_MS);
+  const run = await world.run(automation);
+  await world.agentOf(run).then((agent) => agent.end());
+  await world.until(run, 'completed');
+  await world.setTime(midnight + HOUR_MS);
+  await world.agentOf(await world.run(automation));
+});
+
 test('the choice for missed times also holds where only the machine was away', async () => {
   const hours = 'FREQ=DAILY;BYHOUR=9,15;BYMINUTE=0';
   const made = [];
