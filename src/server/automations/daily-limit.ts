@@ -6,6 +6,7 @@ import { isTimeZone, wallTimeOf } from '../core/time-zone';
 import { hasNotice } from '../notices/notice';
 import { activityOf, addActivity } from './activity';
 import type { AutomationRow } from './automation';
+import { seesRun } from './rights';
 import { triggersOf, zoneOf } from './trigger';
 import { notifyOfTrouble } from './troubles';
 
@@ -54,10 +55,13 @@ export const whyNoneLeft = (db: Database, automation: Limited): string =>
 /** Names each event that the limit leaves out, and says once that it leaves out scheduled times. Told once a day. */
 export function noteLimit(ctx: ServerContext, automation: AutomationRow, event?: string): void {
   const { db } = ctx;
-  const { id, name } = automation;
+  const { id, name, owner_id } = automation;
   const leftOut = event && `Left out: ${notificationPreview(event, 100)}`;
-  const body = [whyNoneLeft(db, automation), leftOut].filter(Boolean).join(' ');
+  const why = whyNoneLeft(db, automation);
+  const body = [why, leftOut].filter(Boolean).join(' ');
   if (event || activityOf(db, id, 1)[0]?.kind !== 'run_skipped') addActivity(db, id, 'run_skipped', body);
   if (hasNotice(db, id, Date.now() - DAY_MS)) return;
-  notifyOfTrouble(ctx, automation, { title: `${name} was held back`, body, tab: 'settings', subjectId: id });
+  // Its owner may be outside the session where the event would have gone.
+  const told = seesRun(db, { id: owner_id }, automation) ? body : why;
+  notifyOfTrouble(ctx, automation, { title: `${name} was held back`, body: told, tab: 'settings', subjectId: id });
 }

@@ -348,10 +348,14 @@ test('the events that wait for a private room’s agent, or are left out, show n
   const seat = await world.seat({ visibility: 'private' });
   world.server.ctx.db.exec("UPDATE seats SET status = 'running'");
   const automation = await listen(onPull(), { ...seat, notificationOnly: false, policy: { maxRunsPerDay: 1 } });
+  // Whoever owns it isn't in the session.
+  world.server.ctx.db.prepare('UPDATE automations SET owner_id = ?').run(world.admin.id);
   for (const title of many(3)) github.openPull(REPOSITORY, title);
   await nextLook();
-  const [seen, hidden] = [await world.read(automation), await world.read(automation, world.admin)];
+  const seen = await world.read(automation);
+  const hidden = [await world.read(automation, world.admin), await world.notices(world.admin)];
   expect(JSON.stringify(seen).match(/New \d/g)).toEqual(['New 2', 'New 1', 'New 0']);
+  expect(JSON.stringify(hidden)).toContain('was held back');
   expect(JSON.stringify(hidden)).not.toContain('New');
 });
 
