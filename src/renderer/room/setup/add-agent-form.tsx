@@ -273,7 +273,14 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
             )}
           </p>
         )}
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button
+          onClick={() => {
+            agent.giveUp();
+            onCancel();
+          }}
+        >
+          Cancel
+        </Button>
         <Button type="submit" variant="primary" busy={busy}>
           {!busy ? 'Add agent' : isLocal && workspace === 'github' ? 'Cloning…' : 'Adding…'}
         </Button>
