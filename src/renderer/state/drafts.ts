@@ -165,8 +165,12 @@ export const NO_TEXT = { text: '' };
 /** Names what this person writes at `place`. */
 export const useDraftKey = (place: string): string => `${useAuth().user?.id ?? ''}:${place}`;
 
-/** Without the app's sentences about it, and what others have said: a quote, or a post that is handed on. */
-const ownWords = ({ notes: _, quotes: __, handoff: ___, ...own }: Written = {}): Written => own;
+/**
+ * Without the app's sentences about it, and what others have said: a quote, or a post that is handed on. A name may be a
+ * single word.
+ */
+const ownWords = ({ notes: _, quotes: __, handoff: ___, ...own }: Written = {}): unknown[] =>
+  Object.entries(own).map(([field, value]) => (/^(text|name|title)$/.test(field) ? { text: value } : value));
 
 /** Where somebody has written something, among the places whose names begin like this. */
 export function writtenBelow(key: string): string[] {
@@ -180,11 +184,12 @@ export function useDraftName(thing: string, name: string | undefined): void {
   }, [thing, name]);
 }
 
-export function wordsIn(value: unknown, field?: string): string {
+function wordsIn(value: unknown, field?: string): string {
   if (typeof value === 'string') return hasWords(value, field) ? value : '';
   const inner = Object.entries(value ?? {}).map(([name, inner]) => wordsIn(inner, name));
   return inner.filter(Boolean).join('\n\n');
 }
+export const ownText = (written?: object): string => wordsIn(ownWords(written as Written));
 
 /** A text whose place is gone, with all that was written there. */
 export function useLeftBehind(key: string): {
@@ -194,7 +199,7 @@ export function useLeftBehind(key: string): {
 } {
   const entry = useSyncExternalStore(subscribeToDrafts, () => entryOf(key));
   return {
-    text: wordsIn(ownWords(entry?.fields)),
+    text: ownText(entry?.fields),
     name: entry?.name,
     draft: {
       isUnsent: entry !== null,

@@ -67,15 +67,17 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
   const checked = useRef(orgs);
   useEffect(() => {
     if (checked.current === orgs) return;
+    const former = checked.current.map(({ id }) => id);
     checked.current = orgs;
-    if (!isLostTeam(scope, orgs)) return;
+    const lost = [scope, ...former].filter((id) => isLostTeam(id, orgs));
+    if (lost.length === 0) return;
     const moved = placesBelow(mine).filter((place) => {
       // A memory of one of its things has no such place there.
-      const own = place.replace(new RegExp(`:new:${scope}($|:(?:user$)?).*`), ':new:personal$1');
+      const own = place.replace(new RegExp(`:new:(?:${lost.join('|')})($|:(?:user$)?).*`), ':new:personal$1');
       return own !== place && moveDraft(place, own);
     });
     if (moved.length > 0) showToastOnceSeen('What you began in that team is now in your personal workspace.');
-    selectScope('personal');
+    if (lost.includes(scope)) selectScope('personal');
   }, [orgs, scope, selectScope, mine]);
 
   useEffect(() => {

@@ -80,6 +80,12 @@ test('a team that is gone gives way to the personal workspace, one that was just
   expect(result.current.scope).toBe('personal');
   expect(getDraft(begun('personal'), NO_TEXT).text).toBe('Half an issue');
   expect(readSelectedWorkspace()).toBe('personal');
+
+  // Also of a team that isn't on view.
+  changeDraft(':memory:new:a:', NO_TEXT, { text: 'Half a memory' });
+  api.fetchOrgs.mockResolvedValueOnce([personal]);
+  await act(async () => notifyOrgsChanged());
+  expect(getDraft(':memory:new:personal:', NO_TEXT).text).toBe('Half a memory');
 });
 
 test('whoever is put out of a team is told so once they look, and whoever has left the list themselves isn’t', async () => {

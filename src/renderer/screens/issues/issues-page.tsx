@@ -12,7 +12,7 @@ import { Skeleton } from '../../kit/skeleton';
 import { useResource } from '../../lib/resource';
 import { issueHref } from '../../navigation/issue-href';
 import { settingsHref } from '../../navigation/settings-href';
-import { LeftInList } from '../../widgets/drafts/left-in-list';
+import { LeftForWorkspaces, LeftInList } from '../../widgets/drafts/left-in-list';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
 import { useListPage } from '../../widgets/page/use-list-page';
 import { IssueComposeModal } from './compose/issue-compose-modal';
@@ -65,6 +65,7 @@ export function IssuesPage() {
           </div>
         )}
         <LeftInList kind="issue" listed={issues.data} ask={fetchIssue} />
+        <LeftForWorkspaces kind="linear" />
         {issues.loading && [1, 2, 3, 4, 5].map((row) => <Skeleton key={row} className="mb-2 h-14" />)}
         {issues.data?.length === 0 && (
           <EmptyState icon={CircleDot} title="No issues" action={<Button onClick={compose}>Create issue</Button>} />

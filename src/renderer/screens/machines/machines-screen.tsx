@@ -11,6 +11,7 @@ import { Select } from '../../kit/select';
 import { Spinner } from '../../kit/spinner';
 import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { useWorkerStatus } from '../../state/worker-status';
+import { LeftForWorkspaces } from '../../widgets/drafts/left-in-list';
 import { type MachineSort, sortMachines } from '../../widgets/machines/machine-ui';
 import { useFreshTools } from '../../widgets/machines/use-machines';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
@@ -122,6 +123,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, whyNoMachine, sort, onSo
           </>
         }
       />
+      <LeftForWorkspaces kind="machine" />
       <div className="flex flex-col gap-6">
         {whyNoMachine && <Banner tone="warning">Agents can’t run on this computer. {whyNoMachine}</Banner>}
         {error && <LoadError message={error} onRetry={load} />}

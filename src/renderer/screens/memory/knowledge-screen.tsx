@@ -1,6 +1,7 @@
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { canManageOrg } from '../../state/workspace-roles';
+import { LeftForWorkspaces } from '../../widgets/drafts/left-in-list';
 import { useMemoryService } from '../../widgets/memory/use-memory-service';
 import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
@@ -35,6 +36,7 @@ function KnowledgeBody() {
           title="Knowledge"
           description={`The team brain every agent reads from — workspace decisions, repository facts, room handoffs, and your personal notes${hasService ? ', stored in Supermemory' : ''}.`}
         />
+        <LeftForWorkspaces kind="memory" />
         {orgId ? (
           <KnowledgeTabs
             key={orgId}

@@ -65,12 +65,19 @@ export function LeftBehind({ place, isMarkdown = () => false, thing, className }
 
 export function LeftText({ at, isMarkdown, thing }: { at: string; isMarkdown?: boolean; thing?: string }) {
   const { text, name, draft } = useLeftBehind(at);
+  const [isDiscarded, setDiscarded] = useState(false);
+  const discard = () => {
+    setDiscarded(true);
+    return draft.discard();
+  };
+  // It has found another place.
+  if (!draft.isUnsent && !isDiscarded) return null;
   return (
     <section aria-label="What you wrote" className="flex flex-col gap-1 text-left">
       {thing && (
         <h2 className="text-ui text-secondary">{name ? `“${name}”` : thing} was removed, or is closed to you now.</h2>
       )}
-      <DraftNote draft={draft} what="Unsent text" />
+      <DraftNote draft={{ ...draft, discard }} what="Unsent text" />
       {text && <ReadOnly>{isMarkdown ? withoutEscapes(text) : text}</ReadOnly>}
     </section>
   );

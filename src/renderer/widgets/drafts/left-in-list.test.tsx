@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, renderHook, screen } from '@testing-library/react';
+import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Org } from '../../../common/workspaces';
@@ -9,7 +9,8 @@ installDesktop();
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'mia' } }) }));
 const { Refusal } = await import('../../api/request');
 const { changeDraft, useDraftName } = await import('../../state/drafts');
-const { LeftInList } = await import('./left-in-list');
+const { moveDraft } = await import('../../state/stored-drafts');
+const { LeftForWorkspaces, LeftInList } = await import('./left-in-list');
 
 afterEach(cleanup);
 
@@ -59,6 +60,17 @@ test('what was begun for a team that is gone, or waits behind another text, is s
     expect.stringMatching(/^Its team was removed, or is closed to you now.*Begun in gone$/),
     expect.stringMatching(/^Unsent text.*Begun in pers_1$/),
   ]);
+  cleanup();
+
+  // Those of a memory are also told apart by where it is to live, and a title may be a single word.
+  const at = (place: string) => `mia:memory:new:${place}`;
+  for (const place of ['personal:user', 'team:', 'team:room', 'gone:user']) {
+    changeDraft(at(place), { title: '' }, { title: place.replace(':', '-') });
+  }
+  render(<LeftForWorkspaces kind="memory" />);
+  expect(screen.getByRole('region').textContent).toMatch(/gone-user$/);
+  act(() => void moveDraft(at('gone:user'), at('personal:')));
+  expect(screen.queryByRole('region')).toBeNull();
 });
 
 test('a server that can’t be reached makes nothing look removed', async () => {

@@ -36,20 +36,22 @@ function thingsBelow(key: string): string[] {
   return [...new Set(places.flatMap(([id, part]) => (id && id !== 'new' && part !== 'dm' ? id : [])))];
 }
 
+const workspaceIn = (place: string, key: string) => place.slice(key.length).split(':')[0]!;
+
 /** What was begun for a workspace that the person is no longer in, or waits until they have sent the next one there. */
-function LeftForWorkspaces({ kind, isMarkdown }: { kind: string; isMarkdown?: boolean }) {
+export function LeftForWorkspaces({ kind, isMarkdown }: { kind: string; isMarkdown?: boolean }) {
   const orgs = useOrgs();
   const key = useDraftKey(`${kind}:new:`);
   const places = useMemo(() => {
     const mine = ['personal', ...orgs.flatMap(({ id, isPersonal }) => (isPersonal ? [] : id))];
-    return orgs.length > 0 ? writtenBelow(key).filter((at) => !mine.includes(at.slice(key.length))) : [];
+    return orgs.length > 0 ? writtenBelow(key).filter((at) => !mine.includes(workspaceIn(at, key))) : [];
   }, [key, orgs]);
   return places.map((at) => (
     <div key={at} className="mb-5">
       <LeftText
         at={at}
         isMarkdown={isMarkdown}
-        thing={scopeOf(at.slice(key.length)) === 'personal' ? undefined : 'Its team'}
+        thing={scopeOf(workspaceIn(at, key)) === 'personal' ? undefined : 'Its team'}
       />
     </div>
   ));

@@ -13,6 +13,7 @@ import { useResource } from '../../../lib/resource';
 import { useActions } from '../../../lib/use-action';
 import { GroupHeading } from '../../../widgets/automations/group-heading';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
+import { LeftForWorkspaces } from '../../../widgets/drafts/left-in-list';
 import { EventNotificationRuleForm } from './rule-form';
 import { RuleRow } from './rule-row';
 
@@ -53,6 +54,7 @@ export function EventNotificationsPanel({ orgId, canManage }: { orgId: string; c
           )
         }
       />
+      <LeftForWorkspaces kind="rule" />
       <div className="flex flex-col gap-4">
         {rules.error && <LoadError message={rules.error} onRetry={rules.reload} />}
         {error && <Banner tone="danger">{error}</Banner>}
