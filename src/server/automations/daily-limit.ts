@@ -20,23 +20,27 @@ function lostByClocks(db: Database, { id }: Limited, now: number): number {
 }
 
 /** How many more runs may begin now, or then. The one of this time yesterday doesn't count, if it came a moment later than today. */
-export function startsLeft(db: Database, automation: Limited, at = Date.now()): number {
+export function startsLeft(db: Database, automation: Limited, at = Date.now(), withLate = true): number {
   const since = at - DAY_MS + MINUTE_MS + lostByClocks(db, automation, at);
   return (
     automation.max_runs_per_day -
     db
-      .prepare<unknown[], number>(
-        'SELECT count(*) FROM automation_runs WHERE automation_id = ? AND counted_at > ? AND counted_at < ?',
+      .prepare<object, number>(
+        `SELECT count(*) FROM automation_runs WHERE automation_id = @id AND counted_at > @since AND counted_at < @until
+         AND (@withLate OR ifnull(scheduled_for, counted_at) = counted_at OR created_at > @since)`,
       )
       .pluck()
       // A later one has the time of a clock that was far ahead.
-      .get(automation.id, since, at + DAY_MS)!
+      .get({ id: automation.id, since, until: at + DAY_MS, withLate: +withLate })!
   );
 }
 
-/** How many more may be queued that begin by then: those that wait come first, however old they are. */
+/**
+ * How many more may be queued that begin by then: those that wait come first, however old they are. A scheduled one that
+ * was queued days ago and has only now begun has today's wait for tomorrow, but not left out.
+ */
 export const runsLeft = (db: Database, automation: Limited, at?: number): number =>
-  startsLeft(db, automation, at) -
+  startsLeft(db, automation, at, false) -
   db
     .prepare<[string], number>(
       `SELECT count(*) FROM automation_runs INDEXED BY live_automation_runs

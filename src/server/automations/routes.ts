@@ -13,7 +13,7 @@ import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { approvalById } from './approval';
 import { artifactsOfRun } from './artifacts';
-import { runsLeft, whyNoneLeft } from './daily-limit';
+import { runsLeft, startsLeft, whyNoneLeft } from './daily-limit';
 import { decide } from './decisions';
 import { type DraftHead, draftRecords, draftsOfRuns } from './drafts';
 import { deliveriesOf, deliveryById, tryDelivery } from './outbox';
@@ -93,7 +93,8 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     'POST /automations/:id/run': ({ person, params }) => {
       const automation = managedAutomation(db, person, params.id);
       if (!automation.enabled) throw conflict('This automation is paused. Resume it to run it.');
-      if (runsLeft(db, automation) <= 0) throw conflict(whyNoneLeft(db, automation));
+      if (Math.min(startsLeft(db, automation), runsLeft(db, automation)) <= 0)
+        throw conflict(whyNoneLeft(db, automation));
       transaction(ctx, () => queueRun(ctx, automation, { source: 'manual', message: `${person.name} started a run.` }));
       return snapshot(person, params.id);
     },

@@ -108,8 +108,21 @@ test('no more begin in a day than the limit allows, however many a closed laptop
   await expect(world.run(automation)).rejects.toThrow('reached its limit');
   const later = [];
   for (const hour of [12, 15, 33, 33.5, 36, 39, 57]) later.push(await begunAt(4 * 24 + hour));
-  // The one that the limit holds up for half an hour isn't left out.
-  expect(later).toEqual([0, 0, 0, 1, 1, 1, 1]);
+  // Those of the first day back wait for the second, on which all is on time again.
+  expect(later).toEqual([0, 0, 0, 3, 1, 1, 1]);
+});
+
+test('a daily run that somebody’s own of the evening before holds up comes that evening', async () => {
+  await world.setTime(midnight + 17 * HOUR_MS);
+  const automation = await world.create({ ...schedule('run_once'), policy: { maxRunsPerDay: 1 } });
+  const first = await world.run(automation);
+  (await world.agentOf(first)).end();
+  await world.until(first, 'completed');
+  await world.setTime(midnight + DAY_MS + 9 * HOUR_MS);
+  const [run] = (await world.read(automation)).runs;
+  expect(run!.absence).toContain('reached its limit');
+  await world.setTime(midnight + DAY_MS + 17 * HOUR_MS);
+  await world.agentOf(run!.id);
 });
 
 test('a clock that is a day ahead for a moment puts nothing off', async () => {
