@@ -184,6 +184,19 @@ test('what an earlier version kept under other names is found in its workspace, 
   expect(found(next, 'issue:new:personal')).toEqual(['Refunds']);
 });
 
+test('of something new a text is kept by whatever name, and a choice only beside one', async () => {
+  const start = { siteUrl: '', pageId: null as string | null, steps: null as object[] | null };
+  const choices = { pageId: 'a page', steps: [{ label: 'Two words' }] };
+  const { changeDraft, getDraft, leaveDraft } = await openWindow();
+  const left = (place: string, written: Partial<typeof start>) => {
+    changeDraft(place, start, written);
+    leaveDraft(place);
+    return getDraft(place, start);
+  };
+  expect(left('mia:site:new:a', choices)).toEqual(start);
+  expect(left('mia:site:new:b', { ...choices, siteUrl: 'a.example' })).toEqual({ ...choices, siteUrl: 'a.example' });
+});
+
 test('of two texts that are handed on from one place, the second leaves the first alone', async () => {
   const { changeDraft, getDraft, handOn } = await openWindow();
   vi.useFakeTimers();

@@ -83,12 +83,16 @@ function readEntry(record: Record<string, unknown> | null): Entry | null {
 }
 
 const EMPTY = fingerprint('');
-/** These are chosen, also where none is an empty text. */
-const CHOSEN = /(Id|Url|Path|Repo|Slug|selection)$/;
+const NONE = fingerprint(null);
+/** These are chosen, though none is an empty text or list in them, as in what people have stored. */
+const CHOSEN = new Set(
+  'roomId repoUrl repoPath scopePath pickedRepo selection categoryId connectionId triggerSlug'.split(' '),
+);
 
-/** What somebody wrote themselves: a text that began empty, or the words in a record of theirs. */
+/** What somebody wrote themselves: a text that began empty, or the words in a record of theirs. A choice begins as null. */
 const isText = (field: string, value: unknown, began = EMPTY): boolean =>
-  !CHOSEN.test(field) &&
+  began !== NONE &&
+  !CHOSEN.has(field) &&
   (typeof value === 'string'
     ? began === EMPTY && value.trim() !== ''
     : Object.values(value ?? {}).some((inner) => typeof inner === 'object' && hasWords(inner)));
