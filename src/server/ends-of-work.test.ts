@@ -117,14 +117,12 @@ test('however work ends, notices, lists and Ardix tell it as it is, to those who
     ((await person.call('GET', '/notifications')).body as Inbox).items
       .filter(({ title }) => !title.startsWith('In review'))
       .map(({ title, body: text }) => ({ title, told: `${title}. ${text}` }));
-  // What an agent did in a session is told in its own words.
-  const isNoRun = ({ href }: { href?: string | null }) => !href?.startsWith('/room/');
   async function listed(told: string, question: string) {
     const sources: AskSource[] = [];
     for await (const event of askEvents(server.url, member, orgId, { question })) {
       if (event.type === 'done') sources.push(...event.message.sources);
     }
-    return sources.filter(isNoRun).map(({ title }) => ({ title, told }));
+    return sources.map(({ title }) => ({ title, told }));
   }
   const issues: Issue[] = (await owner.call('GET', `/issues?orgId=${orgId}`)).body;
   const digest: AskDigest = (await member.call('GET', `/ask-nuvra/${orgId}/digest`)).body;
@@ -133,7 +131,7 @@ test('however work ends, notices, lists and Ardix tell it as it is, to those who
     await noticesOf(member),
     issues.map(({ title, status, prState }) => ({ title, told: `${status}, ${prState}` })),
     [...(await listed('shipped', 'What shipped today?')), ...(await listed('reverted', 'What was reverted today?'))],
-    digest.highlights.filter(isNoRun).map(({ title, label }) => ({ title, told: label })),
+    digest.highlights.map(({ title, label }) => ({ title, told: label })),
   ];
   const told = Object.keys(TOLD).map((name) => [
     name,

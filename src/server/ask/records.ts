@@ -71,6 +71,10 @@ const WAITS_FOR_PEOPLE = `(state = 'running' AND EXISTS (SELECT 1 FROM approvals
 const ONLY_ANSWERS = `(state = 'done' AND NOT EXISTS (SELECT 1 FROM edits WHERE run_id = r.id)
   AND EXISTS (SELECT 1 FROM captured_messages WHERE message_id = r.details ->> 'messageId' AND only_asks = 1))`;
 
+/** What the integrator merged: its pull request says what became of that, while the agent knows no more than its part. */
+const IS_MERGED = `(state = 'done' AND (SELECT kind FROM seats WHERE id = r.agent_id) IS 'integrator'
+  AND ifnull(r.details ->> 'messageId', r.details ->> 'planId') IS NULL AND NOT ${WAITS_FOR_PEOPLE})`;
+
 const ISSUE = `w.id AS thing, w.created_at AS began, w.creator_id AS personId, NULL AS otherId, 'shared' AS place`;
 
 const KINDS: Record<RecordKind, Kind> = {
@@ -109,7 +113,7 @@ const KINDS: Record<RecordKind, Kind> = {
       FROM runs r WHERE org_id = @orgId AND +room_id ${IN_ROOMS}
         AND (EXISTS (SELECT 1 FROM captured_messages WHERE run_id = r.id) OR (state <> 'done'
           AND EXISTS (SELECT 1 FROM captured_messages WHERE message_id = r.details ->> 'messageId')))
-        AND NOT EXISTS (SELECT 1 FROM automation_turns WHERE id = r.id)`,
+        AND NOT EXISTS (SELECT 1 FROM automation_turns WHERE id = r.id) AND NOT ${IS_MERGED}`,
     details: `SELECT name AS title, m.body ->> 'content' AS text, '/room/' || r.room_id || ifnull('?message=' || m.id, '') AS href
       FROM runs r JOIN rooms ON rooms.id = r.room_id LEFT JOIN messages m ON m.id = (SELECT message_id FROM captured_messages WHERE run_id = r.id
         ORDER BY ts DESC LIMIT 1) WHERE r.id = ?`,
