@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import type { PullRequest } from '../../../test/stub-github/pulls';
@@ -8,11 +9,12 @@ import type { Inbox } from '../../common/api/notices';
 import type { IntegrationJob, RoomAgent } from '../../common/rooms';
 import type { AgentEvent, RunPromptPayload } from '../../common/worker';
 import { jobPatience } from '../jobs/wake';
-import { returnPatience } from '../machines/link';
+import { machineLink, returnPatience } from '../machines/link';
 import { runById } from '../runs/run';
 import { markUndone } from '../runs/undone';
 import { cutOffGithub, type IssueWorld, playCheckouts, startIssueWorld } from '../testing/issues';
 import { enter, NEW_AGENT, type PlayedMachine, type TestWindow } from '../testing/room';
+import { resumeIntegrations } from './integrate';
 import { pollOwnPulls } from './own-pulls';
 
 const DONE: AgentEvent = { kind: 'done', result: '' };
@@ -240,6 +242,28 @@ test('a restart of the server goes on with what it cut off and with what waited,
   await vi.waitFor(async () => expect(await told()).toEqual(['The work of Sage is in', 'The work of Bolt is in']));
   expect(pulls()).toMatchObject([{ title: 'Session' }]);
   expect(filesOn(pulls()[0]!.head)).toEqual(expect.arrayContaining(['Bolt.txt', 'Sage.txt']));
+});
+
+test('what a restart has cut off waits for a laptop that is closed, unless others wait behind it', async () => {
+  const { ctx } = world.server;
+  returnPatience(ctx).ms = 20;
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const entryOf = ({ id, label }: RoomAgent) => ({ sourceAgentId: id, sourceLabel: label, personId: owner.id });
+  const restart = (queue: object[]) => {
+    const job = JSON.stringify({ ...entryOf(one), status: 'running', queue });
+    ctx.db.prepare('UPDATE rooms SET integration_job = ? WHERE id = ?').run(job, roomId);
+    resumeIntegrations(ctx);
+  };
+  machine.socket.disconnect();
+  await vi.waitUntil(() => !machineLink(ctx).online(machine.id));
+  restart([entryOf(two)]);
+  await vi.waitFor(async () => expect(await told()).toHaveLength(2));
+  restart([]);
+  await vi.waitFor(() => expect(window.chat().at(-1)).toMatch(/is offline\..* is delivered when it is back/));
+  machine = await playCheckouts(owner, 'studio', join(world.home.path, 'studio'), { maxConcurrent: 16 });
+  merge(await vi.waitUntil(() => machine.prompts[0]));
+  await vi.waitFor(async () => expect((await told())[0]).toBe('The work of Bolt is in'));
+  expect(await told()).toHaveLength(3);
 });
 
 test('an agent that can’t be merged says why, and nothing stays busy', async () => {
