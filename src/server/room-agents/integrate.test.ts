@@ -266,6 +266,26 @@ test('what a restart has cut off waits for a laptop that is closed, unless other
   expect(await told()).toHaveLength(3);
 });
 
+test('of a session that is deleted while “Integrate” waits nothing is told, and the server goes on', async () => {
+  const { ctx } = world.server;
+  const faults = vi.spyOn(console, 'error');
+  const [one, two] = [await addAgent('Bolt'), await addAgent('Sage')];
+  const next = machine.nextPrompt();
+  await integrate(one);
+  const run = await next;
+  await integrate(two);
+  const release = holdPushes();
+  merge(run);
+  await vi.waitUntil(() => release.held > 0);
+  ctx.db.prepare('DELETE FROM rooms WHERE id = ?').run(roomId);
+  const messages = () => ctx.db.prepare('SELECT body FROM messages WHERE room_id = ?').all(roomId);
+  const before = [messages(), machine.prompts.length];
+  release.all();
+  await delay(1000);
+  expect([messages(), machine.prompts.length, await told(), faults.mock.calls]).toEqual([...before, [], []]);
+  faults.mockRestore();
+});
+
 test('an agent that can’t be merged says why, and nothing stays busy', async () => {
   const [one] = [await addAgent('Bolt'), await addAgent('Sage')];
   const run = machine.nextPrompt();
