@@ -8,6 +8,7 @@ import { createStandInHome, type StandInHome } from '../../test/stand-in-home';
 import { startStubMcp } from '../../test/stub-mcp';
 import type { MemoryItem } from '../common/memory';
 import type { PloveExtras } from '../common/room-events';
+import type { Skill } from '../common/skills';
 import { makeRemote, makeRepo } from '../main/worker/testing/git-fixture';
 import { automationById } from './automations/automation';
 import { queueRun } from './automations/transitions';
@@ -553,6 +554,13 @@ const APPROVED = {
         expect([run.prompt, await run.call('plove_read_skill', { skill: 'Ports' })].join()).toMatch(/9999.*9999/s);
         return run;
       },
+      async 'beside a skill of this server that a member has attached'({ id, bolt, ask, owner, member }: Room) {
+        const [{ id: skillId }] = (await member.call('GET', '/skills')).body.skills.filter(
+          (skill: Skill) => skill.isBuiltin,
+        );
+        expect((await member.call('POST', `/rooms/${id}/agents/${bolt}/skills`, { skillId })).status).toBe(200);
+        return ask(wish, owner);
+      },
       async 'beside the titles of members’ docs'({ id, ask, owner, member }: Room) {
         const doc = { title: 'Ports of the gateway', summary: wish, content: wish };
         await member.call('POST', `/rooms/${id}/docs`, doc);
@@ -560,6 +568,16 @@ const APPROVED = {
         const listed = await run.call('plove_list_docs', { query: 'gateway' });
         expect(listed).toContain('Ports of the gateway');
         expect(listed).not.toContain('9999');
+        return run;
+      },
+      async 'beside an agent that works for a member'({ agentId, ask, bySage, window, owner, member }: Room) {
+        const { socket } = await window(member);
+        await bySage(() => socket.emit('plove-message', agentId, wish, null));
+        const run = await ask(wish, owner);
+        expect(JSON.parse(await run.call('plove_list_agents', {}))).toEqual([
+          expect.objectContaining({ name: 'Bolt', worksOn: wish }),
+          expect.not.objectContaining({ worksOn: expect.anything() }),
+        ]);
         return run;
       },
     };
@@ -609,13 +627,6 @@ const APPROVED = {
         await write('The gateway listens on 9999', { scope: 'room', scopeId: id }, member);
         const run = await ask('On which port does the gateway listen? Save that for the repository', owner);
         expect(run.prompt).toContain('9999');
-        return run;
-      },
-      async 'in what another agent was told to work on'({ agentId, ask, bySage, window, owner, member }: Room) {
-        const { socket } = await window(member);
-        await bySage(() => socket.emit('plove-message', agentId, wish, null));
-        const run = await ask('Do the same as Sage', owner);
-        expect(await run.call('plove_list_agents', {})).toContain(wish);
         return run;
       },
       async 'in what an agent has finished'({ agentId, ask, bySage, window, owner, member }: Room) {

@@ -37,7 +37,7 @@ const ONLY_HERE =
   ', but only for this session, which is private. A person can share it: under Memory in the session’s menu, with Promote';
 const attachedByOthers = (skills: string[]) =>
   skills.length > 0
-    ? ` Somebody who is no admin has attached ${skills.map((name) => `“${name}”`).join(' and ')} to you. An admin can attach such a skill themselves and write /clear: what you save counts at once then.`
+    ? ` Somebody who is no admin has attached ${skills.map((name) => `“${name}”`).join(' and ')} to you. An admin can detach such a skill, attach it again themselves and write /clear: what you save counts at once then.`
     : '';
 
 const fact = z.object({

@@ -32,8 +32,11 @@ interface PinnedSkill {
   chooserId?: string;
 }
 
-/** Whether somebody else chose a skill's text. Where nobody noted who did, it is so in a session that others can use. */
-const IS_OTHERS = `CASE a.chooser_id WHEN @person THEN 0 WHEN '' THEN EXISTS (
+/**
+ * Whether somebody else chose a skill's text, which isn't this server's own. Where nobody noted who did, it is so in a
+ * session that others can use.
+ */
+const IS_OTHERS = `s.owner_id IS NOT NULL AND CASE a.chooser_id WHEN @person THEN 0 WHEN '' THEN EXISTS (
   SELECT 1 FROM seats seat JOIN rooms r ON r.id = seat.room_id WHERE seat.id = a.agent_id AND (
     EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> @person)
     OR (r.visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> @person))))
