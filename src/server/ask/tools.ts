@@ -18,15 +18,20 @@ const MAX_LISTED = 40;
 const lineOf = ({ label, title, text, who, at }: Entry) =>
   `- ${[new Date(at).toISOString().slice(0, 10), label, who].filter(Boolean).join(', ')}: ${title}${text && ` — ${text}`}`;
 
-/** All whom the agents had heard that did this work, and whoever wrote on an issue themselves. */
+/**
+ * All whom the agents had heard that did this work, and whoever wrote on an issue themselves. Of old runs only the person is
+ * known.
+ */
 const voicesBehindWork = (db: Database, records: WorkRecord[]): Voice[] =>
   db
     .prepare<[string], Voice>(
       `WITH work AS MATERIALIZED (SELECT value AS id FROM json_each(?))
-       SELECT DISTINCT person_id AS personId, 0 AS isOrder FROM voices WHERE run_id IN (
-         SELECT id FROM work UNION SELECT id FROM runs WHERE room_id IN work
-         UNION SELECT id FROM automation_turns WHERE run_id IN work)
-       UNION SELECT iif(text_by = creator_id AND ifnull(writeup_by, creator_id) = creator_id, creator_id, ''), 0
+       SELECT DISTINCT coalesce(v.person_id, r.person_id, '') AS personId, 0 AS isOrder
+         FROM runs r LEFT JOIN voices v ON v.run_id = r.id WHERE r.id IN (
+           SELECT id FROM work UNION SELECT id FROM runs WHERE room_id IN work
+           UNION SELECT id FROM automation_turns WHERE run_id IN work)
+       UNION SELECT iif(text_by = creator_id AND ifnull(writeup_by, creator_id) = creator_id
+           AND mixed_job_id IS NULL AND feedback_in_prompt = '[]', creator_id, ''), 0
          FROM issues WHERE id IN work`,
     )
     .all(JSON.stringify(records.flatMap(({ ids }) => ids)));

@@ -6,6 +6,7 @@ import { workspaceRepository } from '../github/repository';
 import { whyNotHosted } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
+import { automationOf } from '../runs/automation-terms';
 import { runEngine } from '../runs/engine';
 import { hasOwnOrders } from '../runs/orders';
 import { latestRunOf } from '../runs/run';
@@ -137,6 +138,7 @@ function startRun(ctx: ServerContext, job: JobRow, place: PlaceRow, folder: stri
   });
   noteVoices(ctx.db, run, [
     { personId: hasOwnOrders(ctx.db, run) ? job.person_id : '', isOrder: 1 },
+    ...(automationOf(run)?.hasEvent ? [{ personId: '', isOrder: 0 } as const] : []),
     ...(run.session_id && before ? voicesOf(ctx.db, before.id) : []),
   ]);
   return run;
