@@ -321,6 +321,22 @@ test('without team navigation the panel and the feed have the default space alon
   ).toEqual([true, true, false, false]);
 });
 
+test('a screen reader is told what comes into a space, and no post that was found on an older page', async () => {
+  const elsewhere = message('elsewhere', 20, { agentId: 'Bolt' });
+  renderOnWall('focus', undefined, undefined, { messages: [elsewhere], hasMoreHistory: true });
+  const { joined } = server;
+  server.joined = (socket) => {
+    joined(socket);
+    socket.on('load-chat-history', () =>
+      socket.emit('chat-history-page', { messages: [post('Old post', 5)], hasMore: false }),
+    );
+  };
+  await screen.findByText('Old post');
+  expect(screen.queryByRole('img', { name: /Old post/ })).toBeNull();
+  server.io.emit('chat-message', post('New post', 30));
+  await screen.findByRole('img', { name: /New post/ });
+});
+
 test('a space leaves an agent’s failure to its post', async () => {
   renderOnWall('focus');
   await screen.findByText('Welcome to the Space');

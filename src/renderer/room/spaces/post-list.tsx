@@ -59,10 +59,13 @@ export function SpacePostList({ threadId, ...scroller }: Props) {
         : (agentById.get(entry.agentId)?.label ?? 'Agent');
   return (
     <>
-      <NewWords
-        id={last?.key ?? ''}
-        words={last && !isMine(last.entry, myUserId) ? `${nameOf(last.entry)}: ${postText(last)}` : ''}
-      />
+      {/* The first posts that an empty list finds on older pages aren't new. */}
+      {(last || !scroller.isLoadingOlder) && (
+        <NewWords
+          id={last?.key ?? ''}
+          words={last && !isMine(last.entry, myUserId) ? `${nameOf(last.entry)}: ${postText(last)}` : ''}
+        />
+      )}
       <RowScroller
         {...scroller}
         heightOf={postHeight}
