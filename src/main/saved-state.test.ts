@@ -2,14 +2,14 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { AuthState } from '../common/desktop';
+import type { AuthState, DesktopSettings } from '../common/desktop';
 import { createAuth } from './auth';
 import { createSettings } from './settings';
 import { userFiles } from './user-files';
 
 const SERVER = 'http://127.0.0.1:4774';
 const OWNER: AuthState = { token: 't1', user: { id: 'u1', email: 'owner@example.com', name: 'Owner' } };
-const DEFAULTS = {
+const DEFAULTS: DesktopSettings = {
   localAgentsEnabled: true,
   notifyApprovals: true,
   notifyReviews: true,

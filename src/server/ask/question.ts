@@ -45,7 +45,7 @@ const LISTS = Object.entries({
   running: 'progress ongoing',
   open: 'open left outstanding remaining pending unfinished plate still next',
   waiting: 'attention waiting need review approve approval input blocked stuck todo',
-}).map(([name, words]) => [name as ListName, stemsOf(words)] as const);
+} satisfies Record<ListName, string>).map(([name, words]) => [name as ListName, stemsOf(words)] as const);
 
 const KINDS = Object.entries({
   'pull request': 'pull pr prs',
@@ -53,7 +53,7 @@ const KINDS = Object.entries({
   swarm: 'swarm',
   automation: 'automation',
   'agent run': 'run session',
-}).map(([kind, words]) => [kind as RecordKind, stemsOf(words)] as const);
+} satisfies Record<RecordKind, string>).map(([kind, words]) => [kind as RecordKind, stemsOf(words)] as const);
 
 /** They say that something is asked, and not what. */
 const LIGHT = stemsOf(

@@ -60,7 +60,11 @@ const newIssueId = () => newId();
 
 /** An issue from the composer; answers its id. */
 export async function createIssue(ctx: ServerContext, person: Person, input: ParsedIssueInput): Promise<string> {
-  const { orgId, title, description, priority, repoUrl, startingRef, attachments, ...choices } = input;
+  const { orgId, title, description, priority, repoUrl, startingRef, attachments, ...rest } = input;
+  const { backend, modelId, machineId, pickupDelayMs, autoStart, ...unstored } = rest;
+  // A new field that goes nowhere.
+  unstored satisfies Record<string, never>;
+  const choices: Choices = { backend, modelId, machineId, pickupDelayMs, autoStart };
   const workspace = workspaceOf(ctx.db, person, orgId);
   const size = attachments.reduce((sum, { data }) => sum + Buffer.byteLength(data, 'base64'), 0);
   if (size > MAX_ISSUE_ATTACHMENT_BYTES) throw badInput(ISSUE_ATTACHMENTS_TOO_LARGE);
@@ -68,7 +72,7 @@ export async function createIssue(ctx: ServerContext, person: Person, input: Par
     throw badInput('A file didn’t arrive whole. Try again.');
   const base = await checkBase(ctx, workspace.id, repoUrl, startingRef);
   // The composer may be faster than its list of agents.
-  const agent = choices.backend || choices.machineId ? {} : await usualAgent(ctx, person, workspace.id);
+  const agent = backend || machineId ? {} : await usualAgent(ctx, person, workspace.id);
 
   const id = newIssueId();
   try {
