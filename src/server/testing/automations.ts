@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { expect, vi } from 'vitest';
 import { type StubTool, startStubMcp } from '../../../test/stub-mcp';
 import type { AutomationRunDetail, AutomationRunStatus, AutomationSnapshot } from '../../common/automations';
+import type { NoticeKind } from '../../common/notices';
 import type { RunPromptPayload } from '../../common/worker';
 import { automationClock } from '../automations/clock';
 import type { ServerConfig } from '../core/config';
@@ -19,6 +20,9 @@ export const trackerTools = (): StubTool[] => [
 ];
 
 export const FOLDER = '/srv/run';
+
+/** The kinds of notices that tests of automations are about. Others come beside them without failing any. */
+const TOLD: NoticeKind[] = ['approval', 'review', 'run_failed', 'automation_created', 'automation_finished', 'event'];
 
 export type AutomationWorld = Awaited<ReturnType<typeof startAutomationWorld>>;
 type Made = { id: string };
@@ -132,7 +136,9 @@ export async function startAutomationWorld(config: Partial<ServerConfig> = {}) {
     },
     pass: (ms: number, options?: { restart?: boolean }) => world.setTime(Date.now() + ms, options),
     notices: async (person: TestPerson): Promise<{ kind: string; title: string; body: string; href: string }[]> =>
-      (await person.call('GET', '/notifications')).body.items,
+      (await person.call('GET', '/notifications')).body.items.filter(({ kind }: { kind: NoticeKind }) =>
+        TOLD.includes(kind),
+      ),
     async close() {
       vi.useRealTimers();
       await server.close();
