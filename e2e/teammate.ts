@@ -16,7 +16,8 @@ import type { DesktopApp } from './desktop-app';
 /** Works on the server's store in one transaction, as the server would. Nothing is pushed to anybody. */
 export function withStore<T>(app: DesktopApp, work: (ctx: ServerContext) => T): T {
   const db = openDatabase(join(app.home, 'server', 'server.db'));
-  const ctx = { db, events: new EventEmitter(), io: { to: () => ({ emit() {} }) } } as unknown as ServerContext;
+  const io = { to: () => ({ emit() {} }) };
+  const ctx = { db, events: new EventEmitter(), io, isOpen: () => false, onClose() {} } as unknown as ServerContext;
   try {
     // The write lock comes first: the server may commit between a read and a write of ours.
     return db.transaction(() => transaction(ctx, () => work(ctx))).immediate();
