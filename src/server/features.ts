@@ -6,7 +6,7 @@ import { ask } from './ask/index';
 import { automations } from './automations/index';
 import type { Feature } from './core/app';
 import { dictation } from './dictation/index';
-import { dms, unreadDms } from './dms/index';
+import { dms, movedDms, unreadDms } from './dms/index';
 import { docs } from './docs/index';
 import { github } from './github/index';
 import { hosted } from './hosted/index';
@@ -43,6 +43,7 @@ export const features: Feature[] = [
   roomSocket,
   runs,
   spaces,
+  movedDms,
   dms,
   unreadDms,
   approvals,

@@ -3,8 +3,11 @@ import { settleNotices } from '../notices/notify';
 import { onRoomConnection } from '../rooms/connections';
 import { dmChannel } from './direct-message';
 import { dmRoutes } from './routes';
-import { dmMigrations, unreadMigrations } from './schema';
+import { dmMigrations, movedMigrations, unreadMigrations } from './schema';
 import { messagesFrom, unreadClock } from './unread-notice';
+
+/** Stands before the others, which would refuse such data. */
+export const movedDms: Feature = { name: 'moved-dms', migrations: movedMigrations, register() {} };
 
 /** Direct messages between two members of a team. No other feature reads these tables: they are those two people's alone. */
 export const dms: Feature = {

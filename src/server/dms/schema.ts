@@ -22,6 +22,11 @@ export const dmMigrations = [
    ) STRICT, WITHOUT ROWID;`,
 ];
 
+/** For some versions the step below was the second one above, so their data says that it is done under that name. */
+export const movedMigrations = [
+  "UPDATE migrations SET family = 'unread-dms', step = 0 WHERE family = 'dms' AND step = 1;",
+];
+
 /** Apart from the others, so that a server from before them still starts on this data. */
 export const unreadMigrations = [
   `-- When the person is told of what they haven't read; null once they are, or have read it.
