@@ -1,6 +1,7 @@
 import type { AskSettingsPatch } from '../../common/api/ask';
 import type { AskSettings } from '../../common/ask';
 import type { Database } from '../core/database';
+import { storedOptions } from '../core/stored-options';
 
 export type AskOptions = Omit<AskSettings, 'provider'>;
 
@@ -14,12 +15,8 @@ export const DEFAULT_OPTIONS: AskOptions = {
   dailyLimitOverride: null,
 };
 
-export function askOptionsOf(db: Database, orgId: string): AskOptions {
-  const stored = db.prepare<[string], string>('SELECT options FROM ask_settings WHERE org_id = ?').pluck().get(orgId);
-  return { ...DEFAULT_OPTIONS, ...JSON.parse(stored ?? '{}') };
-}
+const stored = storedOptions('ask_settings', 'options', DEFAULT_OPTIONS);
+export const askOptionsOf = stored.read;
 
-export function saveAskOptions(db: Database, orgId: string, patch: AskSettingsPatch): void {
-  const options = JSON.stringify({ ...askOptionsOf(db, orgId), ...patch });
-  db.prepare('INSERT OR REPLACE INTO ask_settings (org_id, options) VALUES (?, ?)').run(orgId, options);
-}
+export const saveAskOptions = (db: Database, orgId: string, patch: AskSettingsPatch): void =>
+  stored.save(db, orgId, { ...askOptionsOf(db, orgId), ...patch });

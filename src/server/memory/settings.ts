@@ -2,11 +2,11 @@ import { BRAIN_BOUNDS, type BrainOptions, type BrainSettings, type RoomAutoMemor
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { hashCode, keyHint, newCode } from '../core/secrets';
+import { storedOptions } from '../core/stored-options';
 import type { RoomRow } from '../rooms/room';
 import { scopeIdOf, scopeOf, type Tag } from './tags';
 
 interface SettingsRow {
-  options: string;
   epoch: number;
   epoch_at: number;
   supermemory_key: string | null;
@@ -14,7 +14,7 @@ interface SettingsRow {
   service_token_hash: string | null;
 }
 
-const DEFAULTS: BrainOptions = {
+const stored = storedOptions<BrainOptions>('memory_settings', 'options', {
   dreamingMode: 'instant',
   autoMemory: 'auto',
   spaceCapture: false,
@@ -25,7 +25,8 @@ const DEFAULTS: BrainOptions = {
   includeProfiles: true,
   rerank: true,
   connectorsEnabled: false,
-};
+});
+export const optionsOf = stored.read;
 
 const rowOf = (db: Database, orgId: string) =>
   db.prepare<[string], SettingsRow>('SELECT * FROM memory_settings WHERE org_id = ?').get(orgId);
@@ -36,11 +37,6 @@ function save(db: Database, orgId: string, column: keyof SettingsRow, value: str
   ).run(orgId, value);
 }
 
-export const optionsOf = (db: Database, orgId: string): BrainOptions => ({
-  ...DEFAULTS,
-  ...JSON.parse(rowOf(db, orgId)?.options ?? '{}'),
-});
-
 /** Answers the names of those that changed. */
 export function saveOptions(db: Database, orgId: string, patch: Partial<BrainOptions>): string[] {
   const before = optionsOf(db, orgId);
@@ -49,7 +45,7 @@ export function saveOptions(db: Database, orgId: string, patch: Partial<BrainOpt
     const value = name === 'searchThreshold' ? options[name] : Math.round(options[name]);
     options[name] = Math.min(BRAIN_BOUNDS[name].max, Math.max(BRAIN_BOUNDS[name].min, value));
   }
-  save(db, orgId, 'options', JSON.stringify(options));
+  stored.save(db, orgId, options);
   return (Object.keys(options) as (keyof BrainOptions)[]).filter((name) => options[name] !== before[name]);
 }
 
