@@ -179,8 +179,12 @@ test('what an earlier version kept under other names is found in its workspace, 
   // Of two texts for one place the second waits.
   expect(found(window, 'issue:new:personal')).toEqual(['Payouts']);
   window.setEntry('mia:issue:new:personal', null);
+  // Begun in the workspace on view.
+  localStorage.setItem('plove:selectedWorkspace', 'other');
+  store('session:new', written({ text: 'Retro' }));
   const next = await openWindow();
   next.recoverDrafts([]);
+  expect(found(next, 'session:new:other')).toEqual(['Retro']);
   expect(found(next, 'issue:new:personal')).toEqual(['Refunds']);
 });
 

@@ -6,6 +6,7 @@
 import type { UnsentText } from '../../common/desktop';
 import { type EditedFrom, fingerprint } from '../../common/fingerprint';
 import { desktop } from '../api/platform';
+import { readSelectedWorkspace } from '../api/workspace-scope';
 import { holdPage } from '../lib/leaving';
 import { parseRecord, readStoredRecord, removeStored, storedKeys, tryWriteStored } from '../lib/page-storage';
 import { hasWords, putInFront, type Written } from './joined-text';
@@ -280,7 +281,9 @@ window.addEventListener('storage', ({ key: name }) => {
 
 /** Where something lies that an earlier version of the app has stored under another name. */
 function placeNow(place: string): string {
-  const workspace = /:session:new$/.test(place) ? `:${scopeOf(entryOf(place)?.fields.workspace as string)}` : '';
+  // Kept beside the text only where another one than that on view was chosen.
+  const chosen = () => (entryOf(place)?.fields.workspace as string | undefined) ?? readSelectedWorkspace();
+  const workspace = /:session:new$/.test(place) ? `:${scopeOf(chosen())}` : '';
   return (place + workspace)
     .replace(/:linear:(?!new:)/, ':linear:new:')
     .replace(/:new-agent$/, ':new:agent')
