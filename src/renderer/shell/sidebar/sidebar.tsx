@@ -161,9 +161,8 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
       <nav
         aria-label="Pages"
         className={cn(
-          // Scrolled to its place, the current page keeps clear of the line under them.
-          'flex min-h-0 flex-1 flex-col gap-px overflow-x-hidden overflow-y-auto pb-2',
-          unread > 0 ? 'scroll-pb-10' : 'scroll-pb-2',
+          // Scrolled to its place, the current page keeps clear of unread notices, which may come later.
+          'flex min-h-0 flex-1 scroll-pb-10 flex-col gap-px overflow-x-hidden overflow-y-auto pb-2',
           inset,
           collapsed && 'px-3.5 [scrollbar-width:none]',
         )}
