@@ -50,6 +50,24 @@ const WATCH = `{
   };
 }`;
 
+/** How long the page takes, in milliseconds, for one new element beside a thousand others. */
+const CHANGE = `{
+  const page = document.querySelector('main [data-whole]');
+  const rows = document.createElement('div');
+  rows.innerHTML = '<div><span>Row</span><b>1</b></div>'.repeat(1000);
+  page.firstElementChild.append(rows);
+  const times = Array.from({ length: 11 }, () => {
+    page.getBoundingClientRect();
+    const start = performance.now();
+    rows.lastElementChild.append(document.createElement('p'));
+    page.getBoundingClientRect();
+    return performance.now() - start;
+  });
+  rows.remove();
+  times.sort((a, b) => a - b)[5];
+}`;
+const MAX_CHANGE_MS = 10;
+
 async function open(page: Page, link: Locator): Promise<void> {
   await link.click();
   await page.waitForTimeout(WATCH_MS);
@@ -92,11 +110,20 @@ export async function run() {
         if (!fewest || faults.length < fewest.length) faultsOf.set(name, faults);
       }
     }
-    return [...faultsOf].map(([name, faults]) => ({
-      name,
-      value: faults.join('; ') || 'stands still',
-      ok: faults.length === 0,
-    }));
+    const change = await page.evaluate<number>(CHANGE);
+    return [
+      ...[...faultsOf].map(([name, faults]) => ({
+        name,
+        value: faults.join('; ') || 'stands still',
+        ok: faults.length === 0,
+      })),
+      {
+        name: 'a change on a long page',
+        value: `${change.toFixed(1)} ms`,
+        limit: `${MAX_CHANGE_MS} ms`,
+        ok: change <= MAX_CHANGE_MS,
+      },
+    ];
   } finally {
     await workspace.close();
   }

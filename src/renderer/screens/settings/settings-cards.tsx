@@ -30,7 +30,7 @@ export function SettingsCards(props: Props) {
   // It also says what the person may change.
   const overview = useRefreshed(scope, () => fetchWorkspaceOverview({ orgId }), activeOrg?.role);
   return (
-    <div key={props.tab} data-whole className="contents">
+    <div key={props.tab} data-whole className="flex flex-col gap-4">
       <TabCards {...props} overview={overview} />
     </div>
   );
