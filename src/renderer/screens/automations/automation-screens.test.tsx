@@ -414,4 +414,15 @@ describe('an automation’s page', () => {
     await press('1 approval waiting');
     expect([shows('No arguments recorded.'), shows('Approve')]).toEqual([true, false]);
   });
+
+  test('where it runs on somebody else’s machine, nobody reads that it runs nowhere', async () => {
+    for (const [executorMachineId, isSaid] of [
+      ['theirs', true],
+      [null, false],
+    ] as const) {
+      await openPage(snapshot({ executorMachineId }));
+      expect([shows(/chosen machine isn’t in this list/), shows(/No machines yet/)]).toEqual([isSaid, !isSaid]);
+      cleanup();
+    }
+  });
 });

@@ -33,6 +33,7 @@ export function RunTargetPicker({
   className,
 }: Props) {
   const name = useId();
+  const isUnlisted = value !== null && machines?.every(({ id }) => id !== value);
   const row = (target: string | null, reason: string, picture: ReactNode, title: ReactNode, line: string) => (
     <RadioRow
       name={name}
@@ -92,7 +93,12 @@ export function RunTargetPicker({
           );
         }}
       </LongList>
-      {machines?.length === 0 && (
+      {isUnlisted && (
+        <p className="mt-1 text-sm text-muted">
+          The chosen machine isn’t in this list: it is somebody else’s, or was removed.
+        </p>
+      )}
+      {machines?.length === 0 && !isUnlisted && (
         <p className="text-sm text-muted">
           No machines yet — add one on the{' '}
           <Link href="/machines" className="text-accent-text hover:underline">
