@@ -3,7 +3,7 @@ import { agentTools } from './agent-tools/index';
 import { agentWorkspace } from './agent-workspace/index';
 import { approvals } from './approvals/index';
 import { ask } from './ask/index';
-import { automations } from './automations/index';
+import { automationHistory, automations } from './automations/index';
 import type { Feature } from './core/app';
 import { dictation } from './dictation/index';
 import { dms, movedDms, unreadDms } from './dms/index';
@@ -59,6 +59,7 @@ export const features: Feature[] = [
   issues,
   swarms,
   automations,
+  automationHistory,
   ask,
   hosted,
   site,

@@ -21,7 +21,7 @@ import { notifyOfUnsent, pauseAutomationsOf } from './pause-orphans';
 import { endAutomationsIn } from './remove';
 import { managedAutomation } from './rights';
 import { automationRoutes } from './routes';
-import { automationMigrations } from './schema';
+import { automationMigrations, historyMigrations } from './schema';
 import { eventTypesOf, triggerTypeOf } from './sources/catalog';
 import { automationTools } from './tools';
 import { endAutomationRun } from './transitions';
@@ -88,3 +88,5 @@ export const automations: Feature = {
     events.on('workspace-ending', (orgId) => endAutomationsIn(ctx, orgId));
   },
 };
+
+export const automationHistory: Feature = { name: 'automation-history', migrations: historyMigrations, register() {} };

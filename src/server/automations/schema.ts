@@ -226,6 +226,10 @@ export const automationMigrations = [
    ALTER TABLE automations ADD COLUMN timezone TEXT;`,
   // For what a team did in a time.
   'CREATE INDEX automation_runs_by_end ON automation_runs (org_id, ifnull(finished_at, created_at));',
+];
+
+/** In a list of their own, so that servers from before still start on the data. */
+export const historyMigrations = [
   `-- When a run that has begun, or failed before it could, counts for the daily limit: at the time that it stands for,
    -- unless that was a day or more before. Else one that begins late once would put off those of all later days.
    ALTER TABLE automation_runs ADD COLUMN counted_at INTEGER AS (CASE
