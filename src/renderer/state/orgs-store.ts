@@ -65,7 +65,7 @@ function load(): Promise<Org[]> {
 export const reloadOrgs = (): Promise<Org[]> => running ?? load();
 
 /**
- * Nobody tells a person who is put out of a team. For a refused request about one: once the list of workspaces says so,
+ * An older server tells nobody who is put out of a team. For a refused request about one: once the list says so,
  * the window turns to the person's own.
  */
 export function noticeLostTeam(failure: unknown): never {

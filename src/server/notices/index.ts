@@ -3,7 +3,7 @@ import { Failure } from '../core/failure';
 import { afterCommit } from '../core/transaction';
 import { memberRoom, workspaceRoom } from '../workspaces/leave';
 import { hasRecentChange } from '../workspaces/recent-change';
-import { workspaceOf } from '../workspaces/workspace-of';
+import { membersOf, workspaceOf } from '../workspaces/workspace-of';
 import { peopleToldOf } from './notice';
 import { broadcastRead, noticesRoom, withdrawNotices } from './notify';
 import { noticeRoutes } from './routes';
@@ -17,11 +17,17 @@ export const notices: Feature = {
 
     noticeRoutes(api, ctx);
 
-    events.on('member-gone', (orgId, personId) => withdrawNotices(ctx, personId, { orgId }));
-    events.on('role-changed', (personId) =>
-      afterCommit(ctx, () => ctx.io.to(noticesRoom(personId)).emit('workspaces-changed')),
-    );
-    events.on('workspace-ending', (orgId) => broadcastRead(ctx, peopleToldOf(db, { orgId })));
+    const tellOfWorkspaces = (personId: string) =>
+      afterCommit(ctx, () => ctx.io.to(noticesRoom(personId)).emit('workspaces-changed'));
+    events.on('role-changed', tellOfWorkspaces);
+    events.on('member-gone', (orgId, personId) => {
+      withdrawNotices(ctx, personId, { orgId });
+      tellOfWorkspaces(personId);
+    });
+    events.on('workspace-ending', (orgId) => {
+      broadcastRead(ctx, peopleToldOf(db, { orgId }));
+      for (const { userId } of membersOf(ctx, orgId)) tellOfWorkspaces(userId);
+    });
 
     ctx.onRootSocket('notifications', (socket, person) => socket.join(noticesRoom(person.id)));
 

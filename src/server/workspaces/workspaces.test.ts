@@ -126,6 +126,17 @@ test('invites: joining twice changes nothing, a removed person needs a newer one
   expect((await other.call('POST', `/orgs/invites/${forAdmins}/join`)).status).toBe(404);
 });
 
+test('the open app of whoever is put out of a team, or whose team is deleted, hears of it', async () => {
+  const socket = await stranger.socket({ notifications: '1' });
+  for (const what of [`/members/${stranger.id}`, '']) {
+    const team = await createTeam();
+    await invite(team, 'member', stranger);
+    const told = nextEvent(socket, 'workspaces-changed');
+    expect((await owner.call('DELETE', `/orgs/${team}${what}`, { confirm: 'Team' })).status).toBe(204);
+    await told;
+  }
+});
+
 test('an admin link from before a demotion or a removal gives no rights back; a newer one does', async () => {
   const team = await createTeam();
   const old = await invite(team, 'admin', stranger);
