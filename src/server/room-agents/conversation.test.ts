@@ -464,7 +464,7 @@ test('a long history comes in steps, for the room and for each agent', async () 
   ]);
   const { body } = await owner.call('GET', `/rooms/${roomId}/export`);
   expect([body.messages.length, body.room.id, body.room.agents.length]).toEqual([403, roomId, 3]);
-  expect(body.summary).toMatch(/^# Session\n\n\*\*Sage\*\* · [\d-]+ [\d:]+\n\nOld 0\n/);
+  expect(body.summary).toMatch(/^# Session\n\n\*\*Sage\*\* · [\d-]+ [\d:]+ UTC\n\nOld 0\n/);
 });
 
 test('an edit is taken back by its machine, and alone; a refusal answers whoever asked', async () => {
