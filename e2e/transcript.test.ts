@@ -138,7 +138,7 @@ test('what a person typed and opened is still there after a long way through the
   await expect.poll(() => page.getByText('The branch matters.').isVisible()).toBe(true);
   await page.getByRole('button', { name: 'Send answers' }).click();
   // A callback follows, which doesn't leave the page.
-  const answers = ['m5', { 'Which branch?': 'The new one' }, undefined];
+  const answers = ['m5', [{ question: 'Which branch?', answer: 'The new one' }], undefined];
   expect(await calls('onAnswerQuestions')).toEqual([answers]);
 });
 
