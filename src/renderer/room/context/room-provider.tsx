@@ -19,6 +19,7 @@ import { RoomContext, useRoomContext, useRoomValue } from './room-context';
 import { createRoomStore, type RoomStore } from './room-store';
 import type { RoomFrame } from './room-view';
 import { useRoomEvent } from './use-live-resource';
+import { openRoomOnAgent } from './view-prefs';
 
 interface Props extends Pick<RoomFrame, 'roomId' | 'userName' | 'roomInfo' | 'onRoomInfo'> {
   variant?: RoomFrame['variant'];
@@ -49,7 +50,12 @@ function OpenRoom({
   const userId = useAuth().user?.id;
   const room = useSocket(roomId, userName, { onKicked });
   const frame = { roomId, userName, userId, roomInfo, onRoomInfo, variant, homeHref, onHome, onExpand, onRemove };
-  const [store] = useState(() => createRoomStore(room, frame));
+  const linkedAgentId = useSearchParams().get('agent');
+  const [store] = useState(() => {
+    // From the start, or the page would turn to that chat under the hands of whoever writes already.
+    if (linkedAgentId && variant === 'page') openRoomOnAgent(roomId, linkedAgentId);
+    return createRoomStore(room, frame);
+  });
   useLayoutEffect(() => store.setFrame(frame));
 
   const { ask } = useConfirm();
