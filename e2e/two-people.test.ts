@@ -351,7 +351,11 @@ it.each(['Wall', 'chat'])(
     expect(await pressed).toBe(false);
 
     // In a chat the keys stay with the card that was decided.
-    if (place === 'chat') await allow(page).focus();
+    if (place === 'chat') {
+      // Its buttons fade first.
+      await expect.poll(() => page.getByRole('button', { name: 'Allow once' }).count()).toBe(3);
+      await allow(page).focus();
+    }
     await page.locator('fieldset:not([aria-disabled]) > button:focus', { hasText: 'Allow once' }).waitFor();
     await page.keyboard.press('Enter');
     expect(await pressNext('rm two', 'rm three')).toBe(true);
