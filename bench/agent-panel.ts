@@ -36,6 +36,8 @@ const HELPERS = `
   };
   const find = (selector) => until(() => panel().querySelector(selector));
   const tab = (name) => [...panel().querySelectorAll('[role=tab]')].find((each) => each.textContent === name).click();
+  const press = async (name) =>
+    (await until(() => [...panel().querySelectorAll('button')].find((each) => each.textContent === name))).click();
   const scroll = async (inside, end) => {
     let box = inside;
     while (getComputedStyle(box).overflowY !== 'auto') box = box.parentElement;
@@ -51,9 +53,14 @@ const HELPERS = `
 const readFile = (name: string, drawn: string) =>
   `(await find('[title="${name}"]')).click(); await scroll(await find('${drawn}')); await back();`;
 
+const readDiff = (layout: string, drawn: string) =>
+  `(await find('[title="a.ts"]')).click(); await press('${layout}');
+  await scroll(await find('${drawn}'), '.diff > :last-child ${drawn}'); await back();`;
+
 const SCENES = {
   '2,000 changes': `tab('Git'); await scroll(await find('[title="a.ts"]'));`,
-  'A diff at its limit': `(await find('[title="a.ts"]')).click(); await scroll(await find('.diff-pair'), '.diff > :last-child .diff-pair'); await back();`,
+  'A diff at its limit': readDiff('Inline', '.diff-line'),
+  'The same side by side': readDiff('Side by side', '.diff-pair'),
   'A source file of 512 KB': `tab('Files'); ${readFile('plain.big.ts', '.code-lines')}`,
   'The longest source file that is coloured': readFile('coloured.big.ts', '.hljs-keyword'),
   'A folder of 10,000 entries': `(await find('[title=many]')).click(); await scroll(await find('[title="many/0.txt"]'));`,
