@@ -109,12 +109,16 @@ function LinkedPlace() {
     done();
   });
 
-  const { agents, isLive } = useRoomContext('agents', 'isLive');
+  const { agents, isLive, isInUse } = useRoomContext('agents', 'isLive', 'isInUse');
   const search = useSearchParams();
   const [agentId, peerId] = [search.get('agent'), search.get('dm')];
+  /** The room is open on this one from the start: whoever has turned elsewhere before it is live stays there. */
+  const opened = useRef(agentId);
   const changeSearch = useChangeSearch();
   const turnTo = useEffectEvent(() => {
-    if (agentId && agents.some(({ id }) => id === agentId)) selectAgent(agentId);
+    const hasMovedOn = isInUse && agentId === opened.current;
+    opened.current = null;
+    if (agentId && !hasMovedOn && agents.some(({ id }) => id === agentId)) selectAgent(agentId);
     if (peerId && nav?.dm.conversations.some(({ userId }) => userId === peerId)) openDm(peerId);
     changeSearch({ agent: null, dm: null });
   });
