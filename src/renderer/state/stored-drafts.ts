@@ -251,10 +251,15 @@ export function leaveDraft(key: string): void {
   if (entry && !withText(key, entry)) setEntry(key, null);
 }
 
+let moves = 0;
+/** Rises whenever a text finds another place. */
+export const countMoves = () => moves;
+
 /** Hands on what was written at a place that is gone, unless somebody has begun another text where it goes. */
 export function moveDraft(from: string, to: string): boolean {
   const entry = entryOf(from);
   if (!entry || entryOf(to)) return false;
+  moves += 1;
   setEntry(to, entry);
   setEntry(from, null);
   return true;

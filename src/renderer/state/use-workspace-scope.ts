@@ -9,7 +9,7 @@ import { composeHref } from '../navigation/compose-href';
 import { NO_TEXT, useDraft, useDraftKey } from './drafts';
 import { isLostTeam, reloadOrgs, setOrgs, useOrgs } from './orgs-store';
 import { scopeOf } from './scope-of';
-import { moveDraft, placesBelow } from './stored-drafts';
+import { entryOf, moveDraft, placesBelow } from './stored-drafts';
 
 export interface WorkspaceScopeValue {
   /** Empty until loaded. */
@@ -71,12 +71,19 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     checked.current = orgs;
     const lost = [scope, ...former].filter((id) => isLostTeam(id, orgs));
     if (lost.length === 0) return;
-    const moved = placesBelow(mine).filter((place) => {
+    const begun = placesBelow(mine).filter((place) => {
       // A memory of one of its things has no such place there.
       const own = place.replace(new RegExp(`:new:(?:${lost.join('|')})($|:(?:user$)?).*`), ':new:personal$1');
-      return own !== place && moveDraft(place, own);
+      const [text, other] = [entryOf(place), entryOf(own)];
+      if (own === place || !text) return false;
+      // The newer one may be under its writer's hands, so the form shows that, and the list the other.
+      if (other && other.at < text.at) moveDraft(own, own.replace(':new:personal', ':new:pers_'));
+      moveDraft(place, own);
+      return true;
     });
-    if (moved.length > 0) showToastOnceSeen('What you began in that team is now in your personal workspace.');
+    if (begun.length > 0) {
+      showToastOnceSeen('What you began in that team is in your personal workspace: in its forms, or above its lists.');
+    }
     if (lost.includes(scope)) selectScope('personal');
   }, [orgs, scope, selectScope, mine]);
 

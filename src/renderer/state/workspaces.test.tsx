@@ -9,7 +9,9 @@ const api = vi.hoisted(() => ({ fetchOrgs: vi.fn(), createOrg: vi.fn() }));
 vi.mock('../api/orgs', () => api);
 
 const { notifyOrgsChanged, readSelectedWorkspace, writeSelectedWorkspace } = await import('../api/workspace-scope');
-const { changeDraft, getDraft, NO_TEXT } = await import('./drafts');
+const { changeDraft, getDraft, newPlace, NO_TEXT } = await import('./drafts');
+const { setEntry } = await import('./stored-drafts');
+const { LeftForWorkspaces } = await import('../widgets/drafts/left-in-list');
 const { clearOrgs, reloadOrgs, setOrgs } = await import('./orgs-store');
 const { Toasts } = await import('../kit/toast');
 const { useWorkspaceScope } = await import('./use-workspace-scope');
@@ -88,6 +90,31 @@ test('a team that is gone gives way to the personal workspace, one that was just
   expect(getDraft(':memory:new:personal:', NO_TEXT).text).toBe('Half a memory');
 });
 
+test('where a team’s text and a personal one wait, whoever writes goes on in the same one, and finds the other', async () => {
+  render(<LeftForWorkspaces kind="issue" />);
+  const { result } = renderHook(() => useWorkspaceScope());
+  const inForm = (workspace: string) => getDraft(newPlace(':issue', workspace), NO_TEXT).text;
+  const write = (workspace: string, text: string) => {
+    vi.advanceTimersByTime(1);
+    act(() => changeDraft(newPlace(':issue', workspace), NO_TEXT, { text }));
+  };
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const [first, last] of [
+    ['personal', 'team'],
+    ['team', 'personal'],
+  ] as const) {
+    await act(async () => setOrgs([personal, org('team')]));
+    write(first, `Begun in ${first}`);
+    write(last, `Half a sentence in ${last}`);
+    await act(async () => setOrgs([personal]));
+    expect(result.current.scope).toBe('personal');
+    expect(inForm('personal')).toBe(`Half a sentence in ${last}`);
+    expect(screen.getByRole('region').textContent).toContain(`Begun in ${first}`);
+    for (const place of ['personal', 'team', 'pers_']) act(() => setEntry(`:issue:new:${place}`, null));
+  }
+  vi.useRealTimers();
+});
+
 test('whoever is put out of a team is told so once they look, and whoever has left the list themselves isn’t', async () => {
   render(<Toasts />);
   writeSelectedWorkspace('gone');
@@ -127,7 +154,7 @@ test('whoever is put out of a team is told so once they look, and whoever has le
   api.fetchOrgs.mockResolvedValue([personal]);
   await act(() => reloadOrgs());
   expect(screen.getByRole('status').textContent).toBe('');
-  expect(told()).toBe('You are no longer in “c”.What you began in that team is now in your personal workspace.');
+  expect(told()).toMatch(/^You are no longer in “c”\.What you began in that team is in your personal workspace/);
 });
 
 test('a failed load keeps the list', async () => {

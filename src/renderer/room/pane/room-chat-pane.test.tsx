@@ -156,7 +156,7 @@ test('whoever came by a link to an agent, and turned to another before the serve
     [null, 'Open Bolt'],
     ['Scout', 'Open Scout'],
   ]) {
-    vi.mocked(desktop.offline.getChat).mockResolvedValueOnce({ messages: [], agents });
+    vi.mocked(desktop.offline.getChat).mockResolvedValueOnce({ ...snapshot({ agents }), syncedAt: 1 });
     server.joined = () => {};
     render(
       <TabNavContext value={{ pathname: '/', search: '?agent=Bolt', navigate } as never}>
