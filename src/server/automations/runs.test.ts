@@ -345,6 +345,20 @@ test('an approval says for how long one can decide, and the admins hear of draft
   expect(drafts).toMatchObject([{ status: 'failed', isVoid: true }]);
 });
 
+test('a run that acts as somebody who is no admin any more asks only those who can decide', async () => {
+  const { owner, admin, member, orgId } = world;
+  const seat = await world.seat();
+  const automation = await world.create({ ...seat, mode: 'approval' }, member);
+  await connectApp(admin, orgId, world.tracker.url, { scope: 'personal' });
+  await admin.call('PATCH', `/automations/${automation.id}`, { prompt: 'Clean up.' });
+  await owner.call('PATCH', `/orgs/${orgId}/members/${admin.id}`, { role: 'member' });
+  await world.run(automation, member);
+  await (await world.agentOf(seat.roomId)).use('delete_issue');
+  const asked = async (person: TestPerson) => (await world.notices(person)).filter(({ kind }) => kind === 'approval');
+  expect(await asked(member)).toHaveLength(1);
+  expect(await asked(admin)).toEqual([]);
+});
+
 test('the run at work stays in the snapshot behind a long queue, and is the last that ran', async () => {
   const { automation, runId } = await start();
   for (let queued = 0; queued < 50; queued++) await world.run(automation);

@@ -21,7 +21,7 @@ import { asMarkdownText, type Payload } from './event-record';
 import { runPath, storeLetters } from './letters';
 import { othersParts } from './others-parts';
 import { pinsOf } from './pinned-skills';
-import { seesRun } from './rights';
+import { mayManage, seesRun } from './rights';
 import { type AutomationRunRow, automationRunById, liveRunsOf, type RunSettings, updateRun } from './run';
 import { updateTrigger } from './trigger';
 import { filesOf } from './uploads';
@@ -130,6 +130,8 @@ export function notifyOwners(
   const people = [automation.owner_id, automation.actor_id].filter((id) => roleIn(ctx.db, run.org_id, id));
   const notice = { ...noticeFor(automation.name), roomName: '', orgId: run.org_id };
   for (const id of new Set(people)) {
+    // Whoever the run acts as may be no admin any more.
+    if (notice.kind === 'approval' && !mayManage(ctx.db, { id }, automation)) continue;
     if (seesRun(ctx.db, { id }, run)) notify(ctx, [id], notice);
     else if (notice.kind === 'run_failed') notify(ctx, [id], { ...notice, body: '' });
   }
