@@ -18,7 +18,6 @@ import { machineToolForBackend, usesTeamKeys } from '../../widgets/machines/mach
 import { AgentFacePicker } from './agent-face-picker';
 import {
   folderOf,
-  KEY_MAKERS,
   signInsOffered,
   withBackend,
   withFolder,
@@ -63,7 +62,7 @@ function signInLabel(mode: AgentAuthMode, backend: AgentBackendKind, inTeam: boo
 
 /** Adds an agent to a room: who it is, what runs it, where, and on what. */
 export function AddAgentForm({ onCancel, ...options }: Props) {
-  const { roomId, orgId, defaultMachineId } = options;
+  const { roomId, orgId } = options;
   const agent = useAgentForm(options);
   const { form, setForm, set, machines, repoChoices, authStatus, keys, refusal, busy } = agent;
   const [hasOptions] = useState(form.planMode || !form.seedContext);
@@ -141,7 +140,6 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
             value={form.machineId}
             onChange={(machineId) => set({ machineId })}
             orgId={orgId}
-            preferred={defaultMachineId}
           />
         </FormGroup>
       )}
@@ -229,12 +227,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
           </Select>
         )}
       </Field>
-      <KeyFields
-        form={form}
-        keys={keys}
-        onKey={(maker, key) => set({ [KEY_MAKERS[maker].field]: key })}
-        onClear={agent.clearKey}
-      />
+      <KeyFields form={form} keys={keys} onKey={agent.setKey} onClear={agent.clearKey} />
 
       <details open={hasOptions} className="group/more">
         <summary className="flex w-fit list-none items-center gap-1 rounded-sm text-ui font-medium text-secondary hover:text-ink">

@@ -3,6 +3,7 @@ import type { KeyProvider } from '../../../common/agent-tools';
 import { fetchAuthStatus } from '../../api/keys';
 import { showToastOnceSeen } from '../../kit/toast';
 import { failureText, useResource } from '../../lib/resource';
+import { useAction } from '../../lib/use-action';
 import { useDraftAt, useDraftKey } from '../../state/drafts';
 import { machinesForWorkspace, pickDefaultMachine } from '../../widgets/machines/machine-choice';
 import { useFreshTools, useMachines } from '../../widgets/machines/use-machines';
@@ -38,7 +39,6 @@ export function useAgentForm({
   onCreated,
 }: NewAgentOptions) {
   const [refusal, setRefusal] = useState<Refusal | null>(null);
-  const [busy, setBusy] = useState(false);
   const showError = useCallback((text: string) => setRefusal(text ? { text } : null), []);
 
   useFreshTools();
@@ -68,14 +68,10 @@ export function useAgentForm({
   const form = useMemo(() => withMachine(chosen), [withMachine, chosen]);
 
   /** From the first change on, what it shows is its writer's choice: no machine that comes online changes it. */
-  const setForm = (next: (form: AgentForm) => AgentForm) => {
-    setTypedKeys((typed) => {
-      const { apiKey, anthropicApiKey, openaiApiKey } = next({ ...form, ...typed });
-      return { apiKey, anthropicApiKey, openaiApiKey };
-    });
-    draft.change((now) => ({ ...next(withMachine(now)), ...NO_KEYS }));
-  };
-  const set = (fields: Partial<AgentForm>) => setForm((form) => ({ ...form, ...fields }));
+  const setForm = (next: (form: AgentForm) => AgentForm) => draft.change((now) => next(withMachine(now)));
+  const set = (fields: Partial<Omit<AgentForm, keyof typeof NO_KEYS>>) => setForm((form) => ({ ...form, ...fields }));
+  const setKey = (maker: KeyProvider, key: string) =>
+    setTypedKeys((typed) => ({ ...typed, [KEY_MAKERS[maker].field]: key }));
 
   // A refusal stays while the form's own checks still give it; one from the server goes with the next change.
   const standing = (formRefusal(form, { machines }) ?? signInRefusal(form, { orgId, keys }))?.text;
@@ -83,19 +79,15 @@ export function useAgentForm({
   useEffect(() => setRefusal((refusal) => (refusal?.text === standing ? refusal : null)), [chosen, standing]);
 
   const isOpen = useRef(true);
-  const follow = async (added: Added) => {
-    setBusy(true);
-    try {
-      const outcome = await added;
-      if (outcome && 'refusal' in outcome) setRefusal(outcome.refusal);
-      else if (outcome && isOpen.current) onCreated(outcome.agentId);
-    } catch (error) {
-      const text = failureText(error, 'Failed to add agent');
-      if (isOpen.current) showError(text);
-      else showToastOnceSeen(text);
-    }
-    setBusy(false);
-  };
+  const { run, pending } = useAction();
+  const follow = (added: Added) =>
+    run(
+      () => added,
+      (outcome) => {
+        if (outcome && 'refusal' in outcome) setRefusal(outcome.refusal);
+        else if (outcome) onCreated(outcome.agentId);
+      },
+    );
   const onOpen = useEffectEvent(() => {
     const added = adding.get(draftKey);
     if (added) void follow(added);
@@ -122,7 +114,12 @@ export function useAgentForm({
     setRefusal(null);
     const isWanted = () => adding.get(draftKey) === added;
     const added: Added = add(isWanted)
-      .catch((failure) => (isWanted() ? Promise.reject(failure) : null))
+      .catch((failure) => {
+        if (!isWanted()) return null;
+        const text = failureText(failure, 'Failed to add agent');
+        if (!isOpen.current) showToastOnceSeen(text);
+        return { refusal: { text } };
+      })
       .finally(() => isWanted() && adding.delete(draftKey));
     adding.set(draftKey, added);
     void follow(added);
@@ -133,7 +130,7 @@ export function useAgentForm({
     const { clear, cleared } = CLEAR_KEY[maker];
     try {
       await clear();
-      set({ [KEY_MAKERS[maker].field]: '' });
+      setKey(maker, '');
       authStatus.update((answer) => answer && { ...answer, ...cleared });
     } catch (error) {
       showError(failureText(error));
@@ -144,6 +141,7 @@ export function useAgentForm({
     form,
     setForm,
     set,
+    setKey,
     allMachines,
     machinesError,
     machines,
@@ -152,7 +150,7 @@ export function useAgentForm({
     keys,
     refusal,
     showError,
-    busy,
+    busy: pending,
     submit,
     giveUp,
     clearKey,
