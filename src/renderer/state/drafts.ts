@@ -12,7 +12,7 @@ import { type EditedFrom, fingerprint, fingerprintsOf } from '../../common/finge
 import { isEqual } from '../lib/keep-unchanged';
 import { typedSince } from '../lib/typed-since';
 import { useAuth } from './auth';
-import { hasWords, textIn, type Written } from './joined-text';
+import { textIn, type Written, wordsIn } from './joined-text';
 import { scopeOf } from './scope-of';
 import {
   type Entry,
@@ -169,12 +169,12 @@ export const useDraftKey = (place: string): string => `${useAuth().user?.id ?? '
  * Without the app's sentences about it, and what others have said: a quote, or a post that is handed on. A name may be a
  * single word.
  */
-const ownWords = ({ notes: _, quotes: __, handoff: ___, ...own }: Written = {}): unknown[] =>
-  Object.entries(own).map(([field, value]) => (/^(text|name|title)$/.test(field) ? { text: value } : value));
+export const ownText = ({ notes: _, quotes: __, handoff: ___, ...own }: Written = {}): string =>
+  wordsIn(Object.entries(own).map(([field, value]) => (/^(text|name|title)$/.test(field) ? { text: value } : value)));
 
 /** Where somebody has written something, among the places whose names begin like this. */
 export function writtenBelow(key: string): string[] {
-  return placesBelow(key).filter((place) => hasWords(ownWords(entryOf(place)?.fields)));
+  return placesBelow(key).filter((place) => ownText(entryOf(place)?.fields) !== '');
 }
 
 /** Has what is written in a thing, such as "issue:7", keep its name. */
@@ -183,13 +183,6 @@ export function useDraftName(thing: string, name: string | undefined): void {
     if (name) nameDrafts(thing, name);
   }, [thing, name]);
 }
-
-function wordsIn(value: unknown, field?: string): string {
-  if (typeof value === 'string') return hasWords(value, field) ? value : '';
-  const inner = Object.entries(value ?? {}).map(([name, inner]) => wordsIn(inner, name));
-  return inner.filter(Boolean).join('\n\n');
-}
-export const ownText = (written?: object): string => wordsIn(ownWords(written as Written));
 
 /** A text whose place is gone, with all that was written there. */
 export function useLeftBehind(key: string): {

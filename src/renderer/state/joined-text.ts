@@ -10,13 +10,14 @@ type Item = { start?: number } | null;
 export const textIn = ({ text }: Written): string => (typeof text === 'string' ? text : '');
 export const listIn = (written: Written, list: string): Item[] =>
   Array.isArray(written[list]) ? (written[list] as Item[]) : [];
-/** Choices and ids hold no blank, and are ASCII: some languages write without blanks. */
-export const hasWords = (value: unknown, field = ''): boolean =>
-  typeof value === 'string'
-    ? /\S\s+\S|[^\s!-~]/.test(value) || (field === 'text' && value.trim() !== '')
-    : typeof value === 'object' &&
-      value !== null &&
-      Object.entries(value).some(([name, inner]) => hasWords(inner, name));
+/** What was written anywhere in it. Choices and ids hold no blank, and are ASCII: some languages write without blanks. */
+export function wordsIn(value: unknown, field = ''): string {
+  if (typeof value === 'string') {
+    return /\S\s+\S|[^\s!-~]/.test(value) || (field === 'text' && value.trim()) ? value : '';
+  }
+  const inner = Object.entries(value ?? {}).map(([name, inner]) => wordsIn(inner, name));
+  return inner.filter(Boolean).join('\n\n');
+}
 const isIn = (items: Item[], item: Item) => items.some((other) => isEqual(item, other));
 const besideText = (...all: Written[]) => [...new Set(all.flatMap(Object.keys))].filter((name) => name !== 'text');
 

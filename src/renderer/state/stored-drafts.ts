@@ -9,7 +9,7 @@ import { desktop } from '../api/platform';
 import { readSelectedWorkspace } from '../api/workspace-scope';
 import { holdPage } from '../lib/leaving';
 import { parseRecord, readStoredRecord, removeStored, storedKeys, tryWriteStored } from '../lib/page-storage';
-import { hasWords, putInFront, type Written } from './joined-text';
+import { putInFront, type Written, wordsIn } from './joined-text';
 import { scopeOf } from './scope-of';
 
 export interface Entry {
@@ -96,7 +96,7 @@ const isText = (field: string, value: unknown, began = EMPTY): boolean =>
   !CHOSEN.has(field) &&
   (typeof value === 'string'
     ? began === EMPTY && value.trim() !== ''
-    : Object.values(value ?? {}).some((inner) => typeof inner === 'object' && hasWords(inner)));
+    : Object.values(value ?? {}).some((inner) => typeof inner === 'object' && wordsIn(inner) !== ''));
 
 /** In a new thing the rest is chosen for a text. Without one it lasts as long as its form: none of it acts in the next. */
 const withText = (key: string, entry: Entry | null): Entry | null =>
