@@ -79,18 +79,16 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
       {canManage && (
         <footer className="flex items-center gap-3 px-4 py-3">
           <StatusLine error={error} notice={saved ? 'Pickup settings saved' : ''} />
-          <ChooseFirst draft={draft} />
-          {canManage && (
-            <Button
-              variant="primary"
-              className="ml-auto"
-              busy={pending}
-              disabled={!settings.data || draft.isOutdated}
-              onClick={save}
-            >
-              {pending ? 'Saving…' : 'Save pickup'}
-            </Button>
-          )}
+          <ChooseFirst isOutdated={draft.isOutdated} />
+          <Button
+            variant="primary"
+            className="ml-auto"
+            busy={pending}
+            disabled={!settings.data || draft.isOutdated}
+            onClick={save}
+          >
+            {pending ? 'Saving…' : 'Save pickup'}
+          </Button>
         </footer>
       )}
     </SettingsCard>

@@ -3,7 +3,6 @@ import type { WorkspaceOverview } from '../../../common/api/keys';
 import { fetchWorkspaceOverview } from '../../api/github';
 import { LoadError } from '../../kit/load-error';
 import { Skeleton } from '../../kit/skeleton';
-import type { Resource } from '../../lib/resource';
 import { useRefreshed } from '../../lib/use-refreshed';
 import type { WorkspaceScopeValue } from '../../state/use-workspace-scope';
 import { canManageOrg } from '../../state/workspace-roles';
@@ -25,21 +24,9 @@ interface Props {
   userId: string;
 }
 
-export function SettingsCards(props: Props) {
-  const { scope, orgId, activeOrg } = props.workspace;
+export function SettingsCards({ tab, workspace: { scope, orgId, activeOrg, setOrgs }, userId }: Props) {
   // It also says what the person may change.
   const overview = useRefreshed(scope, () => fetchWorkspaceOverview({ orgId }), activeOrg?.role);
-  return (
-    <div key={props.tab} data-whole className="flex flex-col gap-4">
-      <TabCards {...props} overview={overview} />
-    </div>
-  );
-}
-
-type TabProps = Props & { overview: Resource<WorkspaceOverview> };
-
-/** The cards of the open tab. */
-function TabCards({ tab, workspace: { scope, orgId, activeOrg, setOrgs }, userId, overview }: TabProps) {
   const withOverview = (cards: (data: WorkspaceOverview) => ReactNode) => (
     <>
       {overview.error && <LoadError message={overview.error} onRetry={overview.reload} />}
@@ -48,52 +35,58 @@ function TabCards({ tab, workspace: { scope, orgId, activeOrg, setOrgs }, userId
     </>
   );
 
-  switch (tab) {
-    case 'general':
-    case 'members':
-      return (
-        <OrgTeamSettings
-          key={tab}
-          view={tab}
-          orgId={scope}
-          userId={userId}
-          onOrgChange={(org) => setOrgs((orgs) => orgs.map((held) => (held.id === org.id ? org : held)))}
-        />
-      );
-    case 'keys':
-      return withOverview(({ keys }) => (
-        <>
-          <WorkspaceKeysCard
+  const openTab = () => {
+    switch (tab) {
+      case 'general':
+      case 'members':
+        return (
+          <OrgTeamSettings
+            view={tab}
             orgId={scope}
-            keys={keys}
-            onChange={(change) => overview.update((data) => data && { ...data, keys: change(data.keys) })}
+            userId={userId}
+            onOrgChange={(org) => setOrgs((orgs) => orgs.map((held) => (held.id === org.id ? org : held)))}
           />
-          <PlanSignInCard />
-        </>
-      ));
-    case 'github':
-      return withOverview(({ github }) => (
-        <GithubConnectCard
-          orgId={orgId}
-          status={github}
-          onChange={(status) => overview.update((data) => data && { ...data, github: status })}
-          onReturn={overview.reload}
-        />
-      ));
-    case 'cloud':
-      return <CloudSandboxCard orgId={orgId} />;
-    case 'usage':
-      return (
-        <>
-          <TokenUsageCard orgId={orgId} />
-          <PlanUsageCard orgId={orgId} />
-        </>
-      );
-    case 'automation':
-      return <IssuePickupCard key={scope} orgId={orgId} canManage={!activeOrg || canManageOrg(activeOrg.role)} />;
-    case 'profile':
-      return <ProfileEditCard />;
-    case 'notifications':
-      return <VoiceApprovalCard />;
-  }
+        );
+      case 'keys':
+        return withOverview(({ keys }) => (
+          <>
+            <WorkspaceKeysCard
+              orgId={scope}
+              keys={keys}
+              onChange={(change) => overview.update((data) => data && { ...data, keys: change(data.keys) })}
+            />
+            <PlanSignInCard />
+          </>
+        ));
+      case 'github':
+        return withOverview(({ github }) => (
+          <GithubConnectCard
+            orgId={orgId}
+            status={github}
+            onChange={(status) => overview.update((data) => data && { ...data, github: status })}
+            onReturn={overview.reload}
+          />
+        ));
+      case 'cloud':
+        return <CloudSandboxCard orgId={orgId} />;
+      case 'usage':
+        return (
+          <>
+            <TokenUsageCard orgId={orgId} />
+            <PlanUsageCard orgId={orgId} />
+          </>
+        );
+      case 'automation':
+        return <IssuePickupCard key={scope} orgId={orgId} canManage={!activeOrg || canManageOrg(activeOrg.role)} />;
+      case 'profile':
+        return <ProfileEditCard />;
+      case 'notifications':
+        return <VoiceApprovalCard />;
+    }
+  };
+  return (
+    <div key={tab} data-whole className="flex flex-col gap-4">
+      {openTab()}
+    </div>
+  );
 }
