@@ -182,7 +182,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
       {/* Outside what scrolls, so that it is seen from the save button. */}
       <div className="mx-auto flex w-full max-w-205 flex-col gap-1 px-5 py-3 empty:hidden">
         <StatusLine error={error} className="text-ui" />
-        <ChooseFirst draft={draft} />
+        <ChooseFirst isOutdated={draft.isOutdated} />
       </div>
       <input
         ref={picker}

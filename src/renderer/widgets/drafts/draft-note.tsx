@@ -84,13 +84,8 @@ export function LeftText({ at, isMarkdown, thing }: { at: string; isMarkdown?: b
 }
 
 /** Why a button waits, where the note that asks for the choice may be out of view: it stands `where` on the page. */
-export const ChooseFirst = ({
-  draft,
-  where = 'above',
-}: {
-  draft: Pick<RecordDraft<object>, 'isOutdated'>;
-  where?: string;
-}) => draft.isOutdated && <span className="text-sm text-warning-text">{`Choose ${where} whose changes to keep.`}</span>;
+export const ChooseFirst = ({ isOutdated, where = 'above' }: { isOutdated: boolean; where?: string }) =>
+  isOutdated && <span className="text-sm text-warning-text">{`Choose ${where} whose changes to keep.`}</span>;
 
 /** Stands beside a text that was written earlier and is back: where it comes from, and the way to be rid of it. */
 export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Props) {

@@ -129,7 +129,7 @@ function HeaderActions({
         busy={isBusy('delete')}
         onClick={remove}
       />
-      {showsSettings && <ChooseFirst draft={draft} where="below" />}
+      {showsSettings && <ChooseFirst isOutdated={draft.isOutdated} where="below" />}
     </fieldset>
   );
 }

@@ -77,7 +77,7 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
               ? 'Changes apply to the next run. In-flight runs keep their current settings.'
               : 'Only the owner or a team admin can edit this automation.'}
           </p>
-          <ChooseFirst draft={draft} />
+          <ChooseFirst isOutdated={draft.isOutdated} />
           <Button
             variant="primary"
             busy={isSaving}

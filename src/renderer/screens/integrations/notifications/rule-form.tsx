@@ -118,7 +118,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
   const footer = (
     <>
       <StatusLine error={action.error} className="w-full" />
-      <ChooseFirst draft={unsaved} />
+      <ChooseFirst isOutdated={unsaved.isOutdated} />
       {rule && (
         <Button variant="danger" className="mr-auto" disabled={action.pending} onClick={() => remove(rule)}>
           Delete

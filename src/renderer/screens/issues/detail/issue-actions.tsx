@@ -110,7 +110,7 @@ export function IssueActions({ issue, action: { run, pending }, isOutdated, save
           Review PR
         </ButtonLink>
       )}
-      {actions.some(({ startsAttempt }) => startsAttempt) && <ChooseFirst draft={{ isOutdated }} where="below" />}
+      {actions.some(({ startsAttempt }) => startsAttempt) && <ChooseFirst isOutdated={isOutdated} where="below" />}
     </>
   );
 }

@@ -98,7 +98,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
         <span role="status" className="text-sm text-success-text">
           {saved && 'Saved'}
         </span>
-        <ChooseFirst draft={unsaved} />
+        <ChooseFirst isOutdated={unsaved.isOutdated} />
         <StatusLine error={error} />
       </div>
     </div>
