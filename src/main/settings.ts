@@ -15,7 +15,7 @@ const DEFAULTS: DesktopSettings = {
 
 const BOOLEAN_KEYS = Object.keys(DEFAULTS) as (keyof DesktopSettings)[];
 
-/** The given settings with those values of the patch that are one of the six and a boolean. */
+/** The given settings with those values of the patch that are known here and a boolean. */
 function patched(settings: DesktopSettings, patch: unknown): DesktopSettings {
   const next = { ...settings };
   if (typeof patch !== 'object' || patch === null) return next;
