@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startStubModel } from '../../../test/agent-tools';
 import { DAY_MS } from '../../common/durations';
+import { skillSentence } from '../../common/skill-sentence';
 import { type AutomationWorld, startAutomationWorld } from '../testing/automations';
 import { connectApp } from '../testing/integrations';
 import { modelsAt } from '../testing/model';
@@ -66,6 +67,17 @@ test('bad input gets one sentence, and nothing is stored', async () => {
   }
   expect((await upload(member, 10.01)).error).toMatch(/10 MB/);
   expect((await member.call('GET', `/automations?orgId=${orgId}`)).body.automations).toEqual([]);
+});
+
+test('one without a name is called by its first words, and neither those nor its notice hold a skill’s id', async () => {
+  const skill = skillSentence({ id: 'skill_review_changes', name: 'Review changes' });
+  const prompt = `${skill}\n\nBegin with the oldest one.`;
+  expect((await world.create({ machineId: null, prompt }, world.member)).name).toBe(
+    'Use the skill "Review changes". Begin with the',
+  );
+  expect(await world.notices(world.owner)).toMatchObject([
+    { body: 'Use the skill "Review changes". Begin with the oldest one.' },
+  ]);
 });
 
 test('every member sees it, its managers change it, and its version moves only with its settings', async () => {

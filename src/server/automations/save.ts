@@ -28,8 +28,11 @@ import { nameFiles } from './uploads';
 
 // Schedules must be loaded for whatever can switch one on.
 
+/** The paragraphs that name a skill, doc or file go on with its id, for the agent. */
+const asRead = (prompt: string) => notificationPreview(prompt.replace(/ \(id (?:upl|\w+_).*/g, '.'));
+
 function firstWords(prompt: string): string {
-  const words = nameText.parse(notificationPreview(prompt)).split(' ').slice(0, 8).join(' ');
+  const words = nameText.parse(asRead(prompt)).split(' ').slice(0, 8).join(' ');
   return notificationPreview(words, 60).replace(/[.,:;]$/, '') || 'Automation';
 }
 
@@ -112,7 +115,7 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
       {
         kind: 'automation_created',
         title: `${agent ?? person.name} created the automation “${name}”`,
-        body: agent ? 'It is paused until somebody has reviewed and resumed it.' : notificationPreview(settings.prompt),
+        body: agent ? 'It is paused until somebody has reviewed and resumed it.' : asRead(settings.prompt),
         href: placeOf(automation),
         roomName: '',
         orgId,
