@@ -48,7 +48,6 @@ export const ask: Feature = {
     events.on('listening', captureOlderMessages(ctx));
 
     closeLostQuestions(db);
-    deleteOldQuestions(db);
     every(ctx, HOUR_MS, () => deleteOldQuestions(db));
     ctx.onClose(() => stopAnswers(ctx, 'The server is stopping. Ask again in a moment.'));
   },

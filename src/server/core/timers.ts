@@ -9,15 +9,20 @@ async function attempt(ctx: ServerContext, work: () => unknown): Promise<void> {
   }
 }
 
-/** Does something again and again while the server is open, never twice at once. What fails is tried the next time. */
+/**
+ * Does something as soon as the server listens, since an app may be open for minutes only, and then again and again, never
+ * twice at once. What fails is tried the next time.
+ */
 export function every(ctx: ServerContext, ms: number, work: () => unknown): void {
   let isBusy = false;
-  const timer = setInterval(async () => {
+  const look = async () => {
     if (isBusy || !ctx.isOpen()) return;
     isBusy = true;
     await attempt(ctx, work);
     isBusy = false;
-  }, ms).unref();
+  };
+  ctx.events.once('listening', look);
+  const timer = setInterval(look, ms).unref();
   ctx.onClose(() => clearInterval(timer));
 }
 

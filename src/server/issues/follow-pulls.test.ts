@@ -1,5 +1,6 @@
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { startStubGithub } from '../../../test/stub-github';
+import { pullStateOf } from '../github/opened-pulls';
 import { pullRequestsOf } from '../github/pull-requests';
 import { readCache } from '../github/read-cache';
 import { roomMigrations } from '../rooms/schema';
@@ -75,4 +76,14 @@ test('those from before the table are in it once', async () => {
   expect(states()).toEqual(['open']);
   await pollPullRequests(server.ctx);
   expect(states()).toEqual(['closed']);
+});
+
+test('a merge that was taken back while the server was off is known soon after its start', async () => {
+  const roomId = (await owner.call('POST', '/rooms', { name: 'Night', orgId })).body.id;
+  const url = await openPull(roomId, 'night');
+  const pull = github.pulls.at(-1)!;
+  github.mergePull(pull, 'squash', 'colleague');
+  github.pulls.push({ ...pull, number: pull.number + 1, title: 'Revert', body: `Reverts #${pull.number}` });
+  await server.restart();
+  await vi.waitFor(() => expect(pullStateOf(server.ctx.db, url)).toBe('reverted'));
 });

@@ -6,6 +6,7 @@ import { type OpenedPull, openedPulls, pullNumber, pullStateOf, renameOpenedPull
 import { passFailures, pollRepositories } from '../github/poll-repositories';
 import { readPullRequest } from '../github/read-pull-request';
 import type { GithubRepository } from '../github/repository';
+import { pollReverts } from './follow-reverts';
 import { type IssueRow, issueById, issuesWithPull } from './issue';
 import { loadPullRequest, numberOf } from './pull-request';
 
@@ -61,4 +62,9 @@ export async function pollPullRequests(ctx: ServerContext): Promise<void> {
   });
 }
 
-export const followPullRequests = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => pollPullRequests(ctx));
+export const followPullRequests = (ctx: ServerContext): void =>
+  every(ctx, LOOK_MS, async () => {
+    await pollPullRequests(ctx);
+    // A merge may have been taken back before anybody here heard of it.
+    await pollReverts(ctx);
+  });

@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { every } from '../core/timers';
 import { type OpenedPull, openedPulls, pullNumber, setPullState } from '../github/opened-pulls';
 import { pollRepositories } from '../github/poll-repositories';
 import type { GithubRepository } from '../github/repository';
@@ -8,7 +7,6 @@ import { issueById } from './issue';
 import { followPullEnd } from './issue-lessons';
 import { notifyOfRevert } from './issue-notices';
 
-const LOOK_MS = 10 * 60_000;
 const REVERTED_WITHIN_MS = 14 * 24 * 60 * 60_000;
 
 /** GitHub's own "Revert" names the pull request that it takes back. */
@@ -51,5 +49,3 @@ export async function pollReverts(ctx: ServerContext): Promise<void> {
   const merged = openedPulls(ctx.db, ['merged', 'reverted'], Date.now() - REVERTED_WITHIN_MS);
   await pollRepositories(ctx, merged, pollRepository);
 }
-
-export const followReverts = (ctx: ServerContext): void => every(ctx, LOOK_MS, () => pollReverts(ctx));

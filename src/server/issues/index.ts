@@ -8,7 +8,6 @@ import { chatCommands } from '../room-agents/commands';
 import { attemptTools } from './attempt-tools';
 import { countIssueUsage } from './count-usage';
 import { followPullRequests } from './follow-pulls';
-import { followReverts } from './follow-reverts';
 import { issueById } from './issue';
 import { issueCommand } from './issue-command';
 import { lastLists } from './issue-list';
@@ -40,7 +39,6 @@ export const issues: Feature = {
     });
     issueRoutes(api, ctx);
     followPullRequests(ctx);
-    followReverts(ctx);
 
     ctx.events.on('member-gone', (orgId, personId) => notifyOfAbandoned(ctx, orgId, personId));
     ctx.events.on('workspace-ending', (orgId) => void lastLists(ctx).delete(orgId));

@@ -14,11 +14,10 @@ const NOTE_MS = 60_000;
 
 /** When the server that ran before this one was last there. */
 export const lastPresence = perServer((ctx): number => {
-  const { db, events } = ctx;
+  const { db } = ctx;
   const before = db.prepare<[], number>('SELECT seen_at FROM server_presence').pluck().get();
   const note = () =>
     void db.prepare('INSERT OR REPLACE INTO server_presence (id, seen_at) VALUES (1, ?)').run(Date.now());
-  events.on('listening', note);
   every(ctx, NOTE_MS, note);
   return before ?? Date.now();
 });
