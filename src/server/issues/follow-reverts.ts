@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import { type OpenedPull, openedPulls, pullNumber, setPullState } from '../github/opened-pulls';
 import { pollRepositories } from '../github/poll-repositories';
 import type { GithubRepository } from '../github/repository';
+import { bringBack, loseRunsIn } from '../room-agents/own-pulls';
 import { issueById } from './issue';
 import { followPullEnd } from './issue-lessons';
 import { notifyOfRevert } from './issue-notices';
@@ -37,7 +38,11 @@ async function pollRepository(ctx: ServerContext, repository: GithubRepository, 
       ? (['reverted', `By pull request #${by.number}`] as const)
       : (['merged', `Pull request #${number} was merged again`] as const);
     setPullState(ctx.db, url, state);
-    if (pull.state !== state) notifyOfRevert(ctx, pull, state, message);
+    if (pull.state !== state) {
+      notifyOfRevert(ctx, pull, state, message);
+      if (by) loseRunsIn(ctx, owner_id, url, 'reverted');
+      else bringBack(ctx.db, url, 'reverted');
+    }
     // It may have been deleted while GitHub took its time.
     const issue = issueById(ctx.db, owner_id);
     if (issue?.status === 'done' && issue.pr_url === url) followPullEnd(ctx, issue, state, message);

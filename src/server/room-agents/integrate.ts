@@ -271,7 +271,7 @@ async function merge(
   runEngine(ctx).requireMachine(integrator.machine_id, person.id);
   requireFree(integrator);
   const branch = await readyToMerge(ctx, room, integrator);
-  const merged = { sourceLabel: source.label, sourceSha: work.sha };
+  const merged = { sourceAgentId: source.id, sourceLabel: source.label, sourceSha: work.sha };
   const prUrl = await offerEarlierMerge(ctx, room, integrator, merged);
   if (prUrl) return prUrl;
   // The machines may have taken their time.
@@ -361,7 +361,7 @@ async function offerMerge(
   ctx: ServerContext,
   room: RoomRow,
   integrator: SeatRow,
-  { sourceLabel, sourceSha }: Pick<StoredJob, 'sourceLabel' | 'sourceSha'>,
+  { sourceAgentId, sourceLabel, sourceSha }: Pick<StoredJob, 'sourceAgentId' | 'sourceLabel' | 'sourceSha'>,
 ): Promise<string | undefined> {
   const work = await pushWork(ctx, room, integrator, `Merge the work of ${sourceLabel}`);
   const github = workspaceRepository(ctx, room.org_id, integrator.repo_url!);
@@ -369,6 +369,8 @@ async function offerMerge(
   const text = { title: room.name, body: `The work of the agents in the Nuvra session “${room.name}”.` };
   const prUrl = await openPullRequest(ctx, room, integrator, work, text);
   updateRoom(ctx.db, room.id, { integration_branch: work.branch, integration_pr_url: prUrl });
+  const source = seatOf(ctx.db, room.id, sourceAgentId!);
+  noteRunsIn(ctx.db, source, prUrl, source.pr_url);
   note(ctx, integrator, `The work of ${sourceLabel} is in: ${prUrl}`);
   return prUrl;
 }

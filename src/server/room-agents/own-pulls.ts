@@ -15,11 +15,18 @@ import { markUndone, takenBackBy } from '../runs/undone';
 const LOOK_MS = 10 * 60_000;
 const CLOSED_WITHIN_MS = 14 * 24 * 60 * 60_000;
 
-/** Names a closing in `undone_by`. */
-const closingOf = (prUrl: string) => `closed ${prUrl}`;
+const runsIn = (db: Database, roomId: string, prUrl: string) =>
+  db
+    .prepare<string[], RunRow>('SELECT * FROM runs WHERE room_id = ? AND pull_url = ? AND is_undone = 0')
+    .all(roomId, prUrl);
 
-function bringBack(db: Database, prUrl: string): void {
-  for (const runId of takenBackBy(db, closingOf(prUrl))) markUndone(db, runId, false);
+/** A pull request was closed, or its merge reverted, and what the runs in it changed is gone. */
+export function loseRunsIn(ctx: ServerContext, roomId: string, prUrl: string, how: 'closed' | 'reverted'): void {
+  for (const run of runsIn(ctx.db, roomId, prUrl)) unlearn(ctx, run, { id: `${how} ${prUrl}` });
+}
+
+export function bringBack(db: Database, prUrl: string, how: 'closed' | 'reverted'): void {
+  for (const runId of takenBackBy(db, `${how} ${prUrl}`)) markUndone(db, runId, false);
 }
 
 /**
@@ -36,10 +43,10 @@ export function noteRunsIn(
     `UPDATE runs SET pull_url = @prUrl WHERE room_id = @room_id AND agent_id = @id AND ended_at IS NOT NULL
        AND (pull_url = '' OR pull_url = @former)`,
   ).run({ id, room_id, former, prUrl });
-  if (former) bringBack(db, former);
+  if (former) bringBack(db, former, 'closed');
 }
 
-interface Offered extends Pick<SeatRow, 'id' | 'room_id'> {
+interface Offered extends Pick<SeatRow, 'room_id'> {
   org_id: string;
   repo_url: string;
   pr_url: string;
@@ -56,26 +63,20 @@ async function isNowhereElse(repository: GithubRepository, { number, headSha, ba
 
 async function pollPull(ctx: ServerContext, repository: GithubRepository, seat: Offered): Promise<void> {
   const { db } = ctx;
-  const { id, room_id, pr_url: prUrl } = seat;
+  const { room_id, pr_url: prUrl } = seat;
   const pull = await readPullRequest(repository, pullNumber(prUrl), { fresh: true });
   if (pull.state === 'merged') merged(ctx).add(prUrl);
-  if (pull.state !== 'closed') return bringBack(db, prUrl);
-  const runsInIt = () =>
-    db
-      .prepare<string[], RunRow>(
-        'SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND pull_url = ? AND is_undone = 0',
-      )
-      .all(room_id, id, prUrl);
+  if (pull.state !== 'closed') return bringBack(db, prUrl, 'closed');
   // One that stays closed is looked at for weeks.
-  if (runsInIt().length === 0 || !(await isNowhereElse(repository, pull))) return;
-  for (const run of runsInIt()) unlearn(ctx, run, { id: closingOf(prUrl) });
+  if (runsIn(db, room_id, prUrl).length === 0 || !(await isNowhereElse(repository, pull))) return;
+  loseRunsIn(ctx, room_id, prUrl, 'closed');
 }
 
 /** Where an integrator has brought work together, that may have gone into another pull request. */
 export async function pollOwnPulls(ctx: ServerContext): Promise<void> {
   const seats = ctx.db
     .prepare<[number], Offered>(
-      `SELECT s.id, s.room_id, s.pr_url, s.repo_url, r.org_id FROM seats s JOIN rooms r ON r.id = s.room_id
+      `SELECT s.room_id, s.pr_url, s.repo_url, r.org_id FROM seats s JOIN rooms r ON r.id = s.room_id
        WHERE s.pr_url IS NOT NULL AND s.repo_url IS NOT NULL AND r.integration_agent_id IS NULL
          AND EXISTS (SELECT 1 FROM runs WHERE room_id = s.room_id AND agent_id = s.id AND started_at > ?
            AND pull_url = s.pr_url)`,
