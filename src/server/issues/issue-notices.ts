@@ -32,17 +32,22 @@ export function notifyFirst(ctx: ServerContext, issue: IssueRow, people: (string
   });
 }
 
-/** A merge was taken back on GitHub, or is in again: that concerns whoever had the work done, and who filed its issue. */
+/** A merge was taken back on GitHub, or is in again: that concerns all who had work for it done, and who filed its issue. */
 export function notifyOfRevert(
   ctx: ServerContext,
-  { origin, owner_id: id, org_id: orgId, person_id, title }: OpenedPull,
+  { origin, owner_id: id, org_id: orgId, person_id, title, url }: OpenedPull,
   state: 'merged' | 'reverted',
   body: string,
 ): void {
   const { db } = ctx;
   const isOpenTo = (person: string) =>
     origin === 'room' ? roomAccess(db, { id: person }, id) : roleIn(db, orgId, person);
-  const people = [person_id, issueById(db, id)?.creator_id].flatMap((each) => (each && isOpenTo(each) ? each : []));
+  const ofRuns = db
+    .prepare<string[], string>('SELECT DISTINCT person_id FROM runs WHERE room_id = ? AND pull_url = ?')
+    .pluck()
+    .all(id, url);
+  const concerned = [person_id, issueById(db, id)?.creator_id, ...ofRuns];
+  const people = concerned.flatMap((each) => (each && isOpenTo(each) ? each : []));
   const isGone = state === 'reverted';
   notify(ctx, people, {
     kind: isGone ? 'run_failed' : 'run_finished',
