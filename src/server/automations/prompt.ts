@@ -88,6 +88,9 @@ export function promptFor(db: Database, run: AutomationRunRow): string {
     'You are running an automation. Nobody can answer questions, so decide by yourself. Your last reply is the result that people read.',
     whenAndWhy(db, run),
     MODES[mode],
+    // Nobody watches whose half-done merge it would commit.
+    run.room_id &&
+      'People may work in your folder too. Commit nothing that you haven’t changed yourself, and nothing at all while a merge or rebase is unfinished there.',
     `Your instructions:\n\n${withoutEscapes(prompt)}`,
     files.length > 0 &&
       `The attached files lie in your folder:\n${files.map((file) => `- ${attachmentPath(file)}`).join('\n')}`,
