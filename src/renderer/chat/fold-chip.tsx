@@ -1,5 +1,6 @@
-import { ChevronDown, type LucideIcon } from 'lucide-react';
+import type { LucideIcon } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
+import { ChevronIcon } from '../kit/chevron-icon';
 import { cn } from '../lib/cn';
 
 /** The look of a chip that can be pressed. */
@@ -28,12 +29,7 @@ export function FoldChip({ icon: Icon, label, children }: Props) {
       >
         <Icon size={14} strokeWidth={1.75} aria-hidden />
         {label}
-        <ChevronDown
-          size={14}
-          strokeWidth={1.75}
-          aria-hidden
-          className={cn('transition-transform duration-(--time-turn)', open && 'rotate-180')}
-        />
+        <ChevronIcon expanded={open} size={14} />
       </button>
       {open && (
         <div id={boxId} className="w-full min-w-0 overflow-hidden rounded-md border border-line bg-surface">

@@ -1,6 +1,5 @@
-import { ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { cn } from '../lib/cn';
+import { ChevronIcon } from './chevron-icon';
 
 interface Props {
   /** A function words it by whether it is open. */
@@ -19,12 +18,7 @@ export function Disclosure({ label, children }: Props) {
         onClick={() => setOpen(!isOpen)}
         className="flex min-h-7 items-center gap-1.5 rounded-sm text-left text-ui font-medium text-secondary transition-colors duration-(--time-hover) hover:text-ink"
       >
-        <ChevronRight
-          size={14}
-          strokeWidth={2}
-          aria-hidden
-          className={cn('shrink-0 text-faint transition-transform duration-(--time-turn)', isOpen && 'rotate-90')}
-        />
+        <ChevronIcon expanded={isOpen} size={14} sideways className="text-faint" />
         <span>{typeof label === 'function' ? label(isOpen) : label}</span>
       </button>
       {isOpen && <div className="mt-2">{children}</div>}

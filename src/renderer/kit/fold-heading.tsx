@@ -1,6 +1,6 @@
-import { ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cn } from '../lib/cn';
+import { ChevronIcon } from './chevron-icon';
 
 /** In pixels, the gap to the group before it included. */
 export const FOLD_HEADING_HEIGHT = 54;
@@ -25,12 +25,7 @@ export const FoldHeading = ({ label, count, glyph, glyphClassName, isOpen, onTog
       onClick={onToggle}
       className="flex h-7 items-center rounded-md pr-2 text-ui font-medium text-secondary hover:text-ink"
     >
-      <ChevronDown
-        size={14}
-        strokeWidth={1.75}
-        aria-hidden
-        className={cn('text-muted transition-transform duration-(--time-turn)', !isOpen && '-rotate-90')}
-      />
+      <ChevronIcon expanded={isOpen} size={14} sideways className="text-muted" />
       <span className={cn('ml-0.75 flex w-4 justify-center', glyphClassName)}>{glyph}</span>
       <span className="ml-3">{label}</span> <span className="ml-2 font-normal text-muted tabular-nums">{count}</span>
     </button>

@@ -1,7 +1,6 @@
-import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { oneLine } from '../../../common/shorten';
-import { cn } from '../../lib/cn';
+import { ChevronIcon } from '../../kit/chevron-icon';
 
 /** What the model thought, behind a toggle that opens by itself while it thinks. */
 export function ThinkingBlock({ text, streaming = false }: { text: string; streaming?: boolean }) {
@@ -22,12 +21,7 @@ export function ThinkingBlock({ text, streaming = false }: { text: string; strea
         onClick={() => setOpen(!open)}
         className="-ml-0.5 flex h-7 items-center gap-1 rounded-sm pr-1.5 text-muted transition-colors duration-(--time-hover) hover:text-ink"
       >
-        <ChevronRight
-          size={14}
-          strokeWidth={1.75}
-          aria-hidden
-          className={cn('transition-transform duration-(--time-turn)', open && 'rotate-90')}
-        />
+        <ChevronIcon expanded={open} size={14} sideways />
         {streaming ? 'Thinking' : 'Thought'}
       </button>
       {open && (

@@ -1,10 +1,10 @@
-import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import type { GitChange, GitCommitSummary } from '../../../common/worker';
 import { discardWorkspaceGit, stageWorkspaceGit, unstageWorkspaceGit } from '../../api/agent-workspace';
 import type { DiffFormat } from '../../content/code/render-diff';
 import { Button } from '../../kit/button';
 import { Checkbox } from '../../kit/checkbox';
+import { ChevronIcon } from '../../kit/chevron-icon';
 import { Label } from '../../kit/label';
 import { LongList } from '../../kit/long-list';
 import { cn } from '../../lib/cn';
@@ -196,11 +196,7 @@ function CommitList({ commits, openSha, onOpen }: CommitListProps) {
         className="flex h-9 w-full items-center justify-between px-3 text-muted -outline-offset-2 hover:bg-control/50"
       >
         <Label>Commits · {commits.length}</Label>
-        <ChevronRight
-          size={14}
-          aria-hidden
-          className={cn('transition-transform duration-(--time-turn)', isOpen && 'rotate-90')}
-        />
+        <ChevronIcon expanded={isOpen} size={14} sideways />
       </button>
       {isOpen && commits.length === 0 && <p className="px-3 py-1 text-sm text-muted">No commits yet.</p>}
       {isOpen &&

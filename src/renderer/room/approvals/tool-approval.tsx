@@ -1,7 +1,7 @@
-import { ChevronDown } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
+import { ChevronIcon } from '../../kit/chevron-icon';
 import { Chip } from '../../kit/chip';
 import { DecisionButtons } from '../../kit/decision-list';
 import { Presence } from '../../kit/radix';
@@ -148,12 +148,7 @@ export function ToolApproval({
                 className="-mx-1.5 flex h-7 shrink-0 items-center gap-1.5 rounded-md px-1.5 text-sm text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
               >
                 <span className={cn(!isPending && '@max-xl:sr-only')}>View details</span>
-                <ChevronDown
-                  size={14}
-                  strokeWidth={1.75}
-                  aria-hidden
-                  className={cn('transition-transform duration-(--time-turn) ease-spring', open && 'rotate-180')}
-                />
+                <ChevronIcon expanded={open} size={14} className="ease-spring" />
               </button>
             )}
           </div>

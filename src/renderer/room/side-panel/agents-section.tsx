@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { isIntegratorAgent } from '../../../common/message-kinds';
 import { compareNames } from '../../../common/names';
 import type { RoomAgent } from '../../../common/rooms';
+import { ChevronIcon } from '../../kit/chevron-icon';
 import { UserAvatar } from '../../kit/user-avatar';
 import { useRoomContext } from '../context/room-context';
 import { type ShownAgentStatus, shownAgentStatus, WISHES } from '../live/agent-status';
@@ -12,7 +13,7 @@ import { useShownSpace } from '../spaces/use-space-controller';
 import { AgentRow, BusyMark } from './agent-row';
 import { groupAgents } from './group-agents';
 import { DASHED_BUTTON_CLASS, GroupLabel, navRowClass } from './nav-row';
-import { Chevron, PanelSection } from './panel-section';
+import { PanelSection } from './panel-section';
 import { UnreadPill } from './unread-pill';
 import { useRoomNavigation } from './use-room-navigation';
 
@@ -124,7 +125,7 @@ function CollapsibleGroup({ label, avatar, count, statuses = [], unread, contain
         onClick={() => setChosen(!isOpen)}
         className={navRowClass(false, 'h-8 gap-2')}
       >
-        <Chevron isOpen={isOpen} />
+        <ChevronIcon expanded={isOpen} size={12} sideways className="text-muted" />
         {avatar}
         <span className="min-w-0 flex-1 truncate">
           {label} <span className="text-faint">· {count}</span>

@@ -2,13 +2,14 @@ import { Layers } from 'lucide-react';
 import { useState } from 'react';
 import type { OrchestrationBatch } from '../../../common/issues';
 import { fetchOrchestrationBatches } from '../../api/issues';
+import { ChevronIcon } from '../../kit/chevron-icon';
 import { cn } from '../../lib/cn';
 import { writeStored } from '../../lib/page-storage';
 import { useResource } from '../../lib/resource';
 import { issueHref } from '../../navigation/issue-href';
 import { Link } from '../../navigation/router';
 import { EXPANDED_KEY, readStoredExpanded } from './panel-layout';
-import { Chevron, SECTION_TOGGLE_CLASS } from './panel-section';
+import { SECTION_TOGGLE_CLASS } from './panel-section';
 
 const POLL_MS = 5000;
 const SHOWN_BATCHES = 4;
@@ -34,7 +35,7 @@ export function OrchestrationBatchPanel({ roomId }: { roomId: string }) {
       >
         <Layers size={12} strokeWidth={1.75} aria-hidden />
         Batches <span className="mr-auto text-faint tabular-nums">{data.length}</span>
-        <Chevron isOpen={isOpen} />
+        <ChevronIcon expanded={isOpen} size={12} sideways className="text-muted" />
       </button>
       {isOpen && data.slice(0, SHOWN_BATCHES).map((batch) => <BatchCard key={batch.id} batch={batch} />)}
     </section>

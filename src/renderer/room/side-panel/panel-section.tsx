@@ -1,17 +1,9 @@
-import { ChevronRight, Plus } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { ChevronIcon } from '../../kit/chevron-icon';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import { type PanelSectionId, readCollapsed, writeCollapsed } from './panel-layout';
-
-export const Chevron = ({ isOpen }: { isOpen: boolean }) => (
-  <ChevronRight
-    size={12}
-    strokeWidth={2}
-    aria-hidden
-    className={cn('shrink-0 text-muted transition-transform duration-(--time-turn)', isOpen && 'rotate-90')}
-  />
-);
 
 export const SECTION_TOGGLE_CLASS =
   'flex h-7 min-w-0 flex-1 items-center gap-1.5 rounded-md px-2 text-2xs font-medium tracking-[0.06em] whitespace-nowrap text-muted uppercase transition-colors duration-(--time-hover) hover:text-ink';
@@ -47,7 +39,7 @@ export function PanelSection({ id, title, count, hint, status, onAdd, addLabel, 
     <section aria-label={title} data-section={id} className="flex flex-col gap-px py-1.5">
       <div className="group/section relative flex items-center">
         <button type="button" aria-expanded={isOpen} onClick={toggle} className={SECTION_TOGGLE_CLASS}>
-          <Chevron isOpen={isOpen} />
+          <ChevronIcon expanded={isOpen} size={12} sideways className="text-muted" />
           {title}
           {count ? <span className="text-faint tabular-nums">{count}</span> : null}
           <span

@@ -1,11 +1,11 @@
 import { memo, type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { ChatMessage } from '../../../../common/chat';
+import { ChevronIcon } from '../../../kit/chevron-icon';
 import { cn } from '../../../lib/cn';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { ThinkingBlock } from '../thinking-block';
 import { useCallConnection } from './call-connection';
 import { CallDetails } from './call-details';
-import { ChevronIcon } from './chevron-icon';
 import { captionOf, chatMessageToToolCallEntry, hasInputs, type ToolCallEntry, usedTools } from './tool-call-entry';
 import { ToolIcon } from './tool-icon';
 
@@ -50,7 +50,7 @@ export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExt
       >
         <StackedIcons calls={calls} />
         <span className="tabular-nums">{usedTools(calls.length)}</span>
-        <ChevronIcon expanded={expanded} />
+        <ChevronIcon expanded={expanded} className="text-muted" />
       </button>
       {expanded && (
         <StepList steps={steps}>
@@ -172,7 +172,7 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
             className="flex h-7 min-w-0 items-center gap-1 rounded-sm"
           >
             {title}
-            <ChevronIcon expanded={isOpen} size={14} />
+            <ChevronIcon expanded={isOpen} size={14} className="text-muted" />
           </button>
         ) : (
           title

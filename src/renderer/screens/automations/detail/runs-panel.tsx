@@ -1,13 +1,13 @@
-import { ChevronRight, Play } from 'lucide-react';
+import { Play } from 'lucide-react';
 import { type AutomationRun, isLiveRun } from '../../../../common/automations';
 import { cancelAutomationRun, fetchAutomationRun } from '../../../api/automations';
 import { Button } from '../../../kit/button';
+import { ChevronIcon } from '../../../kit/chevron-icon';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { LoadError } from '../../../kit/load-error';
 import { Panel } from '../../../kit/panel';
 import { SectionHeader } from '../../../kit/section-header';
 import { StatusPill } from '../../../kit/settings/status-pill';
-import { cn } from '../../../lib/cn';
 import { useResource } from '../../../lib/resource';
 import { useTick } from '../../../lib/use-tick';
 import { RunStatusPill } from '../../../widgets/automations/automation-badges';
@@ -111,12 +111,7 @@ function RunRow({ run, wait, isOpen, onClick }: RowProps) {
         </span>
       </span>
       <span className="text-xs text-faint tabular-nums @max-2xl:hidden">{formatDuration(startedAt, finishedAt)}</span>
-      <ChevronRight
-        size={14}
-        strokeWidth={2}
-        aria-hidden
-        className={cn('shrink-0 text-faint transition-transform duration-(--time-turn)', isOpen && 'rotate-90')}
-      />
+      <ChevronIcon expanded={isOpen} size={14} sideways className="text-faint" />
     </button>
   );
 }

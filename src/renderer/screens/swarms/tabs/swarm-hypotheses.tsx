@@ -1,9 +1,10 @@
-import { ChevronRight, Lightbulb, Trophy } from 'lucide-react';
+import { Lightbulb, Trophy } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { SwarmAgent, SwarmCritique, SwarmHypothesis } from '../../../../common/swarms';
 import { Markdown } from '../../../content/markdown/markdown';
 import { Badge } from '../../../kit/badge';
 import { cardRowClass } from '../../../kit/card-row';
+import { ChevronIcon } from '../../../kit/chevron-icon';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { PageRows } from '../../../kit/page-rows';
 import { cn } from '../../../lib/cn';
@@ -68,7 +69,6 @@ interface RowProps extends Ranked {
 
 function HypothesisRow({ hypothesis, place, author, isOpen, onToggle }: RowProps) {
   const { title, status, critiques, wins, matches, elo } = hypothesis;
-  const mark = { size: 14, strokeWidth: 1.75 };
   return (
     <button
       type="button"
@@ -81,13 +81,9 @@ function HypothesisRow({ hypothesis, place, author, isOpen, onToggle }: RowProps
     >
       <span className="min-w-4 text-right text-sm text-faint tabular-nums">{place}</span>
       {place === 1 && !isRejected(hypothesis) ? (
-        <Trophy {...mark} aria-label="Leading" className="text-warning" />
+        <Trophy size={14} strokeWidth={1.75} aria-label="Leading" className="text-warning" />
       ) : (
-        <ChevronRight
-          {...mark}
-          aria-hidden
-          className={cn('text-muted transition-transform duration-(--time-turn)', isOpen && 'rotate-90')}
-        />
+        <ChevronIcon expanded={isOpen} size={14} sideways className="text-muted" />
       )}
       <span className="min-w-0 flex-1">
         <span title={title} className="block truncate font-medium text-ink">
