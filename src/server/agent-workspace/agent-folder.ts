@@ -4,7 +4,7 @@ import { conflict } from '../core/failure';
 import { wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
-import { type RoomRow, requireActive, requireRoomRole } from '../rooms/room';
+import { type RoomAccess, requireActive, requireRoomRole } from '../rooms/room';
 import { type SeatRow, seatFolder, seatOf } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
 
@@ -19,13 +19,10 @@ type FolderRequest = {
 
 type WithoutFolder<Payload> = Payload extends unknown ? Omit<Payload, 'repoPath'> : never;
 
-/** The folder in which an agent works, on whatever machine that is. */
-export interface AgentFolder {
-  room: RoomRow;
+/** The folder in which an agent works, on whatever machine that is, for a person with these rights. */
+export interface AgentFolder extends RoomAccess {
   seat: SeatRow;
   machine: MachineRow;
-  /** Whether they may do more than look. */
-  mayWork: boolean;
   ask<K extends FolderRequest>(
     name: K,
     payload: WithoutFolder<WorkerRequests[K]['payload']>,
@@ -50,10 +47,9 @@ export function agentFolder(
   if (!path) throw conflict(`${seat.label} has no folder.`);
   const machine = seatMachine(db, seat, access.room);
   return {
-    room: access.room,
+    ...access,
     seat,
     machine,
-    mayWork: access.role !== 'viewer' || access.canManage,
     async ask(name, payload) {
       if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, access.room.org_id);
       return machineLink(ctx).request(machine.id, name, { ...payload, repoPath: path } as never);

@@ -4,7 +4,16 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type StubGithub, startStubGithub } from '../../../test/stub-github';
 import type { AskDigest } from '../../common/ask';
 import type { ToolApprovalRequest } from '../../common/chat';
-import { commitFiles, gitHome, makeRemote, makeRepo, read, runGit } from '../../main/worker/testing/git-fixture';
+import {
+  commitFiles,
+  gitHome,
+  makeRemote,
+  makeRepo,
+  read,
+  runGit,
+  writeFiles,
+} from '../../main/worker/testing/git-fixture';
+import { refreshDiff } from '../room-agents/diffs';
 import { messagesBefore } from '../runs/messages';
 import { playMachine, startTestMachine, type TestMachine } from '../testing/machine';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
@@ -309,6 +318,41 @@ test('folders for a new agent are listed and picked on the machine', async () =>
   expect(listing.entries).toContainEqual({ name: 'start', path: join(home.path, 'start'), isGitRepo: true });
   expect((await owner.call('POST', '/workers/pick-folder', {})).body).toEqual({ path: null });
   expect((await editor.call('POST', '/workers/pick-folder', {})).body.error).toContain('None of your computers');
+});
+
+test('whoever can’t open a file reads its lines in no diff either, and still sees that it changed', async () => {
+  const secret = (change = '') => `${'PASSWORD=sesame\n'.repeat(9)}${change}`;
+  const kept = { 'config/.env': secret(), 'server.pem': secret(), 'README.md': 'Before\n' };
+  commitFiles(folder, 'Keys', kept);
+  const { sha } = (await look('git')).body.commits[0];
+  runGit(folder, 'mv', 'server.pem', 'moved.txt');
+  writeFiles(folder, {
+    'config/.env': secret('NEW=1\n'),
+    'moved.txt': secret('NEW=1\n'),
+    'config/"new".pem': secret(),
+    'README.md': 'After\n',
+  });
+
+  const diffsFor = async (who: TestPerson) => {
+    const window = await who.socket({ roomId: room });
+    const asked = nextEvent<string>(window, 'diff-update');
+    window.emit('request-diff', agent);
+    await asked;
+    const live = nextEvent<string>(window, 'diff-update');
+    refreshDiff(server.ctx, room, agent, 0);
+    const panel = [await look('git', who), await look(`git/show?sha=${sha}`, who)].map(({ body }) => body.diff);
+    return [...panel, await asked, await live];
+  };
+  const [whole, cut] = [await diffsFor(editor), await diffsFor(viewer)];
+  const filesIn = (diff: string) => diff.match(/^diff --git .*/gm);
+  for (const [at, diff] of cut.entries()) {
+    expect(whole[at]).toContain('sesame');
+    expect(diff).not.toContain('sesame');
+    expect(diff).toContain('Viewers can’t open files that hold keys.');
+    expect(diff).toMatch(/^\+(Before|After)$/m);
+    expect(filesIn(diff)).toEqual(filesIn(whole[at]!));
+  }
+  expect(filesIn(cut[0]!)).toHaveLength(4);
 });
 
 test('a machine that is away is named as the reason', async () => {

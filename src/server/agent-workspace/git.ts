@@ -16,6 +16,7 @@ import type { AgentFolder } from './agent-folder';
 import { confirmAction } from './confirm-action';
 import { termsOf } from './git-actions';
 import { githubTokenOn } from './github-token-on';
+import { readableDiff } from './secret-files';
 
 /** The panel doesn't wait longer for GitHub. */
 const GITHUB_MS = 1500;
@@ -31,7 +32,7 @@ export async function readGit(ctx: ServerContext, folder: AgentFolder): Promise<
   const { pr_url: prUrl } = seatOf(ctx.db, folder.room.id, folder.seat.id);
   // Long where much was never pushed, and nothing that people see.
   const { unpushed: _, ...shown } = snapshot;
-  return { ...shown, branch, ...(prUrl && { prUrl }) };
+  return { ...shown, diff: readableDiff(folder, shown.diff), branch, ...(prUrl && { prUrl }) };
 }
 
 /** The pull requests that were over when GitHub said so last. */
@@ -67,7 +68,7 @@ async function askWhetherEnded(ctx: ServerContext, orgId: string, prUrl: string)
 
 export async function readCommit(folder: AgentFolder, sha: string): Promise<{ diff: string; truncated: boolean }> {
   const { diff = '' } = await folder.ask('worker:workspace-git-action', { action: 'show', sha });
-  return { diff, truncated: diff.length >= MAX_DIFF };
+  return { diff: readableDiff(folder, diff), truncated: diff.length >= MAX_DIFF };
 }
 
 export async function actOnGit(

@@ -1,14 +1,15 @@
+import { readableDiff } from '../agent-workspace/secret-files';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
+import type { RoomConnection } from '../rooms/connections';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
 import { connectionsIn } from '../rooms/people';
-import { roomById } from '../rooms/room';
+import { roomAccess, roomById } from '../rooms/room';
 import { type SeatRow, seatFolder, seatOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
-import { roomChannel, toChannel } from '../runs/messages';
 
 /** The agent's whole change as git sees it in its folder now; the seat follows its branch and its origin. */
 export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<string> {
@@ -26,6 +27,12 @@ export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<strin
   return snapshot.diff;
 }
 
+/** Shows an agent's diff in one window, as its person may read it. */
+export function sendDiff(ctx: ServerContext, to: RoomConnection, diff: string, agentId: string): void {
+  const access = roomAccess(ctx.db, to.person, to.roomId);
+  if (access) to.socket.emit('diff-update', readableDiff(access, diff), agentId);
+}
+
 const EDITS_MS = 1000;
 const planned = perServer(() => new Map<string, NodeJS.Timeout>());
 
@@ -39,9 +46,7 @@ export function refreshDiff(ctx: ServerContext, roomId: string, agentId: string,
     if (!ctx.db.open) return;
     try {
       const diff = await readDiff(ctx, seatOf(ctx.db, roomId, agentId));
-      if (connectionsIn(ctx, roomId).length > 0) {
-        toChannel(ctx, roomChannel(roomId)).emit('diff-update', diff, agentId);
-      }
+      for (const connection of connectionsIn(ctx, roomId)) sendDiff(ctx, connection, diff, agentId);
     } catch (error) {
       // Without git or without the machine there is nothing to show; the next edit tries again.
       if (!(error instanceof Failure)) console.error('[server] diff', error);

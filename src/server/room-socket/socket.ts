@@ -6,7 +6,7 @@ import { sentDirectMessages } from '../dms/direct-message';
 import { wakeHosted } from '../hosted/hosted';
 import { statusDetail } from '../room-agents/agent-runs';
 import { skipQuestions } from '../room-agents/ask-questions';
-import { readDiff } from '../room-agents/diffs';
+import { readDiff, sendDiff } from '../room-agents/diffs';
 import { messageAgent, messageText, ploveExtras, postInSpace } from '../room-agents/messaging';
 import { approvePlan, dismissPlan } from '../room-agents/plans';
 import { revertChanges } from '../room-agents/reverts';
@@ -96,7 +96,7 @@ function listenToTranscript(ctx: ServerContext, connection: RoomConnection): voi
     const seat = agentId ? seatOf(db, roomId, agentId) : seatsOf(db, roomId)[0];
     if (!seat) return;
     if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
-    socket.emit('diff-update', await readDiff(ctx, seat), seat.id);
+    sendDiff(ctx, connection, await readDiff(ctx, seat), seat.id);
   });
   listen(connection, 'revert-changes', [z.object({ messageId: id })], ({ messageId }) =>
     revertChanges(ctx, person, roomId, messageId),
