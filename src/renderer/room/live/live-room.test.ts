@@ -2,6 +2,7 @@
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../../../common/chat';
 import { MAX_OFFLINE_MESSAGES, type OfflineChat } from '../../../common/desktop';
+import type { DriveRequest } from '../../../common/rooms';
 import { installDesktop } from '../../testing/desktop';
 import { agent, message, snapshot, startRoomServer } from '../../testing/room-server';
 
@@ -21,7 +22,7 @@ installDesktop({ launch: { serverUrl: server.url, webUrl: server.url }, offline 
 const { flushOfflineReplica } = await import('../../api/offline-replica');
 const { setTokenGetter } = await import('../../api/token');
 const { peekStreamContent, subscribeStreamContent } = await import('../../chat/timeline/stream-store');
-const { liveRoom } = await import('./live-room');
+const { LiveRoom, liveRoom } = await import('./live-room');
 
 let number = 0;
 let room: ReturnType<typeof liveRoom>;
@@ -307,6 +308,24 @@ test('who waited for control when the connection was lost can ask again', async 
   room.actions.requestDrive('a', vi.fn());
   await loseConnection();
   expect(state().pendingOutgoingDrive).toBeNull();
+});
+
+test('a request for control that was dismissed stays so after a reload, and one that was granted in vain comes back', async () => {
+  const [ann, ben] = ['Ann', 'Ben'].map((name) => ({ id: name, socketId: name, name })) as [DriveRequest, DriveRequest];
+  server.joined = (socket) => {
+    socket.emit('room-snapshot', snapshot());
+    socket.emit('drive-requests', { asked: [ann, ben], own: null });
+  };
+  enter();
+  await vi.waitFor(() => expect(state().pendingRequests).toHaveLength(2));
+  room.actions.dismissDriveRequest(ann);
+  room.actions.grantDrive(ben, undefined, vi.fn());
+  expect(state().answeredRequestIds).toEqual(['Ann', 'Ben']);
+  leave();
+  room = new LiveRoom(room.id);
+  enter();
+  await vi.waitFor(() => expect(state().pendingRequests).toHaveLength(2));
+  expect(state().answeredRequestIds).toEqual(['Ann']);
 });
 
 test('a revert is over once an older server, which gives no answer, tells so', async () => {

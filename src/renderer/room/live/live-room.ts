@@ -2,7 +2,7 @@ import type { RoomClientEvents } from '../../../common/room-events';
 import { desktop } from '../../api/platform';
 import { showToast } from '../../kit/toast';
 import { createOutbox, type Outbox } from './outbox';
-import { type RoomActions, roomActions } from './room-actions';
+import { dismissedRequests, type RoomActions, roomActions } from './room-actions';
 import { openRoomLine, type RoomLine } from './room-socket';
 import { EMPTY_ROOM, ROOM_REDUCERS, type RoomSocketState, withChange } from './room-state';
 import { createTranscript, type RoomTranscript } from './room-transcript';
@@ -20,7 +20,7 @@ export type OnKicked = (reason?: string) => unknown;
  */
 export class LiveRoom {
   readonly actions: RoomActions & Pick<RoomTranscript, 'loadOlderHistory'> & Pick<Outbox, 'send'>;
-  private state = EMPTY_ROOM;
+  private state: RoomSocketState = { ...EMPTY_ROOM, answeredRequestIds: dismissedRequests() };
   private readonly listeners = new Set<() => void>();
   private readonly views = new Set<{ onKicked: OnKicked }>();
   /** The reload count with which each tab has entered since the connection was opened. */

@@ -1,8 +1,9 @@
 import type { FailureCode } from '../../../common/failure-codes';
 import type { Answer, PloveExtras, RoomServerEvents } from '../../../common/room-events';
 import type { DriveRequest } from '../../../common/rooms';
+import { readStoredJson, writeStored } from '../../lib/page-storage';
 import type { RoomSocket } from './room-socket';
-import { driveRequestId, type RoomSocketState } from './room-state';
+import { driveRequestId, listOf, type RoomSocketState } from './room-state';
 
 export interface ReviewFlagRequest {
   note?: string;
@@ -26,6 +27,11 @@ function givenExtras(extras: PloveExtras): PloveExtras | null {
   return given.length > 0 ? Object.fromEntries(given) : null;
 }
 
+const DISMISSED_KEY = 'plove:dismissedRequests';
+
+/** The requests for control that this window's person has dismissed: a reload doesn't bring them back. */
+export const dismissedRequests = () => listOf(readStoredJson(DISMISSED_KEY, 'session') as string[] | null);
+
 export type RoomActions = ReturnType<typeof roomActions>;
 
 /**
@@ -45,7 +51,7 @@ export function roomActions(
     (refusal, code) =>
       refusal !== null && onRefused(refusedFor(refusal, code));
 
-  const dismissDriveRequest = (request: DriveRequest) =>
+  const hideDriveRequest = (request: DriveRequest) =>
     change({ answeredRequestIds: [...getState().answeredRequestIds, driveRequestId(request)] });
 
   return {
@@ -133,9 +139,12 @@ export function roomActions(
       });
       if (agentId) emit('grant-drive', agentId, socketId, answer);
       else emit('grant-drive', socketId, null, answer);
-      dismissDriveRequest(request);
+      hideDriveRequest(request);
     },
-    dismissDriveRequest,
+    dismissDriveRequest(request: DriveRequest): void {
+      hideDriveRequest(request);
+      writeStored(DISMISSED_KEY, JSON.stringify([...dismissedRequests(), driveRequestId(request)]), 'session');
+    },
 
     flagReview: (request: ReviewFlagRequest) => void emit('flag-review', request),
     ackReview: (pingId: string, onRefused: OnRefused) => void emit('ack-review', pingId, unlessRefused(onRefused)),
