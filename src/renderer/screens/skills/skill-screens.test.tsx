@@ -100,6 +100,14 @@ test('a changed draft stays in its workspace, an unchanged one follows the switc
   expect([alert(), field('Skill name').value]).toEqual(['Refused.', ' Changed ']);
 });
 
+test('whoever writes a new skill keeps the keys when its workspace changes under their hands', async () => {
+  await show(<SkillCreateScreen />);
+  const content = field('SKILL.md content');
+  content.focus();
+  await switchTo('other');
+  expect(document.activeElement).toBe(content);
+});
+
 test('what is typed during a save stays; else the answer becomes the draft', async () => {
   await show(<SkillDetailScreen />);
   const save = pending<Skill>();

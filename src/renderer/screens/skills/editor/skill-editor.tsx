@@ -41,9 +41,9 @@ export function SkillEditor({ skillId, org, ...callbacks }: Props) {
   if (skillId && loading) {
     return <Spinner className="justify-center rounded-lg border border-line bg-surface py-16">Loading skill…</Spinner>;
   }
-  return (
-    <OpenSkill key={editing.org} editing={editing} catalog={catalog} isElsewhere={editing.org !== org} {...callbacks} />
-  );
+  // A new one may turn to another workspace under its writer's hands, as when its team is lost.
+  const key = skillId && editing.org;
+  return <OpenSkill key={key} editing={editing} catalog={catalog} isElsewhere={editing.org !== org} {...callbacks} />;
 }
 
 interface OpenProps extends EditorCallbacks {
