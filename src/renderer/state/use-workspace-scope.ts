@@ -77,7 +77,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
       const [text, other] = [entryOf(place), entryOf(own)];
       if (own === place || !text) return false;
       // The newer one may be under its writer's hands, so the form shows that, and the list the other.
-      if (other && other.at < text.at) moveDraft(own, own.replace(':new:personal', ':new:pers_'));
+      if (other && other.at < text.at) moveDraft(own, own.replace(':new:personal', `:new:pers_${other.at}`));
       moveDraft(place, own);
       return true;
     });

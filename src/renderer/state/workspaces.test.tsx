@@ -10,7 +10,6 @@ vi.mock('../api/orgs', () => api);
 
 const { notifyOrgsChanged, readSelectedWorkspace, writeSelectedWorkspace } = await import('../api/workspace-scope');
 const { changeDraft, getDraft, newPlace, NO_TEXT } = await import('./drafts');
-const { setEntry } = await import('./stored-drafts');
 const { LeftForWorkspaces } = await import('../widgets/drafts/left-in-list');
 const { clearOrgs, reloadOrgs, setOrgs } = await import('./orgs-store');
 const { Toasts } = await import('../kit/toast');
@@ -93,24 +92,26 @@ test('a team that is gone gives way to the personal workspace, one that was just
 test('where a team’s text and a personal one wait, whoever writes goes on in the same one, and finds the other', async () => {
   render(<LeftForWorkspaces kind="issue" />);
   const { result } = renderHook(() => useWorkspaceScope());
-  const inForm = (workspace: string) => getDraft(newPlace(':issue', workspace), NO_TEXT).text;
-  const write = (workspace: string, text: string) => {
-    vi.advanceTimersByTime(1);
-    act(() => changeDraft(newPlace(':issue', workspace), NO_TEXT, { text }));
-  };
+  const place = (workspace: string) => newPlace(':issue', workspace);
+  const left: string[] = [];
   vi.useFakeTimers({ toFake: ['Date'] });
-  for (const [first, last] of [
+  for (const written of [
+    ['personal', 'team'],
     ['personal', 'team'],
     ['team', 'personal'],
-  ] as const) {
+  ]) {
     await act(async () => setOrgs([personal, org('team')]));
-    write(first, `Begun in ${first}`);
-    write(last, `Half a sentence in ${last}`);
+    const texts = written.map((workspace) => `Begun in ${workspace} ${left.length}`);
+    for (const [index, text] of texts.entries()) {
+      vi.advanceTimersByTime(1);
+      act(() => changeDraft(place(written[index]!), NO_TEXT, { text }));
+    }
     await act(async () => setOrgs([personal]));
     expect(result.current.scope).toBe('personal');
-    expect(inForm('personal')).toBe(`Half a sentence in ${last}`);
-    expect(screen.getByRole('region').textContent).toContain(`Begun in ${first}`);
-    for (const place of ['personal', 'team', 'pers_']) act(() => setEntry(`:issue:new:${place}`, null));
+    expect(getDraft(place('personal'), NO_TEXT).text).toBe(texts[1]);
+    left.push(texts[0]!);
+    const listed = screen.getAllByRole('region').map(({ textContent }) => /Begun.*/.exec(textContent!)?.[0]);
+    expect(listed.sort()).toEqual([...left].sort());
   }
   vi.useRealTimers();
 });
