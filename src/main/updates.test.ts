@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isNewer } from '../common/versions';
 import { broadcastTo } from './broadcast';
 import { FakeShell } from './testing/fake-shell';
-import { createUpdates, isNewer } from './updates';
+import { createUpdates } from './updates';
 
 let shell: FakeShell;
 const facility = { check: vi.fn(), download: vi.fn(), installOnExit: vi.fn() };
