@@ -1,5 +1,5 @@
 /** To-do lists as agent tools write them: every tool names their parts differently. */
-import { isRecord, type JsonRecord } from './json-record';
+import { isRecord, type JsonRecord, parseJson } from './json-record';
 import type { TodoItem } from './worker';
 
 const asText = (value: unknown) => (typeof value === 'object' ? '' : String(value));
@@ -28,14 +28,7 @@ export function normalizeTodoStatus(raw: unknown): TodoItem['status'] {
 
 /** Tool arguments as a record: a JSON text is parsed, a bare list is taken as a to-do list. */
 export function coerceArgsObject(args: unknown): JsonRecord | undefined {
-  let value = args;
-  if (typeof value === 'string') {
-    try {
-      value = JSON.parse(value);
-    } catch {
-      return undefined;
-    }
-  }
+  const value = typeof args === 'string' ? parseJson(args) : args;
   if (Array.isArray(value)) return { todos: value };
   return isRecord(value) ? value : undefined;
 }

@@ -1,5 +1,6 @@
 /** What a tool call's message says: its detail when it began and its result, as one text. */
 
+import { type JsonRecord, parseJson } from './json-record';
 import { beginning } from './shorten';
 
 export const TOOL_RESULT_DETAIL_LIMIT = 100_000;
@@ -53,11 +54,4 @@ export const subjectIn = (inputs: Record<string, unknown>): string | undefined =
     | string
     | undefined;
 
-export function parseObject(text: string): Record<string, unknown> | null {
-  if (!text.startsWith('{')) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
+export const parseObject = (text: string) => (text.startsWith('{') ? parseJson<JsonRecord>(text) : null);

@@ -1,13 +1,15 @@
+import type { ChatMessage } from '../../common/chat';
 import {
   MAX_OFFLINE_ROOMS,
   type OfflineChat,
   type OfflineUpsertPatch,
   type TranscriptCommitOptions,
 } from '../../common/desktop';
+import { parseJson } from '../../common/json-record';
 import type { RoomInfo } from '../../common/rooms';
 import { isPersonalWorkspace } from '../../common/workspaces';
 import { type Connection, type OfflineDatabase, withTx } from './database';
-import { asMessages, insertMessages, parseJson, trimMessages } from './messages';
+import { asMessages, insertMessages, trimMessages } from './messages';
 
 const BACKFILL_FRESH_MS = 15 * 60_000;
 const BACKFILL_RETRY_MS = 60_000;
@@ -70,8 +72,10 @@ function applyPatch(db: Connection, userId: string, roomId: string, patch: Offli
   if (clearHasMoreByAgent) {
     byAgent = {};
   } else if (hasMoreByAgent) {
-    const held = db.prepare('SELECT has_more_by_agent FROM room_state WHERE user_id = ? AND room_id = ?').pluck();
-    byAgent = { ...parseJson(held.get(userId, roomId), {}), ...hasMoreByAgent };
+    const held = db
+      .prepare<string[], string>('SELECT has_more_by_agent FROM room_state WHERE user_id = ? AND room_id = ?')
+      .pluck();
+    byAgent = { ...parseJson<object>(held.get(userId, roomId)), ...hasMoreByAgent };
   }
   db.prepare(
     `UPDATE room_state SET
@@ -104,7 +108,7 @@ export function offlineCache(database: OfflineDatabase) {
           )
           .all(userId);
         return rows.flatMap((row) => {
-          const room = parseJson<RoomInfo | null>(row.json, null);
+          const room = parseJson<RoomInfo>(row.json);
           if (!room?.id) return [];
           const matches = row.scope_key === scopeKey || (room.orgId || 'personal') === scopeKey;
           return matches ? room : [];
@@ -115,8 +119,8 @@ export function offlineCache(database: OfflineDatabase) {
     getOfflineRoom(userId: string, roomId: string): RoomInfo | null {
       if (!roomIdOk(roomId)) return null;
       return database.use(null, (db) => {
-        const held = db.prepare('SELECT json FROM rooms WHERE user_id = ? AND room_id = ?').pluck();
-        const room = parseJson<RoomInfo | null>(held.get(userId, roomId), null);
+        const held = db.prepare<string[], string>('SELECT json FROM rooms WHERE user_id = ? AND room_id = ?').pluck();
+        const room = parseJson<RoomInfo>(held.get(userId, roomId));
         return room?.id ? room : null;
       });
     },
@@ -148,15 +152,15 @@ export function offlineCache(database: OfflineDatabase) {
           read += 1;
           length += row.json.length;
           oldest = { ts: row.ts, id: row.message_id };
-          const message = parseJson<OfflineChat['messages'][number] | null>(row.json, null);
+          const message = parseJson<ChatMessage>(row.json);
           if (message?.id) messages.push(message);
         }
         if (read === 0 && !before && !state?.synced_at) return null;
         return {
           messages: messages.reverse(),
-          agents: parseJson(state?.agents_json, []),
+          agents: parseJson<OfflineChat['agents']>(state?.agents_json) ?? [],
           hasMoreHistory: state?.has_more === 1,
-          hasMoreByAgent: parseJson(state?.has_more_by_agent, {}),
+          hasMoreByAgent: parseJson<OfflineChat['hasMoreByAgent']>(state?.has_more_by_agent) ?? {},
           syncedAt: state?.synced_at ?? 0,
           ...(olderCached && { olderCached }),
         };

@@ -1,5 +1,6 @@
 import { type ChatMessage, mergeChatMessage } from '../../common/chat';
 import { MAX_OFFLINE_MESSAGES } from '../../common/desktop';
+import { parseJson } from '../../common/json-record';
 import type { Connection } from './database';
 
 const MAX_MESSAGE_JSON = 1_500_000;
@@ -14,16 +15,6 @@ interface PackedMessage {
 
 const cut = (text: string | undefined, length: number) =>
   typeof text === 'string' && text.length > length ? text.slice(0, length) + TRUNCATED : text;
-
-/** The value of a stored JSON text, or the fallback when there is none to be read. */
-export function parseJson<T>(raw: unknown, fallback: T): T {
-  if (typeof raw !== 'string' || raw === '') return fallback;
-  try {
-    return JSON.parse(raw);
-  } catch {
-    return fallback;
-  }
-}
 
 /** The message as it is stored, shrunk when it is very long; null when it can't be kept at all. */
 export function packMessage(message: ChatMessage | null | undefined): PackedMessage | null {
@@ -70,7 +61,7 @@ export function insertMessages(db: Connection, userId: string, roomId: string, m
   for (const { message, json } of messages) {
     const held = read.get(userId, roomId, message.id);
     if (held === json) continue;
-    const heldMessage = parseJson<ChatMessage | null>(held, null);
+    const heldMessage = parseJson<ChatMessage>(held);
     const merged = heldMessage ? packMessage(mergeChatMessage(heldMessage, message))?.json : json;
     // The same message may come with its fields in another order, or without some that are held.
     if (merged === undefined || merged === held) continue;

@@ -1,3 +1,4 @@
+import { parseJson } from '../../common/json-record';
 import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 
@@ -26,14 +27,6 @@ export class GithubAway extends Failure {
 export class GithubDenied extends Failure {
   constructor(sentence: string) {
     super(409, sentence);
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
   }
 }
 

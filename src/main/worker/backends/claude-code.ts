@@ -1,5 +1,5 @@
 import { AGENT_TOOLS } from '../../../common/agent-tools';
-import { isObject, type JsonRecord } from '../../../common/json-record';
+import { isObject, type JsonRecord, parseJson } from '../../../common/json-record';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, StreamParseContext } from '../backend';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
@@ -212,7 +212,7 @@ export class ClaudeCodeBackend implements AgentBackend {
 
   private startToolWhenWhole({ callId, name, inputJson }: StreamingToolBlock): AgentEvent[] {
     if (hasKeys(this.pendingTools.get(callId)?.args)) return [];
-    const args = tryParseToolArgs(inputJson);
+    const args = asRecord(parseJson(inputJson));
     return args ? this.startTool(callId, name, args) : [];
   }
 
@@ -377,14 +377,6 @@ function emitThinking(chunk: string, { thinkingBuf }: StreamParseContext): Agent
 function blockIndex({ index }: JsonRecord): number {
   const number = typeof index === 'number' ? index : Number.parseFloat(asText(index));
   return Number.isFinite(number) ? number : 0;
-}
-
-function tryParseToolArgs(json: string): JsonRecord | undefined {
-  try {
-    return asRecord(JSON.parse(json));
-  } catch {
-    return undefined;
-  }
 }
 
 function messageContent(line: JsonRecord): JsonRecord[] {

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CLAUDE_SIGN_INS } from '../../../common/agent-tools';
 import type { JsonRecord } from '../../../common/json-record';
@@ -7,6 +6,7 @@ import { claudeFolder } from '../config-dir';
 import { asRecord, compactJson } from '../events/json';
 import { claudeGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { writePrivateFile } from './private-file';
+import { parseRecord, readText } from './project-file';
 
 const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit|Read|Grep|Glob';
 const OTHER_SERVERS = '^mcp__(?!plove_(room|hub)__).*';
@@ -22,14 +22,6 @@ const denyReadRule = (pattern: string) =>
 
 const SIGN_INS = new Set(['ANTHROPIC_API_KEY', ...CLAUDE_SIGN_INS]);
 
-function readSettings(file: string): JsonRecord {
-  try {
-    return asRecord(JSON.parse(readFileSync(file, 'utf8'))) ?? {};
-  } catch {
-    return {};
-  }
-}
-
 /**
  * What takes the place of a key or login in the person's own settings, which would go before the run's key, and of the
  * address, headers and names of models that belong to it.
@@ -40,7 +32,7 @@ function keySettings({ ANTHROPIC_API_KEY: key = '' }: Record<string, string> = {
     join(claudeFolder(process.env), 'settings.json'),
     join(cwd, '.claude', 'settings.json'),
     join(cwd, '.claude', 'settings.local.json'),
-  ].map(readSettings);
+  ].map((file) => parseRecord(readText(file)) ?? {});
   const set = own.flatMap(({ env }) => Object.entries(asRecord(env) ?? {}).flatMap(([name, to]) => (to ? [name] : [])));
   const hasHelper = own.some(({ apiKeyHelper }) => apiKeyHelper);
   if (!hasHelper && !set.some((name) => SIGN_INS.has(name))) return {};

@@ -3,7 +3,7 @@ import { mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promis
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { applyEdits, modify, type ParseError, parse } from 'jsonc-parser';
-import type { JsonRecord } from '../../../common/json-record';
+import { type JsonRecord, parseJson } from '../../../common/json-record';
 import { asRecord, asText, compactJson, isBlank } from '../events/json';
 import { parseRecord } from './project-file';
 
@@ -23,12 +23,7 @@ const DEFAULT_NUVRA_MODELS: ProxyModel[] = [
 
 /** The models behind the workspace's proxy as the run names them; the built-in ones when it names none. */
 export function parseNuvraModels(config: string | undefined): ProxyModel[] {
-  let list: unknown;
-  try {
-    list = JSON.parse(config ?? '');
-  } catch {
-    return DEFAULT_NUVRA_MODELS;
-  }
+  const list = parseJson(config);
   const models = new Map<string, ProxyModel>();
   for (const item of Array.isArray(list) ? list : []) {
     const entry = asRecord(item);

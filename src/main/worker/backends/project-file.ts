@@ -16,7 +16,7 @@ import {
 import { uptime } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { JsonRecord } from '../../../common/json-record';
+import { type JsonRecord, parseJson } from '../../../common/json-record';
 import { getConfigDir } from '../config-dir';
 import { asRecord, compactJson } from '../events/json';
 import { addExcludeRule, removeExcludeRule } from '../git-exclude';
@@ -152,15 +152,9 @@ function takeBack(now: unknown, ours: unknown, before: unknown): unknown {
   return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
 }
 
-export function parseRecord(text: string | null): JsonRecord | undefined {
-  try {
-    return asRecord(JSON.parse(text ?? ''));
-  } catch {
-    return undefined;
-  }
-}
+export const parseRecord = (text: string | null): JsonRecord | undefined => asRecord(parseJson(text));
 
-function readText(file: string): string | null {
+export function readText(file: string): string | null {
   try {
     return readFileSync(file, 'utf8');
   } catch {

@@ -1,4 +1,4 @@
-import { isObject, type JsonRecord } from '../../../common/json-record';
+import { isObject, type JsonRecord, parseJson } from '../../../common/json-record';
 import type { ModelOption } from '../../../common/worker';
 import { asRecord, firstFilledText, firstPresent } from '../events/json';
 
@@ -52,7 +52,8 @@ export function parseCodexModels(output: string): ModelOption[] {
   const lines = cleanLines(output);
   const text = lines.join('\n');
   const start = text.search(/[[{]/);
-  const fromJson = start < 0 ? [] : parseJson(text.slice(start)).flatMap(codexModel);
+  const listed = start < 0 ? [] : parseJson(text.slice(start));
+  const fromJson = entriesOf(listed, ['models', 'data', 'items', 'available']).flatMap(codexModel);
   if (fromJson.length > 0) return mergeModelLists(fromJson);
   return mergeModelLists(
     lines.flatMap((line) => {
@@ -61,14 +62,6 @@ export function parseCodexModels(output: string): ModelOption[] {
       return MODEL_TOKEN.test(id) ? codexModel({ id, label }) : [];
     }),
   );
-}
-
-function parseJson(text: string): unknown[] {
-  try {
-    return entriesOf(JSON.parse(text), ['models', 'data', 'items', 'available']);
-  } catch {
-    return [];
-  }
 }
 
 function codexModel(entry: unknown): ModelOption[] {
