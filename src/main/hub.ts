@@ -3,6 +3,7 @@ import { isAppPath } from '../common/app-path';
 import type { AuthState, HubConnectionState, SessionSummary } from '../common/desktop';
 import { applyChanges, LIST_CHANGES, type ListChanges } from '../common/list-changes';
 import { noticeTerms, notificationHref } from '../common/notices';
+import type { UserNotification } from '../common/workspaces';
 import { emitter } from '../platform/emitter';
 import type { DesktopShell, ShellWindow } from '../platform/shell';
 import type { Auth } from './auth';
@@ -23,16 +24,6 @@ interface Org {
 interface OrgSessions {
   list: SessionSummary[];
   etag?: string;
-}
-
-/** What the host reads of a notice. */
-export interface UserNotification {
-  kind: string;
-  title: string;
-  body: string;
-  roomName: string;
-  roomId?: string;
-  href?: string;
 }
 
 /** The summaries of a workspace's room list. */

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import type { IPty } from '@lydell/node-pty';
-import type { MachineTerminalState } from '../../../common/worker';
+import type { MachineTerminalState, ServerToWorker } from '../../../common/worker';
 import { accountShell, execCli, ownEnv } from '../process';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { createReplyFilter, sanitizeTerminalOutput } from './terminal-input';
@@ -32,14 +32,7 @@ export interface TerminalHooks {
   toolsFound?: Promise<void>;
 }
 
-export interface TerminalOptions {
-  cwd?: string;
-  cols?: number;
-  rows?: number;
-  env?: Record<string, string>;
-  /** Shells that may make room for this one, the first of them first. */
-  left?: string[];
-}
+export type TerminalOptions = Omit<Parameters<ServerToWorker['worker:terminal-open']>[0], 'sessionId'>;
 
 interface Session {
   shell: IPty;
