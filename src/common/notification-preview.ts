@@ -1,4 +1,5 @@
 import { withoutEscapes } from './markdown-escapes';
+import { beginning } from './shorten';
 
 /** Some of the patterns below take quadratic time. */
 const MAX_READ = 4000;
@@ -45,10 +46,7 @@ export function notificationPreview(markdown: string, max = 200): string {
     .replace(/[\ue021-\ue07e]/g, release)
     .replace(/\s+/g, ' ')
     .trim();
-  if (text.length <= max) return text;
-  // Not half of a character that takes two places.
-  const start = text.slice(0, max - 1).replace(/[\ud800-\udbff]$/, '');
-  return `${start.trimEnd()}…`;
+  return text.length > max ? `${beginning(text, max - 1).trimEnd()}…` : text;
 }
 
 /** A text without the signs of its formats. Unlike a preview it keeps every line and word, those of code too. */

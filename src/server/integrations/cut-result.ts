@@ -1,3 +1,4 @@
+import { beginning } from '../../common/shorten';
 import type { ToolResult } from '../agent-tools/hub';
 
 const MAX_TEXT = 100_000;
@@ -12,7 +13,7 @@ export function withTextCut(result: ToolResult): ToolResult {
     left -= text.length;
     if (left >= 0) return text;
     // Half a character is no valid JSON to some agent tools.
-    return room < 0 ? null : text.slice(0, room).replace(/[\ud800-\udbff]$/, '') + MARKER;
+    return room < 0 ? null : beginning(text, room) + MARKER;
   }
   const content = result.content.flatMap((part): ToolResult['content'] => {
     if (part.type === 'text') {

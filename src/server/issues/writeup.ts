@@ -1,6 +1,7 @@
 import type { ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
 import type { FinishedRun } from '../jobs/owner';
+import { decoded } from '../uploads/artifact-links';
 import { dropFiles } from '../uploads/file-store';
 import { type IssueRow, issueById, updateIssue } from './issue';
 import { fileUrl, type IssueFileRow, insertFile, writeIssueFile } from './issue-file';
@@ -22,11 +23,7 @@ function pathOf(address: string): string | null {
   // Agents name a place in a file as "a.ts:12" or "a.ts#L12".
   const path = address.replace(/(:\d{1,7}){1,2}$|#L[\dLC-]{1,20}$/, '');
   if (/^([a-z][a-z0-9+.-]*:|#|\/\/|\/api\/|$)/i.test(path)) return null;
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
+  return decoded(path);
 }
 
 /** Stores the attempt's texts with copies of the files that it links, which else would go with the agent's folder. */

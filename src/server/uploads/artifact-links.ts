@@ -15,7 +15,7 @@ const OWN_FILE_OR_CODE = new RegExp(
 /** Points the links to the agent's own files to their copies, as far as `urlOf` knows one. */
 export const withArtifactLinks = (text: string, urlOf: (path: string) => string | undefined): string =>
   text.replace(OWN_FILE_OR_CODE, (found) =>
-    found.startsWith('`') ? found : (urlOf(decode(found.replace(/^.*?artifacts\//, ''))) ?? found),
+    found.startsWith('`') ? found : (urlOf(decoded(found.replace(/^.*?artifacts\//, ''))) ?? found),
   );
 
 export function linkedFiles(replies: string[]): Set<string> {
@@ -24,7 +24,8 @@ export function linkedFiles(replies: string[]): Set<string> {
   return paths;
 }
 
-function decode(path: string): string {
+/** What can't be read that way stands as it is. */
+export function decoded(path: string): string {
   try {
     return decodeURIComponent(path);
   } catch {
