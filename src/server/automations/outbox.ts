@@ -93,7 +93,7 @@ function sendInApp(ctx: ServerContext, run: AutomationRunRow, letter: NotifyActi
   const written = letter.body.replace(/\s+/g, ' ').slice(0, MAX_NOTICE);
   for (const id of people) {
     const body = written || (seesRun(ctx.db, { id }, run) ? notificationPreview(run.summary ?? '') : '');
-    notify(ctx, [id], { kind, title: letter.title, body, href: letter.href, roomName: '', orgId: run.org_id });
+    notify(ctx, [id], { kind, title: letter.title, body, href: letter.href, orgId: run.org_id });
   }
 }
 

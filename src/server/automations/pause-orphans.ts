@@ -5,15 +5,7 @@ import type { ServerContext } from '../core/app';
 import { notify } from '../notices/notify';
 import { isManager, membersOf } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
-import {
-  type AutomationRow,
-  automationById,
-  automationPath,
-  automationsIn,
-  placeOf,
-  rulesPath,
-  updateAutomation,
-} from './automation';
+import { type AutomationRow, automationsIn, placeOf, rulesPath, updateAutomation } from './automation';
 import { unsentDraftsIn } from './drafts';
 import { seesRun } from './rights';
 import { settingsOfRun } from './run';
@@ -45,7 +37,6 @@ function notifyOfPaused(
         ? `${leaver} has left the workspace. Whoever resumes it becomes its owner.`
         : `${leaver} has left the workspace. Whoever resumes one becomes its owner: ${nameSome(named)}.`,
       href: isOne ? placeOf(first) : href,
-      roomName: '',
       orgId,
     });
   }
@@ -58,15 +49,13 @@ export function notifyOfUnsent(ctx: ServerContext, orgId: string, leaverId: stri
   const leaver = personById(db, leaverId)?.name ?? 'Somebody';
   for (const { userId } of membersOf(ctx, orgId).filter(isManager)) {
     const seen = drafts.filter((draft) => seesRun(db, { id: userId }, draft));
-    const ids = [...new Set(seen.map(({ automation_id }) => automation_id))];
-    const from = ids.flatMap((id) => automationById(db, id) ?? []);
+    const from = automationsIn(db, orgId).filter(({ id }) => seen.some((draft) => draft.automation_id === id));
     if (from.length === 0) continue;
     notify(ctx, [userId], {
       kind: 'review',
       title: `${leaver} left ${seen.length === 1 ? 'a draft that was' : `${seen.length} drafts that were`} never sent`,
       body: `What it says can still be copied, in ${nameSome(from.map(({ name }) => `“${name}”`))}.`,
-      href: from.length === 1 ? automationPath(from[0]!.id, { tab: 'drafts' }) : '/automations',
-      roomName: '',
+      href: from.length === 1 ? placeOf(from[0]!, { tab: 'drafts' }) : '/automations',
       orgId,
     });
   }

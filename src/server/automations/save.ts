@@ -117,7 +117,6 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
         title: `${agent ?? person.name} created the automation “${name}”`,
         body: agent ? 'It is paused until somebody has reviewed and resumed it.' : asRead(settings.prompt),
         href: placeOf(automation),
-        roomName: '',
         orgId,
       },
     );

@@ -120,15 +120,11 @@ export function leaveAgent(ctx: ServerContext, run: AutomationRunRow, next: Part
 }
 
 /** Tells the owner of something that needs them, and whoever the run acts as. */
-export function notifyOwners(
-  ctx: ServerContext,
-  run: AutomationRunRow,
-  noticeFor: (name: string) => Omit<NewNotice, 'roomName'>,
-) {
+export function notifyOwners(ctx: ServerContext, run: AutomationRunRow, noticeFor: (name: string) => NewNotice) {
   const automation = automationById(ctx.db, run.automation_id);
   if (!automation) return;
   const people = [automation.owner_id, automation.actor_id].filter((id) => roleIn(ctx.db, run.org_id, id));
-  const notice = { ...noticeFor(automation.name), roomName: '', orgId: run.org_id };
+  const notice = { ...noticeFor(automation.name), orgId: run.org_id };
   for (const id of new Set(people)) {
     // Whoever the run acts as may be no admin any more.
     if (notice.kind === 'approval' && !mayManage(ctx.db, { id }, automation)) continue;

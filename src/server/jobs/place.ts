@@ -219,7 +219,6 @@ function notifyStarter(ctx: ServerContext, place: PlaceRow, left: Leftovers): vo
     kind: 'stays' in left ? 'run_failed' : 'run_finished',
     title,
     body,
-    roomName: '',
     orgId: place.org_id,
   });
 }

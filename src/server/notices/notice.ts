@@ -7,7 +7,9 @@ import { newId } from '../core/secrets';
 const MONTH = 30 * 24 * 60 * 60 * 1000;
 const MAX_SENT = 500;
 
-export interface NewNotice extends Pick<UserNotification, 'kind' | 'title' | 'body' | 'roomName' | 'roomId' | 'href'> {
+export interface NewNotice extends Pick<UserNotification, 'kind' | 'title' | 'body' | 'roomId' | 'href'> {
+  /** The session or the list that it is from, where people should see that. */
+  roomName?: string;
   /** The workspace that it is about; it goes with it. */
   orgId?: string;
   /** The record that waits for the person; once that is settled, the notice counts as read. */
@@ -41,7 +43,7 @@ export function saveNotice(
   personId: string,
   { orgId, subjectId, ...notice }: NewNotice,
 ): UserNotification {
-  const saved = { ...notice, id: newId('ntc_'), readAt: null, createdAt: Date.now() };
+  const saved = { roomName: '', ...notice, id: newId('ntc_'), readAt: null, createdAt: Date.now() };
   db.prepare(
     `INSERT INTO notices (id, person_id, org_id, kind, title, body, room_name, room_id, href, subject_id, created_at)
      VALUES (@id, @personId, @orgId, @kind, @title, @body, @roomName, @roomId, @href, @subjectId, @createdAt)`,
