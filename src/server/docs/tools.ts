@@ -15,7 +15,7 @@ import { transaction } from '../core/transaction';
 import { personBehind } from '../rooms/person-behind';
 import { roomById } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
-import { automationOf, purposeOf } from '../runs/automation-terms';
+import { purposeOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import { hasOwnOrders } from '../runs/orders';
 import type { RunOriginName, RunRow } from '../runs/run';
@@ -112,11 +112,10 @@ export function docTools(ctx: ServerContext): RoomToolSet {
     throw notFound('There is no such doc here, or it isn’t shared with you. Look for it with plove_list_docs.');
   }
 
-  /** What an agent writes after it has read others' words may hold them. An event's are a stranger's. */
+  /** What an agent writes after it has read others' words may hold them. */
   function writerOf(caller: ToolCaller, before?: DocRow): string | null {
     const { run, personId } = caller;
-    const heardOthers =
-      automationOf(run)?.hasEvent || voicesOf(db, run?.id ?? '').some((by) => by.personId !== personId);
+    const heardOthers = voicesOf(db, run?.id ?? '').some((by) => by.personId !== personId);
     const isOwn = isOwnWork(db, caller) && !heardOthers && (!before || isWrittenBy(db, before, personId));
     return isOwn ? personId : null;
   }

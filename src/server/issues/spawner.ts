@@ -31,10 +31,7 @@ export function spawnerOf(ctx: ServerContext, { run, personId, orgId, roomId, ag
     autoStart,
     providers: automationOf(run)?.providers,
     teamOnly,
-    // The agent writes an issue from its conversation, or from the event that started it.
-    isByOthers:
-      teamOnly ||
-      automationOf(run)?.hasEvent === true ||
-      voicesOf(ctx.db, run.id).some((voice) => voice.personId !== personId),
+    // The agent writes an issue from all that its run has heard.
+    isByOthers: teamOnly || voicesOf(ctx.db, run.id).some((voice) => voice.personId !== personId),
   };
 }

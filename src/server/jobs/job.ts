@@ -83,13 +83,6 @@ export const jobById = (db: Database, id: string) =>
 export const jobOfRun = (db: Database, runId: string) =>
   db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE run_id = ?').get(runId);
 
-/** Who had the owner's last job done. */
-export const lastStarterOf = (db: Database, ownerId: string) =>
-  db
-    .prepare<[string], string>('SELECT person_id FROM jobs WHERE owner_id = ? ORDER BY rowid DESC LIMIT 1')
-    .pluck()
-    .get(ownerId)!;
-
 /** The jobs of one agent whose finished work only has to be delivered, the newest first. */
 export const undeliveredJobsOf = (db: Database, { owner_id, agent_id }: Pick<JobRow, 'owner_id' | 'agent_id'>) =>
   db
