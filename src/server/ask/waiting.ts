@@ -88,7 +88,7 @@ export function waitingFor(ctx: ServerContext, { orgId, personId, role, reads }:
   const params = {
     orgId,
     personId,
-    isManager: +(role !== null && isManager({ role })),
+    isManager: +isManager({ role }),
     failedSince: Date.now() - FAILED_FOR_MS,
   };
   const rowsOf = <Row = Entry>(select: string) => db.prepare<unknown[], Row>(`${select} ORDER BY at DESC`).all(params);

@@ -78,8 +78,7 @@ export function mayManageMachine(
   machine: Pick<Access, 'person_id' | 'org_id'>,
 ): boolean {
   if (!machine.org_id) return machine.person_id === personId;
-  const role = roleIn(db, machine.org_id, personId);
-  return role !== null && isManager({ role });
+  return isManager({ role: roleIn(db, machine.org_id, personId) });
 }
 
 /** Sees it, looks into its folders and runs agents on it. */

@@ -68,7 +68,7 @@ export const isTeamWide = (tag: Tag) => tag === 'shared' || scopeOf(tag) === 're
 /** Whether what the person writes there is in force at once. */
 export function writes(ctx: ServerContext, { orgId, personId, role, reads }: Reader, tag: Tag): boolean {
   if (!reads(tag)) return false;
-  if (isTeamWide(tag)) return isManager({ role: role! });
+  if (isTeamWide(tag)) return isManager({ role });
   const [scope, id] = [scopeOf(tag), scopeIdOf(tag)];
   if (scope === 'room') return roomAccess(ctx.db, { id: personId }, id)?.role !== 'viewer';
   return scope === 'user' || memoryPlaces(ctx).get(scope)?.(id)?.orgId === orgId;
@@ -97,10 +97,7 @@ export const mayFollowOthers = (db: Database, run: RunRow): boolean =>
 export const heardBesideAdmins = (db: Database, run: RunRow): string[] =>
   voicesOf(db, run.id)
     .map(({ personId }) => personId)
-    .filter((personId) => {
-      const role = roleIn(db, run.org_id, personId);
-      return role === null || !isManager({ role });
-    });
+    .filter((personId) => !isManager({ role: roleIn(db, run.org_id, personId) }));
 
 export function requireWriter(ctx: ServerContext, reader: Reader, tag: Tag): void {
   if (writes(ctx, reader, tag)) return;

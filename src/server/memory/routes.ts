@@ -112,7 +112,7 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
       const { orgId, role } = member(call);
       return {
         settings: settingsOf(ctx, orgId),
-        webhookUrl: isManager({ role: role! }) ? webhookUrl(ctx, orgId) : undefined,
+        webhookUrl: isManager({ role }) ? webhookUrl(ctx, orgId) : undefined,
         serviceTokenConfigured: hasServiceToken(db, orgId),
       };
     },

@@ -74,7 +74,7 @@ export function roomAccess(db: Database, person: { id: string }, roomId: string)
     if (isOut) return null;
   }
   const role = member?.role ?? (demotedAt(db, roomId, person.id) === null ? 'editor' : 'viewer');
-  const canManage = role === 'owner' || (orgRole !== null && isManager({ role: orgRole }));
+  const canManage = role === 'owner' || isManager({ role: orgRole });
   return { room, role, canManage, hasJoined: member !== undefined };
 }
 
@@ -97,8 +97,7 @@ export const isRoomOpen = (db: Database, orgId: string, personId: string, roomId
 
 /** What `roomAccess` answers for each room of a workspace that isn't archived, in one statement. */
 export function liveRooms(db: Database, person: { id: string }, orgId: string): RoomAccess[] {
-  const orgRole = roleIn(db, orgId, person.id);
-  const isOrgManager = orgRole !== null && isManager({ role: orgRole });
+  const isOrgManager = isManager({ role: roleIn(db, orgId, person.id) });
   return db
     .prepare<unknown[], RoomRow & { member_role: RoomRole | null; is_demoted: 0 | 1 }>(
       `SELECT r.*, (SELECT role FROM room_members WHERE room_id = r.id AND person_id = @personId) AS member_role,

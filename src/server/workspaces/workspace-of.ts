@@ -5,14 +5,8 @@ import { badInput, forbidden } from '../core/failure';
 import { pictureUrl } from '../pictures/picture';
 
 /** A workspace as one of its members has it. */
-export interface Workspace {
-  id: string;
-  name: string;
-  isPersonal: boolean;
+export interface Workspace extends Omit<Org, 'avatarUrl'> {
   pictureId: string | null;
-  allowedDomains: string[];
-  role: OrgRole;
-  memberCount: number;
 }
 
 interface WorkspaceRow {
@@ -67,7 +61,7 @@ export const workspacesOf = (db: Database, person: { id: string }): Workspace[] 
     .all(person.id)
     .map(fromRow);
 
-export const isManager = ({ role }: { role: OrgRole }) => role === 'owner' || role === 'admin';
+export const isManager = ({ role }: { role: OrgRole | null }) => role === 'owner' || role === 'admin';
 
 export function requireManager(workspace: Workspace): Workspace {
   if (!isManager(workspace)) throw forbidden('Only owners and admins of the workspace can do that.');
