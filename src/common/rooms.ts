@@ -1,7 +1,7 @@
 /** Rooms, their agent seats and the people in them. */
 import type { ApprovalMode } from './approval-modes';
 import type { ChatMessage, ToolApprovalRequest } from './chat';
-import type { AgentBackendKind, CliCommandCatalog } from './worker';
+import type { AgentBackendKind, CliCommandCatalog, RunUsage } from './worker';
 
 export type RoomRole = 'owner' | 'editor' | 'viewer';
 export type ControlMode = 'open' | 'driver' | 'host';
@@ -53,14 +53,7 @@ export interface AgentFaceConfig {
   color: string;
 }
 
-export interface AgentUsage {
-  inputTokens: number;
-  outputTokens: number;
-  cacheReadTokens: number;
-  cacheWriteTokens: number;
-  contextTokens?: number;
-  contextWindowTokens?: number;
-}
+export type AgentUsage = Omit<RunUsage, 'costUsd' | 'modelId'>;
 
 /** True for questions. */
 export type Asks = boolean | 'plan';
@@ -155,13 +148,7 @@ export interface DriveRequests {
   own: { agentId?: string } | null;
 }
 
-export interface CloudMeta {
-  repoUrl?: string;
-  branch?: string;
-  startingRef?: string;
-  prUrl?: string;
-  autoCreatePR?: boolean;
-}
+export type CloudMeta = Pick<RoomAgent, 'repoUrl' | 'branch' | 'startingRef' | 'prUrl' | 'autoCreatePR'>;
 
 export interface RoomSnapshot {
   messages: ChatMessage[];
