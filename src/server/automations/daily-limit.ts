@@ -60,9 +60,8 @@ export const whyNoneLeft = (db: Database, automation: Limited): string =>
 export function noteLimit(ctx: ServerContext, automation: AutomationRow, event?: string): void {
   const { db } = ctx;
   const { id, name, owner_id } = automation;
-  const leftOut = event && `Left out: ${notificationPreview(event, 100)}`;
   const why = whyNoneLeft(db, automation);
-  const body = [why, leftOut].filter(Boolean).join(' ');
+  const body = event ? `${why} Left out: ${notificationPreview(event, 100)}` : why;
   if (event || activityOf(db, id, 1)[0]?.kind !== 'run_skipped') addActivity(db, id, 'run_skipped', body);
   if (hasNotice(db, id, Date.now() - DAY_MS)) return;
   // Its owner may be outside the session where the event would have gone.

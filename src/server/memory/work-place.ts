@@ -3,7 +3,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { WorkspaceGitSnapshot } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { grouped } from '../core/grouped';
 import { machineLink } from '../machines/link';
 import { machineById } from '../machines/machine';
 import { isStillOurs } from '../rooms/seat-machine';
@@ -62,12 +61,10 @@ function mayAsk(db: Database, { machine_id, org_id: orgId, origin, room_id: room
 /** Asks the other folders that alone had the work of these runs: it may have been pushed from a terminal since. */
 export async function lookForPushes(ctx: ServerContext, runIds: string[], from?: Place): Promise<void> {
   const runs = ctx.db.prepare<[object], RunRow>(`SELECT * ${ELSEWHERE}`).all(paramsOf(runIds, from));
-  const places = grouped(
-    runs.filter((run) => mayAsk(ctx.db, run)),
-    ({ machine_id, folder }) => `${machine_id} ${folder}`,
-  ).map(([, [run]]) => run!);
+  const open = runs.filter((run) => mayAsk(ctx.db, run));
+  const places = new Map(open.map((run) => [`${run.machine_id} ${run.folder}`, run]));
   const askedAt = Date.now();
-  const looks = places.map(({ machine_id, folder }) =>
+  const looks = [...places.values()].map(({ machine_id, folder }) =>
     machineLink(ctx)
       .request(machine_id, 'worker:workspace-git', { repoPath: folder })
       .then(({ snapshot }) => followPushes(ctx.db, { machine_id, folder }, snapshot, askedAt))

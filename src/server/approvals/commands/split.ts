@@ -85,17 +85,10 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     const output = visitChildren(node, { ...scope });
     if (node.type === 'CommandExpansion' && output.length <= MAX_VARIABLE_LENGTH) return output.replace(/\n+$/, '');
     if (node.type === 'Glob' || node.type === 'ExtendedGlob' || node.type === 'BraceExpansion') return node.text;
-    if (
-      node.type === 'ParameterExpansion' &&
-      node.operation?.type === 'Default' &&
-      /=$/.test(node.operation.operator)
-    ) {
-      mayHold(node.parameter, expand(node.operation.operand, scope));
-    }
-    if (node.type === 'ParameterExpansion' && !node.prefix && (node.operation?.type ?? 'Default') === 'Default') {
-      return variable(node.parameter) ?? RUNTIME;
-    }
-    return RUNTIME;
+    if (node.type !== 'ParameterExpansion' || (node.operation && node.operation.type !== 'Default')) return RUNTIME;
+    const { parameter, operation, prefix } = node;
+    if (operation?.operator.endsWith('=')) mayHold(parameter, expand(operation.operand, scope));
+    return prefix ? RUNTIME : (variable(parameter) ?? RUNTIME);
   }
 
   /** A variable without quotes falls into words, and so does a list in braces. */

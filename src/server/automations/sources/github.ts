@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { GITHUB_API } from '../../core/config';
 import { conflict, Failure } from '../../core/failure';
 import { GithubAway, type GithubResponse, sendToGithub } from '../../github/client';
-import { type ConnectionRow, connectionById, setHealth } from '../../integrations/connection';
+import { connectionById, setHealth } from '../../integrations/connection';
 import { credentialsOf } from '../../integrations/credentials';
 import { type EventType, type Item, MAX_PAGES, type Poll, payloadOf } from './event-type';
 
@@ -17,27 +17,22 @@ const projectOf = ({ settings }: Poll<unknown>) => `${settings.owner}/${settings
 
 const REFUSED = 'GitHub no longer accepts the connection’s token. Give it a new one under Integrations.';
 
-/**
- * Only a refused token is the connection's fault. Agents get no tools of it until GitHub accepts it again, but what
- * their own calls have noted stays.
- */
-function noteHealth({ ctx }: Poll<unknown>, connection: ConnectionRow, status: number): void {
-  if (status === 401 && connection.health !== 'error') setHealth(ctx, connection, REFUSED);
-  if (status < 400 && connection.last_error === REFUSED) setHealth(ctx, connection, null);
-}
-
 async function ask(request: Poll<unknown>, path: string, etag?: string): Promise<GithubResponse> {
-  const { token, isVendorHosted } = credentialsOf(request.ctx, request.connectionId);
-  const { githubApi } = request.ctx.config;
+  const { ctx, connectionId } = request;
+  const { githubApi } = ctx.config;
+  const { token, isVendorHosted } = credentialsOf(ctx, connectionId);
   // The secret of somebody's own server isn't GitHub's to see.
   if (!isVendorHosted && githubApi === GITHUB_API) {
     throw conflict(
       'That GitHub connection leads to a server of its own. Connect GitHub with a token under Integrations.',
     );
   }
-  const connection = connectionById(request.ctx.db, request.connectionId)!;
+  const connection = connectionById(ctx.db, connectionId)!;
   const response = await sendToGithub(`${githubApi}/repos/${projectOf(request)}/${path}`, { token, etag });
-  noteHealth(request, connection, response.status);
+  // Only a refused token is the connection's fault. Agents get no tools of it until GitHub accepts it again, but what
+  // their own calls have noted stays.
+  if (response.status === 401 && connection.health !== 'error') setHealth(ctx, connection, REFUSED);
+  if (response.status < 400 && connection.last_error === REFUSED) setHealth(ctx, connection, null);
   return response;
 }
 
