@@ -55,8 +55,7 @@ const COMMANDS: Record<CliBackend, CliCommands> = {
 
 /** An agent that this server runs, for somebody who may use its terminal; fails with a sentence otherwise. */
 export function sandboxSeat(db: Database, person: Person, roomId: string, agentId: string) {
-  const access = requireRoomRole(db, person, roomId, 'work');
-  requireActive(access);
+  const access = requireActive(requireRoomRole(db, person, roomId, 'work'));
   const seat = seatOf(db, roomId, agentId);
   const commands = seat.runtime === 'cloud' && isCliBackend(seat.backend) && COMMANDS[seat.backend];
   if (!commands) throw conflict(`${seat.label} has no terminal on the workspace’s server.`);

@@ -97,8 +97,7 @@ export async function addAgent(
   wanted: NewAgent,
 ): Promise<RoomAgent> {
   const { db } = ctx;
-  const access = requireRoomRole(db, person, roomId, 'manage');
-  requireActive(access);
+  const access = requireActive(requireRoomRole(db, person, roomId, 'manage'));
   requireFreeScope(db, roomId, wanted.runtime === 'local' ? readScope(wanted.scopePath) : null);
   const id = newId('agt_');
   const place = await findPlace(ctx, person, access.room.org_id, id, wanted);

@@ -43,16 +43,9 @@ import { noteRunsIn } from './own-pulls';
 import { type PushedWork, pushWork } from './push-work';
 
 function saveJob(ctx: ServerContext, roomId: string, job: StoredJob): void {
-  const text = JSON.stringify(job);
-  updateRoom(ctx.db, roomId, { integration_job: text });
-  const room = roomById(ctx.db, roomId)!;
-  toChannel(ctx, roomChannel(roomId)).emit('integration-updated', {
-    roomId,
-    ...(room.integration_branch && { branch: room.integration_branch }),
-    ...(room.integration_pr_url && { prUrl: room.integration_pr_url }),
-    ...(room.integration_agent_id && { integratorAgentId: room.integration_agent_id }),
-    job: shownJob(text),
-  });
+  updateRoom(ctx.db, roomId, { integration_job: JSON.stringify(job) });
+  const { integrationBranch: branch, ...shown } = shownState(ctx, roomId);
+  toChannel(ctx, roomChannel(roomId)).emit('integration-updated', { roomId, branch, ...shown });
 }
 
 /** Pushes what the agent has done, where there must be something to go on with. */
@@ -173,8 +166,7 @@ const note = (ctx: ServerContext, { room_id: roomId, id: agentId }: Pick<SeatRow
 
 /** Refuses what can't be integrated now, or not by this person. */
 export function requireIntegrable(ctx: ServerContext, person: Person, roomId: string, agentId: string) {
-  const access = requireRoomRole(ctx.db, person, roomId, 'manage');
-  requireActive(access);
+  const access = requireActive(requireRoomRole(ctx.db, person, roomId, 'manage'));
   const seat = seatOf(ctx.db, roomId, agentId);
   if (seat.kind === 'integrator') throw conflict('This agent brings the others’ work together itself.');
   if (!seat.repo_url || !seat.branch) throw conflict(`${seat.label} has no repository with a branch of its own.`);

@@ -97,8 +97,7 @@ const isStored = ({ db }: ServerContext, person: Person, { id }: Extras) =>
 /** A post in the room's spaces, for people. */
 export function postInSpace(ctx: ServerContext, person: Person, roomId: string, text: string, extras: Extras): void {
   if (isStored(ctx, person, extras)) return;
-  const access = requireRoomRole(ctx.db, person, roomId, 'read');
-  requireWritable(access);
+  const access = requireWritable(requireRoomRole(ctx.db, person, roomId, 'read'));
   if (!text.trim()) throw badInput('Write something first.');
   const attachments = attachmentsOf(ctx, person, roomId, extras);
   requirePlace(ctx.db, roomId, extras.space);
@@ -229,8 +228,7 @@ function readMessage(
   extras: Extras,
 ) {
   const { db } = ctx;
-  const access = requireRoomRole(db, person, roomId, 'read');
-  requireWritable(access);
+  const access = requireWritable(requireRoomRole(db, person, roomId, 'read'));
   if (!text.trim()) throw badInput('Write something first.');
   const live = seatsOf(db, roomId).filter(({ status }) => status !== 'stopped');
   const only = live.length === 1 ? live[0] : undefined;

@@ -26,8 +26,7 @@ export async function approvePlan(
 ): Promise<void> {
   const read = () => {
     const plan = pendingPlan(ctx, roomId, messageId);
-    const access = requireRoomRole(ctx.db, person, roomId, 'direct', plan.agentId);
-    requireActive(access);
+    const access = requireActive(requireRoomRole(ctx.db, person, roomId, 'direct', plan.agentId));
     const seat = seatOf(ctx.db, roomId, plan.agentId);
     requireFree(seat);
     return { plan, access, seat };

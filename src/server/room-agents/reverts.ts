@@ -60,8 +60,7 @@ export async function revertChanges(
   const agentId = found?.agent_id;
   const run = found?.run_id ? runById(db, found.run_id) : undefined;
   if (!found || !agentId || !run) throw notFound('That change doesn’t exist any more.');
-  const access = requireRoomRole(db, person, roomId, 'direct', agentId);
-  requireActive(access);
+  const access = requireActive(requireRoomRole(db, person, roomId, 'direct', agentId));
   const { message, path, call_id: callId } = found;
   if (message.status !== 'done' || !message.diffPatch || !path || !callId)
     throw conflict('There is nothing to take back.');

@@ -57,8 +57,7 @@ export async function flagReview(
   roomId: string,
   { note, targetUserIds }: { note: string; targetUserIds: string[] },
 ): Promise<void> {
-  const access = requireRoomRole(ctx.db, person, roomId, 'engage');
-  requireActive(access);
+  const access = requireActive(requireRoomRole(ctx.db, person, roomId, 'engage'));
   if (note.length > 2000) throw badInput('The note can have at most 2000 characters.');
   const members = membersOfRoom(ctx, roomId).map(({ userId }) => userId);
   const targets = [...new Set(targetUserIds)];

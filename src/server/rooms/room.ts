@@ -145,14 +145,16 @@ export function requireRoomRole(
 }
 
 /** Writing sets a stopped room going again; an archived one is only read. */
-export function requireWritable({ room }: Pick<RoomAccess, 'room'>): void {
-  if (room.status === 'archived') throw conflict('This session is archived, so it can only be read.');
+export function requireWritable(access: RoomAccess): RoomAccess {
+  if (access.room.status === 'archived') throw conflict('This session is archived, so it can only be read.');
+  return access;
 }
 
 /** Other work needs a live room: a stopped one is opened first. */
-export function requireActive({ room }: RoomAccess): void {
-  requireWritable({ room });
-  if (room.status === 'stopped') throw conflict('This session was stopped. Open it again to go on.');
+export function requireActive(access: RoomAccess): RoomAccess {
+  requireWritable(access);
+  if (access.room.status === 'stopped') throw conflict('This session was stopped. Open it again to go on.');
+  return access;
 }
 
 export const drives = (db: Database, personId: string, agentId: string) =>

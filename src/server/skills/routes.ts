@@ -30,8 +30,7 @@ export function skillRoutes(api: App, ctx: ServerContext): void {
   /** What an agent reads is decided by those who may tell it what to do. */
   const directed = (person: Person, { id, agentId }: { id: string; agentId: string }) => {
     const seat = seatOf(db, id, agentId);
-    const access = requireRoomRole(db, person, id, 'direct', seat.id);
-    requireActive(access);
+    const access = requireActive(requireRoomRole(db, person, id, 'direct', seat.id));
     // Guests of a room don't see what its workspace shares.
     const orgId = roleIn(db, access.room.org_id, person.id) ? access.room.org_id : '';
     return { seat, skillFor: (skillId: string) => visibleSkill(db, person, orgId, skillId) };
