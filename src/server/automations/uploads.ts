@@ -6,18 +6,12 @@ import { badInput, notFound } from '../core/failure';
 import { newId } from '../core/secrets';
 import { removeStoredFile, storeNamedFile } from '../uploads/file-store';
 import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
-import { readSentFile, type SentFile } from '../uploads/uploads';
+import { type UploadRow as RoomUpload, readSentFile, type SentFile } from '../uploads/uploads';
 import { referencesIn } from './references';
 
 const MAX_TOTAL_BYTES = 2 * MAX_AUTOMATION_FILE_BYTES;
 
-interface UploadRow {
-  id: string;
-  person_id: string;
-  name: string;
-  mime: string;
-  size: number;
-}
+type UploadRow = Omit<RoomUpload, 'room_id'>;
 
 export async function addUpload(ctx: ServerContext, personId: string, file: SentFile): Promise<AutomationAttachment> {
   const { bytes, name, mime } = readSentFile(file);
