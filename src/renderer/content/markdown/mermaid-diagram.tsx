@@ -1,6 +1,7 @@
 import { type MouseEvent, useEffect, useId, useRef, useState } from 'react';
 import { desktop } from '../../api/platform';
 import { isExternalHref } from '../../api/tab-nav';
+import { useSettled } from '../../lib/use-settled';
 import { useTheme } from '../../state/theme';
 import { CodeBox } from '../code/code-box';
 import { TrustedHtml } from '../code/trusted-html';
@@ -9,17 +10,8 @@ import { drawDiagram } from './draw-diagram';
 
 export { looksIncomplete };
 
+/** A diagram in a growing reply isn't drawn at every word. */
 const STILL_MS = 450;
-
-/** The source as it was when it last stood still, so that a diagram in a growing reply isn't drawn at every word. */
-function useSettled(source: string): string {
-  const [settled, setSettled] = useState(source);
-  useEffect(() => {
-    const timer = setTimeout(() => setSettled(source), STILL_MS);
-    return () => clearTimeout(timer);
-  }, [source]);
-  return settled;
-}
 
 /** A link in a drawing would lead the whole window away. */
 function followLink(event: MouseEvent<HTMLElement>): void {
@@ -35,7 +27,7 @@ let drawings = 0;
 export function MermaidDiagram({ source }: { source: string }) {
   const { resolvedTheme } = useTheme();
   const instance = useId().replaceAll(':', '');
-  const settled = useSettled(source);
+  const settled = useSettled(source, STILL_MS);
   const [choice, setChoice] = useState<'source' | 'drawing'>();
   const [isPutOff, setPutOff] = useState(false);
   const showSource = choice ? choice === 'source' : isPutOff || isLarge(settled);

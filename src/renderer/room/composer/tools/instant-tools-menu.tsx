@@ -3,6 +3,7 @@ import type { InstantApp, InstantTool, RoomInstantState } from '../../../../comm
 import { fetchInstantTools, searchInstantApps, setRoomInstant } from '../../../api/integrations';
 import { Toggle } from '../../../kit/toggle';
 import { failureText, type Resource, useAnswersFor, useResource } from '../../../lib/resource';
+import { useSettled } from '../../../lib/use-settled';
 import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import { ComposerPanel } from './composer-panel';
 import { rememberApps } from './hosted-app-names';
@@ -28,7 +29,7 @@ interface Prices {
 /** Outside apps that the agents of a room may use, with what they cost. */
 export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
   const [search, setSearch] = useState('');
-  const [asked, setAsked] = useState('');
+  const asked = useSettled(search.trim(), SEARCH_MS);
   const [busy, setBusy] = useState<string | null>(null);
   const [failure, setFailure] = useState('');
   const [prices, setPrices] = useState<Record<string, Prices>>({});
@@ -37,10 +38,6 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
   const { reload } = state;
   useEffect(() => void reload(), [reload]);
 
-  useEffect(() => {
-    const timer = setTimeout(() => setAsked(search.trim()), SEARCH_MS);
-    return () => clearTimeout(timer);
-  }, [search]);
   const apps = useResource(`${orgId} ${asked}`, async () => {
     setFailure('');
     const found = await searchInstantApps(orgId, asked);
