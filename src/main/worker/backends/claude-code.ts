@@ -3,7 +3,7 @@ import { isObject, type JsonRecord, parseJson } from '../../../common/json-recor
 import type { AgentEvent, RunUsage } from '../../../common/worker';
 import type { AgentBackend, StreamParseContext } from '../backend';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
-import { asCount, asRecord, asText, compactJson, firstText, toolPath } from '../events/json';
+import { asCount, asRecord, asText, compactJson, firstText, messageText, toolPath } from '../events/json';
 import { extractThinkingText } from '../events/thinking';
 import { todoDetail } from '../events/todos';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
@@ -271,7 +271,7 @@ export class ClaudeCodeBackend implements AgentBackend {
       context.thinkingBuf.value = thought;
       events.push({ kind: 'thinking_final', text: thought });
     }
-    const text = extractText(line.message);
+    const text = messageText(line.message);
     const knownId = firstText(asRecord(line.message) ?? {}, ['id']) ?? this.currentMessageId;
     if (text) {
       const id = knownId ?? this.newMessageId();
@@ -382,13 +382,6 @@ function blockIndex({ index }: JsonRecord): number {
 function messageContent(line: JsonRecord): JsonRecord[] {
   const content = asRecord(line.message)?.content ?? line.content;
   return Array.isArray(content) ? content.filter(isObject) : [];
-}
-
-function extractText(message: unknown): string {
-  const content = asRecord(message)?.content;
-  if (typeof content === 'string') return content;
-  if (!Array.isArray(content)) return '';
-  return content.map((part) => (part?.type === 'text' && typeof part.text === 'string' ? part.text : '')).join('');
 }
 
 function modelCall(message: JsonRecord | undefined): ModelCall | undefined {

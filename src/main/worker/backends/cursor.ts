@@ -5,7 +5,7 @@ import type { AgentEvent, McpToolRef } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, diffFromToolEvent, diffFromToolResult, isEditTool } from '../events/edit-diffs';
 import { cursorToolIntegration } from '../events/integrations';
-import { asRecord, asText, firstPresent, firstText, toolPath } from '../events/json';
+import { asRecord, asText, firstPresent, firstText, messageText, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { appendAssistantText, mergeAssistantText } from '../events/reply';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
@@ -102,7 +102,7 @@ function assistantEvents(line: JsonRecord, context: StreamParseContext): AgentEv
   const { assistantBuf } = context;
   const isPiece = Object.hasOwn(line, 'timestamp_ms');
   const events = thinkingEvents(extractThinkingText(line.message ?? line), !isPiece, context);
-  const text = extractText(line.message);
+  const text = messageText(line.message);
   if (text) {
     // Before a tool call and at the end Cursor says again, in one line, what it has streamed.
     const isRepeated = !isPiece || Object.hasOwn(line, 'model_call_id');
@@ -111,19 +111,6 @@ function assistantEvents(line: JsonRecord, context: StreamParseContext): AgentEv
     events.push({ kind: isPiece ? 'assistant_delta' : 'assistant_final', text: assistantBuf.value });
   }
   return [...events, ...eventsFromAssistantToolUse(line.message)];
-}
-
-function extractText(message: unknown): string {
-  const content = asRecord(message)?.content;
-  if (typeof content === 'string') return content;
-  if (!Array.isArray(content)) return '';
-  return content
-    .map((part: unknown) => {
-      if (!isObject(part) || Object.hasOwn(part, 'thinking')) return '';
-      const type = asText(part.type);
-      return !type || type === 'text' || type === 'output_text' ? asText(part.text) : '';
-    })
-    .join('');
 }
 
 /** Tool calls that stand inside a message: no line ever tells of their end. */

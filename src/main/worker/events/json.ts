@@ -59,6 +59,20 @@ export function firstText(record: JsonRecord, keys: readonly string[]): string |
   return undefined;
 }
 
+/** The words of a message, without its thoughts and calls. */
+export function messageText(message: unknown): string {
+  const content = asRecord(message)?.content;
+  if (typeof content === 'string') return content;
+  if (!Array.isArray(content)) return '';
+  return content
+    .map((part: unknown) => {
+      if (!isObject(part) || Object.hasOwn(part, 'thinking')) return '';
+      const type = asText(part.type);
+      return !type || type === 'text' || type === 'output_text' ? asText(part.text) : '';
+    })
+    .join('');
+}
+
 const PATH_KEYS = ['path', 'filePath', 'file_path', 'target_file', 'targetFile'];
 
 /** The file or folder that a call or its result names. */
