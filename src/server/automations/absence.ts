@@ -5,7 +5,7 @@ import { machineName } from '../machines/machine';
 import { runById } from '../runs/run';
 import { absenceOf, isMissed } from '../runs/watch-runs';
 import { automationById } from './automation';
-import { limitSentence, startsLeft } from './daily-limit';
+import { startsLeft, whyNoneLeft } from './daily-limit';
 import type { RunHead } from './run';
 
 /** What a run waits for at its automation's limit, or it or its files while its machine is away; undefined while all goes on. */
@@ -15,7 +15,7 @@ export function absenceOfRun(ctx: ServerContext, run: RunHead): string | undefin
   if (step === 'waiting' && run.started_at === null) {
     const automation = automationById(db, run.automation_id)!;
     if (startsLeft(db, automation) > 0) return undefined;
-    return `${limitSentence(automation)} This run begins by itself when the limit allows it.`;
+    return `${whyNoneLeft(db, automation)} This run begins by itself when the limit allows it.`;
   }
   const job = job_id ? jobById(db, job_id) : undefined;
   const machineId = job ? job.machine_id : step && turn_id && runById(db, turn_id)?.machine_id;

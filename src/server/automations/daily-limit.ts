@@ -49,12 +49,12 @@ export const runsLeft = (db: Database, automation: Limited, at?: number): number
     .pluck()
     .get(automation.id)!;
 
-export const limitSentence = ({ max_runs_per_day: most }: Limited) =>
-  `This automation has reached its limit of ${most} ${most === 1 ? 'run' : 'runs'} in 24 hours.`;
-
-/** Why no more may be queued. */
-export const whyNoneLeft = (db: Database, automation: Limited): string =>
-  limitSentence(automation) + (startsLeft(db, automation) > 0 ? ' Runs that wait count too.' : '');
+/** Why no more may begin or be queued. */
+export function whyNoneLeft(db: Database, automation: Limited): string {
+  const { max_runs_per_day: most } = automation;
+  const onWaiting = startsLeft(db, automation) > 0 ? ' Runs that wait count too.' : '';
+  return `This automation has reached its limit of ${most} ${most === 1 ? 'run' : 'runs'} in 24 hours.${onWaiting}`;
+}
 
 /** Names each event that the limit leaves out, and says once that it leaves out scheduled times. Told once a day. */
 export function noteLimit(ctx: ServerContext, automation: AutomationRow, event?: string): void {
