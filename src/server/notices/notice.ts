@@ -43,7 +43,7 @@ export function saveNotice(
   personId: string,
   { orgId, subjectId, ...notice }: NewNotice,
 ): UserNotification {
-  const saved = { roomName: '', ...notice, id: newId('ntc_'), readAt: null, createdAt: Date.now() };
+  const saved = { ...notice, roomName: notice.roomName ?? '', id: newId('ntc_'), readAt: null, createdAt: Date.now() };
   db.prepare(
     `INSERT INTO notices (id, person_id, org_id, kind, title, body, room_name, room_id, href, subject_id, created_at)
      VALUES (@id, @personId, @orgId, @kind, @title, @body, @roomName, @roomId, @href, @subjectId, @createdAt)`,
