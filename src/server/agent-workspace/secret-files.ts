@@ -6,7 +6,7 @@ type Reader = Pick<RoomAccess, 'role' | 'canManage'>;
 export const WITHHELD = 'Viewers can’t open files that hold keys.';
 
 /** Whoever may work in an agent's folder gets at them anyway. */
-const onlyLooks = ({ role, canManage }: Reader) => role === 'viewer' && !canManage;
+export const onlyLooks = ({ role, canManage }: Reader) => role === 'viewer' && !canManage;
 
 export const isWithheld = (reader: Reader, path: string): boolean =>
   onlyLooks(reader) && isSecret(path, { cwd: '/', home: '/', repository: '' });

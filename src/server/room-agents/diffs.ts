@@ -1,6 +1,7 @@
-import { readableDiff } from '../agent-workspace/secret-files';
+import { onlyLooks, readableDiff } from '../agent-workspace/secret-files';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
+import { grouped } from '../core/grouped';
 import { perServer } from '../core/per-server';
 import { machineLink } from '../machines/link';
 import type { RoomConnection } from '../rooms/connections';
@@ -10,6 +11,7 @@ import { connectionsIn } from '../rooms/people';
 import { roomAccess, roomById } from '../rooms/room';
 import { type SeatRow, seatFolder, seatOf, updateSeat } from '../rooms/seat';
 import { seatMachine } from '../rooms/seat-machine';
+import { toChannel } from '../runs/messages';
 
 /** The agent's whole change as git sees it in its folder now; the seat follows its branch and its origin. */
 export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<string> {
@@ -27,10 +29,17 @@ export async function readDiff(ctx: ServerContext, seat: SeatRow): Promise<strin
   return snapshot.diff;
 }
 
-/** Shows an agent's diff in one window, as its person may read it. */
-export function sendDiff(ctx: ServerContext, to: RoomConnection, diff: string, agentId: string): void {
-  const access = roomAccess(ctx.db, to.person, to.roomId);
-  if (access) to.socket.emit('diff-update', readableDiff(access, diff), agentId);
+/** Shows an agent's diff in these windows of its room, as their people may read it. */
+export function sendDiff(ctx: ServerContext, windows: RoomConnection[], diff: string, agentId: string): void {
+  const readers = windows.flatMap(({ socket, person, roomId }) => {
+    const access = roomAccess(ctx.db, person, roomId);
+    return access ? { id: socket.id, access } : [];
+  });
+  // A large one takes its time to cut and to pack: once for all who read the same.
+  for (const [, group] of grouped(readers, ({ access }) => onlyLooks(access))) {
+    const ids = group.map(({ id }) => id);
+    toChannel(ctx, ids).emit('diff-update', readableDiff(group[0]!.access, diff), agentId);
+  }
 }
 
 const EDITS_MS = 1000;
@@ -46,7 +55,7 @@ export function refreshDiff(ctx: ServerContext, roomId: string, agentId: string,
     if (!ctx.db.open) return;
     try {
       const diff = await readDiff(ctx, seatOf(ctx.db, roomId, agentId));
-      for (const connection of connectionsIn(ctx, roomId)) sendDiff(ctx, connection, diff, agentId);
+      sendDiff(ctx, connectionsIn(ctx, roomId), diff, agentId);
     } catch (error) {
       // Without git or without the machine there is nothing to show; the next edit tries again.
       if (!(error instanceof Failure)) console.error('[server] diff', error);

@@ -96,7 +96,7 @@ function listenToTranscript(ctx: ServerContext, connection: RoomConnection): voi
     const seat = agentId ? seatOf(db, roomId, agentId) : seatsOf(db, roomId)[0];
     if (!seat) return;
     if (seat.runtime === 'cloud') await wakeHosted(ctx, seat, room.org_id);
-    sendDiff(ctx, connection, await readDiff(ctx, seat), seat.id);
+    sendDiff(ctx, [connection], await readDiff(ctx, seat), seat.id);
   });
   listen(connection, 'revert-changes', [z.object({ messageId: id })], ({ messageId }) =>
     revertChanges(ctx, person, roomId, messageId),

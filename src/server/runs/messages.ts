@@ -36,7 +36,8 @@ interface Channel {
 }
 
 /** Speaks to the connections in a socket room. */
-export const toChannel = ({ io }: ServerContext, channel: string): Channel => io.to(channel) as unknown as Channel;
+export const toChannel = ({ io }: ServerContext, channel: string | string[]): Channel =>
+  io.to(channel) as unknown as Channel;
 
 /** How often the messages of each room have changed since the server started. */
 export const changesIn = perServer(() => new Map<string, number>());
