@@ -74,9 +74,10 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     const begun = placesBelow(mine).filter((place) => {
       // A memory of one of its things has no such place there.
       const own = place.replace(new RegExp(`:new:(?:${lost.join('|')})($|:(?:user$)?).*`), ':new:personal$1');
-      const [text, other] = [entryOf(place), entryOf(own)];
-      if (own === place || !text) return false;
+      const text = own !== place && entryOf(place);
+      if (!text) return false;
       // The newer one may be under its writer's hands, so the form shows that, and the list the other.
+      const other = entryOf(own);
       if (other && other.at < text.at) moveDraft(own, own.replace(':new:personal', `:new:pers_${other.at}`));
       moveDraft(place, own);
       return true;
