@@ -90,16 +90,11 @@ export async function leaveOutMissedRuns(ctx: ServerContext): Promise<void> {
     if (goneSince(ctx, run) === null) continue;
     const { machine_id, room_id } = automationById(db, run.automation_id)!;
     // That of a session's agent is the agent's own.
-    if (!room_id && machine_id && isOnline(ctx, machine_id)) {
-      // Its owner has heard of that already.
-      endAutomationRun(ctx, run.id, {
-        status: 'cancelled',
-        why: 'Its machine can’t start the agent, so the run was left out.',
-      });
-      continue;
-    }
-    endAutomationRun(ctx, run.id, { status: 'cancelled', why: 'Its machine was away, so the run was left out.' });
-    notifyOfMissedRun(ctx, run.trigger_id!, run.scheduled_for!);
+    const isThere = !room_id && machine_id && isOnline(ctx, machine_id);
+    const reason = isThere ? 'can’t start the agent' : 'was away';
+    endAutomationRun(ctx, run.id, { status: 'cancelled', why: `Its machine ${reason}, so the run was left out.` });
+    // Of a tool that it lacks its owner has heard already.
+    if (!isThere) notifyOfMissedRun(ctx, run.trigger_id!, run.scheduled_for!);
   }
 }
 

@@ -205,12 +205,7 @@ const hasOtherWriters = (db: Database, { room_id, agent_id, person_id }: RunRow)
 const ABOUT_SPACES = ', where the people of the session talk with each other. Your last reply is posted there.';
 
 /** Who wrote a message to an agent, as far as it can't know. In a chat of two that needs no words. */
-export function whoAndWhere(
-  db: Database,
-  run: RunRow,
-  message: ChatMessage | undefined,
-  told: Told,
-): AgentText | false {
+export function whoAndWhere(db: Database, run: RunRow, message: ChatMessage | undefined, told: Told) {
   if (!message?.senderName || automationOf(run)) return false;
   if (message.space?.origin === 'space') {
     const about = told.news('spaces', ABOUT_SPACES) ?? '.';

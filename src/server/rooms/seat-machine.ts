@@ -9,11 +9,8 @@ import { type SeatRow, seatsOf } from './seat';
  * Whether a machine may still be used for the work of a room, or of the whole workspace. Who leaves takes their computer
  * along.
  */
-export function isStillOurs(
-  db: Database,
-  { org_id, person_id, hosted_agent }: MachineRow,
-  { orgId, roomId }: { orgId: string; roomId?: string },
-): boolean {
+export function isStillOurs(db: Database, machine: MachineRow, orgId: string, roomId?: string): boolean {
+  const { org_id, person_id, hosted_agent } = machine;
   if (hosted_agent) return true;
   if (org_id) return org_id === orgId;
   return Boolean(roomId ? roomAccess(db, { id: person_id }, roomId) : roleIn(db, orgId, person_id));
@@ -26,7 +23,7 @@ export function isStillOurs(
 export function seatMachine(db: Database, seat: SeatRow, room: RoomRow): MachineRow {
   const machine = seat.machine_id ? machineById(db, seat.machine_id) : undefined;
   if (!machine) throw conflict(`${seat.label}’s machine was removed. Add the agent again on another one.`);
-  if (!isStillOurs(db, machine, { orgId: room.org_id, roomId: room.id })) {
+  if (!isStillOurs(db, machine, room.org_id, room.id)) {
     throw conflict(`${seat.label} works on the computer of somebody who has left. Add the agent again on another one.`);
   }
   if (
