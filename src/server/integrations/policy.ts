@@ -1,15 +1,14 @@
 import { isHostOfApp } from '../../common/integration-catalog';
 import type { IntegrationPolicy } from '../../common/integrations';
 import type { ServerContext } from '../core/app';
-import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
-import { putRow } from '../core/insert-row';
+import { storedOptions } from '../core/stored-options';
 import { transaction } from '../core/transaction';
 import { broadcast, type ConnectionRow } from './connection';
 
 export const NO_HOSTED_TOOLS = 'This server offers no hosted tools.';
 
-const DEFAULTS: IntegrationPolicy = {
+const stored = storedOptions<IntegrationPolicy>('integration_policies', 'body', {
   instantEnabled: false,
   externalWrites: 'approval',
   allowLeasing: true,
@@ -19,15 +18,8 @@ const DEFAULTS: IntegrationPolicy = {
   toolAllowlist: [],
   blockedTools: [],
   customMcpHosts: [],
-};
-
-export function policyOf(db: Database, orgId: string): IntegrationPolicy {
-  const body = db
-    .prepare<[string], string>('SELECT body FROM integration_policies WHERE org_id = ?')
-    .pluck()
-    .get(orgId);
-  return { ...DEFAULTS, ...JSON.parse(body ?? '{}') };
-}
+});
+export const policyOf = stored.read;
 
 export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<IntegrationPolicy>): IntegrationPolicy {
   if (patch.instantEnabled) throw conflict(NO_HOSTED_TOOLS);
@@ -36,7 +28,7 @@ export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<I
   }
   const policy = { ...policyOf(ctx.db, orgId), ...patch };
   transaction(ctx, () => {
-    putRow(ctx.db, 'integration_policies', { org_id: orgId, body: JSON.stringify(policy) });
+    stored.save(ctx.db, orgId, policy);
     ctx.events.emit('tools-withdrawn', orgId);
     broadcast(ctx, orgId, 'integration-status');
   });
