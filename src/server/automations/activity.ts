@@ -1,4 +1,5 @@
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 
 /** Of all that isn't a decision. */
 const MAX_KEPT = 100;
@@ -38,9 +39,8 @@ export function addActivity(
   runId?: string,
   isDecision = DECISIONS.includes(kind),
 ) {
-  db.prepare(
-    'INSERT INTO automation_activity (automation_id, kind, message, run_id, created_at, is_decision) VALUES (?, ?, ?, ?, ?, ?)',
-  ).run(automationId, kind, message ?? null, runId ?? null, Date.now(), +isDecision);
+  const entry = { automation_id: automationId, kind, message, run_id: runId, created_at: Date.now() };
+  insertRow(db, 'automation_activity', { ...entry, is_decision: +isDecision });
   if (isDecision) return;
   db.prepare(
     `DELETE FROM automation_activity WHERE seq = (SELECT seq FROM automation_activity

@@ -7,6 +7,7 @@ import { through } from '../approvals/approvals';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict, Failure, sentenceFor } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { routeOfConnection } from '../integrations/connection';
@@ -54,17 +55,9 @@ function askForApproval(
   const id = newId('aapr_');
   const now = Date.now();
   const { approval_ttl_hours: hours } = settingsOfRun(run);
-  db.prepare(
-    `INSERT INTO automation_approvals (id, run_id, provider, tool, connection_id, args, created_at, expires_at)
-     VALUES (@id, @runId, @provider, @tool, @connectionId, @args, @now, @expiresAt)`,
-  ).run({
-    ...call,
-    id,
-    runId,
-    args: JSON.stringify(args),
-    now,
-    expiresAt: now + hours * HOUR_MS,
-  });
+  const { provider, tool, connectionId } = call;
+  const row = { id, run_id: runId, provider, tool, connection_id: connectionId, args: JSON.stringify(args) };
+  insertRow<ApprovalRow>(db, 'automation_approvals', { ...row, created_at: now, expires_at: now + hours * HOUR_MS });
 
   const openCall = db
     .prepare<string[], string>(

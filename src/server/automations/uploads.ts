@@ -3,6 +3,7 @@ import { DAY_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { removeStoredFile, storeNamedFile } from '../uploads/file-store';
 import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
@@ -19,11 +20,8 @@ export async function addUpload(ctx: ServerContext, personId: string, file: Sent
     throw badInput(`“${name}” is too large: a file may have 10 MB at most.`);
   // Without an underscore, which the editor of the instructions would escape.
   const id = newId('upl');
-  await storeNamedFile(ctx, AUTOMATION_UPLOADS, id, bytes, () =>
-    ctx.db
-      .prepare('INSERT INTO automation_uploads (id, person_id, name, mime, size, touched_at) VALUES (?, ?, ?, ?, ?, ?)')
-      .run(id, personId, name, mime, bytes.length, Date.now()),
-  );
+  const row = { id, person_id: personId, name, mime, size: bytes.length, touched_at: Date.now() };
+  await storeNamedFile(ctx, AUTOMATION_UPLOADS, id, bytes, () => insertRow(ctx.db, 'automation_uploads', row));
   return { id, name, mime, url: `/api/automations/uploads/${id}` };
 }
 
