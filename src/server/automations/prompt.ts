@@ -90,7 +90,7 @@ export function promptFor(db: Database, run: AutomationRunRow): string {
     MODES[mode],
     // Nobody watches whose half-done merge it would commit.
     run.room_id &&
-      'People may work in your folder too. Commit nothing that you haven’t changed yourself, and nothing at all while a merge or rebase is unfinished there.',
+      'People may work in your folder too. Commit nothing that you haven’t changed yourself, and nothing at all while a merge or rebase that others began is unfinished there.',
     `Your instructions:\n\n${withoutEscapes(prompt)}`,
     files.length > 0 &&
       `The attached files lie in your folder:\n${files.map((file) => `- ${attachmentPath(file)}`).join('\n')}`,
