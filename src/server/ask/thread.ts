@@ -2,6 +2,7 @@
 import { type AskMessage, type AskThread, blankAskMessage } from '../../common/ask';
 import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import type { Tag } from '../memory/tags';
 import { clip } from '../search/passages';
@@ -37,13 +38,8 @@ export function threadFor(db: Database, asker: Asker, id: string): AskThread {
 
 export function createThread(db: Database, { orgId, personId }: Asker, question: string): string {
   const id = newId('ath_');
-  db.prepare('INSERT INTO ask_threads (id, org_id, person_id, title, updated_at) VALUES (?, ?, ?, ?, ?)').run(
-    id,
-    orgId,
-    personId,
-    clip(question.replace(/\s+/g, ' '), MAX_TITLE),
-    Date.now(),
-  );
+  const title = clip(question.replace(/\s+/g, ' '), MAX_TITLE);
+  insertRow(db, 'ask_threads', { id, org_id: orgId, person_id: personId, title, updated_at: Date.now() });
   return id;
 }
 
@@ -69,12 +65,8 @@ export function addToThread(
     ...blankAskMessage(),
     ...fields,
   };
-  db.prepare('INSERT INTO ask_messages (id, thread_id, places, body) VALUES (?, ?, ?, ?)').run(
-    message.id,
-    threadId,
-    JSON.stringify(places),
-    JSON.stringify(message),
-  );
+  const stored = { places: JSON.stringify(places), body: JSON.stringify(message) };
+  insertRow(db, 'ask_messages', { id: message.id, thread_id: threadId, ...stored });
   db.prepare('UPDATE ask_threads SET updated_at = ? WHERE id = ?').run(message.createdAt, threadId);
   return message;
 }

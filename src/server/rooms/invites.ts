@@ -4,6 +4,7 @@ import { serveInvitePage } from '../accounts/invite-page';
 import type { App, Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { forbidden, notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { mailInvites } from '../mail/mail';
@@ -46,13 +47,9 @@ export function createInvite(
   roomId: string,
   { role, maxUses, expiresAt = null }: { role: InviteRole; maxUses: number | null; expiresAt?: number | null },
 ) {
-  const row = db
-    .prepare<unknown[], InviteRow>(
-      `INSERT INTO room_invites (code, room_id, role, max_uses, created_by, created_at, expires_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING *`,
-    )
-    .get(newCode(), roomId, role, maxUses, maker.id, Date.now(), expiresAt)!;
-  return inviteRecord(row);
+  const made = { code: newCode(), created_by: maker.id, created_at: Date.now() };
+  const wanted = { room_id: roomId, role, max_uses: maxUses, expires_at: expiresAt };
+  return inviteRecord(insertRow<InviteRow>(db, 'room_invites', { ...made, ...wanted }));
 }
 
 /** Also those that are used up or expired, until they are revoked. Who can't manage the room sees none that gives more than they have. */

@@ -1,6 +1,7 @@
 import type { InviteEmailResult, OrgInvite } from '../../common/workspaces';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { newCode } from '../core/secrets';
 import { mailInvites } from '../mail/mail';
 import type { Workspace } from './workspace-of';
@@ -23,9 +24,7 @@ export function createInvite(
   email: string | null = null,
 ): OrgInvite {
   const code = newCode();
-  db.prepare(
-    'INSERT INTO org_invites (code, org_id, role, email, created_by, created_at) VALUES (?, ?, ?, ?, ?, ?)',
-  ).run(code, orgId, role, email, maker.id, Date.now());
+  insertRow(db, 'org_invites', { code, org_id: orgId, role, email, created_by: maker.id, created_at: Date.now() });
   return { code, role, email };
 }
 
