@@ -31,33 +31,21 @@ export function isBlank(value: unknown): boolean {
 }
 
 /** The value of the first key that is present and not null. */
-export function firstPresent(record: JsonRecord, keys: readonly string[]): unknown {
-  for (const key of keys) {
-    const value = record[key];
-    if (value !== undefined && value !== null) return value;
-  }
-  return undefined;
-}
+export const firstPresent = (record: JsonRecord, keys: readonly string[]): unknown =>
+  keys.map((key) => record[key]).find((value) => value !== undefined && value !== null);
+
+const textsOf = (record: JsonRecord, keys: readonly string[]): string[] =>
+  keys.map((key) => record[key]).filter((value) => typeof value === 'string');
 
 /** The first of the keys' values that is a text with more than white space, trimmed. */
-export function firstFilledText(record: JsonRecord, keys: readonly string[]): string | undefined {
-  for (const key of keys) {
-    const value = record[key];
-    if (typeof value !== 'string') continue;
-    const text = value.trim();
-    if (text) return text;
-  }
-  return undefined;
-}
+export const firstFilledText = (record: JsonRecord, keys: readonly string[]): string | undefined =>
+  textsOf(record, keys)
+    .find((text) => text.trim())
+    ?.trim();
 
 /** The first of the keys' values that is a text and not empty, as it is. */
-export function firstText(record: JsonRecord, keys: readonly string[]): string | undefined {
-  for (const key of keys) {
-    const value = record[key];
-    if (typeof value === 'string' && value) return value;
-  }
-  return undefined;
-}
+export const firstText = (record: JsonRecord, keys: readonly string[]): string | undefined =>
+  textsOf(record, keys).find(Boolean);
 
 /** The words of a message, without its thoughts and calls. */
 export function messageText(message: unknown): string {
