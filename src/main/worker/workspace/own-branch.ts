@@ -2,7 +2,7 @@ import { currentBranch } from './branches';
 import { codedError } from './coded-error';
 import { type CommitIdentity, identityOptions } from './commit-identity';
 import { commitAt, contains, countCommits, FROM_GITHUB } from './commits';
-import { gitChecked, gitIfAny, listGit, queryGit, TO_ITS_END, WITH_HOOK } from './git';
+import { type GitOptions, gitChecked, gitIfAny, listGit, queryGit, TO_ITS_END, WITH_HOOK } from './git';
 import { assertIgnoredKept, readIgnored, writtenBy } from './obstacles';
 import { findTakenOut, hasStartedAt, isMadeHere, readMoves, TAKE_OVER } from './reflog';
 
@@ -49,9 +49,19 @@ async function assertSparesIgnored(folder: string, from: string, to: string): Pr
   await assertIgnoredKept(await readIgnored(folder), await writtenBy(folder, ['diff', from, to]));
 }
 
+/** Has git merge, rebase or pick, or leaves everything as it was and throws. */
+async function orAsBefore({ folder, author }: Checkout, command: string[], options: GitOptions): Promise<void> {
+  try {
+    await gitChecked(folder, [...identityOptions(author), ...command], options);
+  } catch (error) {
+    await gitChecked(folder, [command[0]!, '--abort'], TO_ITS_END).catch(() => {});
+    throw error;
+  }
+}
+
 /** Merges a commit, or leaves everything as it was and throws. */
 async function merge(checkout: Checkout, commit: string, what: string): Promise<void> {
-  const { folder, author } = checkout;
+  const { folder } = checkout;
   const findBase = async () => (await gitIfAny(folder, ['merge-base', 'HEAD', commit])).trim();
   let base = await findBase();
   if (!base) {
@@ -60,24 +70,14 @@ async function merge(checkout: Checkout, commit: string, what: string): Promise<
   }
   await assertSparesIgnored(folder, base || 'HEAD', commit);
   const options = ['--ff', '--commit', '--no-squash', '--no-edit', '-q', '-m', `Merge ${what}`];
-  try {
-    await gitChecked(folder, [...identityOptions(author), 'merge', ...options, commit], WITH_HOOK);
-  } catch (error) {
-    await gitChecked(folder, ['merge', '--abort'], TO_ITS_END).catch(() => {});
-    throw error;
-  }
+  await orAsBefore(checkout, ['merge', ...options, commit], WITH_HOOK);
 }
 
 /** Makes the commits after `from` anew on top of another one, or leaves everything as it was and throws. */
-async function replay({ folder, author }: Checkout, from: string, onto: string): Promise<void> {
-  await assertSparesIgnored(folder, 'HEAD', onto);
+async function replay(checkout: Checkout, from: string, onto: string): Promise<void> {
+  await assertSparesIgnored(checkout.folder, 'HEAD', onto);
   const command = ['rebase', '-q', '--rebase-merges', '--no-keep-empty', '--no-autostash', '--onto', onto, from];
-  try {
-    await gitChecked(folder, [...identityOptions(author), ...command], { ...TO_ITS_END, env: TAKE_OVER });
-  } catch (error) {
-    await gitChecked(folder, ['rebase', '--abort'], TO_ITS_END).catch(() => {});
-    throw error;
-  }
+  await orAsBefore(checkout, command, { ...TO_ITS_END, env: TAKE_OVER });
 }
 
 /** Has the branch go on from another commit, which has all that the branch had. */
@@ -131,14 +131,9 @@ async function hasOwnCommits(folder: string, branch: string, commit: string, kno
 }
 
 /** Puts one commit on top of the branch, or leaves everything as it was and throws. */
-async function pick({ folder, author }: Checkout, commit: string): Promise<void> {
-  await assertSparesIgnored(folder, `${commit}^`, commit);
-  try {
-    await gitChecked(folder, [...identityOptions(author), 'cherry-pick', commit], WITH_HOOK);
-  } catch (error) {
-    await gitChecked(folder, ['cherry-pick', '--abort'], TO_ITS_END).catch(() => {});
-    throw error;
-  }
+async function pick(checkout: Checkout, commit: string): Promise<void> {
+  await assertSparesIgnored(checkout.folder, `${commit}^`, commit);
+  await orAsBefore(checkout, ['cherry-pick', commit], WITH_HOOK);
 }
 
 async function moveOnto(
