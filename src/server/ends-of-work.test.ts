@@ -90,6 +90,8 @@ test('however work ends, notices, lists and Ardix tell it as it is, to those who
   await lookAtGithub();
   const body = `Reverts ${reverted.repository}#${reverted.number}`;
   github.pulls.push({ ...reverted, number: github.pulls.length + 1, title: 'Revert', body });
+  await owner.call('PATCH', `/issues/${(await inReview('Marked done')).issue.id}`, { status: 'done' });
+  // These keep the two places for agents until GitHub was asked.
   for (const [title, files] of [
     ['Too early', ['half.txt']],
     ['Only read', []],
@@ -102,7 +104,6 @@ test('however work ends, notices, lists and Ardix tell it as it is, to those who
     for (const file of files) again.write(file, 'begun\n');
     byPeople(pull);
   }
-  await owner.call('PATCH', `/issues/${(await inReview('Marked done')).issue.id}`, { status: 'done' });
   await lookAtGithub();
   // Nobody is told anything twice.
   await lookAtGithub();
@@ -147,4 +148,9 @@ test('however work ends, notices, lists and Ardix tell it as it is, to those who
     cells.map((cell) => (typeof cell === 'string' ? cell : expect.stringMatching(cell))),
   ]);
   expect(told).toEqual(expected);
+  for await (const event of askEvents(server.url, member, orgId, { question: 'Is “Taken back” there?' })) {
+    if (event.type === 'done') {
+      expect(event.message.content).toMatch(/^> — Member, issue, [\w ]+, undone since \[1\]$/m);
+    }
+  }
 });

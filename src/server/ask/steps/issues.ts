@@ -49,17 +49,18 @@ function foundIssue(search: WordSearch, issue: IssueRow, score: number): Found {
   const [by, at] = [creatorOf(search.ctx.db, issue), issue.finished_at ?? issue.created_at];
   const isUndone = issue.pull_end === 'reverted';
   const error = issue.status === 'failed' && issue.error;
-  const state = `Issue, ${isUndone ? STATES.undone : issue.status.replace('_', ' ')}`;
+  const state = isUndone ? STATES.undone : issue.status.replace('_', ' ');
   return {
     kind: 'issue',
     id: issue.id,
     title: maskSecrets(issue.title),
-    subtitle: subtitleOf(search, state, by, at),
+    subtitle: subtitleOf(search, `Issue, ${state}`, by, at),
     href: `/issues/${issue.id}`,
     at,
     score,
     text: [read(issue.description), error, read(issue.writeup_md)].filter(Boolean).join('\n'),
-    by: [by, state.toLowerCase()].filter(Boolean).join(', '),
+    // What is undone says so in any case.
+    by: [by, 'issue', !isUndone && state].filter(Boolean).join(', '),
     isUndone,
     origins: [`issue:${issue.id}`],
     places: ['shared'],
