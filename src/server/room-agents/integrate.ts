@@ -353,7 +353,7 @@ async function offerMerge(
   ctx: ServerContext,
   room: RoomRow,
   integrator: SeatRow,
-  { sourceAgentId, sourceLabel, sourceSha }: Pick<StoredJob, 'sourceAgentId' | 'sourceLabel' | 'sourceSha'>,
+  { sourceAgentId, sourceLabel, sourceSha, runId }: Omit<StoredJob, 'status' | 'queue'>,
 ): Promise<string | undefined> {
   const work = await pushWork(ctx, room, integrator, `Merge the work of ${sourceLabel}`);
   const github = workspaceRepository(ctx, room.org_id, integrator.repo_url!);
@@ -362,7 +362,8 @@ async function offerMerge(
   const prUrl = await openPullRequest(ctx, room, integrator, work, text);
   updateRoom(ctx.db, room.id, { integration_branch: work.branch, integration_pr_url: prUrl });
   const source = seatOf(ctx.db, room.id, sourceAgentId!);
-  noteRunsIn(ctx.db, source, prUrl, source.pr_url);
+  // It may have gone on while its work was merged.
+  noteRunsIn(ctx.db, source, prUrl, source.pr_url, runById(ctx.db, runId ?? '')?.started_at);
   note(ctx, integrator, `The work of ${sourceLabel} is in: ${prUrl}`);
   return prUrl;
 }

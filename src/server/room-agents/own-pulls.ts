@@ -30,19 +30,20 @@ export function bringBack(db: Database, prUrl: string, how: 'closed' | 'reverted
 }
 
 /**
- * Everything in the agent's folder was just pushed into this pull request. A `former` one of the same branch was closed, or
- * is the same; after a merge there is another branch.
+ * Everything that was in the agent's folder at that time is in this pull request. A `former` one of the same branch was
+ * closed, or is the same; after a merge there is another branch.
  */
 export function noteRunsIn(
   db: Database,
   { id, room_id }: Pick<SeatRow, 'id' | 'room_id'>,
   prUrl: string,
   former: string | null,
+  at = Date.now(),
 ): void {
   db.prepare(
-    `UPDATE runs SET pull_url = @prUrl WHERE room_id = @room_id AND agent_id = @id AND ended_at IS NOT NULL
+    `UPDATE runs SET pull_url = @prUrl WHERE room_id = @room_id AND agent_id = @id AND ended_at <= @at
        AND (pull_url = '' OR pull_url = @former)`,
-  ).run({ id, room_id, former, prUrl });
+  ).run({ id, room_id, former, prUrl, at });
   if (former) bringBack(db, former, 'closed');
 }
 
