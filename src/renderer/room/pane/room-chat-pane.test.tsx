@@ -157,7 +157,9 @@ test('whoever came by a link to an agent, and turned to another before the serve
     ['Scout', 'Open Scout'],
   ]) {
     vi.mocked(desktop.offline.getChat).mockResolvedValueOnce({ ...snapshot({ agents }), syncedAt: 1 });
-    server.joined = () => {};
+    const joined = new Promise<void>((resolve) => {
+      server.joined = () => resolve();
+    });
     render(
       <TabNavContext value={{ pathname: '/', search: '?agent=Bolt', navigate } as never}>
         <RoomProvider roomId={roomId} userName="Me" roomInfo={info} onRoomInfo={() => {}}>
@@ -170,12 +172,13 @@ test('whoever came by a link to an agent, and turned to another before the serve
       fireEvent.pointerDown(screen.getAllByLabelText(`Open ${turnsTo}`)[0]!);
       fireEvent.click(screen.getAllByLabelText(`Open ${turnsTo}`)[0]!);
     }
-    await waitFor(() => expect(server.io.of('/').sockets.size).toBe(1));
+    await joined;
     server.io.emit('room-snapshot', snapshot({ agents }));
     await waitFor(() => expect(navigate).toHaveBeenCalled());
     expect(onView()).toBe(staysAt);
     cleanup();
     navigate.mockClear();
+    // The room is entered anew.
     await waitFor(() => expect(server.io.of('/').sockets.size).toBe(0));
   }
 });
