@@ -1,14 +1,6 @@
-import {
-  type ComponentProps,
-  createContext,
-  type ReactNode,
-  useContext,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type ComponentProps, createContext, type ReactNode, useContext, useLayoutEffect, useRef } from 'react';
 import { cn } from '../lib/cn';
+import { useFlash } from '../lib/use-flash';
 
 /** A hand that was on its way when something moved has arrived by then. */
 const HAND_MS = 1000;
@@ -31,24 +23,18 @@ interface Props {
  */
 export function DecisionList({ place, waiting, decided, children }: Props) {
   const former = useRef({ place, waiting, decided });
-  const [moves, setMoves] = useState(0);
+  const [hasMoved, move, settle] = useFlash(HAND_MS);
   useLayoutEffect(() => {
     const before = former.current;
     former.current = { place, waiting, decided };
-    if (before.place !== place) return setMoves(0);
+    if (before.place !== place) return settle();
     if (String(before.waiting) === String(waiting)) return;
     const gone = before.waiting.filter((id) => !waiting.includes(id));
     // What was decided may go in the moment in which it counts as such no more.
     const isOwn = gone.length > 0 && gone.every((id) => decided.includes(id) || before.decided.includes(id));
-    const isSettled = isOwn || before.waiting.length === 0;
-    setMoves((count) => (count === 0 && isSettled ? 0 : count + 1));
+    if (hasMoved || !(isOwn || before.waiting.length === 0)) move();
   });
-  useEffect(() => {
-    if (moves === 0) return;
-    const timer = setTimeout(() => setMoves(0), HAND_MS);
-    return () => clearTimeout(timer);
-  }, [moves]);
-  return <HasMovedContext value={moves > 0}>{children}</HasMovedContext>;
+  return <HasMovedContext value={hasMoved}>{children}</HasMovedContext>;
 }
 
 /** The buttons of one decision. They aren't disabled meanwhile, or whoever works by keys would lose their place. */
