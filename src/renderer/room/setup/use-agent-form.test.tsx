@@ -10,7 +10,7 @@ installDesktop();
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'mia' } }) }));
 vi.mock('../../api/keys', async (original) => ({ ...(await original<object>()), fetchAuthStatus: async () => ({}) }));
 vi.mock('./repo-choices', () => ({ loadAgentRepoChoices: async () => ({ repos: [], error: '', github: null }) }));
-let machines: Machine[] = [];
+let machines: Machine[] | null = [];
 vi.mock('../../widgets/machines/use-machines', () => ({
   useFreshTools() {},
   useMachines: () => ({ machines, error: '' }),
@@ -96,6 +96,23 @@ test('a form starts on the room’s machine and moves on when that one can’t d
       { ...studio, agents: claude },
     ]),
   ).toBeNull();
+});
+
+test('a chosen machine stays while the list of machines is still on its way', () => {
+  const known = ['laptop', 'studio', 'server'].map((id) => testMachine(id));
+  machines = known;
+  const first = open();
+  act(() => first.result.current.set({ label: 'backend', machineId: 'server' }));
+  first.unmount();
+
+  machines = null;
+  const { result, rerender, unmount } = open();
+  act(() => result.current.set({ label: 'backends' }));
+  machines = known;
+  rerender();
+  expect(result.current.form).toMatchObject({ label: 'backends', machineId: 'server' });
+  act(() => result.current.set({ label: '' }));
+  unmount();
 });
 
 test('an agent whose repository is being cloned comes once, also when its writer leaves and returns, and never after “Cancel”', async () => {

@@ -60,10 +60,12 @@ export function useAgentForm({
   const chosen = useMemo(() => ({ ...draft.value, ...typedKeys }), [draft.value, typedKeys]);
   const withMachine = useCallback(
     (chosen: AgentForm): AgentForm => {
+      // Until they are known, none is ruled out.
+      if (!allMachines) return chosen;
       const form = withRunnableBackend(chosen, machines);
       return { ...form, machineId: pickDefaultMachine(machines, form.backend, form.machineId ?? defaultMachineId) };
     },
-    [machines, defaultMachineId],
+    [allMachines, machines, defaultMachineId],
   );
   const form = useMemo(() => withMachine(chosen), [withMachine, chosen]);
 
