@@ -29,6 +29,16 @@ test('a choice in another window leaves this one in its workspace', () => {
   expect(readSelectedWorkspace()).toBe('e');
 });
 
+test('what another window has stored counts for nothing here either before this one hears of it', () => {
+  enterWorkspacesOf('host');
+  enterWorkspacesOf('invited');
+  localStorage.setItem(SELECTED_WORKSPACE_KEY, 'elsewhere');
+  expect(isWorkspaceUnchosen()).toBe(true);
+  writeSelectedWorkspace('here');
+  window.dispatchEvent(new StorageEvent('storage', { key: SELECTED_WORKSPACE_KEY, newValue: 'elsewhere' }));
+  expect(readSelectedWorkspace()).toBe('here');
+});
+
 test('whoever signs in next, here or on another server, has chosen nothing yet, and everybody finds their choice again', () => {
   enterWorkspacesOf('owner');
   writeSelectedWorkspace('own team');

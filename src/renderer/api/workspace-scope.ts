@@ -21,13 +21,12 @@ export const DRAWING_PREFIX = 'plove-drawing:';
 const CHOOSER_KEY = 'nuvra:workspaceChooser';
 const CHOICES = [SELECTED_WORKSPACE_KEY, BOARD_ROOM_IDS_KEY, BOARD_FOCUS_ROOM_ID_KEY];
 
-/** What was stored before another window chose, maybe nothing: this one goes on in its own workspace. */
+/** What this window's person has chosen in it, or before it came to them; null until somebody has. */
 let own: string | null = null;
-/** Whose workspaces this window shows. */
-let person: string | undefined;
-window.addEventListener('storage', ({ key, oldValue }) => {
-  if (key === SELECTED_WORKSPACE_KEY) own ??= oldValue ?? '';
-  if (key === CHOOSER_KEY) own = null;
+/** Whether what is stored may be the choice of another window: this one goes on in its own workspace. */
+let isShared = false;
+window.addEventListener('storage', ({ key }) => {
+  if (key === SELECTED_WORKSPACE_KEY) isShared = true;
 });
 
 function move(from: string, to: string): void {
@@ -53,31 +52,30 @@ const roomKeys = (userId: string) =>
  * another server, where they have other workspaces.
  */
 export function enterWorkspacesOf(userId: string): void {
-  if (person !== userId) own = null;
-  person = userId;
   const before = readStored(CHOOSER_KEY);
   // Another window may have been first.
-  if (before === userId) return;
-  if (before) {
+  if (before && before !== userId) {
     for (const key of [...CHOICES, ...roomKeys(userId)]) {
       move(key, `${key}:${before}`);
       move(`${key}:${userId}`, key);
     }
   }
   writeStored(CHOOSER_KEY, userId);
+  own = readStored(SELECTED_WORKSPACE_KEY);
+  isShared = false;
 }
 
-const chosen = () => own ?? readStored(SELECTED_WORKSPACE_KEY);
-
 /** Read from page storage each time, so that two readers never disagree. */
-export const readSelectedWorkspace = (): WorkspaceScope => chosen()?.trim() || 'personal';
+export const readSelectedWorkspace = (): WorkspaceScope =>
+  (isShared ? own : readStored(SELECTED_WORKSPACE_KEY))?.trim() || 'personal';
 
 /** Whether this person had never chosen a workspace in this app when the window came to them. */
-export const isWorkspaceUnchosen = (): boolean => !chosen();
+export const isWorkspaceUnchosen = (): boolean => !own;
 
 /** Announced even when it could not be stored: the open page follows the choice all the same. */
 export function writeSelectedWorkspace(scope: WorkspaceScope): void {
-  own = null;
+  own = scope;
+  isShared = false;
   writeStored(SELECTED_WORKSPACE_KEY, scope);
   window.dispatchEvent(new CustomEvent<WorkspaceScope>(WORKSPACE_CHANGE_EVENT, { detail: scope }));
 }

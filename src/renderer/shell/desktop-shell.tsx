@@ -66,7 +66,6 @@ interface Props {
 /** The frame of a signed-in window: the sidebar, and the page with one view for each tab. */
 export function DesktopShell(props: Props) {
   const { user } = useAuth();
-  if (user) enterWorkspacesOf(user.id);
   // Another person at this computer starts afresh, on a page of their own.
   return (
     <LayerHost key={user?.id}>
@@ -76,6 +75,7 @@ export function DesktopShell(props: Props) {
 }
 
 function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: string }) {
+  useState(() => userId && enterWorkspacesOf(userId));
   const { resolvedTheme } = useTheme();
   const worker = useWorkerStatus(initialWorker);
   const [state, move, current] = useTabs(
