@@ -13,6 +13,28 @@ afterEach(() => {
 
 const claude = [{ id: 'claude' as const, label: 'Claude Code', installed: true }];
 
+it('starts on the room’s machine and moves on when that one can’t do the work any more', () => {
+  const onChange = vi.fn();
+  const studio = testMachine('studio');
+  const laptop = testMachine('laptop');
+  const picker = (value: string | null, machines = [laptop, studio]) => (
+    <MachinePicker machines={machines} backend="codex" value={value} onChange={onChange} preferred="studio" />
+  );
+  const { rerender } = render(picker(null));
+  expect(onChange).toHaveBeenLastCalledWith('studio');
+  rerender(picker('studio'));
+  rerender(picker('studio', [laptop, { ...studio, agents: claude }]));
+  expect(onChange).toHaveBeenLastCalledWith('laptop');
+  rerender(
+    picker('laptop', [
+      { ...laptop, online: false },
+      { ...studio, agents: claude },
+    ]),
+  );
+  expect(onChange).toHaveBeenLastCalledWith(null);
+  expect(onChange).toHaveBeenCalledTimes(3);
+});
+
 it('tells what is in the way, and lets only usable machines be chosen', () => {
   const onChange = vi.fn();
   const machines = [

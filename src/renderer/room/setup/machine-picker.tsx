@@ -1,5 +1,5 @@
 import { Building2, LoaderCircle, MonitorOff } from 'lucide-react';
-import { useId } from 'react';
+import { useEffect, useEffectEvent, useId } from 'react';
 import { installCommand } from '../../../common/agent-tools';
 import type { AgentBackendKind, AgentToolInfo } from '../../../common/worker';
 import type { Machine } from '../../../common/workspaces';
@@ -11,7 +11,12 @@ import { Link } from '../../navigation/router';
 import { ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { MachineAvatar } from '../../widgets/machines/machine-avatar';
-import { machinesForWorkspace, machineUsable, rememberMachine } from '../../widgets/machines/machine-choice';
+import {
+  machinesForWorkspace,
+  machineUsable,
+  pickDefaultMachine,
+  rememberMachine,
+} from '../../widgets/machines/machine-choice';
 import { machineStatus, toolFace } from '../../widgets/machines/machine-ui';
 import {
   diskStatus,
@@ -29,8 +34,10 @@ interface Props {
   error?: string;
   backend: AgentBackendKind;
   value: string | null;
-  onChange: (machineId: string) => void;
+  onChange: (machineId: string | null) => void;
   orgId?: string;
+  /** Tried first while nothing is chosen: the room's own machine. */
+  preferred?: string | null;
 }
 
 type Row = { machine: Machine } | { heading: string; kind: Machine['kind'] };
@@ -49,11 +56,20 @@ function rowsOf(machines: readonly Machine[]): Row[] {
   return rows;
 }
 
-/** Where a local agent runs. */
-export function MachinePicker({ machines, error, backend, value, onChange, orgId }: Props) {
+/** Where a local agent runs. A machine that can't take it gives way to one that can. */
+export function MachinePicker({ machines, error, backend, value, onChange, orgId, preferred }: Props) {
   const name = useId();
   const offered = machinesForWorkspace(machines ?? [], orgId);
   const usable = offered.filter((machine) => machineUsable(machine, backend)).map(({ id }) => id);
+
+  const choose = useEffectEvent(() => {
+    if (!machines || (value && usable.includes(value))) return;
+    const next = pickDefaultMachine(offered, backend, value ?? preferred);
+    if (next !== value) onChange(next);
+  });
+  const usableIds = usable.join(' ');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another choice is only due when what can be chosen changes
+  useEffect(choose, [usableIds, preferred, value]);
 
   if (!machines) {
     return (
