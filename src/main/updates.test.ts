@@ -1,8 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { isNewer } from '../common/versions';
 import { broadcastTo } from './broadcast';
 import { FakeShell } from './testing/fake-shell';
-import { createUpdates } from './updates';
+import { createUpdates, isNewer } from './updates';
 
 let shell: FakeShell;
 const facility = { check: vi.fn(), download: vi.fn(), installOnExit: vi.fn() };

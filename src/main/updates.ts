@@ -1,7 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { resolve } from 'node:path';
 import type { UpdateReadyState } from '../common/desktop';
-import { isNewer } from '../common/versions';
 import type { DesktopShell, MessageBox } from '../platform/shell';
 import type { UpdateFacility } from '../platform/update-facility';
 import type { Broadcast } from './broadcast';
@@ -9,6 +8,17 @@ import { type HostConfig, hasUpdates } from './host-config';
 
 const CHECK_EVERY_MS = 4 * 60 * 60_000;
 const RESTART_TIMEOUT_MS = 12_000;
+
+/** Whether the first version is newer than the second. */
+export function isNewer(version: string, than: string): boolean {
+  const [release = '', suffix = ''] = version.split(/-(.*)/);
+  const [otherRelease = '', otherSuffix = ''] = than.split(/-(.*)/);
+  const order = release.localeCompare(otherRelease, 'en', { numeric: true });
+  if (order !== 0) return order > 0;
+  // A version with a suffix ("2.0.0-beta.1") comes before the one without.
+  if (!suffix || !otherSuffix) return !suffix && otherSuffix !== '';
+  return suffix.localeCompare(otherSuffix, 'en', { numeric: true }) > 0;
+}
 
 /** Whether this build may replace itself: everywhere but in a macOS application without a signing team. */
 function canInstallInPlace(): boolean {

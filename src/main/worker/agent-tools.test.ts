@@ -3,10 +3,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { AgentBackendKind } from '../../common/agent-tools';
-import { isNewer } from '../../common/versions';
 import { detectAgentTools, displayPath, toolForRun, updateCommand } from './agent-tools';
 import { collectMachineStats } from './machine-stats';
-import { installedVersion } from './self-update';
+import { installedVersion, isNewer } from './self-update';
 
 const { HOME, PATH } = process.env;
 let home: string;

@@ -10,9 +10,9 @@ import {
   tooOldText,
   versionNumber,
 } from '../../common/agent-tools';
-import { isNewer } from '../../common/versions';
 import type { AgentToolInfo } from '../../common/worker';
 import { readLoginPathAgain } from './search-path';
+import { isNewer } from './self-update';
 import { execTool, findTool, type InstalledTool } from './tool-process';
 
 const PROBE_TIMEOUT_MS = 15_000;

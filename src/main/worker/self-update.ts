@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import spawn from 'cross-spawn';
-import { isNewer } from '../../common/versions';
 import { execCli } from './process';
 import type { WorkerLogger } from './worker-logger';
 
@@ -85,6 +84,21 @@ async function publishedVersion(packageName: string): Promise<string | null> {
   } catch {
     return null;
   }
+}
+
+/** Compares the first three numbers; what follows a hyphen does not count. */
+export function isNewer(version: string, than: string): boolean {
+  const [a, b] = [numbers(version), numbers(than)];
+  for (const place of [0, 1, 2]) {
+    const difference = (a[place] ?? 0) - (b[place] ?? 0);
+    if (difference !== 0) return difference > 0;
+  }
+  return false;
+}
+
+function numbers(version: string): number[] {
+  const [release = ''] = version.replace(/^v/i, '').split('-');
+  return release.split('.').map((part) => Number.parseInt(part, 10) || 0);
 }
 
 /** Installs the newest version. Everything else waits meanwhile, so that no run starts on half a program. */
