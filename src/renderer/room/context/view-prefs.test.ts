@@ -1,13 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest';
-import {
-  BROADCAST_KEY,
-  openRoomOnAgent,
-  readBroadcastEnabled,
-  readRoomViewPrefs,
-  roomViewKey,
-  writeRoomViewPrefs,
-} from './view-prefs';
+import { BROADCAST_KEY, readBroadcastEnabled, readRoomViewPrefs, roomViewKey, writeRoomViewPrefs } from './view-prefs';
 
 beforeEach(() => localStorage.clear());
 
@@ -21,12 +14,6 @@ test('only what makes sense is read back', () => {
   }
   writeRoomViewPrefs('r', { viewMode: 'tabs', selectedAgentId: 'a' });
   expect(readRoomViewPrefs('r')).toEqual({ viewMode: 'tabs', selectedAgentId: 'a' });
-});
-
-test('a link to an agent brings it among those that stand side by side', () => {
-  writeRoomViewPrefs('r', { visibleIds: ['other'] });
-  openRoomOnAgent('r', 'a');
-  expect(readRoomViewPrefs('r')).toMatchObject({ chatFilterAgentId: 'a', visibleIds: ['other', 'a'] });
 });
 
 test('writing to all agents is on until it is turned off', () => {

@@ -24,6 +24,7 @@ vi.mock('../../room/prompt/rich-text-field', () => ({
 
 const { readSelectedWorkspace } = await import('../../api/workspace-scope');
 const { Toasts } = await import('../../kit/toast');
+const { readRoomViewPrefs, writeRoomViewPrefs } = await import('../../room/context/view-prefs');
 const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
 const { broadcastScope } = await import('../../state/scope-handlers');
 const { alert, open, press, settle, type, typed } = await import('../../testing/screen-tab');
@@ -385,12 +386,13 @@ describe('an automation’s page', () => {
   });
 
   test('the link to a run’s conversation opens the room on its agent', async () => {
+    writeRoomViewPrefs('room', { visibleIds: ['other'] });
     const transcript = [{ kind: 'room_turn', roomId: 'room', agentId: 'seat', text: 'Go.' }];
     serve('GET /automations/runs/r1', { ...run(), transcript, drafts: [], artifacts: [] });
     await openPage(snapshot({}, { runs: [run()] }), '?tab=runs');
     await settle();
-    const link = screen.getByRole('link', { name: 'View the conversation in the room' });
-    expect(link.getAttribute('href')).toBe('/room/room?agent=seat');
+    fireEvent.click(screen.getByRole('link', { name: 'View the conversation in the room' }));
+    expect(readRoomViewPrefs('room')).toMatchObject({ chatFilterAgentId: 'seat', visibleIds: ['other', 'seat'] });
   });
 
   test('a trigger is edited without its kind, and a refusal keeps the dialog', async () => {
