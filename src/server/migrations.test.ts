@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { migrate, openDatabase } from './core/database';
+import { migrate, openDatabase, stepLists } from './core/database';
 import { features } from './features';
 
 const NOTED = join(import.meta.dirname, 'migrations.txt');
@@ -12,8 +12,8 @@ const fingerprint = (sql: string) =>
   createHash('sha256').update(sql.replaceAll(/--.*/g, '').replaceAll(/\s+/g, ' ').trim()).digest('hex').slice(0, 12);
 
 test('each step that people’s data have gone through is still there as it was', () => {
-  const steps = features.flatMap(({ name, migrations }) =>
-    migrations.map((sql, step) => `${name} ${step} ${fingerprint(sql)}`),
+  const steps = stepLists(features).flatMap(({ name, steps: list }) =>
+    list.map((sql, step) => `${name} ${step} ${fingerprint(sql)}`),
   );
   expect(steps).toEqual(expect.arrayContaining(readFileSync(NOTED, 'utf8').split('\n').filter(Boolean)));
   // New ones are noted by themselves, to be committed with them.

@@ -7,7 +7,16 @@ export type Database = Sqlite.Database;
 export interface Schema {
   name: string;
   migrations: string[];
+  /** The same for what an older server can do without: it still starts on the data. They run behind the others. */
+  additions?: string[];
 }
+
+/** All lists of steps, each under the name by which the data know how far it has come. */
+export const stepLists = (schemas: Schema[]) =>
+  schemas.flatMap(({ name, migrations, additions = [] }) => [
+    { name, steps: migrations },
+    { name: `${name}-additions`, steps: additions },
+  ]);
 
 /** An older file up to this size is made anew at the start, which takes some seconds once. */
 const MAX_REMAKE = 200 * 1024 * 1024;
@@ -161,10 +170,10 @@ export function migrate(db: Database, schemas: Schema[]): void {
   const mark = db.prepare('INSERT INTO migrations (family, step, at) VALUES (?, ?, ?)');
   // A step that makes a table anew would else take along all that refers to it.
   db.pragma('foreign_keys = OFF');
-  for (const { name, migrations } of schemas) {
+  for (const { name, steps } of stepLists(schemas)) {
     const next = (done.get(name)?.step ?? -1) + 1;
-    if (next > migrations.length) throw new Error('The data is from a newer Nuvra server. Start that one.');
-    migrations.slice(next).forEach((sql, index) => {
+    if (next > steps.length) throw new Error('The data is from a newer Nuvra server. Start that one.');
+    steps.slice(next).forEach((sql, index) => {
       db.transaction(() => {
         db.exec(sql);
         mark.run(name, next + index, Date.now());
