@@ -97,7 +97,6 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
   }
 
   return {
-    db: ctx.db,
     fullName,
     parse,
     read: async <T>(path: string, schema: z.ZodType<T>, options?: { fresh: boolean }) =>

@@ -28,6 +28,7 @@ export function locate(ctx: ServerContext, issue: IssueRow) {
 export async function loadPullRequest(ctx: ServerContext, issue: IssueRow, options?: { fresh: boolean }) {
   const { repository, number } = locate(ctx, issue);
   const pull = await readPullRequest(repository, number, options);
+  notePullState(ctx.db, pull);
   if (pull.state === 'merged')
     finishIssue(ctx, issue.id, `Pull request #${number} was merged on GitHub`, pull.mergedAt);
   else if (pull.state === 'closed')
