@@ -3,7 +3,7 @@ import { cn } from '../lib/cn';
 import { useFlash } from '../lib/use-flash';
 
 /** A hand that was on its way when something moved has arrived by then. */
-const HAND_MS = 1000;
+export const HAND_MS = 1000;
 
 const HasMovedContext = createContext(false);
 
