@@ -11,8 +11,6 @@ import type { SpacePerson } from './space-context';
 /** What a person sends from a space or one of its threads. */
 export interface SpaceSendInput extends Written {
   threadId?: string;
-  /** The agent of the thread's post, when the reply goes to it too. */
-  threadAgentId?: string;
   memory?: PloveExtras['memory'];
 }
 
