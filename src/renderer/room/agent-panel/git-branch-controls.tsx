@@ -144,6 +144,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
   const draft = useDraft(
     `${place}:pr`,
     useMemo(() => ({ title: branch ?? '', body: '' }), [branch]),
+    { title: true, body: true },
   );
   const pr = draft.value;
   // One that was begun is still open when its writer returns.

@@ -83,7 +83,7 @@ export function SessionsDashboard() {
       </div>
       {composing && (
         <SessionComposeModal
-          startingWorkspace={scope === 'personal' ? undefined : scope}
+          startingWorkspace={scope}
           workspaceName={workspaceName ?? (scope === 'personal' ? 'Personal' : 'Workspace')}
           onClose={address.cancelCompose}
         />

@@ -166,6 +166,7 @@ function ListCard({ field, title, description, orgId, policy, canManage, onSaved
     record: policy[field],
     canChange: canManage,
     formOf,
+    texts: { text: true },
     request: (form, began, list) =>
       savePolicy(
         orgId,

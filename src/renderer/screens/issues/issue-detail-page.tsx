@@ -56,6 +56,7 @@ export function IssueDetailPage() {
     record: issue,
     canChange: true,
     formOf,
+    texts: { writeupMd: true },
     request: ({ writeupMd }, began, now) => updateIssue(id, editOf(now!, { writeupMd }, began)),
     recordIn: (answer: Issue) => answer,
     show,

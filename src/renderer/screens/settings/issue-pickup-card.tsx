@@ -34,6 +34,7 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
     record: settings.data,
     canChange: canManage && settings.data !== null,
     formOf: useCallback((held: IssuePickupSettings | null) => pickupFormOf(held, savedMinutes), [savedMinutes]),
+    texts: false,
     async request(form, began, now) {
       const edit = editOf(now!, pickupSettingsOf(form), pickupSettingsOf(began));
       const answer = await updateIssueSettings({ ...now!, ...edit, editedFrom: fingerprintsOf(now!), orgId });

@@ -23,6 +23,7 @@ export function ProfileEditCard() {
   const draft = useDraft(
     'profile',
     useMemo(() => ({ name: storedName }), [storedName]),
+    { name: true },
   );
   if (!user) return null;
 

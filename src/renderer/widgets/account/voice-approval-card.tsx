@@ -33,6 +33,7 @@ export function VoiceApprovalCard() {
     record,
     canChange: record !== null,
     formOf,
+    texts: { phone: true },
     request: ({ phone, optIn }) =>
       updateVoiceApprovalSettings({ phoneE164: phone, optIn: optIn && phone.trim() !== '' }),
     recordIn: (answer: VoiceApprovalSettings) => answer,

@@ -11,6 +11,7 @@ import { useRecordForm } from '../../../state/record-form';
 import { CheckboxRow } from '../../../widgets/automations/checkbox-row';
 import {
   draftFromTrigger,
+  TRIGGER_TEXTS,
   triggerEdit,
   triggerInputFromDraft,
 } from '../../../widgets/automations/trigger/trigger-draft';
@@ -35,6 +36,7 @@ export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onC
     record: trigger,
     canChange: snapshot.canManage,
     formOf,
+    texts: TRIGGER_TEXTS,
     request: (draft, began, stored) =>
       stored
         ? updateAutomationTrigger(automation.id, stored.id, triggerEdit(stored, draft, began))

@@ -47,6 +47,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
     record: response.settings,
     canChange: canManage,
     formOf: settingsOf,
+    texts: false,
     request: (form, began) => saveAskSettings(orgId, editOf(began, form, began)),
     recordIn: (answer: AskSettingsResponse) => answer.settings,
     show: onSaved,

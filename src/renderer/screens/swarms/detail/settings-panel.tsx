@@ -47,6 +47,7 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
     record: swarm,
     canChange: true,
     formOf,
+    texts: false,
     request: (form, began, now) => updateSwarm(swarm.id, editOf(now, patchOf(form, now), patchOf(began, now))),
     recordIn: (answer: SwarmSnapshot) => answer.swarm,
     ...controls,
