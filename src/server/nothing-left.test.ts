@@ -57,7 +57,16 @@ const MAY_NAME_A_LEAVER: Record<string, (row: Row) => boolean> = {
       ...['removals', 'room_removals', 'room_demotions'],
       // What they made for the team, and what they did there.
       ...['machines', 'seats', 'skills', 'docs', 'memories', 'uploads', 'automation_uploads'],
-      ...['direct_messages', 'messages', 'captured_messages', 'voices', 'review_pings', 'approvals', 'run_approvals'],
+      ...[
+        'direct_messages',
+        'messages',
+        'captured_messages',
+        'voices',
+        'message_authors',
+        'review_pings',
+        'approvals',
+        'run_approvals',
+      ],
       ...[
         'usage',
         'pull_requests',

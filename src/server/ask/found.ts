@@ -30,6 +30,8 @@ export interface Found extends Pick<AskSource, 'id' | 'title' | 'subtitle' | 'at
   notedOf?: string[];
   /** The scopes that it comes from, which say who may read it. */
   places: Tag[];
+  /** Whose words it holds. */
+  authors(): string[];
 }
 
 export interface Search {

@@ -20,5 +20,7 @@ export function pinnedSource(
     score: 1,
     text: clip(maskSecrets(text.slice(0, 2 * MAX_PINNED_CHARS)), MAX_PINNED_CHARS),
     places,
+    // They chose it themselves.
+    authors: () => [],
   };
 }

@@ -14,7 +14,7 @@ import { lastLists } from './issue-list';
 import { notifyOfAbandoned } from './issue-notices';
 import { issueRoutes } from './routes';
 import { issueRunner } from './runner';
-import { issueMigrations } from './schema';
+import { issueAdditions, issueMigrations } from './schema';
 import { pickupSettings } from './settings';
 import { spawnTools } from './spawn-tools';
 import { workerTool } from './worker-tool';
@@ -26,6 +26,7 @@ import { workerTool } from './worker-tool';
 export const issues: Feature = {
   name: 'issues',
   migrations: issueMigrations,
+  additions: issueAdditions,
   register(api, ctx) {
     jobOwners(ctx).set('issue', issueRunner(ctx));
     originRules(ctx).set('issue', (run) => ({ place: { issueId: run.room_id } }));

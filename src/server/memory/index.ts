@@ -6,7 +6,7 @@ import { followGit } from './learning/gone-by-git';
 import { learnFromPost, wakeLearning } from './learning/learn';
 import { mirrorAnew, wakeMirror } from './mirror';
 import { memoryRoutes } from './routes';
-import { memoryMigrations } from './schema';
+import { memoryAdditions, memoryMigrations } from './schema';
 import { memoryTools } from './tools';
 import { followPushes } from './work-place';
 
@@ -14,6 +14,7 @@ import { followPushes } from './work-place';
 export const memory: Feature = {
   name: 'memory',
   migrations: memoryMigrations,
+  additions: memoryAdditions,
   register(api, ctx) {
     const { events } = ctx;
     memoryRoutes(api, ctx);

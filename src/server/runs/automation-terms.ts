@@ -16,12 +16,8 @@ export interface AutomationTerms {
   mode: AutomationMode;
   /** Empty for all. */
   providers: string[];
-  /** Whether the person as whom it runs answers for all that it works by. */
-  hasOwnOrders: boolean;
   /** What its instructions name. */
   skills?: PinnedSkill[];
-  /** It was started by an event, whose words are a stranger's. */
-  hasEvent?: boolean;
   /** Others have spoken to the session's agent, so it has a conversation of its own for this. */
   isApart?: boolean;
   files: { id: string; name: string }[];

@@ -1,11 +1,12 @@
 import type { Feature } from '../core/app';
 import { oldRows } from '../workspaces/old-rows';
 import { runEngine } from './engine';
-import { runMigrations } from './schema';
+import { runAdditions, runMigrations } from './schema';
 
 export const runs: Feature = {
   name: 'runs',
   migrations: runMigrations,
+  additions: runAdditions,
   register(_api, ctx) {
     runEngine(ctx);
     // In a room they are what people asked for.
