@@ -126,6 +126,7 @@ const agentEvent = z.discriminatedUnion('kind', [
     kind: z.literal('tool_done'),
     ...call,
     isError: z.literal(true).optional(),
+    refused: longText.optional(),
     diffPatch: longText.optional(),
     canRevert: z.literal(true).optional(),
   }),
