@@ -253,6 +253,7 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
         isChanged: flag.optional(),
       }),
     ),
+    programs: texts.optional(),
   }),
   'worker:workspace-file': z.object({
     file: record<WorkspaceFile>({
