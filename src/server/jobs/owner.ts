@@ -1,4 +1,4 @@
-import type { RunPromptPayload, RunUsage } from '../../common/worker';
+import type { RunPromptPayload } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
@@ -37,8 +37,6 @@ export interface JobEnd {
   outcome: JobOutcome;
   /** The agent's last words; empty without any. */
   reply: string;
-  /** What the run itself took, where its tool said so. */
-  usage?: RunUsage;
   /** Whether this job added something to its branch. */
   hasChanges: boolean;
   prUrl?: string;

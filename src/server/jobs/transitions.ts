@@ -137,7 +137,6 @@ export function endJob(ctx: ServerContext, id: string, { isOutside, ...end }: En
       // Some tools say their vendor's refusal as if it were the agent's reply.
       reply: end.error?.includes(reply.trim()) ? '' : reply,
       hasChanges: job.has_changes === 1,
-      ...(job.usage && { usage: JSON.parse(job.usage) }),
       ...(end.error && { error: withoutSecrets(ctx, job, end.error) }),
     });
     // After the owner has heard: it may have added the next job of this place.

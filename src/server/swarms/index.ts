@@ -10,7 +10,7 @@ import { fetchFinishedOn } from './change-place';
 import { lookAtSwarms, lookAtSwarmsOn, watchTime } from './engine';
 import { swarmRoutes } from './routes';
 import { swarmRunner } from './runner';
-import { swarmMigrations } from './schema';
+import { swarmAdditions, swarmMigrations } from './schema';
 import { countSwarmUsage, swarmById } from './swarm';
 import { swarmToolSets } from './tools/tool-sets';
 
@@ -25,6 +25,7 @@ import { swarmToolSets } from './tools/tool-sets';
 export const swarms: Feature = {
   name: 'swarms',
   migrations: swarmMigrations,
+  additions: swarmAdditions,
   register(api, ctx) {
     jobOwners(ctx).set('swarm', swarmRunner(ctx));
     originRules(ctx).set('swarm', (run) => ({ place: { swarmId: run.room_id } }));

@@ -272,7 +272,7 @@ export class OpencodeBackend implements AgentBackend {
     for (const key of Object.keys(step) as (keyof typeof step)[]) this.usage[key] += step[key];
   }
 
-  private usageSoFar(): RunUsage {
+  usageSoFar(): RunUsage {
     const { costUsd, ...tokens } = this.usage;
     return { ...tokens, ...(costUsd > 0 && { costUsd }), contextTokens: this.contextTokens };
   }
