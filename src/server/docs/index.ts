@@ -5,12 +5,13 @@ import { docsNaming } from './doc';
 import { docPageRoutes } from './page/routes';
 import { docRights } from './rights';
 import { docRoutes } from './routes';
-import { docMigrations } from './schema';
+import { docAdditions, docMigrations } from './schema';
 import { docTools } from './tools';
 
 export const docs: Feature = {
   name: 'docs',
   migrations: docMigrations,
+  additions: docAdditions,
   register(api, ctx, site) {
     const { db } = ctx;
     docRoutes(api, ctx);

@@ -12,7 +12,7 @@ import { askEvents } from './ask-events';
 import { trackerTools } from './automations';
 import { EMPTY_GIT } from './empty-git';
 import { allRows, insertSample, type Row, traceRows } from './every-table';
-import { connectApp, hubOf, teamOf } from './integrations';
+import { connectApp, hubOf, teamOf, toolClientOf } from './integrations';
 import { PATIENT } from './issues';
 import { startTestMachine } from './machine';
 import { enter, NEW_AGENT, playAgents } from './room';
@@ -216,7 +216,10 @@ export async function startFullWorld() {
     );
     await vi.waitUntil(() => statuses[agentId] === 'idle', PATIENT);
     for (const id of [agentId, local, hosted]) socket.emit('plove-message', id, `Go on with ${word}`);
-    const hub = await hubOf(await runIn(roomId, 1));
+    const working = await runIn(roomId, 1);
+    const ownTools = await toolClientOf(working, 'plove_room');
+    await ownTools.callTool({ name: 'plove_read_doc', arguments: { id: doc.id } });
+    const hub = await hubOf(working);
     for (const tool of ['linear__list_issues', 'github__list_issues'])
       expect((await hub.call(tool)).isError).toBeFalsy();
     for (const [kind, which] of Object.entries({
