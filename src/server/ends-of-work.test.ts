@@ -66,12 +66,14 @@ const merge = (cwd: string, branch: string) => {
   execFileSync('git', ['merge', '-q', '--no-edit', `origin/${branch}`], { cwd });
 };
 
+/** Told to whoever wrote the issue and to whoever started it. */
+const LEFT = /^Left out: .*still on laptop, in \/\S+ on the branch/;
 /** Per piece of work: the owner's notice, the member's, the list of issues, what Ardix calls it, and the digest. */
 const TOLD: Record<string, (string | RegExp)[]> = {
   Merged: ['', '', 'done, merged', 'shipped', 'Issue done'],
   'By others': ['', '', 'done, merged', 'shipped', 'Issue done'],
   'Taken back': [/^Reverted: .*By pull request #\d+$/, /^Reverted/, 'done, reverted', 'reverted', 'Reverted'],
-  'Too early': [/^Left out: .*still on laptop, in \/\S+ on the branch/, '', 'done, merged', 'shipped', 'Issue done'],
+  'Too early': [LEFT, LEFT, 'done, merged', 'shipped', 'Issue done'],
   'Only read': ['', '', 'done, merged', 'shipped', 'Issue done'],
   'Marked done': ['', '', 'done, open', '', 'In review'],
   Bolt: [/^The work of Bolt is in\. It is in\.$/, '', '', '', 'In review'],
