@@ -183,16 +183,17 @@ it('a post stays off the record when its writer looks at another page before the
   await call('PATCH', `/brain/${orgId}/settings`, { spaceCapture: false });
 });
 
+const questions = [{ question: 'Which greeting?', options: ['Hello', 'Good morning'] }];
+const ASKS = [{ mcp: 'plove_room', tool: 'plove_ask_questions', args: { questions } }, 'I wait.'];
+
 it('an agent’s post has its doc, its files and its questions, whose answer brings the result back to the space', async () => {
-  const questions = [{ question: 'Which greeting?', options: ['Hello', 'Good morning'] }];
   model.play(({ prompt }) =>
     prompt.includes('Good morning')
       ? ['Greeting changed.']
       : [
           { mcp: 'plove_room', tool: 'plove_create_doc', args: { title: 'Greetings', content: 'Hello, …' } },
           { shell: 'mkdir -p artifacts && echo Hello > artifacts/greetings.txt' },
-          { mcp: 'plove_room', tool: 'plove_ask_questions', args: { questions } },
-          'I wait.',
+          ...ASKS,
         ],
   );
   await composer().click();
@@ -235,6 +236,7 @@ it('who was away during a mention and a long run finds it counted, and scrolls b
   await page.getByText('Welcome to #release-notes').waitFor();
   await switchTeam('Support');
 
+  model.play(() => ASKS);
   const space = { origin: 'space', mentionUserIds: [myId] };
   for (const agentId of agentIds) editorInRoom.emit('plove-message', agentId, 'Why these, @Owner?', { space });
   const titles = async (notices: Promise<{ items: { title: string }[] }>) =>
