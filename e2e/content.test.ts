@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import type { Frame, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type BuiltPage, buildPage } from '../test/built-page';
@@ -162,6 +164,27 @@ test('an HTML file is shown without its scripts and without our origin', async (
   await frame.getByText('send').click();
   await page.waitForTimeout(200);
   expect(heard).toEqual([]);
+});
+
+test('an HTML file reaches no other site, however it names one', async () => {
+  let lines = 0;
+  const away = createServer((line) => {
+    lines++;
+    line.destroy();
+  }).listen(0, '127.0.0.1');
+  await once(away, 'listening');
+  const url = `http://127.0.0.1:${(away.address() as AddressInfo).port}`;
+  const links = ['prefetch', 'preconnect', 'preload', 'modulepreload', 'stylesheet', 'icon', 'manifest', 'prerender'];
+  const named = links.map((rel) => `<link rel="${rel}" as="image" href="${url}/${rel}">`);
+  await showFile(
+    'away.html',
+    `<p>Read</p>${named.join('')}<div><template shadowrootmode="open">${named.join('')}</template></div>
+    <meta http-equiv="refresh" content="0;url=${url}"><object data="${url}"></object><embed src="${url}">`,
+  );
+  await page.frameLocator('iframe').getByText('Read').waitFor();
+  await page.waitForTimeout(500);
+  away.close();
+  expect(lines).toBe(0);
 });
 
 test('in a report the links to its own parts scroll, the others open outside, and it stays', async () => {
