@@ -25,6 +25,7 @@ import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { fileText } from './file-text';
 import { nameText } from './name-text';
+import { toolArgument } from './tool-argument';
 import { inWorkspace } from './workspace-query';
 
 const jsonObject = z.record(z.string(), z.unknown());
@@ -105,7 +106,7 @@ const settings = z.object({
     .max(MAX_AUTOMATION_PROMPT_LENGTH, 'The instructions may have 50,000 characters at most.'),
   mode: z.enum(AUTOMATION_MODES, 'That mode is unknown.'),
   backend: z.enum(AGENT_BACKENDS, 'That agent tool is unknown.'),
-  modelId: z.string().trim().max(200),
+  modelId: toolArgument,
   /** Null is the cloud. */
   machineId: z.string().nullable(),
   /** Both name the agent of a room that takes the runs; null gives each run a fresh agent. */

@@ -20,6 +20,7 @@ import {
 import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { nameText } from './name-text';
+import { toolArgument } from './tool-argument';
 import { inWorkspace } from './workspace-query';
 
 /** A number beyond the limit counts as the limit. */
@@ -43,7 +44,7 @@ const swarmInput = inWorkspace.extend({
   repoUrl: z.string().nullish(),
   startingRef: z.string().nullish(),
   backend: z.enum(AGENT_BACKENDS).default('cursor'),
-  modelId: z.string().trim().max(200).default('auto'),
+  modelId: toolArgument.default('auto'),
   /** Null is the cloud. */
   machineId: z.string().nullish(),
   budgetUsd: budgetUsd.min(1, 'The budget must be at least $1.').default(DEFAULT_SWARM_BUDGET_USD),
@@ -67,7 +68,7 @@ const swarmPlace = z.object({
   machineId: z.string().nullable(),
   /** All its agents go on with this one. */
   backend: z.enum(AGENT_BACKENDS),
-  modelId: z.string().trim().max(200).default('auto'),
+  modelId: toolArgument.default('auto'),
   /** It goes on without its repository, and ends with its report. */
   dropsRepository: z.boolean().default(false),
 });
