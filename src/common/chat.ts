@@ -33,6 +33,8 @@ export interface ToolApprovalRequest {
   driverUserId?: string;
   /** The person who wants to do it themselves, in the agent's folder. */
   askedByName?: string;
+  /** A yes holds from then on: there is nothing to allow just once. */
+  forGood?: true;
   /** Whose own or borrowed account the call goes through: only they allow it for good, and only for themselves. */
   accountUserId?: string;
 }

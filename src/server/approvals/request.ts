@@ -3,6 +3,9 @@ import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
 import type { OutsideTool } from './allowed-tools';
 
+/** What a project’s files have an agent’s tool start; also the question by which its answer is found again. */
+export const OWN_PROGRAMS = 'this project’s own programs';
+
 export interface ApprovalRow {
   id: string;
   room_id: string;
@@ -30,6 +33,7 @@ export const requestRecord = (db: Database, row: ApprovalRow): ToolApprovalReque
   path: row.path,
   status: row.status,
   ...(row.decided_by_name && { decidedByName: row.decided_by_name }),
+  ...(row.question === OWN_PROGRAMS && { forGood: true }),
   ...(row.driver_id && { driverUserId: row.driver_id }),
   ...(row.driver_id && !row.run_id && { askedByName: personById(db, row.driver_id)?.name }),
   ...(row.outside && { route: outsideOf(row)!.route, accountUserId: outsideOf(row)!.accountId }),

@@ -257,7 +257,7 @@ export const workerResults: { [K in WorkerRequestName]: z.ZodType<WorkerRequests
         isChanged: flag.optional(),
       }),
     ),
-    programs: texts.optional(),
+    programs: longText.optional(),
   }),
   'worker:workspace-file': z.object({
     file: record<WorkspaceFile>({

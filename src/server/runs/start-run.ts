@@ -2,7 +2,7 @@ import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
-import { machineLink } from '../machines/link';
+import { MachineAway, machineLink } from '../machines/link';
 import { machineById, machineName, ownerOf, runBooks } from '../machines/machine';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { liveRunOf, type NewRun, type RunEnd, type RunRow, runById, runOrigins } from './run';
@@ -97,6 +97,9 @@ async function launch(ctx: ServerContext, run: LiveRun): Promise<void> {
       ...extras,
     });
   } catch (error) {
+    // It went away while it was asked for something. One that this server runs comes back only for a new run.
+    const isAway = error instanceof MachineAway && error.code === 'machine_offline';
+    if (isAway && !machineById(ctx.db, row.machine_id)?.hosted_agent) return;
     if (!(error instanceof Failure)) console.error('[server] run', error);
     if (isWanted()) {
       const how: Pick<RunEnd, 'error' | 'code'> =

@@ -54,6 +54,13 @@ test('each answer is told apart, and asked for only while the call waits', async
   expect(card.buttons()).toEqual(['View details']);
 });
 
+test('what is allowed for good is asked with one yes', async () => {
+  const card = show({ toolName: 'this project’s own programs', forGood: true });
+  expect(card.buttons()).toEqual(['View details', 'Allow', 'Deny']);
+  await userEvent.click(screen.getByRole('button', { name: 'Allow' }));
+  expect(card.onDecide.mock.calls).toEqual([[true, false]]);
+});
+
 test.for<[string, Partial<ToolApprovalRequest>, string]>([
   ['its command', {}, 'npm run migrate'],
   [

@@ -57,8 +57,10 @@ function detailsOf(request: ToolApprovalRequest): ToolApprovalParameter[] {
 }
 
 function descriptionOf(request: ToolApprovalRequest): string | undefined {
-  const { status, toolName, detail, path, decidedByName } = request;
+  const { status, toolName, detail, path, decidedByName, forGood } = request;
   if (status !== 'pending') return decidedByName && `${status} by ${decidedByName}`;
+  if (forGood)
+    return 'The agent’s tool starts them by itself, now and later. Allow them only if you trust the project.';
   if (detail && !isPatch(request)) return previewLine(detail);
   return path ? `The agent wants to use ${toolName} on ${path}.` : `The agent wants to run ${toolName}.`;
 }
@@ -90,8 +92,9 @@ interface Props {
   onDecide: (approved: boolean, alwaysAllow?: boolean) => void;
 }
 
-const decisionsOf = ({ canDecide, onlyOnce, onDecide }: Props) =>
+const decisionsOf = ({ request, canDecide, onlyOnce, onDecide }: Props) =>
   canDecide && {
+    forGood: request.forGood,
     onApprove: () => onDecide(true, false),
     ...(!onlyOnce && { onAlwaysAllow: () => onDecide(true, true) }),
     onDeny: () => onDecide(false),
@@ -101,10 +104,11 @@ const decisionsOf = ({ canDecide, onlyOnce, onDecide }: Props) =>
 export function ApprovalCard(props: Props) {
   const { request, canDecide, deciding, agentName } = props;
   const isPending = request.status === 'pending';
+  const title = isPending ? `Allow ${callOf(request)} to run?` : callOf(request);
   return (
     <ToolApproval
-      tool={request.toolName}
-      title={isPending ? `Allow ${callOf(request)} to run?` : callOf(request)}
+      tool={request.forGood ? title : request.toolName}
+      title={title}
       description={descriptionOf(request)}
       subject={isPending ? undefined : subjectOf(request)}
       agent={agentName}

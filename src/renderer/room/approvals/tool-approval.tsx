@@ -32,6 +32,8 @@ interface Props {
   open?: boolean;
   defaultOpen?: boolean;
   onOpenChange?: (open: boolean) => void;
+  /** A yes lasts, so there is only one. */
+  forGood?: boolean;
   onApprove?: () => void;
   onAlwaysAllow?: () => void;
   onDeny?: () => void;
@@ -51,10 +53,8 @@ export function ToolApproval({
   open: givenOpen,
   defaultOpen = false,
   onOpenChange,
-  onApprove,
-  onAlwaysAllow,
-  onDeny,
   className,
+  ...decisions
 }: Props) {
   const id = useId();
   const [ownOpen, setOwnOpen] = useState(defaultOpen);
@@ -167,21 +167,21 @@ export function ToolApproval({
         )}
       </div>
       {note && <p className="text-sm text-muted">{note}</p>}
-      <Presence present={isPending && Boolean(onApprove || onDeny)}>
-        <Decisions isPending={isPending} onApprove={onApprove} onAlwaysAllow={onAlwaysAllow} onDeny={onDeny} />
+      <Presence present={isPending && Boolean(decisions.onApprove || decisions.onDeny)}>
+        <Decisions isPending={isPending} {...decisions} />
       </Presence>
     </section>
   );
 }
 
-interface DecisionsProps extends Pick<Props, 'onApprove' | 'onAlwaysAllow' | 'onDeny'> {
+interface DecisionsProps extends Pick<Props, 'forGood' | 'onApprove' | 'onAlwaysAllow' | 'onDeny'> {
   ref?: ComponentProps<'fieldset'>['ref'];
   isPending: boolean;
   /** Short enough for one line of a tile. */
   compact?: boolean;
 }
 
-export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
+export function Decisions({ ref, isPending, compact, forGood, onApprove, onAlwaysAllow, onDeny }: DecisionsProps) {
   return (
     <DecisionButtons
       ref={ref}
@@ -195,10 +195,10 @@ export function Decisions({ ref, isPending, compact, onApprove, onAlwaysAllow, o
     >
       {onApprove && (
         <Decision variant="primary" onDecide={onApprove}>
-          Allow once
+          {forGood ? 'Allow' : 'Allow once'}
         </Decision>
       )}
-      {onAlwaysAllow && (
+      {onAlwaysAllow && !forGood && (
         <Decision
           title="Remember this tool for the rest of this session"
           aria-label="Always allow this session"
