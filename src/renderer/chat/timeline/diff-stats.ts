@@ -16,6 +16,10 @@ const fileChanges = perMessage(({ id, diffPatch = '', canRevert }) =>
   })),
 );
 
+/** The calls that changed a file, without those whose change was taken back. */
+export const editsAmong = (calls: ChatMessage[]): ChatMessage[] =>
+  calls.filter(({ diffPatch, reverted }) => diffPatch && !reverted);
+
 /** What the calls of one turn changed, all their edits added up. */
 export function diffStats(calls: ChatMessage[]): TurnDiffStats {
   const byFile = new Map<string, ChangedLines>();

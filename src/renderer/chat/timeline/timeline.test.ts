@@ -95,7 +95,7 @@ test.each<[string, ChatMessage[], string]>([
   ['a reply without words yet', [thought('h', { status: 'streaming' })], 'working'],
 ])('at work on %s', (_what, messages, state) => expect(busyOrbState(messages)).toBe(state));
 
-test('a turn counts each changed file once and all its lines', () => {
+test('a turn counts each changed file once and all its lines, but nothing that was taken back', () => {
   const patch = (path: string) =>
     `diff --git a/${path} b/${path}\n--- a/${path}\n+++ b/${path}\n@@ -1 +1,2 @@\n-a\n+b\n+c`;
   const items = groupMessages([
@@ -103,6 +103,7 @@ test('a turn counts each changed file once and all its lines', () => {
     tool('t2', { diffPatch: patch('one.ts') }),
     tool('t3', { diffPatch: '@@ -1 +0,0 @@\n-gone' }),
     tool('t4'),
+    tool('t5', { diffPatch: patch('two.ts'), reverted: true }),
   ]);
   expect(collectTurnDiffStats(items)).toEqual({ files: 2, added: 4, removed: 3 });
   expect(items.map(itemKey)).toEqual(['tools-t1']);

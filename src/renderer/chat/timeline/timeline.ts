@@ -4,7 +4,7 @@
  */
 import { type ChatMessage, cardKindsOf } from '../../../common/chat';
 import type { MemoryReceipt } from '../../../common/memory';
-import { diffStats, type TurnDiffStats } from './diff-stats';
+import { diffStats, editsAmong, type TurnDiffStats } from './diff-stats';
 import { perMessage } from './per-message';
 import { coalesceTodoMessages, messageHasTodos } from './todos';
 import { type ToolCategory, toolCategoryFor } from './tool-message';
@@ -222,10 +222,8 @@ export function busyOrbState(messages: ChatMessage[]): OrbState {
 
 const NO_EDITS: ChatMessage[] = [];
 
-/** The calls of a turn that changed a file. */
 function editsIn(items: TurnChunk[]): ChatMessage[] {
-  const calls = items.flatMap((item) => (item.type === 'tools' ? toolGroupMessages(item) : []));
-  const edits = calls.filter(({ diffPatch }) => diffPatch);
+  const edits = editsAmong(items.flatMap((item) => (item.type === 'tools' ? toolGroupMessages(item) : [])));
   return edits.length > 0 ? edits : NO_EDITS;
 }
 

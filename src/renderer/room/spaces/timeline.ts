@@ -3,7 +3,7 @@ import { type ChatMessage, cardKindsOf } from '../../../common/chat';
 import { batchOf } from '../../../common/message-id';
 import { isSpaceMessage } from '../../../common/message-kinds';
 import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';
-import { diffStats } from '../../chat/timeline/diff-stats';
+import { diffStats, editsAmong } from '../../chat/timeline/diff-stats';
 import { isForAgent } from '../../chat/timeline/for-agent';
 import { perMessage } from '../../chat/timeline/per-message';
 import { isSame } from '../live/message-list';
@@ -71,7 +71,7 @@ const results = new WeakMap<ChatMessage, { turn: SpaceTurn; entry: AgentEntry }>
 function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
   const known = results.get(reply);
   if (known && isSame(known.turn, turn)) return known.entry;
-  const edits = turn.calls.filter(({ diffPatch, reverted }) => diffPatch && !reverted);
+  const edits = editsAmong(turn.calls);
   const { files, added, removed } = diffStats(edits);
   const prUrls = [...new Set(reply.content.match(PR_URL_RE))];
   const entry: AgentEntry = {
