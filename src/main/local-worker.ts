@@ -113,6 +113,7 @@ export function createLocalWorker(options: {
 
     stopLocalWorker: stopRunning,
     wake: () => worker?.wake(),
+    runsPrograms: async () => (await worker?.runsPrograms()) === true,
 
     getWorkerStatus: () => status,
     getWorkerLogs: () => [...logs],

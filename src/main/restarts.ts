@@ -18,7 +18,7 @@ export function createRestarts(options: {
   config: HostConfig;
   shell: Pick<DesktopShell, 'showMessage' | 'quit' | 'windows'>;
   windows: Pick<Windows, 'focusPrimary' | 'lostByEnding' | 'afterAsking'>;
-  localWorker: Pick<LocalWorker, 'getWorkerStatus'>;
+  localWorker: Pick<LocalWorker, 'getWorkerStatus' | 'runsPrograms'>;
   hub: Pick<Hub, 'getSessionSummaries'>;
 }) {
   const { config, shell, windows, localWorker, hub } = options;
@@ -32,13 +32,26 @@ export function createRestarts(options: {
     (config.isOwnServer === true &&
       hub.getSessionSummaries().some((session) => session.workingAgents || session.pendingApprovals));
 
+  /** What ends with the application besides its windows, as a sentence for the person; else "". */
+  async function stoppedBy(ending: 'Quitting' | 'A restart'): Promise<string> {
+    const atWork = [
+      areAgentsAtWork() && 'Agents are at work on this computer.',
+      (await localWorker.runsPrograms()) && 'Programs are running in a terminal.',
+    ].filter(Boolean);
+    return atWork.length > 0 ? `${atWork.join(' ')} ${ending} stops them.` : '';
+  }
+
+  async function restartIfAgreed(restart: () => void): Promise<void> {
+    await windows.afterAsking('Restart', shell.windows(), restart, await stoppedBy('A restart'));
+  }
+
   function restartAfterAgents(restart: () => void): void {
     let quietLooks = 0;
     looks = setInterval(() => {
       quietLooks = areAgentsAtWork() ? 0 : quietLooks + 1;
       if (quietLooks < 2) return;
       clearInterval(looks);
-      void windows.afterAsking('Restart', shell.windows(), restart);
+      void restartIfAgreed(restart);
     }, LOOK_MS);
   }
 
@@ -48,7 +61,7 @@ export function createRestarts(options: {
     if (asking) return;
     asking = true;
     const isBusy = areAgentsAtWork();
-    const stopped = isBusy && 'Agents are at work on this computer. A restart now stops them.';
+    const stopped = await stoppedBy('A restart');
     const detail = ['Nuvra closes and opens again.', stopped, windows.lostByEnding(shell.windows())];
     const buttons = isBusy ? ['When agents are done', 'Restart now', stay] : ['Restart', stay];
     const choice = await shell.showMessage({
@@ -81,13 +94,13 @@ export function createRestarts(options: {
   }
 
   return {
-    areAgentsAtWork,
+    stoppedBy,
     changeServer,
 
     /** Into a version that was downloaded, which the person has just asked for. */
     async intoUpdate(install: () => void): Promise<void> {
       if (areAgentsAtWork()) await offerRestart(NEW_VERSION, 'Later', install);
-      else await windows.afterAsking('Restart', shell.windows(), install);
+      else await restartIfAgreed(install);
     },
 
     /** Another start without a link: it may name another server, or have made a newer version. */

@@ -130,6 +130,7 @@ test('a second start that has made a newer version is offered, and one with a li
   await shell.emit('second-instance', ['node', 'start.mjs', 'nuvra://auth?code=c&state=s']);
   expect([shell.opened[0]!.pushed('auth:error').length, shell.boxes]).toEqual([1, []]);
   await shell.emit('second-instance', ['node', 'start.mjs']);
+  await expect.poll(() => shell.boxes.length).toBe(1);
   expect(shell.boxes).toMatchObject([{ message: 'There is a new version of Nuvra.', buttons: ['Restart', 'Later'] }]);
   expect(shell.ended).toBe(false);
   shell.answerToBox = 0;
@@ -144,11 +145,20 @@ test('a new version can wait until agents are done, and another answer takes the
   const shell = new FakeShell();
   const atWork = { state: 'connected' as const, activeRuns: [{ roomId: 'r1', agentId: 'a1' }] };
   let status: WorkerStatus = atWork;
-  const { secondStart, intoUpdate } = createRestarts({
+  let runsPrograms = false;
+  const asked: string[] = [];
+  const { secondStart, intoUpdate, stoppedBy } = createRestarts({
     config: { ...CONFIG, appFolder: folder, userData: folder },
     shell,
-    windows: { focusPrimary() {}, lostByEnding: () => '', afterAsking: async (_action, _ending, act) => void act() },
-    localWorker: { getWorkerStatus: () => status },
+    windows: {
+      focusPrimary() {},
+      lostByEnding: () => '',
+      async afterAsking(_action, _ending, act, more) {
+        if (more) asked.push(more);
+        else await act();
+      },
+    },
+    localWorker: { getWorkerStatus: () => status, runsPrograms: async () => runsPrograms },
     hub: { getSessionSummaries: () => [] },
   });
   await secondStart([]);
@@ -167,10 +177,21 @@ test('a new version can wait until agents are done, and another answer takes the
   await intoUpdate(install);
   expect(install).toHaveBeenCalledOnce();
 
+  // A dev server or an editor in a terminal would end as well.
+  runsPrograms = true;
+  const busy = 'Agents are at work on this computer. Programs are running in a terminal.';
+  expect(await stoppedBy('Quitting')).toBe(`${busy} Quitting stops them.`);
   shell.answerToBox = 0;
   await secondStart([]);
+  expect(shell.boxes.at(-1)!.detail).toContain(`${busy} A restart stops them.`);
   status = { ...atWork, activeRuns: [] };
   await vi.advanceTimersByTimeAsync(60_000);
+  await intoUpdate(install);
+  const onlyPrograms = 'Programs are running in a terminal. A restart stops them.';
+  expect([asked, install.mock.calls.length, shell.ended]).toEqual([[onlyPrograms, onlyPrograms], 1, false]);
+
+  runsPrograms = false;
+  await secondStart([]);
   expect(shell.ended).toBe(true);
 });
 
@@ -182,6 +203,7 @@ test('a start that names another server is asked about, one that names this one 
   await start('team.example.com');
   expect(shell.boxes).toEqual([]);
   await start('https://team.example.com');
+  await expect.poll(() => shell.boxes.length).toBe(1);
   expect(shell.boxes).toMatchObject([{ message: 'Use team.example.com?', buttons: ['Restart', 'Stay'] }]);
   expect(shell.ended).toBe(false);
   await quit(shell);
@@ -303,6 +325,7 @@ test('where a window would lose something, its person is asked before they quit'
   shell.send(page, 'menu:select', 'reload-window');
   shell.send(page, 'menu:select', 'quit');
   shell.trayItem('Quit')!.onSelect!();
+  await expect.poll(() => shell.boxes.length).toBe(3);
   expect(shell.boxes.map(({ message, detail }) => [message, detail])).toEqual([
     ['Reload now?', lost],
     ['Quit now?', lost],

@@ -68,10 +68,8 @@ export function start(options: {
     toolsFound,
   });
   /** As the person asks for it. The system's own signals hold nobody up. */
-  const quit = () => {
-    const stopped = restarts.areAgentsAtWork() ? 'Agents are at work on this computer. Quitting stops them.' : '';
-    void windows.afterAsking('Quit', shell.windows(), shell.quit, stopped);
-  };
+  const quit = async () =>
+    windows.afterAsking('Quit', shell.windows(), shell.quit, await restarts.stoppedBy('Quitting'));
   const hub = createHub({ serverUrl, auth, settings, shell, broadcast, openPage: windows.openPage });
   const resources = join(config.appFolder, 'resources');
   const tray = createTray({ resources, shell: { ...shell, quit }, auth, settings, localWorker, hub, windows });

@@ -84,6 +84,8 @@ export interface WorkerHandle {
   status(): WorkerState;
   /** Somebody is back at this computer, which may have slept: a lost connection is noticed and tried at once. */
   wake(): void;
+  /** Whether a terminal runs more than its shell. */
+  runsPrograms(): Promise<boolean>;
   /** Ends every run and terminal and leaves the server. */
   stop(): void;
 }
@@ -360,5 +362,6 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   socket.on('worker:terminal-close', ({ sessionId }) => terminals.close(sessionId));
   socket.on('worker:terminal-repeat', ({ sessionId, after }) => terminals.repeat(sessionId, after));
 
-  return { workerId, status, wake, stop: close };
+  const runsPrograms = async () => (await terminals.busyAmong()).length > 0;
+  return { workerId, status, wake, runsPrograms, stop: close };
 }

@@ -121,6 +121,7 @@ describe('MachineTerminalManager', () => {
     await expect
       .poll(() => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).match(/^sleep 60$/gm))
       .toHaveLength(2);
+    expect(await terminals.busyAmong()).toEqual(['t1', 't2']);
     await terminals.open('t9', { left: ['t1', 't2', 'gone', 't5', 't3'] });
     expect(statuses.slice(-2)).toEqual([
       ['t5', 'closed', 'This shell made room for another one.'],

@@ -10,6 +10,8 @@ const MAX_SESSIONS = 8;
 /** Output of this long goes out as one message, and a shell that floods is read no faster than this much at a time. */
 const GATHER_MS = 8;
 const MAX_GATHERED = 64 * 1024;
+/** How long the system may take to tell what runs. */
+const LOOK_MS = 5000;
 /** How soon a shell's page gets what it missed. */
 const AWAY_MS = 300;
 /** Characters of each shell that wait for a lost connection; the page of more than that begins with a clean screen. */
@@ -136,11 +138,18 @@ export class MachineTerminalManager {
     for (const sessionId of [...this.opening.keys(), ...this.sessions.keys()]) this.close(sessionId);
   }
 
-  /** Those of the shells that run no program. Nobody asks before the machine is full. */
+  /** Those of the shells that run a program, or may, where the system doesn't tell. */
+  async busyAmong(ids = this.list()): Promise<string[]> {
+    if (ids.length === 0) return [];
+    const parents = await processesWithChildren().catch(() => null);
+    return ids.filter((id) => !parents || parents.has(this.sessions.get(id)?.shell.pid ?? 0));
+  }
+
+  /** Nobody asks before the machine is full. */
   private async idleAmong(left: string[]): Promise<string[]> {
-    if (this.sessions.size < MAX_SESSIONS || left.length === 0) return [];
-    const busy = await processesWithChildren().catch(() => null);
-    return left.filter((id) => busy && !busy.has(this.sessions.get(id)?.shell.pid ?? 0));
+    if (this.sessions.size < MAX_SESSIONS) return [];
+    const busy = await this.busyAmong(left);
+    return left.filter((id) => !busy.includes(id));
   }
 
   /** Ends the first of the idle shells if the machine is full; fails when there is none. */
@@ -220,7 +229,7 @@ async function processesWithChildren(): Promise<Set<number>> {
     process.platform === 'win32'
       ? ['powershell', '-NoProfile', '-Command', '(Get-CimInstance Win32_Process).ParentProcessId']
       : ['ps', '-A', '-o', 'ppid='];
-  const { stdout } = await execCli(command!, args);
+  const { stdout } = await execCli(command!, args, { timeout: LOOK_MS });
   return new Set(stdout.split('\n').map(Number));
 }
 
