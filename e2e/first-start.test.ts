@@ -32,6 +32,7 @@ import { freePort } from '../test/free-port';
 import { removeFolder } from '../test/remove-folder';
 import { installTools, openRoom, send } from './agent-app';
 import { createAccount } from './desktop-app';
+import { answerBox } from './message-box';
 import { openPanelTab, terminalShows, typeLine } from './panel-steps';
 
 const root = resolve(import.meta.dirname, '..');
@@ -191,7 +192,7 @@ it.skipIf(!hasOpener)('starts, signs in, quits, starts again, and updates while 
 
   expect(await start().ended).toBe(0);
   await question.waitFor({ state: 'attached' });
-  await page.keyboard.press('Enter');
+  await answerBox(page, 'Restart');
   expect(await second.ended).toBe(0);
   await inside?.close();
   page = await openedPage();

@@ -55,6 +55,6 @@ it('says so too when the server fails after it has taken its port', async () => 
   const { page, exitCode } = await start(await freePort(), spoil);
   await page.locator('nuvra-dialog').waitFor({ state: 'attached' });
   // The window closes under the key.
-  await page.keyboard.press('Enter').catch(() => {});
+  await page.keyboard.press('Escape').catch(() => {});
   expect(await exitCode).toBe(1);
 });

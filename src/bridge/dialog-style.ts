@@ -33,7 +33,7 @@ button {
 }
 button:hover { background: var(--color-control); }
 button:active { transform: scale(0.97); }
-button:disabled { opacity: 0.5; pointer-events: none; }
+button:disabled, button[aria-disabled] { opacity: 0.5; pointer-events: none; }
 button.primary { border-color: transparent; background: var(--color-inverse); color: var(--color-on-inverse); box-shadow: none; }
 button.primary:hover { background: var(--color-inverse-hover); }
 button.icon { width: 32px; padding: 0; border-color: transparent; background: none; color: var(--color-muted); box-shadow: none; }

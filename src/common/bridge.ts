@@ -19,7 +19,7 @@ export interface MessageBox {
   kind: 'info' | 'warning';
   message: string;
   detail?: string;
-  /** The first is the default, the last the answer to Escape. */
+  /** The first stands out. The last, which leaves all as it is, has the focus and is the answer to Escape. */
   buttons: string[];
 }
 

@@ -36,7 +36,8 @@ async function toScreenReaders() {
   const { nodes } = await session.send('Accessibility.getFullAXTree');
   await session.detach();
   const focused = nodes.findLast(({ properties }) => properties?.some(({ name }) => name === 'focused'));
-  return { focused: focused?.name?.value, roles: nodes.map(({ role }) => role?.value) };
+  const isDisabled = focused?.properties?.some(({ name, value }) => name === 'disabled' && value.value === true);
+  return { focused: focused?.name?.value, isDisabled, roles: nodes.map(({ role }) => role?.value) };
 }
 
 beforeAll(async () => {
@@ -162,7 +163,7 @@ test('a link that no program opens says so', async () => {
   try {
     await page.evaluate("window.open('mailto:owner@example.com')");
     await page.locator('nuvra-dialog').waitFor({ state: 'attached' });
-    await page.keyboard.press('Enter');
+    await page.keyboard.press('Escape');
     await page.locator('nuvra-dialog').waitFor({ state: 'detached' });
   } finally {
     process.env.NUVRA_OPEN_COMMAND = opener;
@@ -192,18 +193,21 @@ test('find in page follows the text as people see it', async () => {
   await vi.waitFor(async () => expect(await page.evaluate('CSS.highlights.size')).toBe(0));
 });
 
-test('dialogs are answered by keyboard, and no key reaches the page', async () => {
+test('dialogs are answered by keyboard once they could be read, and no key reaches the page', async () => {
   await page.evaluate("window.keys = []; addEventListener('keydown', ({ key }) => keys.push(key), true)");
   const isOpen = (open: boolean) =>
     vi.waitFor(async () => expect(await page.locator('nuvra-dialog').count()).toBe(open ? 1 : 0));
   const box = { kind: 'info' as const, message: 'Nuvra 2 is available.', buttons: ['Download', 'Notes', 'Later'] };
   for (const [keys, answer] of [
-    [['Enter'], 0],
-    [['ArrowLeft', 'Enter'], 1],
+    [['Enter'], 2],
+    [['ArrowRight', 'Enter'], 1],
+    [['ArrowRight', 'ArrowRight', 'Enter'], 0],
     [['Escape'], 2],
   ] as const) {
     const answered = shell.showMessage(box);
     await isOpen(true);
+    await page.keyboard.press('Enter');
+    await expect.poll(async () => (await toScreenReaders()).isDisabled).toBe(false);
     for (const key of keys) await page.keyboard.press(key);
     expect(await answered).toBe(answer);
     await isOpen(false);

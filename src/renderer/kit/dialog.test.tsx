@@ -134,6 +134,21 @@ test('a double click on what asks first isn’t the answer as well', async () =>
   expect(answers).toBe(1);
 });
 
+test('what opened it a moment ago neither answers a question nor sends it away', async () => {
+  const user = userEvent.setup();
+  let answers = 0;
+  render(<Delete onYes={() => answers++} />, { wrapper: LayerHost });
+  screen.getByText('Delete').focus();
+  await user.keyboard('{Enter}{Enter}');
+  fireEvent.click(screen.getByRole('button', { name: 'Close' }), { detail: 2 });
+  expect([dialogs(), answers]).toEqual([['Delete it?'], 0]);
+  await user.keyboard('{Tab}{Tab}{Enter}');
+  expect([dialogs(), answers]).toEqual([['Its files too?'], 1]);
+  fireEvent.click(screen.getByRole('button', { name: 'Close' }), { detail: 1 });
+  await act(async () => {});
+  expect([dialogs(), answers]).toEqual([[], 1]);
+});
+
 test('a question goes with who asked it, and nothing more is asked for them', async () => {
   const { rerender } = render(<Delete onYes={() => {}} />, { wrapper: LayerHost });
   await act(async () => void fireEvent.click(screen.getByText('Delete'), { detail: 1 }));

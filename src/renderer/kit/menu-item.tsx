@@ -62,7 +62,9 @@ export function MenuItem({
       {...(active !== undefined && { role: 'menuitemcheckbox', 'aria-checked': active })}
       aria-description={about}
       disabled={disabled}
-      onClick={() => {
+      onClick={({ detail }) => {
+        // While the menu fades out, the second half of a double click still meets it.
+        if (!keepOpen && detail > 1) return;
         if (!keepOpen) close();
         onSelect();
       }}

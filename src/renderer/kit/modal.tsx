@@ -16,6 +16,8 @@ export interface ModalProps extends LayerOptions {
   label?: string;
   /** The accessible name of the backdrop. */
   backdropLabel?: string;
+  /** The box has the focus at first, and none of its buttons: a second Enter that was on its way answers nothing. */
+  isQuestion?: boolean;
   /** Place and size of the box. */
   className?: string;
   children: ReactNode | ((dismiss: () => void) => ReactNode);
@@ -47,6 +49,7 @@ function ModalBox({
   labelledBy,
   label,
   backdropLabel = 'Close',
+  isQuestion,
   className,
   children,
 }: BoxProps) {
@@ -74,7 +77,17 @@ function ModalBox({
       ) : (
         <div className="absolute inset-0 bg-backdrop" />
       )}
-      <FocusScope asChild loop trapped={open && active} onUnmountAutoFocus={(event) => event.preventDefault()}>
+      <FocusScope
+        asChild
+        loop
+        trapped={open && active}
+        onMountAutoFocus={(event) => {
+          if (!isQuestion) return;
+          event.preventDefault();
+          box.current?.focus({ preventScroll: true });
+        }}
+        onUnmountAutoFocus={(event) => event.preventDefault()}
+      >
         <div
           ref={box}
           role="dialog"

@@ -64,6 +64,7 @@ function QuestionDialog({ question, isOpen, settle }: Asked & { isOpen: boolean 
     <Modal
       open={isOpen}
       onClose={() => settle(null)}
+      isQuestion={cancel !== false}
       labelledBy={titleId}
       className="inset-x-0 top-[18vh] mx-auto flex max-h-[70vh] w-[min(400px,calc(100vw-32px))] flex-col rounded-xl border"
     >
