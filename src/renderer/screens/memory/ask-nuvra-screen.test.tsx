@@ -3,6 +3,7 @@
 import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AskMessage, AskSource, AskStreamEvent } from '../../../common/ask';
+import { HAND_MS } from '../../../common/durations';
 import { installDesktop } from '../../testing/desktop';
 import { answers, requests, serve, serveLater } from '../../testing/played-server';
 import { stubResizeObserver } from '../../testing/resize-observer';
@@ -76,6 +77,7 @@ async function ask(question = 'What does it cost?') {
     }),
   );
   type(BOX, question);
+  await settle(HAND_MS);
   await press('Send prompt');
   const [, request, onEvent, signal] = vi.mocked(streamAsk).mock.lastCall!;
   const step = async (action: () => void) => {
@@ -155,6 +157,7 @@ describe('asking', () => {
     await open();
     const stream = await ask('Why?');
     vi.mocked(streamAsk).mockClear();
+    await settle(HAND_MS);
     await press('Stop generating');
     await stream.end(new DOMException('Aborted', 'AbortError'));
     expect([stream.signal.aborted, alerts(), typed(BOX)]).toEqual([true, [], 'Why?']);
