@@ -36,6 +36,36 @@ function pressed(steps: Step[]): string[] {
   });
 }
 
+test('nor is a box ticked or a form sent there', () => {
+  const done: string[] = [];
+  const view = (waiting: string) => (
+    <DecisionList waiting={[waiting]}>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          done.push('sent');
+        }}
+      >
+        <DecisionButtons>
+          <input type="checkbox" checked={false} onChange={() => done.push('ticked')} />
+          <button type="submit">Commit</button>
+        </DecisionButtons>
+      </form>
+    </DecisionList>
+  );
+  const press = () => {
+    done.length = 0;
+    for (const role of ['checkbox', 'button']) fireEvent.click(screen.getByRole(role));
+    return done.join();
+  };
+  const { rerender } = render(view('a'));
+  expect(press()).toBe('ticked,sent');
+  rerender(view('b'));
+  expect(press()).toBe('');
+  act(() => void vi.advanceTimersByTime(1000));
+  expect(press()).toBe('ticked,sent');
+});
+
 test.each<[string, Step[], string[]]>([
   ['what comes where nothing waited', [{ waiting: 'a' }], ['a']],
   ['what slides into the place of what another has decided', [{ waiting: 'ab' }, { waiting: 'b' }], ['a', '']],

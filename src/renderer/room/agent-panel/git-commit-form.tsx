@@ -1,4 +1,5 @@
 import { commitWorkspaceGit, discardWorkspaceGit, stashWorkspaceGit } from '../../api/agent-workspace';
+import { DecisionButtons } from '../../kit/decision-list';
 import { Textarea } from '../../kit/textarea';
 import { NO_TEXT, useDraft } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
@@ -48,7 +49,7 @@ export function GitCommitForm() {
         disabled={locked}
         onChange={(event) => draft.change({ text: event.target.value })}
       />
-      <div className="flex flex-wrap gap-1.5">
+      <DecisionButtons className="flex-wrap gap-1.5">
         <GitButton
           kind="commit"
           progress="Committing…"
@@ -81,7 +82,7 @@ export function GitCommitForm() {
             Discard all
           </GitButton>
         )}
-      </div>
+      </DecisionButtons>
       <ApprovalWait kinds={['commit', 'stash', 'discard']} />
     </form>
   );

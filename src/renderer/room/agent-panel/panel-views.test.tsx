@@ -4,6 +4,7 @@ import { useEffect } from 'react';
 import { io } from 'socket.io-client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
+import { HAND_MS } from '../../../common/durations';
 import type { WorkspaceSearchMatch } from '../../../common/worker';
 import * as api from '../../api/agent-workspace';
 import { LayerHost } from '../../kit/use-confirm';
@@ -29,10 +30,13 @@ vi.mock('./xterm', () => ({
 
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.resetAllMocks();
 });
 
 const measure = () => ({ cols: 80, rows: 24 });
+/** What has moved takes no press for a moment. */
+const pause = () => act(() => vi.advanceTimersByTimeAsync(HAND_MS));
 const click = (name: string, at = 0) => fireEvent.click(screen.getAllByRole('button', { name })[at]!);
 
 function fakeSocket() {
@@ -86,6 +90,35 @@ test('git is read again for what is done elsewhere, not for its own; a late read
   await act(async () => answer(snapshot({ branch: 'next', changes })));
   expect([read.mock.calls.length, screen.queryByText('README.md')]).toEqual([3, null]);
   screen.getByDisplayValue('Typed');
+});
+
+test('a press in the list of changes meets the file that one has read', async () => {
+  vi.useFakeTimers();
+  const file = (path: string, status = 'M', staged = false) => ({ path, status, staged });
+  const show = (...changes: WorkspaceGit['changes']) => snapshot({ changes });
+  const [a, b, c] = [file('a.ts'), file('b.ts'), file('new.ts', '??')];
+  vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(show(a, b, c));
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />, { wrapper: LayerHost }));
+  const boxes = () => screen.getAllByRole<HTMLInputElement>('checkbox');
+  const names = () => boxes().map(({ ariaLabel }) => ariaLabel);
+  const tick = (at: number) => act(async () => void fireEvent.click(boxes()[at]!));
+
+  // git lists it among the others once it is staged.
+  const stage = vi
+    .mocked(api.stageWorkspaceGit)
+    .mockResolvedValue(show(a, file('an.ts', '??'), file('new.ts', 'A', true), b));
+  await tick(2);
+  expect(names()).toEqual(['Stage a.ts', 'Stage b.ts', 'Unstage new.ts', 'Stage an.ts']);
+  await pause();
+
+  const discard = vi.mocked(api.discardWorkspaceGit).mockResolvedValue(show(b, c));
+  await act(async () => click('Discard'));
+  await act(async () => click('Discard'));
+  await tick(0);
+  expect([discard.mock.calls.map(([, , path]) => path), stage.mock.calls.length]).toEqual([['a.ts'], 1]);
+  await pause();
+  await tick(0);
+  expect(stage.mock.lastCall![2]).toEqual(['b.ts']);
 });
 
 test('git and files that couldn’t be read while the machine was away are read by themselves once it is back', async () => {
@@ -168,6 +201,7 @@ test.each<[button: string, path: string, computer: string, question: string]>([
   ['Discard all', '', '', `Discard all uncommitted changes?${FILES}`],
   ['Discard all', '', ON_VERAS, `Discard all uncommitted changes?They are ${ON_VERAS}:${FILES}`],
 ])('“%s” %s %s asks first: “%s”', async (button, path, computer, question) => {
+  vi.useFakeTimers();
   const file = (name: string, status: string) => ({ path: name, status, staged: status === 'A' });
   // "kept.md" was taken out of git, and lies there still.
   const [a, b, kept] = [file('a.ts', 'M'), file('b.ts', 'M'), [file('kept.md', 'D'), file('kept.md', '??')]];
@@ -196,6 +230,7 @@ test.each<[button: string, path: string, computer: string, question: string]>([
     expect(screen.getByRole('dialog').textContent).toContain(question);
     await answer('Cancel');
     expect(request).not.toHaveBeenCalled();
+    await pause();
     await press();
     await answer(button.split(' ')[0]!);
   }
