@@ -39,7 +39,7 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
   if (!fullName) throw conflict('This agent’s repository isn’t on GitHub, so it has no pull requests.');
   const token = githubToken(ctx, orgId);
   if (!token) throw conflict('Connect GitHub in the workspace’s settings to open pull requests.');
-  const repository = githubRepository(ctx, token, fullName);
+  const repository = githubRepository(ctx, token, fullName, orgId);
   /** How a list of pull requests is asked for one branch. The repository may have another owner by now. */
   const labelOf = async (branch: string) => `${(await repository.read('', named)).full_name.split('/')[0]}:${branch}`;
 

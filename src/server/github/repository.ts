@@ -5,6 +5,7 @@ import { githubToken } from '../keys/github';
 import { GithubDenied, type GithubResponse, githubRequest } from './client';
 import { readCache } from './read-cache';
 import { failureOf, isDenied } from './refusals';
+import { notifyOfRefusedToken } from './refused-token';
 
 const PAGE = 100;
 /** No list is followed further. */
@@ -31,13 +32,17 @@ const newCommits = z.object({
 
 export type GithubRepository = ReturnType<typeof githubRepository>;
 
-/** One repository as one token sees it. Paths count from the repository's own; refusals are sentences. */
-export function githubRepository(ctx: ServerContext, token: string, fullName: string) {
+/**
+ * One repository as one token sees it. Paths count from the repository's own; refusals are sentences. With an `orgId` the
+ * token is that workspace's own.
+ */
+export function githubRepository(ctx: ServerContext, token: string, fullName: string, orgId?: string) {
   const { githubApi } = ctx.config;
   const get = (path: string, options?: { fresh: boolean }) =>
     readCache(ctx).get(token, `${githubApi}/repos/${fullName}${path}`, options);
 
   function parse<T>(response: GithubResponse, schema: z.ZodType<T>): T {
+    if (response.status === 401 && orgId) notifyOfRefusedToken(ctx, orgId, token);
     if (response.status >= 300) {
       throw failureOf(response, `The GitHub connection doesn’t reach ${fullName}, or may not do that there.`);
     }
@@ -141,5 +146,5 @@ export function workspaceRepository(ctx: ServerContext, orgId: string, repoUrl: 
   if (!fullName) throw conflict('That repository isn’t on GitHub.');
   const token = githubToken(ctx, orgId);
   if (!token) throw new GithubDenied('Connect GitHub in the workspace’s settings first.');
-  return githubRepository(ctx, token, fullName);
+  return githubRepository(ctx, token, fullName, orgId);
 }
