@@ -193,11 +193,11 @@ test('who gets what is worked out at every call', async () => {
   const own = await grant('own');
   await grant('lease');
   await hub.call(READ);
-  await api(owner, 'DELETE', `/connections/${own}`);
-  await hub.call(READ);
   await api(lender, 'POST', `/leases/${(await api(owner, 'GET', '/leases')).leases[0].id}/revoke`, {});
   await hub.call(READ);
-  expect(tokensSent()).toEqual(['own', 'lease', 'read']);
+  await api(owner, 'DELETE', `/connections/${own}`);
+  await hub.call(READ);
+  expect(tokensSent()).toEqual(['lease', 'own', 'read']);
   expect(await api(owner, 'GET', '/bundle')).toEqual({
     bundle: [READ],
     preamble: ['read: 1 tool through the team connection, read only.'],
