@@ -313,6 +313,18 @@ test('filters choose the events, and one question serves all triggers with the s
   expect(github.requests).toMatchObject([{ headers: { 'if-none-match': expect.any(String) } }]);
 });
 
+test('an event that fits several triggers of an automation starts it once', async () => {
+  const on = (settings: object, eventFilter = {}) => trigger('LINEAR_ISSUE_CREATED_TRIGGER', settings, { eventFilter });
+  const inTitle = { all: [{ path: 'title', contains: 'New' }] };
+  const automation = await listen(on({}), { triggers: [on({}), on({}, inTitle), on({ team_key: 'ENG' })] });
+  await world.pass(1);
+  for (const title of many(3)) linear.addTicket('ENG-1', title);
+  linear.addTicket('OPS-1', 'Other');
+  await nextLook();
+  await nextLook();
+  expect(titlesOf(automation).toSorted()).toEqual([...many(3), 'Other']);
+});
+
 test('a new event replaces the queued runs with its key; of a flood as many as the daily limit wait for the next day', async () => {
   const automation = await listen(onPull({ concurrencyKey: 'by-{{title}}' }), {
     notificationOnly: false,
