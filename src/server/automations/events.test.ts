@@ -325,6 +325,37 @@ test('an event that fits several triggers of an automation starts it once', asyn
   expect(titlesOf(automation).toSorted()).toEqual([...many(3), 'Other']);
 });
 
+test('an automation that starts itself pauses after five runs, until something happens that is none of their work', async () => {
+  github.createRepository('team/code', { a: '' });
+  const commit = (title: string) => github.commitFiles('team/code', 'main', { a: title }, title);
+  const on = trigger('GITHUB_COMMIT_EVENT', { owner: 'team', repo: 'code' });
+  const automation = await listen(on, { name: 'Changelog', notificationOnly: false });
+  const newest = async () => (await world.read(automation)).runs[0]!;
+  async function work(runId: string, title: string) {
+    const agent = await world.agentOf(runId);
+    commit(title);
+    agent.end();
+    await world.until(runId, 'completed');
+  }
+  commit('By a person');
+  for (let run = 1; run <= 5; run++) {
+    await nextLook();
+    await work((await newest()).id, `Run ${run}`);
+  }
+  await nextLook();
+
+  const held = await newest();
+  expect(held).toMatchObject({ status: 'queued', absence: expect.stringMatching(/^It seems to start itself/) });
+  await world.pass(10 * MINUTE_MS);
+  expect((await newest()).status).toBe('queued');
+  expect(await world.notices(world.owner)).toMatchObject([{ title: 'Changelog seems to start itself' }]);
+  commit('By a person again');
+  await nextLook();
+  await work(held.id, 'Run 6');
+  await work((await newest()).id, 'Run 7');
+  expect(titlesOf(automation)).toHaveLength(7);
+});
+
 test('a new event replaces the queued runs with its key; of a flood as many as the daily limit wait for the next day', async () => {
   const automation = await listen(onPull({ concurrencyKey: 'by-{{title}}' }), {
     notificationOnly: false,
