@@ -1,3 +1,4 @@
+import { pendingCallOf } from '../approvals/request';
 import type { ServerContext } from '../core/app';
 import { jobById } from '../jobs/job';
 import { isAway } from '../machines/away';
@@ -9,7 +10,7 @@ import { PAUSED, pausedUntil } from './chain';
 import { startsLeft, whyNoneLeft } from './daily-limit';
 import type { RunHead } from './run';
 
-/** What a run waits for at its automation's limit, or it or its files while its machine is away; undefined while all goes on. */
+/** What a run waits for, such as its automation's limit, a person or its machine; undefined while all goes on. */
 export function absenceOfRun(ctx: ServerContext, run: RunHead): string | undefined {
   const { db } = ctx;
   const { step, job_id, turn_id } = run;
@@ -19,7 +20,10 @@ export function absenceOfRun(ctx: ServerContext, run: RunHead): string | undefin
     return `${whyNoneLeft(db, automation)} This run begins by itself when the limit allows it.`;
   }
   const job = job_id ? jobById(db, job_id) : undefined;
-  const machineId = job ? job.machine_id : step && turn_id && runById(db, turn_id)?.machine_id;
+  const agentRun = step && turn_id ? runById(db, turn_id) : undefined;
+  const call = agentRun && pendingCallOf(db, agentRun);
+  if (call) return `It waits until somebody in its session decides whether it may use ${call.tool_name}.`;
+  const machineId = job ? job.machine_id : agentRun?.machine_id;
   if (!machineId) return undefined;
   const name = machineName(ctx, machineId);
   if (step === null) {

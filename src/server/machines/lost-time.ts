@@ -24,19 +24,19 @@ export const lastPresence = perServer((ctx): number => {
 
 /**
  * Limits are for time at work. At each look this answers by how much to move a deadline: by what its machine has lost
- * since the last look, because it was away or this computer slept. Null stands for this server. The first look is for the
- * time since `lookedAt`.
+ * since the last look, because it was away, a person was asked or this computer slept. Null stands for this server. The
+ * first look is for the time since `lookedAt`.
  */
 export function lostTime(
   ctx: ServerContext,
   lookedAt = Date.now(),
-): () => (machineId: string | null, deadlineAt?: number) => number {
+): () => (machineId: string | null, deadlineAt?: number, isAsking?: boolean) => number {
   return () => {
     const now = Date.now();
     const passed = now - lookedAt >= MIN_MS ? now - lookedAt : 0;
     if (passed > 0 || now < lookedAt) lookedAt = now;
-    return (machineId, deadlineAt = Number.POSITIVE_INFINITY) => {
-      if (isAway(ctx, machineId)) return Math.max(passed, now + LEFT_MS - deadlineAt);
+    return (machineId, deadlineAt = Number.POSITIVE_INFINITY, isAsking = false) => {
+      if (isAsking || isAway(ctx, machineId)) return Math.max(passed, now + LEFT_MS - deadlineAt);
       return passed > ASLEEP_MS ? passed : 0;
     };
   };
