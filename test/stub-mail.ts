@@ -4,7 +4,7 @@ import { vi } from 'vitest';
 
 export type StubMail = Awaited<ReturnType<typeof startStubMail>>;
 
-/** A mail server on loopback that keeps the link of each mail and knows nobody called "gone". */
+/** A mail server on loopback that keeps the link of each mail, knows nobody called "gone", and hangs up on "silent". */
 export async function startStubMail() {
   const mails: { to: string; link: string }[] = [];
   const mailbox = createServer((socket) => {
@@ -19,7 +19,8 @@ export async function startStubMail() {
           else {
             mails.push({ to, link: data.match(/http:\S+/)![0].replaceAll('=3D', '=') });
             data = null;
-            socket.write('250 kept\r\n');
+            if (to.startsWith('silent')) socket.destroy();
+            else socket.write('250 kept\r\n');
           }
           return;
         }

@@ -4,7 +4,10 @@ import { httpServer } from './http-server';
 
 export type StubSlack = Awaited<ReturnType<typeof startStubSlack>>;
 
-/** Slack's webhook host on loopback. Under "/gone" it refuses, under "/moved" it redirects, under "/silent" it hangs up. */
+/**
+ * Slack's webhook host on loopback. Under "/gone" it refuses, under "/moved" it redirects, under "/silent" it hangs up.
+ * Under "/late" it takes the message, and answers nothing until it is to hang up.
+ */
 export async function startStubSlack() {
   const posts: { path: string; text: string }[] = [];
   /** So many of the next messages meet a server error. */
@@ -20,13 +23,14 @@ export async function startStubSlack() {
       return void response.writeHead(500).end();
     }
     posts.push({ path, text });
-    response.end('ok');
+    if (!path.startsWith('/late')) response.end('ok');
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     posts,
     outage,
+    hangUp: () => server.closeAllConnections(),
     stop: () => void server.close().closeAllConnections(),
   };
 }

@@ -244,7 +244,7 @@ export type EventNotificationRule = Pick<AutomationListItem, 'automation' | 'tri
 
 export interface AutomationDelivery {
   id: string;
-  status: 'pending' | 'sent' | 'retrying' | 'failed';
+  status: 'pending' | 'sending' | 'sent' | 'retrying' | 'failed';
   channel: NoticeChannel | 'space';
   attempts: number;
   maxAttempts: number;

@@ -4,11 +4,11 @@ import { answer, type Endpoints } from './endpoint';
 
 const draft = answer<{ draft: ActionDraft }>();
 
+/** The call's arguments as the person left them, and the attempts that they saw. After another one it isn't sent. */
+export const draftToSend = z.object({ args: z.record(z.string(), z.unknown()), attempts: z.number().optional() });
+export type DraftToSend = z.output<typeof draftToSend>;
+
 export const agentToolEndpoints = {
-  // `args` are the call's arguments as the person left them.
-  'POST /rooms/:id/action-drafts/:draftId/send': {
-    body: z.object({ args: z.record(z.string(), z.unknown()) }),
-    answer: draft,
-  },
+  'POST /rooms/:id/action-drafts/:draftId/send': { body: draftToSend, answer: draft },
   'POST /rooms/:id/action-drafts/:draftId/discard': { answer: draft },
 } satisfies Endpoints;

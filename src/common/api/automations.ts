@@ -21,6 +21,7 @@ import {
   type RunDraft,
   type RunTargetRoom,
 } from '../automations';
+import { draftToSend } from './agent-tools';
 import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { fileText } from './file-text';
@@ -181,7 +182,7 @@ export const automationEndpoints = {
   'POST /automations/deliveries/:deliveryId/retry': { body: nothing },
   'GET /automations/runs/:runId': { answer: answer<AutomationRunDetail>() },
   'POST /automations/runs/:runId/cancel': { body: nothing, answer: snapshot },
-  'POST /automations/runs/:runId/drafts/:draftId/send': { body: z.object({ args: jsonObject }), answer: draft },
+  'POST /automations/runs/:runId/drafts/:draftId/send': { body: draftToSend, answer: draft },
   'POST /automations/runs/:runId/drafts/:draftId/discard': { body: nothing, answer: draft },
   'POST /automations/approvals/:approvalId/decision': {
     body: z.object({ decision: z.enum(['approve', 'deny']) }),

@@ -4,8 +4,8 @@ import { client } from './client';
 
 const call = client<typeof agentToolEndpoints>();
 
-export async function sendActionDraft(roomId: string, draftId: string, args: ActionDraft['args']) {
-  const request = { params: { id: roomId, draftId }, body: { args }, fallback: 'Failed to send' };
+export async function sendActionDraft(roomId: string, draftId: string, args: ActionDraft['args'], attempts = 0) {
+  const request = { params: { id: roomId, draftId }, body: { args, attempts }, fallback: 'Failed to send' };
   return (await call('POST /rooms/:id/action-drafts/:draftId/send', request)).draft;
 }
 

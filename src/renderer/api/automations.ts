@@ -78,8 +78,8 @@ export const cancelAutomationRun = (runId: string) =>
 export const fetchAutomationRun = (runId: string) =>
   call('GET /automations/runs/:runId', { params: { runId }, revalidate: true, fallback: 'Failed to load run' });
 
-export async function sendRunDraft(runId: string, draftId: string, args: ActionDraft['args']) {
-  const request = { params: { runId, draftId }, body: { args }, fallback: 'Failed to send' };
+export async function sendRunDraft(runId: string, draftId: string, args: ActionDraft['args'], attempts = 0) {
+  const request = { params: { runId, draftId }, body: { args, attempts }, fallback: 'Failed to send' };
   return (await call('POST /automations/runs/:runId/drafts/:draftId/send', request)).draft;
 }
 

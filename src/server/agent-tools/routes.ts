@@ -13,7 +13,7 @@ export function agentToolRoutes(api: App, ctx: ServerContext): void {
   serve(api, agentToolEndpoints, {
     'POST /rooms/:id/action-drafts/:draftId/send': async ({ person, params, body }) => {
       requireActive(requireRoomRole(db, person, params.id, 'engage'));
-      return { draft: await sendDraft(ctx, person, params.id, params.draftId, body.args) };
+      return { draft: await sendDraft(ctx, person, params.id, params.draftId, body) };
     },
     'POST /rooms/:id/action-drafts/:draftId/discard': ({ person, params }) => {
       requireRoomRole(db, person, params.id, 'engage');

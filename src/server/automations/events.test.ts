@@ -246,6 +246,35 @@ test('a delivery fails after five attempts, or at once without a webhook, and Re
   expect((await change({ notificationOnly: true })).body.error).toMatch(/^No Slack webhook/);
 });
 
+test.each(['a late answer', 'a restart'])(
+  'after %s a notice isn’t sent to Slack again but by its “Retry”',
+  async (what) => {
+    const webhook = vi.spyOn(world.server.ctx.config, 'slackWebhookUrl', 'get').mockReturnValue(`${slack.url}/late`);
+    const notice = { type: 'notify', recipients: 'owner', channels: ['slack'], title: 'Deployed' };
+    const rule = await world.create({ name: 'Deploys', notificationOnly: true, actions: [notice] });
+    const log = async () => (await world.owner.call('GET', `/automations/${rule.id}/deliveries`)).body.deliveries;
+    await world.run(rule);
+    await vi.waitUntil(() => slack.posts.length > 0);
+    expect(await log()).toMatchObject([{ status: 'sending', attempts: 0 }]);
+    if (what === 'a restart') await world.server.restart();
+    slack.hangUp();
+    for (let hours = 0; hours < 6; hours++) await world.pass(HOUR_MS);
+
+    const [doubtful] = await log();
+    const lastError = expect.stringMatching(/look there before you try again/);
+    expect(doubtful).toMatchObject({ status: 'failed', attempts: 1, lastError });
+    expect(await world.notices(world.owner)).toMatchObject([
+      { title: 'Deploys may not have reached Slack', body: lastError },
+    ]);
+    expect(slack.posts).toHaveLength(1);
+    webhook.mockRestore();
+    world.server.ctx.config.slackWebhookUrl = `${slack.url}/hook-secret`;
+    await world.owner.call('POST', `/automations/deliveries/${doubtful.id}/retry`, {});
+    expect(await log()).toMatchObject([{ status: 'sent', attempts: 2 }]);
+    expect(slack.posts).toHaveLength(2);
+  },
+);
+
 test('a message that reaches nobody is told once, though another of the same runs arrives', async () => {
   const actions = [
     { type: 'notify', recipients: 'owner', channels: ['in_app'] },

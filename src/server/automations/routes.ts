@@ -131,7 +131,7 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     },
     'POST /automations/runs/:runId/drafts/:draftId/send': ({ person, params, body }) =>
       dealWithDraft(person, params.runId, params.draftId, ({ transcript_id, id }) =>
-        sendDraft(ctx, person, transcript_id, id, body.args),
+        sendDraft(ctx, person, transcript_id, id, body),
       ),
     'POST /automations/runs/:runId/drafts/:draftId/discard': ({ person, params }) =>
       dealWithDraft(person, params.runId, params.draftId, ({ transcript_id, id }) =>

@@ -450,6 +450,16 @@ test('who approved, cancelled or changed something can be read however much has 
   expect(db.prepare('SELECT count(*) FROM automation_activity').pluck().get()).toBeLessThan(120);
 });
 
+test('whoever has approved a call hears that it failed, and not only the agent', async () => {
+  world.tracker.tools[2]!.call = () => Promise.reject(new Error('ENG-1 is locked.'));
+  const { automation, runId, agent } = await start({ mode: 'approval', name: 'Clean up' });
+  await agent.use('delete_issue');
+  await post(`approvals/${(await world.read(automation)).approvals[0]!.id}/decision`, { decision: 'approve' });
+  expect((await world.agentOf(runId)).run.prompt).toContain('ENG-1 is locked.');
+  const body = 'linear__delete_issue: ENG-1 is locked.';
+  expect((await world.notices(world.owner))[0]).toMatchObject({ title: 'An approved call failed in Clean up', body });
+});
+
 test.each([
   ['denied', 'cancelled', 'Too late. Owner denied linear__delete_issue.'],
   ['expired', 'failed', 'Too late. The request has expired.'],

@@ -9,6 +9,7 @@ import { nextEvent, startTestServer, type TestPerson, type TestServer } from '..
 import { addAuditEntry, whileWaiting } from './audit';
 import { callOutsideTool, type OutsideCaller, recordCall } from './call';
 import { integrationMigrations } from './schema';
+import { patience } from './sessions';
 
 let server: TestServer;
 let owner: TestPerson;
@@ -474,8 +475,47 @@ test('of a write whose answer is lost its agent learns that it may be done, so t
   failWith((response) => response.writeHead(429).end());
   expect(await call(WRITE)).not.toMatch(/may have been done/);
   stub.stop();
-  expect(await call(WRITE)).toMatch(/can’t be reached/);
+  // The first one still finds the line of the last.
+  await call(WRITE);
+  expect(await call(WRITE)).toMatch(/can’t be reached\.$/);
 });
+
+test.each([
+  ['Mail', 'custom', 'send_mail', { to: 'a@example.com', subject: 'Reminder', body: 'You owe us 893.50 €' }],
+  ['Linear', 'linear', 'create_comment', { body: 'Done' }],
+  ['GitHub', 'github', 'add_issue_comment', { body: 'Done' }],
+  ['Slack', 'custom', 'post_message', { text: 'Done' }],
+])(
+  'what %s took and answers too late is sent again only by whoever has read that',
+  async (label, provider, name, args) => {
+    stub.tools = [{ name, call: () => new Promise(() => {}) }];
+    patience(server.ctx).callMs = 300;
+    onTestFinished(() => void Object.assign(patience(server.ctx), { callMs: 120_000 }));
+    const { id } = await connectApp(owner, orgId, stub.url, { provider, scope: 'org', label });
+    if (provider === 'custom') await api(owner, 'PATCH', `/connections/${id}`, { securityReviewed: true });
+    await api(owner, 'PATCH', `/connections/${id}`, { teamAccess: 'read_write' });
+    const { hub, roomId, draft } = await startRun();
+    await enter(lender, roomId);
+    await hub.call(`${provider}__${name}`, args);
+    const path = `/rooms/${roomId}/action-drafts/${(await draft()).id}/send`;
+    const send = async (who: TestPerson, attempts: number) =>
+      (await who.call('POST', path, { args, attempts })).body.draft;
+
+    const [first, second] = await Promise.all([send(owner, 0), send(lender, 0)]);
+    const doubt = {
+      status: 'failed',
+      attempts: 1,
+      mayHaveArrived: true,
+      error: expect.stringMatching(/look there before/),
+    };
+    expect([first, second.status]).toMatchObject([doubt, 'sending']);
+    expect(await send(lender, 0)).toMatchObject(doubt);
+    expect(stub.calls).toHaveLength(1);
+    stub.tools[0]!.call = () => 'Done';
+    expect(await send(lender, 1)).toMatchObject({ status: 'sent', decidedBy: lender.id, args });
+    expect(stub.calls).toHaveLength(2);
+  },
+);
 
 test('a call is in the audit before it is answered, and is cancelled with its run', async () => {
   stub.tools[0]!.call = () => new Promise(() => {});

@@ -167,7 +167,7 @@ test.each<[string, (response: ServerResponse) => unknown, string | RegExp]>([
   ],
   ['has nothing there', (response) => response.writeHead(404).end('Classified'), 'no MCP server'],
   ['fails', (response) => response.writeHead(500).end('Classified'), 'status 500'],
-  ['hangs up', (response) => response.destroy(), 'can’t be reached'],
+  ['hangs up', (response) => response.destroy(), 'hung up'],
   ['never ends its answer', (response) => flood(response, 'application/json', ' '.repeat(200)), /more than|in time/],
   [
     'never ends its events',

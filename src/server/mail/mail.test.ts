@@ -101,6 +101,14 @@ test('a mailed invite works once, and each address is judged alone', async () =>
   expect([await orgNames(guest), await orgNames(friend)]).toEqual([['Personal', 'Team'], ['Personal']]);
 });
 
+test('an invite whose mail was taken without an answer still lets its reader in', async () => {
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  const emails = ['silent@example.com'];
+  const { body } = await owner.call('POST', `/orgs/${team}/invites/email`, { emails, role: 'member' });
+  expect(body).toMatchObject({ sent: [], failed: [{ error: expect.stringMatching(/may have arrived$/) }] });
+  expect(await (await fetch(server.url + (await mailTo('silent@example.com')))).text()).toContain('Join Team');
+});
+
 test('nobody sends the world mail by inviting it', async () => {
   const spammer = await server.person('Spammer');
   const roomId = (await spammer.call('POST', '/rooms', { name: 'Buy now' })).body.id;

@@ -3,7 +3,7 @@ import type { InviteEmailResult } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import { createAttempts } from '../core/attempts';
 import { emailAddress } from '../core/email-address';
-import { badInput, conflict } from '../core/failure';
+import { badInput, conflict, neverLeft } from '../core/failure';
 import { perServer } from '../core/per-server';
 
 export interface Mail {
@@ -55,8 +55,11 @@ export async function mailInvites(
         result.sent.push(email);
       } catch (error) {
         console.error('[mail]', error);
-        made.undo();
-        result.failed.push({ email, error: 'The mail couldn’t be sent' });
+        // Else the mail may have arrived, and its link must lead somewhere.
+        const isUnsent = (error as { responseCode?: number }).responseCode !== undefined || neverLeft({ cause: error });
+        if (isUnsent) made.undo();
+        const why = isUnsent ? 'The mail couldn’t be sent' : 'The mail server didn’t answer, so it may have arrived';
+        result.failed.push({ email, error: why });
       }
     }),
   );

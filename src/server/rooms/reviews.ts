@@ -1,7 +1,7 @@
 import type { ReviewPing } from '../../common/rooms';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
-import { badInput, Failure, forbidden, notFound, sentenceFor } from '../core/failure';
+import { badInput, Failure, forbidden, notFound, sentenceFor, Unanswered } from '../core/failure';
 import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
@@ -100,7 +100,8 @@ async function postPing(ctx: ServerContext, person: Person, room: RoomRow, note:
   try {
     await postToSlack(ctx, lines.filter(Boolean).join('\n'), webhook);
   } catch (error) {
-    throw new Failure(502, `The session is flagged, but not in Slack. ${sentenceFor(error)}`);
+    const doubt = error instanceof Unanswered ? '.' : ', but not in Slack.';
+    throw new Failure(502, `The session is flagged${doubt} ${sentenceFor(error)}`);
   }
 }
 

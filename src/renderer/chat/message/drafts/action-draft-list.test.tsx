@@ -82,7 +82,7 @@ test('a wrong number or JSON is refused on its card, and the edits outlast a loo
   expect([field('tries').value, field('headers').value]).toEqual(['2', '{"a":']);
   type('headers', '{"a":1}');
   await userEvent.click(button('Send'));
-  expect(actions.send.mock.calls).toEqual([['d', { tries: 2, headers: { a: 1 } }]]);
+  expect(actions.send.mock.calls).toEqual([['d', { tries: 2, headers: { a: 1 } }, undefined]]);
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
@@ -130,7 +130,7 @@ test('what was written in a draft is found where its session was, also when an e
   screen.getByText('Half a sentence more');
 });
 
-test('"Send all" locks every card, and goes on after a failure', async () => {
+test('"Send all" locks every card, goes on after a failure, and leaves out what has failed before', async () => {
   const actions = recordedActions();
   let fail = (_: Error) => {};
   actions.send.mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
@@ -138,6 +138,7 @@ test('"Send all" locks every card, and goes on after a failure', async () => {
     draft({ id: '1' }),
     draft({ id: '2', status: 'sent' }),
     draft({ id: '3', kind: 'x', args: { text: 'x'.repeat(281) } }),
+    draft({ id: '4', status: 'failed', attempts: 1, error: 'Post: No answer. Look there before you try again.' }),
   ];
   render(<ActionDraftList drafts={drafts} canSend actions={actions} />);
   screen.getByText('281/280');
@@ -145,8 +146,10 @@ test('"Send all" locks every card, and goes on after a failure', async () => {
   expect([button('Post').disabled, field('Post').readOnly, actions.send.mock.calls.length]).toEqual([true, true, 1]);
   fail(new Error(''));
   await vi.waitFor(() => expect(button('Post').disabled).toBe(false));
-  expect(actions.send).toHaveBeenLastCalledWith('3', drafts[2]!.args);
+  expect(actions.send).toHaveBeenLastCalledWith('3', drafts[2]!.args, undefined);
   screen.getByText('Failed to send');
+  await userEvent.click(button('Retry'));
+  expect(actions.send.mock.calls.slice(2)).toEqual([['4', {}, 1]]);
 });
 
 test('what can never be sent is still there to be read, copied and discarded', async () => {

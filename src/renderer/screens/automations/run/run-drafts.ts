@@ -4,7 +4,7 @@ import { discardRunDraft, sendRunDraft } from '../../../api/automations';
 import type { DraftActions } from '../../../chat/message/drafts/action-draft-list';
 
 export const runDraftActions = (runId: string): DraftActions => ({
-  send: (draftId, args) => sendRunDraft(runId, draftId, args),
+  send: (draftId, ...wanted) => sendRunDraft(runId, draftId, ...wanted),
   discard: (draftId) => discardRunDraft(runId, draftId),
 });
 

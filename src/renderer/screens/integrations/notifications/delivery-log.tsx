@@ -51,11 +51,7 @@ function DeliveryRow({ delivery, onRetried }: { delivery: AutomationDelivery; on
           <TimeAgo time={sentAt ?? createdAt} />
         </div>
         {title && <p className="truncate text-ui text-ink">{title}</p>}
-        {lastError && (
-          <p title={lastError} className="truncate text-sm text-danger-text">
-            {lastError}
-          </p>
-        )}
+        {lastError && <p className="text-sm wrap-anywhere text-danger-text">{lastError}</p>}
         <StatusLine error={retry.error} />
       </div>
       {(status === 'failed' || status === 'retrying') && (
