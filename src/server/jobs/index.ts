@@ -10,7 +10,7 @@ import { heldUp } from './outage';
 import { removeLeavingPlaces, removePlacesIn } from './place';
 import { jobQueue } from './queue';
 import { notAMember } from './rights';
-import { jobMigrations } from './schema';
+import { jobAdditions, jobMigrations } from './schema';
 import { failJob } from './transitions';
 import { wakeJobs } from './wake';
 
@@ -21,6 +21,7 @@ import { wakeJobs } from './wake';
 export const jobs: Feature = {
   name: 'jobs',
   migrations: jobMigrations,
+  additions: jobAdditions,
   register(_api, ctx) {
     const { db, events } = ctx;
     jobQueue(ctx);

@@ -27,6 +27,8 @@ export interface JobRow {
   time_limit_ms: number;
   step: 'waiting' | 'preparing' | 'running' | 'delivering' | JobOutcome;
   heard_reasons: string;
+  /** How often its machine went away while it got the job ready. */
+  cut_offs: number;
   run_id: string | null;
   deadline_at: number | null;
   was_interrupted: number;

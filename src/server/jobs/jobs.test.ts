@@ -7,6 +7,7 @@ import { judgeUnattendedCall } from '../approvals/unattended';
 import { runPatience } from '../runs/watch-runs';
 import { cutOffGithub, type IssueWorld, PATIENT, playCheckouts, startIssueWorld } from '../testing/issues';
 import { playAgents } from '../testing/room';
+import { workerReady } from '../testing/worker-ready';
 import { absenceOfJobs } from './absence';
 import { type JobRow, jobById, type NewJob } from './job';
 import { obstacleOn } from './obstacle';
@@ -181,6 +182,27 @@ test('a job waits for its machine and its tool, says each reason once, and is lo
   back.socket.disconnect();
   expect(await job.end()).toMatchObject({ outcome: 'failed', cause: 'lost' });
   expect(job.steps()).toBe('machine_offline tool_missing started prepared end');
+});
+
+test('a machine that goes away whenever it gets a job ready has a few more tries, and then people read what to do', async () => {
+  const { owner, home, server } = world;
+  const { socket } = await playCheckouts(owner, 'frail', join(home.path, 'frail'));
+  socket.on('connect', () => socket.emit('worker:ready', workerReady('frail')));
+  jobPatience(server.ctx).retryMs = 1;
+  const pauses: number[] = [];
+  const job = add({ machineId: 'frail' });
+  socket.off('worker:prepare-repo').on('worker:prepare-repo', () => {
+    pauses.push(jobById(server.ctx.db, job.jobId)!.not_before);
+    socket.disconnect().connect();
+  });
+  const { error } = await job.end();
+  expect(error).toMatch(
+    /^The connection to \S+ broke off .* 5 times\. See to that computer’s network or choose another/,
+  );
+  expect(job.steps()).toBe(`${'started machine_offline '.repeat(4)}started end`);
+  expect(pauses.toSorted((a, b) => a - b)).toEqual(pauses);
+  expect(new Set(pauses).size).toBe(5);
+  jobPatience(server.ctx).retryMs = 10;
 });
 
 test('work in a repository waits for a tool that can ask, and ends with the first call that wasn’t asked for', async () => {

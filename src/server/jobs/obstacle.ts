@@ -19,7 +19,7 @@ function isServerFull(ctx: ServerContext, others: JobRow[]): boolean {
   return working.length >= MAX_HOSTED_JOBS || hosted.length >= 2 * MAX_HOSTED_JOBS;
 }
 
-export const offline = (ctx: ServerContext, machineId: string): Obstacle => [
+const offline = (ctx: ServerContext, machineId: string): Obstacle => [
   'machine_offline',
   `Waiting for ${machineName(ctx, machineId)}, which is offline.`,
 ];

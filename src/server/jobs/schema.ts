@@ -99,3 +99,5 @@ export const jobMigrations = [
      -- It ran, and its push, if it came to that, has found nothing new either.
      AND run_id IS NOT NULL AND has_changes = 0 AND NOT (step = 'done' AND head_before IS NOT NULL));`,
 ];
+
+export const jobAdditions = ['ALTER TABLE jobs ADD COLUMN cut_offs INTEGER NOT NULL DEFAULT 0;'];
