@@ -1,6 +1,8 @@
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import type { UserNotification } from '../../common/workspaces';
+import { readCache } from '../github/read-cache';
+import { pollPullRequests } from '../issues/follow-pulls';
 import { openJobsOf } from '../jobs/job';
 import { isFromAfar } from '../jobs/place-row';
 import { returnPatience } from '../machines/link';
@@ -238,8 +240,41 @@ test('a branch whose pull request was refused at first counts as changed once', 
   expect(head()).toBe(1);
   allow();
   await swarm.act('resume');
-  await expect.poll(async () => (await swarm.read()).swarm.prUrl).toContain(repository);
+  const prUrl = async () => (await swarm.read()).swarm.prUrl;
+  await expect.poll(prUrl).toContain(repository);
   expect(head()).toBe(1);
+});
+
+test.each([
+  ['opens another pull request once people have merged the first', 'merged', 2],
+  ['leaves it to people once they have closed the first', 'closed', 1],
+] as const)('a swarm that goes on %s', async (_, state, pulls) => {
+  const { github, server } = world;
+  const repository = `team/${state}`;
+  const { person, machine } = await colleague(state);
+  let commits = 0;
+  machine.socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
+    github.commitFiles(repository, branch, { b: String(++commits) });
+    const sha = github.headOf(repository, branch);
+    machine.socket.emit('worker:git-finalized', { requestId, pushed: true, branch, sha });
+  });
+  const { swarm, smith } = await builtBy(person, machine, repository, 'integrator');
+  await smith.end();
+  const opened = () => github.pulls.filter((pull) => pull.repository === repository);
+  const [first] = opened();
+  if (state === 'merged') github.mergePull(first!, 'squash', 'colleague');
+  else first!.state = state;
+  readCache(server.ctx).expire();
+  await pollPullRequests(server.ctx);
+  const lead = await swarm.next();
+  await lead.task('Build more', { roleHint: 'integrator' });
+  await lead.end();
+  const more = await swarm.next('smith');
+  await more.complete();
+  expect(opened()).toHaveLength(pulls);
+  const { items } = (await person.call<{ items: UserNotification[] }>('GET', '/notifications')).body;
+  const asked = items.filter(({ title }) => title.startsWith('In no pull request'));
+  expect(asked).toHaveLength(2 - pulls);
 });
 
 interface Way {

@@ -17,9 +17,10 @@ import { costOf, runSize } from './cost';
 import { type CycleRow, completionOf, updateCycle } from './cycle';
 import { addSwarmEvent } from './event';
 import { ledgerOf } from './ledger';
+import { isPullClosed } from './outside-push';
 import { dueTurns, MAX_BACKOFF_MS } from './schedule';
 import { loadState, obstacleOf } from './state';
-import { endSwarm, pauseSwarm } from './status';
+import { endSwarm, notifyFollowers, pauseSwarm } from './status';
 import { deleteStoredCalls } from './stored-call';
 import { type SwarmRow, swarmById, updateSwarm } from './swarm';
 import { isAtTaskOf, saveTask, taskHeldBy } from './task';
@@ -64,7 +65,7 @@ export function endCycle(ctx: ServerContext, cycle: CycleRow, job: JobRow, end: 
     updateAgent(db, agentId, { cycles: cycle.number, last_cycle_at: Date.now() });
   }
   const isAfar = isFromAfar(db, job);
-  if (!isAfar || end.hasChanges) recordDelivery(db, cycle, job, end);
+  if (!isAfar || end.hasChanges) recordDelivery(ctx, cycle, job, end);
 
   const swarm = swarmById(db, swarmId)!;
   const agent = agentById(db, agentId)!;
@@ -113,7 +114,8 @@ function endFromAfar(ctx: ServerContext, agent: AgentRow, cycle: CycleRow, { out
   }
 }
 
-function recordDelivery(db: Database, cycle: CycleRow, { branch }: JobRow, end: JobEnd): void {
+function recordDelivery(ctx: ServerContext, cycle: CycleRow, { branch }: JobRow, end: JobEnd): void {
+  const { db } = ctx;
   const swarm = swarmById(db, cycle.swarm_id)!;
   const agent = agentById(db, cycle.agent_id)!;
   // However the job ended: the push may have got through.
@@ -130,6 +132,12 @@ function recordDelivery(db: Database, cycle: CycleRow, { branch }: JobRow, end: 
     const bodyMd = `The pull request is open: ${end.prUrl}`;
     postQuietly(db, swarm.id, null, { channel: 'decisions', kind: 'decision', bodyMd });
     addSwarmEvent(db, swarm.id, 'pull_request_opened', end.prUrl, agent.id);
+  }
+  if (end.hasChanges && cycle.completion && agent.role === 'integrator' && isPullClosed(db, swarm)) {
+    const bodyMd = `Somebody has closed ${swarm.pr_url}, so what is new on \`${branch}\` is in no pull request. Open that one again on GitHub if it is to be merged.`;
+    postQuietly(db, swarm.id, null, { channel: 'questions', kind: 'question', bodyMd });
+    addSwarmEvent(db, swarm.id, 'pull_request_closed', bodyMd, agent.id);
+    notifyFollowers(ctx, swarm, 'review', 'In no pull request', bodyMd);
   }
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SwarmRole } from '../../common/swarms';
-import { dueTurns, type SwarmState } from './schedule';
+import { dueTurns, nextStep, type SwarmState } from './schedule';
 import type { TaskHead } from './task';
 import type { WakeKind } from './wake';
 
@@ -37,6 +37,19 @@ const wake = (agent_id: string, kind: WakeKind, from_agent_id: string | null = n
 });
 const held = task('t1', { status: 'claimed', owner_id: 'b' });
 const done = wake('lead', 'task_done');
+
+test('as long as nobody knows what a role costs, no more begin than the budget may pay for', () => {
+  const limits = { budget_usd: 5, max_running: 6, cycles_done: 1, held_at: null, time_allowed_ms: 10_000 };
+  const warned = { warned_budget: null, warned_deadline: null };
+  const swarm = { status: 'researching', phase: 'research', deadline_at: NOW + 9000, ...limits, ...warned } as const;
+  const tasks = [task('t1'), task('t2')];
+  const next = (spent_usd: number, busy: string[], cycles = 0) => {
+    const agents = AGENTS.map((each) => ({ ...each, cycles }));
+    return nextStep({ swarm: { ...swarm, spent_usd }, agents, tasks, wakes: [], busy, obstacle: null }, NOW).kind;
+  };
+  expect([next(0.1, []), next(0.1, ['c']), next(0.1, ['c', 'e'])]).toEqual(['start', 'start', 'rest']);
+  expect(next(0.1, ['c', 'e'], 1)).toBe('start');
+});
 
 test.each<[string, Partial<SwarmState> & { phase?: 'build' }, string[]]>([
   ['nobody without a reason', { wakes: [done, done] }, []],

@@ -24,7 +24,13 @@ function followersOf(ctx: ServerContext, { org_id, creator_id, runner_id }: Swar
   return (own.length > 0 ? own : members.filter(isManager)).map(({ userId }) => userId);
 }
 
-function notifyFollowers(ctx: ServerContext, swarm: SwarmRow, kind: NewNotice['kind'], what: string, text: string) {
+export function notifyFollowers(
+  ctx: ServerContext,
+  swarm: SwarmRow,
+  kind: NewNotice['kind'],
+  what: string,
+  text: string,
+) {
   const { id, org_id: orgId } = swarm;
   const [title, body] = [`${what}: ${swarm.title}`, notificationPreview(text, MAX_NOTICE)];
   notify(ctx, followersOf(ctx, swarm), {
