@@ -40,6 +40,15 @@ export function noteRunsIn(
   if (former) bringBack(db, former, 'closed');
 }
 
+/** Its repository has another name by now. */
+export const renamePullOfRuns = (db: Database, room_id: string, url: string, to: string) =>
+  db
+    .prepare(
+      `UPDATE runs SET pull_url = @to, undone_by = replace(undone_by, @url, @to)
+       WHERE room_id = @room_id AND pull_url = @url`,
+    )
+    .run({ room_id, url, to });
+
 /** Whether what it changes can't have got into its base by another way. */
 async function isNowhereElse(repository: GithubRepository, { number, headSha, baseRef }: PullRequestHead) {
   const [files, others] = await Promise.all([readFiles(repository, number), repository.filesChanged(headSha, baseRef)]);
