@@ -27,7 +27,7 @@ export async function playCheckouts(
   person: TestPerson,
   id: string,
   folder: string,
-  more?: { maxConcurrent: number; unanswered?: string[] },
+  more?: Parameters<typeof playAgents>[2],
 ): Promise<PlayedMachine> {
   mkdirSync(folder, { recursive: true });
   const roots = new WorkRoots([folder]);

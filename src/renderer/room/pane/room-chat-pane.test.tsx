@@ -45,11 +45,11 @@ let roomId = 'r';
 const info = { orgId: 'team', name: 'Room', myRole: 'owner', myCanManage: true } as RoomInfo;
 
 /** The person's window on a room as it stands when they enter, one agent's chat or the space at a time. */
-function enter(room: Partial<RoomSnapshot>): void {
+function enter(room: Partial<RoomSnapshot>, more: Partial<RoomInfo> = {}): void {
   server.joined = (socket) => socket.emit('room-snapshot', snapshot(room));
   render(
     <TabNavContext value={{ pathname: '/', search: '' } as never}>
-      <RoomProvider roomId={roomId} userName="Me" roomInfo={info} onRoomInfo={() => {}} variant="focus">
+      <RoomProvider roomId={roomId} userName="Me" roomInfo={{ ...info, ...more }} onRoomInfo={() => {}} variant="focus">
         <RoomChatPane />
       </RoomProvider>
     </TabNavContext>,
@@ -72,6 +72,15 @@ const asks = (id: string, agentId: string): ToolApprovalRequest => ({
   detail: `rm ${id}`,
   path: '',
   status: 'pending',
+});
+
+test('whoever waits for a merge reads that its integrator asks something', async () => {
+  const queue = [{ sourceAgentId: 'Bolt', sourceLabel: 'Bolt' }];
+  const integrationJob = { status: 'running', sourceAgentId: 'Sage', sourceLabel: 'Sage', queue };
+  const integrator = agent('Integrator', { kind: 'integrator', asks: true });
+  enter({ agents: [agent('Bolt'), integrator] }, { integrationAgentId: 'Integrator', integrationJob });
+  const line = (await screen.findByText('Merging Sage into integration — Bolt queued')).parentElement!;
+  expect(line.textContent).toContain('Integrator asks a question');
 });
 
 test('whoever is needed finds the agent that waits longest with one click', async () => {
