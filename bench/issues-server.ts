@@ -31,7 +31,13 @@ export async function run(): Promise<{ name: string; value: string; limit?: stri
     await owner.call('POST', '/workspace/github', { token: github.issueToken('team') });
     const repoUrl = github.createRepository('team/project', { 'a.txt': 'a\n' });
 
-    const content = { org_id: owner.personalId, priority: 'medium' as const, repo_url: repoUrl, starting_ref: 'main' };
+    const content = {
+      org_id: owner.personalId,
+      text_by: owner.id,
+      priority: 'medium' as const,
+      repo_url: repoUrl,
+      starting_ref: 'main',
+    };
     const file = (index: number) =>
       fileIssue(
         ctx,

@@ -109,6 +109,8 @@ function takeTicket(
   const content = {
     ...base,
     org_id: batch.org_id,
+    // Whoever wrote the ticket.
+    text_by: '',
     title: nameText.parse(ticket.title).slice(0, 300) || ticket.identifier,
     description: ticket.description.slice(0, 100_000),
     priority: ticket.priority,
