@@ -54,6 +54,8 @@ export interface MemoryItem {
   scopeId?: string;
   repoUrl?: string;
   status: MemoryStatus;
+  /** Of a proposal, whose words made it one. */
+  whyProposed?: string;
   pinned: boolean;
   source: MemorySource;
   /** Anything but "done" is still being indexed. */

@@ -42,6 +42,7 @@ export interface MemoryRow {
   is_by_agent: number;
   run_ids: string | null;
   message_ids: string | null;
+  why_proposed: string | null;
 }
 
 export interface NewMemory {
@@ -63,6 +64,8 @@ export interface NewMemory {
   runIds?: string[];
   /** The posts that said it. */
   messageIds?: string[];
+  /** Of a proposal, whose words made it one. */
+  whyProposed?: string;
   promotedFrom?: { id: string; isMove: boolean };
 }
 
@@ -135,6 +138,7 @@ export function insertMemory(db: Database, memory: NewMemory): MemoryRow {
     evidence: JSON.stringify(memory.evidence ?? []),
     run_ids: memory.runIds?.length ? JSON.stringify(memory.runIds) : null,
     message_ids: memory.messageIds?.length ? JSON.stringify(memory.messageIds) : null,
+    why_proposed: memory.whyProposed ?? null,
     gists: memory.gists ? JSON.stringify(memory.gists.map(maskSecrets)) : null,
     ...textColumns(memory),
   };
@@ -213,6 +217,7 @@ export const LISTED = `concat('{"id":', json_quote(m.id), ',"title":', json_quot
     ${optional('createdByUserId', 'm.author_id')}, ${optional('createdByAgentId', 'm.agent_id')},
     ${optional('createdByName', 'm.author_name')}, ${optional('editedByName', 'm.editor_name')},
     ${optional('supersedesId', 'm.supersedes_id')}, ${optional('supersededById', 'm.superseded_by_id')},
+    ${optional('whyProposed', 'm.why_proposed', "m.status = 'proposed' AND m.why_proposed IS NOT NULL")},
     iif(m.is_by_agent, ',"isByAgent":true', ''), ',"pinned":', iif(m.pinned, 'true', 'false'), ',"usedInRuns":', m.used_in_runs, ',"evidenceRefs":', m.evidence,
     ',"createdAt":', m.created_at, ',"updatedAt":', m.updated_at, '}')`;
 

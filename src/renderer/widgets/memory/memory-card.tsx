@@ -94,7 +94,7 @@ interface TextProps {
   children?: ReactNode;
 }
 
-/** Title and preview, as one area to click. */
+/** Title and preview, as one area to click, and why it waits for a person. */
 export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
   <button
     type="button"
@@ -110,6 +110,7 @@ export const MemoryText = ({ memory, lines, onOpen, children }: TextProps) => (
         memory.title.length > MAX_WHOLE_TITLE ? memory.preview : textBelow(memory.title, memory.preview),
       )}
     </span>
+    {memory.whyProposed && <span className="mt-1 block text-xs text-muted">{memory.whyProposed}</span>}
   </button>
 );
 

@@ -82,6 +82,7 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept, canManage }: P
             />
             {/* Nobody can edit it any more. */}
             {memory.status === 'archived' && <LeftBehind place={`memory:${id}`} className="mt-0" />}
+            {memory.whyProposed && <p className="text-ui text-muted">{memory.whyProposed}</p>}
             {memory.status === 'proposed' && (
               <Similar
                 orgId={orgId}

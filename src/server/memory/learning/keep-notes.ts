@@ -126,6 +126,7 @@ export function keepNotes(ctx: ServerContext, lessons: StoredLesson[], { notes: 
   };
 
   for (const note of notes) {
-    if (!(note.isRecord && note.isForRepo && isSwarm && !wider)) keepFact(ctx, factOf(note), origin);
+    const heard = (note.sources ?? [note.lesson]).flatMap(({ voices = [] }) => voices);
+    if (!(note.isRecord && note.isForRepo && isSwarm && !wider)) keepFact(ctx, factOf(note), { ...origin, heard });
   }
 }
