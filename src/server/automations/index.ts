@@ -21,7 +21,7 @@ import { notifyOfUnsent, pauseAutomationsOf } from './pause-orphans';
 import { endAutomationsIn } from './remove';
 import { managedAutomation } from './rights';
 import { automationRoutes } from './routes';
-import { automationMigrations, historyMigrations } from './schema';
+import { automationAdditions, automationMigrations, historyMigrations } from './schema';
 import { eventTypesOf, triggerTypeOf } from './sources/catalog';
 import { automationTools } from './tools';
 import { endAutomationRun } from './transitions';
@@ -39,6 +39,7 @@ const ACTS_UNASKED =
 export const automations: Feature = {
   name: 'automations',
   migrations: automationMigrations,
+  additions: automationAdditions,
   register(api, ctx) {
     const { db, events } = ctx;
     automationClock(ctx);

@@ -246,3 +246,15 @@ export const historyMigrations = [
    CREATE INDEX automation_activity_by_sort ON automation_activity (automation_id, is_decision, seq);
    DROP INDEX automation_activity_in_order;`,
 ];
+
+export const automationAdditions = [
+  `-- Whose words the posts of rules hold, of which only the author's name was noted.
+   WITH posts AS MATERIALIZED (
+     SELECT m.id, settings, event, turn_id FROM automation_deliveries d JOIN automation_runs r ON r.id = d.run_id
+       JOIN messages m ON m.room_id = letter ->> '$.roomId' AND ts BETWEEN d.sent_at - 1000 AND d.sent_at
+     WHERE channel = 'space' AND d.status = 'sent' AND m.body ->> '$.space.rule.name' = settings ->> '$.name')
+   INSERT OR IGNORE INTO message_authors
+     SELECT id, coalesce(settings ->> '$.actions_by', settings ->> '$.actor_id', '') FROM posts
+     UNION SELECT id, '' FROM posts WHERE event IS NOT NULL
+     UNION SELECT id, person_id FROM posts JOIN voices ON run_id = turn_id;`,
+];
