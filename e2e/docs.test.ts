@@ -6,7 +6,7 @@ import { makeRepo } from '../src/main/worker/testing/git-fixture';
 import { agentToolsBin, type StubModel, startStubModel, useStubModel } from '../test/agent-tools';
 import { launchBrowser } from '../test/browser';
 import { addAgent } from './add-agent-form';
-import { send } from './agent-app';
+import { callAsPerson, send } from './agent-app';
 import { type DesktopApp, signIn, startDesktopApp } from './desktop-app';
 import { untilSaid } from './passing-text';
 
@@ -113,13 +113,19 @@ it('a note goes from one agent through a person to another, and on to a reader w
   await patch.getByText('Updated · v3').waitFor();
   expect(model.requests.at(-1)!.results[0]!.text).toContain('expire after a fortnight');
 
-  // The person goes back to the version before.
+  // The person goes back to an older version, once they could read what was saved while they looked at it.
   await button(patch, 'Open doc: Cache design').click();
   await button(doc, 'Version history').click();
   await doc.getByRole('button', { name: /^v2/ }).click();
   await doc.getByRole('complementary').getByText('a fortnight').waitFor();
+  const { docs } = await callAsPerson(app, 'GET', '/docs?q=Cache+design');
+  const meanwhile = { title: 'Cache design', content: 'Entries expire after a day.', expectedVersion: 3 };
+  await callAsPerson(app, 'PATCH', `/docs/${docs[0].id}`, meanwhile);
   await button(doc, 'Restore this version').click();
-  await doc.getByText('Version 4').waitFor();
+  await doc.getByText('Look at the newest version before').waitFor();
+  await doc.getByRole('button', { name: /^v4\s*current/ }).waitFor();
+  await button(doc, 'Restore this version').click();
+  await doc.getByText('Version 5').waitFor();
   await button(doc, 'Close doc').click();
 
   // Found again by a word in its text, and shared.

@@ -45,5 +45,9 @@ export const docEndpoints = {
   // Newest first; only that one carries its content.
   'GET /docs/:id/versions': { answer: answer<{ versions: DocVersion[] }>() },
   'GET /docs/:id/versions/:version': { answer: answer<{ version: DocVersion }>() },
-  'POST /docs/:id/versions/:version/restore': { body: z.object({}), answer: one },
+  // Older apps don't say which version was on screen.
+  'POST /docs/:id/versions/:version/restore': {
+    body: z.object({ expectedVersion: z.int().optional() }),
+    answer: one,
+  },
 } satisfies Endpoints;

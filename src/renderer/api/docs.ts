@@ -49,10 +49,11 @@ export async function fetchDocVersion(id: string, version: number) {
   return (await call('GET /docs/:id/versions/:version', { params, fallback: 'Failed to load versions' })).version;
 }
 
-export const restoreDocVersion = (id: string, version: number) =>
+/** `expectedVersion` is the one that it is to replace. */
+export const restoreDocVersion = (id: string, version: number, expectedVersion: number) =>
   call('POST /docs/:id/versions/:version/restore', {
     params: { id, version: String(version) },
-    body: {},
+    body: { expectedVersion },
     fallback: 'Failed to restore version',
   }).then(docOf);
 

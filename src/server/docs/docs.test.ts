@@ -42,7 +42,9 @@ test('of two saves at once one wins; every change is a version, and an old one c
   ]);
   expect((await owner.call('GET', `/docs/${doc.id}/versions/1`)).body.version.content).toBe('first draft');
   expect((await owner.call('GET', `/docs/${doc.id}/versions/one`)).status).toBe(404);
-  const restored = (await owner.call('POST', `/docs/${doc.id}/versions/1/restore`, {})).body.doc;
+  const restore = (body: object) => owner.call('POST', `/docs/${doc.id}/versions/1/restore`, body);
+  expect(await restore({ expectedVersion: 1 })).toMatchObject({ status: 409, body: { code: 'record_changed' } });
+  const restored = (await restore({ expectedVersion: 2 })).body.doc;
   expect(restored).toMatchObject({ version: 3, content: 'first draft' });
   expect(await search('first draft')).toEqual(['Note']);
 });

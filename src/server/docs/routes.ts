@@ -3,8 +3,10 @@ import type { App, Person, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
 import { taggedJson } from '../core/tagged-json';
+import { transaction } from '../core/transaction';
 import { requireRoomRole } from '../rooms/room';
 import { workspaceOf } from '../workspaces/workspace-of';
+import { renewCard } from './cards';
 import { deleteDoc, olderVersions, versionOf } from './doc';
 import { listDocs } from './list';
 import { type DocAccess, docRecord, docRecords, readableDoc, requireManage } from './rights';
@@ -15,6 +17,12 @@ const GONE = 'This doc was deleted, or it isn’t shared with you any more.';
 export function docRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
   const one = (access: DocAccess) => ({ doc: docRecord(db, access) });
+  const changed = (save: () => DocAccess) =>
+    transaction(ctx, () => {
+      const saved = save();
+      renewCard(ctx, saved.doc);
+      return one(saved);
+    });
   const many = (listed: DocAccess[]) => taggedJson({ docs: listed.map(docRecords(db)) });
   const toChange = (person: Person, id: string, advice = 'Close it.') =>
     readableDoc(db, person, id, `${GONE} ${advice}`);
@@ -34,7 +42,7 @@ export function docRoutes(api: App, ctx: ServerContext): void {
     'GET /public/docs/:id': ({ params }) => one(readableDoc(db, null, params.id)),
     'PATCH /docs/:id': ({ person, params, body }) => {
       const access = toChange(person, params.id, 'Copy your text into a new doc.');
-      return one(saveDoc(ctx, access, body.expectedVersion, body, person.id));
+      return changed(() => saveDoc(ctx, access, body.expectedVersion, body, person.id));
     },
     'DELETE /docs/:id': ({ person, params }) => deleteDoc(db, requireManage(toChange(person, params.id)).doc.id),
     'PATCH /docs/:id/visibility': ({ person, params, body }) =>
@@ -49,7 +57,9 @@ export function docRoutes(api: App, ctx: ServerContext): void {
       if (byLink && version !== doc.version) throw notFound('Only the current version of this doc is shared with you.');
       return { version: versionOf(db, doc, version) };
     },
-    'POST /docs/:id/versions/:version/restore': ({ person, params }) =>
-      one(restoreVersion(ctx, person, toChange(person, params.id), Number(params.version))),
+    'POST /docs/:id/versions/:version/restore': ({ person, params, body }) => {
+      const access = toChange(person, params.id);
+      return changed(() => restoreVersion(ctx, person, access, Number(params.version), body.expectedVersion));
+    },
   });
 }

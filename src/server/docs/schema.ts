@@ -66,5 +66,6 @@ export const docAdditions = [
      doc_id TEXT NOT NULL,
      version INTEGER NOT NULL,
      PRIMARY KEY (run_id, doc_id)
-   ) STRICT, WITHOUT ROWID;`,
+   ) STRICT, WITHOUT ROWID;
+   CREATE INDEX readers_of_doc ON doc_readers (doc_id);`,
 ];

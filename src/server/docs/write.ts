@@ -79,9 +79,10 @@ export function restoreVersion(
   person: { id: string },
   access: DocAccess,
   version: number,
+  expectedVersion = access.doc.version,
 ): DocAccess {
   const { doc } = requireEdit(access);
-  return saveDoc(ctx, access, doc.version, versionOf(ctx.db, doc, version), person.id);
+  return saveDoc(ctx, access, expectedVersion, versionOf(ctx.db, doc, version), person.id);
 }
 
 const IMPOSSIBLE: Partial<Record<DocVisibility, string>> = {

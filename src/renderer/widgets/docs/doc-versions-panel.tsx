@@ -1,6 +1,7 @@
 import { LoaderCircle, RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import type { Doc, DocVersion } from '../../../common/docs';
+import { isFailure } from '../../../common/failure-codes';
 import { fetchDocVersion, fetchDocVersions, restoreDocVersion } from '../../api/docs';
 import { DocContent } from '../../content/markdown/doc-content';
 import { Badge } from '../../kit/badge';
@@ -75,29 +76,38 @@ export function DocVersionsPanel({ doc, onRestored }: Props) {
           );
         }}
       </LongList>
-      <Preview
-        key={picked.id}
-        doc={doc}
-        picked={picked}
-        canRestore={doc.canEdit && picked.version !== current}
-        onRestored={onRestored}
-      />
+      <Preview key={picked.id} doc={doc} picked={picked} current={current} reload={reload} onRestored={onRestored} />
     </>
   );
 }
 
-function Preview({ doc, picked, canRestore, onRestored }: Props & { picked: DocVersion; canRestore: boolean }) {
+interface PreviewProps extends Props {
+  picked: DocVersion;
+  current: number;
+  reload: () => Promise<unknown>;
+}
+
+function Preview({ doc, picked, current, reload, onRestored }: PreviewProps) {
   const fetched = useResource(picked.content ? null : picked.id, () => fetchDocVersion(doc.id, picked.version));
   const content = picked.content || fetched.data?.content;
   const { run, pending, error } = useAction(null, 'Failed to restore version');
-  const restore = () => run(() => restoreDocVersion(doc.id, picked.version), onRestored);
+  const restore = () =>
+    run(async () => {
+      try {
+        return await restoreDocVersion(doc.id, picked.version, current);
+      } catch (failure) {
+        if (!isFailure(failure, 'record_changed')) throw failure;
+        await reload();
+        throw new Error('This doc was saved meanwhile. Look at the newest version before an older one replaces it.');
+      }
+    }, onRestored);
   return (
     <>
       <ScrollBox className="min-h-0 flex-1 p-4">
         <div className="mb-3 flex min-h-7 items-center gap-2">
           <h3 className="truncate text-md font-medium">{picked.title}</h3>
           <span className="mr-auto text-xs text-muted tabular-nums">v{picked.version}</span>
-          {canRestore && (
+          {doc.canEdit && picked.version !== current && (
             <Button size="sm" icon={RotateCcw} busy={pending} onClick={restore}>
               Restore this version
             </Button>
