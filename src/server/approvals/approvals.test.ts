@@ -52,11 +52,18 @@ const PLACE = {
 };
 
 /** Asks as the check of an agent tool does. */
-async function ask({ gate }: RunPromptPayload, tool: string, input: object, signal?: AbortSignal, questionId?: string) {
+async function ask(
+  { gate }: RunPromptPayload,
+  tool: string,
+  input: object,
+  signal?: AbortSignal,
+  questionId?: string,
+  callId?: string,
+) {
   const answer = await fetch(gate!.url, {
     method: 'POST',
     headers: { Authorization: `Bearer ${gate!.token}`, 'Content-Type': 'application/json' },
-    body: JSON.stringify({ tool, input, machine: PLACE, questionId }),
+    body: JSON.stringify({ tool, input, machine: PLACE, questionId, callId }),
     signal,
   });
   return { status: answer.status, ...((await answer.json()) as { allow?: boolean; reason?: string }) };
@@ -101,6 +108,19 @@ test('an edit waits until somebody decides; the first decision counts', async ()
   expect(host.messages.at(-1)?.approval).toMatchObject({ status: 'approved', decidedByName: 'Editor' });
   await expect.poll(() => [host.approvals, member.approvals]).toEqual([[], []]);
   expect((await owner.call('GET', '/notifications')).body.unread).toBe(0);
+});
+
+test('a call that was allowed, and that its tool refuses all the same, says so', async () => {
+  const run = await start();
+  const answer = ask(run, 'Bash', { command: 'make deploy' }, undefined, undefined, 'call-1');
+  const { id } = await pending();
+  host.socket.emit('tool-approval-decision', id, true, null);
+  expect(await answer).toMatchObject({ allow: true });
+  const call = { callId: 'call-1', name: 'Bash', detail: 'make deploy' };
+  const reason = 'Its own rules forbid that.';
+  machine.say(run, { kind: 'tool_start', ...call }, { kind: 'tool_done', ...call, isError: true, notDone: reason });
+  const card = () => member.messages.find(({ approval }) => approval?.id === id)?.approval;
+  await vi.waitFor(() => expect(card()).toMatchObject({ status: 'approved', reason }));
 });
 
 test('the line of a call that waits is kept open', async () => {

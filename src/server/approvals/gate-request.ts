@@ -8,6 +8,8 @@ export const gateRequest = z.object({
   input: z.unknown(),
   /** The same whenever this call asks again after a lost connection. Older workers ask once. */
   questionId: z.string().min(1).max(100).optional(),
+  /** By which the tool knows this call. */
+  callId: z.string().max(200).optional(),
   /** Only the machine knows its folders and links. Older workers leave it out. */
   machine: z
     .object({

@@ -36,3 +36,8 @@ export const approvalMigrations = [
    ALTER TABLE approvals ADD COLUMN outside TEXT;`,
   'CREATE INDEX approvals_of_room ON approvals (room_id);',
 ];
+
+export const approvalAdditions = [
+  `-- The agent tool's own id of the call.
+   ALTER TABLE approvals ADD COLUMN call_id TEXT;`,
+];

@@ -99,13 +99,18 @@ const call = {
   integration: z.object({ server: text, provider: text, tool: text }).optional(),
 };
 
+const tokens = {
+  inputTokens: wholeCount,
+  outputTokens: wholeCount,
+  cacheReadTokens: wholeCount,
+  cacheWriteTokens: wholeCount,
+};
+
 /** The end of a run counts, whatever it says about usage. */
 const usage = z
   .object({
-    inputTokens: wholeCount,
-    outputTokens: wholeCount,
-    cacheReadTokens: wholeCount,
-    cacheWriteTokens: wholeCount,
+    ...tokens,
+    ofHelpers: z.object(tokens).optional(),
     costUsd: count.max(1e6).optional(),
     contextTokens: wholeCount.optional(),
     contextWindowTokens: wholeCount.optional(),
@@ -130,7 +135,7 @@ const agentEvent = z.discriminatedUnion('kind', [
     kind: z.literal('tool_done'),
     ...call,
     isError: z.literal(true).optional(),
-    refused: longText.optional(),
+    notDone: longText.optional(),
     diffPatch: longText.optional(),
     canRevert: z.literal(true).optional(),
   }),

@@ -12,8 +12,8 @@ import type { RunRow } from './run';
  */
 export function recordRunUsage(db: Database, run: RunRow, counted: RunUsage): AgentUsage {
   const before = AGENT_TOOLS[run.backend].countsConversation ? earlierUsage(db, run) : null;
-  const own = (field: 'inputTokens' | 'outputTokens' | 'cacheReadTokens' | 'cacheWriteTokens') =>
-    Math.max(0, counted[field] - (before?.[field] ?? 0));
+  const own = (field: keyof NonNullable<RunUsage['ofHelpers']>) =>
+    Math.max(0, counted[field] - (before?.[field] ?? 0) + (before?.ofHelpers?.[field] ?? 0));
   const usage: AgentUsage = {
     inputTokens: own('inputTokens'),
     outputTokens: own('outputTokens'),

@@ -59,6 +59,8 @@ type RunEvent =
   | { kind: 'activity'; text: string; task?: string }
   /** The tool has carried a call out. */
   | { kind: 'acted'; tool: string }
+  /** It has not, for this reason, whoever had allowed it. */
+  | { kind: 'not-done'; callId: string; reason: string }
   /** A file of the agent's folder changed. */
   | { kind: 'edit' }
   | RunEnd;

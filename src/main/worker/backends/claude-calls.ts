@@ -37,16 +37,18 @@ export function resultDetail(
   name: string,
   args: JsonRecord | undefined,
   path: string | undefined,
-  content: unknown,
+  text: string,
 ): string {
-  // The gate's refusal is meant for people; how it came about is not.
-  const text = extractToolResultContent(content)
-    .replace(/^<tool_use_error>(.*)<\/tool_use_error>$/s, '$1')
-    .replace(/^PreToolUse:\w+ hook error: /, '');
   const result = text ? { success: { content: text } } : undefined;
   const fallback = text || toolDetail(name, args, path);
   return formatToolResultDetail(name, args, result, fallback).slice(0, TOOL_RESULT_DETAIL_LIMIT);
 }
+
+/** The gate's refusal is meant for people; how it came about is not. */
+export const resultText = (content: unknown): string =>
+  extractToolResultContent(content)
+    .replace(/^<tool_use_error>(.*)<\/tool_use_error>$/s, '$1')
+    .replace(/^PreToolUse:\w+ hook error: /, '');
 
 function extractToolResultContent(content: unknown): string {
   if (typeof content === 'string') return content;

@@ -55,7 +55,8 @@ describe('tool calls', () => {
     const [, done] = read([snapshot('m', write), toolResult('w', 'ok')]);
     expect(done).toMatchObject({ kind: 'tool_done', path: '/x', diffPatch: expect.stringContaining('\n+a') });
     const [, failed] = read([snapshot('m', write), toolResult('w', 'PreToolUse:Write hook error: No.', true)]);
-    expect(failed).toEqual({ kind: 'tool_done', callId: 'w', name: 'Write', detail: 'No.', path: '/x', isError: true });
+    const told = { kind: 'tool_done', callId: 'w', name: 'Write', detail: 'No.', path: '/x', isError: true };
+    expect(failed).toEqual({ ...told, notDone: 'No.' });
   });
 
   it('names to-do lists, questions and outside tools', () => {

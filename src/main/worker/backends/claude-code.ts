@@ -8,7 +8,7 @@ import { extractThinkingText } from '../events/thinking';
 import { todoDetail } from '../events/todos';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { retryStatus, SUMMING_UP } from '../events/waiting-status';
-import { resultDetail, shownName, toolDetail, toolExtras } from './claude-calls';
+import { resultDetail, resultText, shownName, toolDetail, toolExtras } from './claude-calls';
 import { CLAUDE_ENV, claudeArgs } from './claude-command';
 import { claudeEdit } from './claude-edits';
 
@@ -334,6 +334,9 @@ export class ClaudeCodeBackend implements AgentBackend {
     this.pendingTools.delete(callId);
     const extras = toolExtras(name, args);
     const isError = block.is_error === true;
+    const text = resultText(block.content);
+    // A command that has run tells how it ended.
+    const notDone = isError && !/^Exit code \d/.test(text) && text;
     // A refused or failed edit changed nothing.
     const diffPatch = args && !isError && isEditTool(name) ? diffFromToolArgs(name, args) : '';
     return [
@@ -341,9 +344,10 @@ export class ClaudeCodeBackend implements AgentBackend {
         kind: 'tool_done',
         callId,
         name: shownName(name, extras),
-        detail: extras.todos ? todoDetail(extras.todos) : resultDetail(name, args, path, block.content),
+        detail: extras.todos ? todoDetail(extras.todos) : resultDetail(name, args, path, text),
         ...(path && { path }),
         ...(isError && { isError }),
+        ...(notDone && { notDone }),
         ...(diffPatch && { diffPatch }),
         ...extras,
       },

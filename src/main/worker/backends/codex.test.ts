@@ -218,6 +218,21 @@ describe('the command line', () => {
     expect(isLeftOut('model_provider = "openai"\n[profiles.a]\nmodel_provider = "theirs"\n')).toBe(false);
   });
 
+  it('asks before each call but those to our own servers', () => {
+    const home = mkdtempSync(join(tmpdir(), 'codex-gate-'));
+    onTestFinished(() => rmSync(home, { recursive: true }));
+    vi.stubEnv('HOME', home);
+    const gate = { url: 'http://x', token: 'any', coversServers: true };
+    const line = build({ gate, runDir: home }).join(' ');
+    const matcher = new RegExp(/matcher="([^"]+)"/.exec(line)![1]!);
+    const asks = (server: string) => matcher.test(`mcp__${server}__find`);
+    expect(['orders', 'plove', 'plove_rooms', 'plove_room', 'plove_hub'].filter(asks)).toEqual([
+      'orders',
+      'plove',
+      'plove_rooms',
+    ]);
+  });
+
   it('hands over the headers of tool servers by environment', () => {
     const mcpServers = {
       'a b.c': { url: 'http://x/"', headers: { Authorization: 'secret', 'x-key': 'other' } },

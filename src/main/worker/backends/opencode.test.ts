@@ -200,10 +200,10 @@ it('tells each call once, however often its line comes', () => {
     { kind: 'tool_start', callId: '1', name: 'Bash', detail: 'ls' },
     { kind: 'tool_done', callId: '1', name: 'Bash', detail: '$ ls\n\na' },
     { kind: 'tool_start', callId: '2', name: 'Edit', path: '/x', detail: '/x' },
-    { kind: 'tool_done', callId: '2', name: 'Edit', path: '/x', detail: 'Gone', isError: true },
+    { kind: 'tool_done', callId: '2', name: 'Edit', path: '/x', detail: 'Gone', isError: true, notDone: 'Gone' },
     { kind: 'tool_start', callId: '3', name: 'todo', detail: '1 todo · 1 pending', todos },
     { kind: 'tool_done', callId: '3', name: 'todo', detail: '1 todo · 1 pending', todos },
     { kind: 'tool_start', callId: 'opencode-tool-1', name: 'Tool', detail: 'Tool' },
-    { kind: 'tool_done', callId: 'opencode-tool-1', name: 'Tool', detail: 'Failed', isError: true },
+    { kind: 'tool_done', callId: 'opencode-tool-1', name: 'Tool', detail: 'Failed', isError: true, notDone: 'Failed' },
   ]);
 });
