@@ -3,7 +3,9 @@ import { MESSAGE_CARD_KINDS } from '../../common/chat';
 import { agentHref } from '../../common/room-link';
 import type { AgentStatus } from '../../common/rooms';
 import { toolServersFor } from '../agent-tools/mcp';
+import { noteNotDone } from '../approvals/approvals';
 import { expireApprovals } from '../approvals/expire';
+import { isHeldToPlan } from '../approvals/modes';
 import { gateFor } from '../approvals/routes';
 import { recordRunGate } from '../approvals/run-approvals';
 import { actedUnasked, actsUnasked, expectGateCall, forgetGateCalls } from '../approvals/unasked';
@@ -18,6 +20,7 @@ import { roomAccess, roomById } from '../rooms/room';
 import { notifyFrom } from '../rooms/room-notice';
 import { runKeys } from '../rooms/run-keys';
 import { ASKS, repositoryOf, type SeatRow, seatOf, setSeatStatus, updateSeat } from '../rooms/seat';
+import { noteRead } from '../rooms/told';
 import { automationOf, isRestricted } from '../runs/automation-terms';
 import { saveConversation } from '../runs/conversation';
 import { runEngine } from '../runs/engine';
@@ -74,7 +77,8 @@ export const wholePromptRoute = (api: App, ctx: ServerContext) =>
 /** The runs of the agents in rooms. */
 export function serveRoomRuns(ctx: ServerContext): void {
   const { db } = ctx;
-  const mustAsk = (run: RunRow) => hasApprovals(roomById(db, run.room_id)?.approval_mode) || isRestricted(run);
+  const mustAsk = (run: RunRow) =>
+    hasApprovals(roomById(db, run.room_id)?.approval_mode) || isRestricted(run) || isHeldToPlan(run);
 
   const origin: RunOrigin = {
     async prepare(run) {
@@ -105,8 +109,13 @@ export function serveRoomRuns(ctx: ServerContext): void {
       const { room_id: roomId, agent_id: agentId } = run;
       switch (event.kind) {
         case 'session':
-          if (automationOf(run)?.isApart) saveConversation(db, run.id, event.sessionId);
-          else if (updateSeat(db, agentId, { session_id: event.sessionId })) broadcastAgents(ctx, roomId);
+          if (automationOf(run)?.isApart) {
+            saveConversation(db, run.id, event.sessionId);
+            break;
+          }
+          // Nobody knows that of Cursor.
+          if (run.backend !== 'cursor') noteRead(db, run);
+          if (updateSeat(db, agentId, { session_id: event.sessionId })) broadcastAgents(ctx, roomId);
           break;
         case 'compacted':
           updateSeat(db, agentId, { knows_notes: 0 });
@@ -138,6 +147,9 @@ export function serveRoomRuns(ctx: ServerContext): void {
               runEngine(ctx).fail(run.id, content, true);
             });
           }
+          break;
+        case 'not-done':
+          noteNotDone(ctx, run, event.callId, event.reason);
           break;
         case 'edit':
           refreshDiff(ctx, roomId, agentId);

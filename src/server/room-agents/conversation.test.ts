@@ -354,16 +354,18 @@ test('what an agent was stopped before it had read goes along with the next mess
     await idle(window);
   };
   const first = await instruct(window, 'Call it Fern');
-  machine.say(first, { kind: 'session', sessionId: 'never-stored' });
-  await vi.waitFor(() => expect(window.agents[0]!.sessionId).toBe('never-stored'));
+  machine.say(first, { kind: 'session', sessionId: 'young' });
+  await vi.waitFor(() => expect(window.agents[0]!.sessionId).toBe('young'));
   await stop();
   await instruct(window, 'And make it green');
   await stop();
   const next = await instruct(window, 'Go on');
-  expect(next).toMatchObject({
-    sessionId: '',
-    prompt: expect.stringMatching(/^Go on\n.*Call it Fern.*make it green/s),
-  });
+  expect(next).toMatchObject({ sessionId: 'young', prompt: expect.stringMatching(/^Go on\n.*make it green/s) });
+  // That already stands in its conversation, which may still prove lost.
+  expect(next.prompt).not.toContain('Fern');
+  const headers = { Authorization: `Bearer ${next.wholePrompt!.token}` };
+  const whole = await fetch(next.wholePrompt!.url, { method: 'POST', headers });
+  expect((await whole.json()).prompt).toMatch(/^Go on\n.*Call it Fern.*make it green/s);
   // What it has begun to answer, it knows.
   machine.say(next, { kind: 'session', sessionId: 's' }, reply('Hm'));
   await vi.waitFor(() => expect(window.chat().at(-1)).toContain('Hm'));
@@ -371,6 +373,7 @@ test('what an agent was stopped before it had read goes along with the next mess
   const known = await instruct(window, 'Now');
   expect(known.sessionId).toBe('s');
   expect(known.prompt).not.toMatch(/Fern|Go on/);
+  expect(known.prompt).toMatch(/^Now\n\nYou were stopped before/);
 
   // Its tool has lost the conversation; the chat says so before the answer.
   machine.say(known, { kind: 'forgotten' }, reply('Hello'), DONE);

@@ -1,7 +1,7 @@
 import { withoutEscapes } from '../../common/markdown-escapes';
 import type { Database } from '../core/database';
 import { type SeatRow, updateSeat } from '../rooms/seat';
-import { untell } from '../rooms/told';
+import { hasRead, untell } from '../rooms/told';
 import { automationOf } from '../runs/automation-terms';
 import { messageIn } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
@@ -38,7 +38,9 @@ const isAskedOnce = (db: Database, run: RunRow): boolean =>
 /** A message that was stopped before its agent knew of it goes along with the next one. */
 export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: boolean): void {
   const isHeard = isDone || hasAnswered(db, run.id);
-  if (!isHeard) {
+  // Stopped so early, the conversation may still prove lost.
+  const isRead = hasRead(db, run);
+  if (!isHeard && !isRead) {
     untell(db, run);
     if (seat.knows_notes === run.started_at) updateSeat(db, seat.id, { knows_notes: 0 });
   }
@@ -52,6 +54,6 @@ export function noteUnheard(db: Database, seat: SeatRow, run: RunRow, isDone: bo
   updateSeat(db, seat.id, {
     unheard_runs: runs.length > 0 ? JSON.stringify(runs) : null,
     // A conversation that has only begun may not be in the tool's store.
-    ...(run.session_id === '' && { session_id: null }),
+    ...(run.session_id === '' && !isRead && { session_id: null }),
   });
 }

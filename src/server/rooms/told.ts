@@ -1,5 +1,6 @@
 import type { Database } from '../core/database';
 import { hashCode } from '../core/secrets';
+import type { RunRow } from '../runs/run';
 
 /** What an agent's conversation holds of what this server told it, so that nothing is told twice. */
 export interface Told {
@@ -24,8 +25,17 @@ export function toldTo(db: Database, agentId: string, since: number, run: { star
 }
 
 /** Takes back what a run was told that its tool may never have taken in. */
-export const untell = (db: Database, { agent_id, started_at }: { agent_id: string; started_at: number }) =>
+export const untell = (db: Database, { agent_id, started_at }: RunRow) =>
   db.prepare('DELETE FROM told WHERE agent_id = ? AND at = ?').run(agent_id, started_at);
+
+/** Once its tool has named the conversation, that holds the run's own message. */
+export const noteRead = (db: Database, { id, agent_id, started_at }: RunRow) =>
+  db
+    .prepare('REPLACE INTO told (agent_id, what, words, at) VALUES (?, ?, ?, ?)')
+    .run(agent_id, id, hashCode(''), started_at);
+
+export const hasRead = (db: Database, { id, agent_id }: RunRow): boolean =>
+  db.prepare('SELECT 1 FROM told WHERE agent_id = ? AND what = ?').get(agent_id, id) !== undefined;
 
 /** For a conversation of which nobody goes on: what it is told counts only within one prompt. */
 export const toldOnce = (): Told => toldBy(new Map(), 0);

@@ -41,6 +41,15 @@ export const areOfConversation = (db: Database, run: RunRow, runIds: string[], s
     .get({ id: run.id, room_id: run.room_id, agent_id: run.agent_id, since, runIds: JSON.stringify(runIds) }) ===
   runIds.length;
 
+/** The run that went before in the agent's conversation. */
+export const runBefore = (db: Database, { id, room_id, agent_id }: RunRow): RunRow | undefined =>
+  db
+    .prepare<string[], RunRow>(
+      `SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND rowid < (SELECT rowid FROM runs WHERE id = ?)
+         AND ${IS_APART} = 0 ORDER BY rowid DESC LIMIT 1`,
+    )
+    .get(room_id, agent_id, id);
+
 /**
  * The runs that the agent has had apart since it last read a message in its own conversation, oldest first. A command of
  * its tool brings no news along.

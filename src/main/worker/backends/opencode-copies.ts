@@ -45,10 +45,12 @@ export const Copies = async ({ directory } = {}) => ({
       writeFileSync(join(${JSON.stringify(folder)}, 'edit-' + encodeURIComponent(callID)), JSON.stringify(copies), { mode: 0o600 });
     } catch {}
   },
-  'chat.params': async ({ agent, model }) => {
+  'chat.params': async ({ agent, model, sessionID }) => {
     try {
       // Titles and summaries are written by a smaller one.
       if (/^(title|summary|compaction)$/.test(agent)) return;
+      // OpenCode itself tells its conversation only with the first word of the answer.
+      console.log(JSON.stringify({ type: 'nuvra_asked', sessionID }));
       writeFileSync(join(${JSON.stringify(folder)}, 'model'), model.providerID + '/' + model.id, { mode: 0o600 });
     } catch {}
   },
