@@ -39,6 +39,7 @@ const LONG = [
   'e2e/every-route.test.ts',
   'e2e/every-route-of-work.test.ts',
   'e2e/swarm-killed.test.ts',
+  'e2e/shown-and-done.test.ts',
 ];
 
 /**

@@ -17,6 +17,8 @@ export type Call =
   | { edit: string; from: string; to: string }
   | { todos: Todo[] }
   | { mcp: string; tool: string; args?: object }
+  /** Has a helper do what this prompt says. Codex and Claude Code don't wait for it. */
+  | { help: string }
   /** A tool by the very name that the agent tool knows it by. A text as `args` is for Codex's free-form tools. */
   | { raw: string; args?: object | string; namespace?: string };
 

@@ -14,6 +14,7 @@ const claudeCode = {
     args: { todos: todos.map(({ text, status }) => ({ content: text, activeForm: text, status })) },
   }),
   mcp: (server, tool, args) => ({ name: `mcp__${server}__${tool}`, args }),
+  help: (prompt) => ({ name: 'Agent', args: { description: 'Help', prompt, subagent_type: 'general-purpose' } }),
 };
 
 const openCode = {
@@ -26,6 +27,7 @@ const openCode = {
     args: { todos: todos.map(({ text, status }) => ({ content: text, status, priority: 'medium' })) },
   }),
   mcp: (server, tool, args) => ({ name: `${server}_${tool}`, args }),
+  help: (prompt) => ({ name: 'task', args: { description: 'Help', prompt, subagent_type: 'general' } }),
 };
 
 /** What Codex offers depends on the model that it is set to. */
@@ -50,6 +52,11 @@ function codex({ tools, cwd: workdir }) {
       args: { plan: todos.map(({ text, status }) => ({ step: text, status })) },
     }),
     mcp: (server, name, args) => ({ name, args, namespace: `mcp__${server}` }),
+    help: (message) => ({
+      name: 'spawn_agent',
+      args: { message, fork_context: true },
+      namespace: tools.find((tool) => tool.endsWith('__spawn_agent'))?.replace(/__spawn_agent$/, ''),
+    }),
   };
 }
 
@@ -63,6 +70,7 @@ export function callsFor(step, request) {
     if (call.write) return terms.write(inFolder(call.write), call.content);
     if (call.edit) return terms.edit(inFolder(call.edit), call.from, call.to);
     if (call.todos) return terms.todos(call.todos);
+    if (call.help) return terms.help(call.help);
     if (call.mcp) return terms.mcp(call.mcp, call.tool, call.args ?? {});
     return call.raw ? { name: call.raw, args: call.args ?? {}, namespace: call.namespace } : null;
   };

@@ -2,7 +2,7 @@
 
 /** What the agent tools add in the person's name. */
 const ADDED =
-  /^\s*(<(system-reminder|environment_context|turn_aborted|recommended_plugins|skill)>|# AGENTS\.md instructions|\[Request interrupted|\[Image[: ]|Tool loaded\.$|Base directory for this skill|Attached (media|image\(s\)) from tool result|ERROR: Cannot read )/;
+  /^\s*(<(system-reminder|environment_context|turn_aborted|subagent_notification|recommended_plugins|skill)>|# AGENTS\.md instructions|\[Request interrupted|\[Image[: ]|Tool loaded\.$|Base directory for this skill|Attached (media|image\(s\)) from tool result|ERROR: Cannot read )/;
 /** How Claude Code, with its tools still on offer, and Codex have a full context summed up. */
 export const ASKS_FOR_SUMMARY = /^(CRITICAL: Respond with TEXT ONLY|You are performing a CONTEXT CHECKPOINT)/;
 const FOLDER = /<cwd>([^<]+)<\/cwd>|[Ww]orking directory: (\/.*)/g;

@@ -115,6 +115,18 @@ describe.each([
     expect(run.greeting).toThrow('ENOENT');
   });
 
+  test.each(BACKENDS)('%s: what a helper does is told once', async (backend) => {
+    model.play(({ prompt }) =>
+      prompt.startsWith('Help')
+        ? [{ shell: 'echo helped > helped' }, 'Helped.']
+        : [{ help: 'Help out' }, { shell: 'until [ -e helped ]; do sleep 0.2; done; sleep 2' }, 'Done.'],
+    );
+    const run = start(backend, 'helper');
+    await run.promise;
+    const told = run.events.filter((event) => event.kind === 'tool_start' && event.detail.includes('echo helped'));
+    expect(new Set(told.map((event) => 'callId' in event && event.callId)).size).toBe(1);
+  });
+
   test.each(BACKENDS)('%s says in words that its key is refused, within its first tries', async (backend) => {
     model.play({ fail: 401, message: 'Wrong key' });
     const run = start(backend, 'key');
