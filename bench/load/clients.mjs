@@ -101,13 +101,13 @@ function attacker({ url, token, ready, agent }) {
       }
       await closed;
     };
-  /** Has the server read the folder of a machine that says these names were never pushed. */
-  const look = (unpushed) => async () => {
+  /** Has the server read the folder of a machine that says this about it. */
+  const look = (found) => async () => {
     const worker = io(`${url}/worker`, { auth: { token }, transports: ['websocket'], forceNew: true });
     worker.on('worker:workspace-git', ({ requestId }) =>
       worker.emit('worker:workspace-git-result', {
         requestId,
-        snapshot: { ...agent.git, unpushed: [...unpushed, agent.edited] },
+        snapshot: { ...agent.git, ...found },
       }),
     );
     worker.emit('worker:ready', agent.ready);
@@ -118,19 +118,62 @@ function attacker({ url, token, ready, agent }) {
     await delay(3000);
     worker.disconnect();
   };
+  /** Has an agent on that machine report these events, of which the server makes messages. */
+  const report = (events) => async () => {
+    const worker = io(`${url}/worker`, { auth: { token }, transports: ['websocket'], forceNew: true });
+    worker.emit('worker:ready', agent.ready);
+    await new Promise((done) => worker.once('worker:settings', done));
+    const window = io(url, {
+      query: { roomId: agent.roomId },
+      auth: { token },
+      transports: ['websocket'],
+      forceNew: true,
+    });
+    window.emit('plove-message', agent.agentId, 'Write', null);
+    const { runId } = await new Promise((done) => worker.once('worker:run-prompt', done));
+    for (const event of events) {
+      worker.emit('worker:agent-event', { roomId: agent.roomId, agentId: agent.agentId, runId, event });
+    }
+    worker.emit('worker:agent-event', { ...agent, runId, event: { kind: 'done', result: '' } });
+    await delay(5000);
+    window.disconnect();
+    worker.disconnect();
+  };
   const names = (count, nameOf) => Array.from({ length: count }, (_, n) => nameOf(n));
+  const neverPushed = (count, nameOf) => look({ unpushed: [...names(count, nameOf), agent.edited] });
   const list = (item, count) => `[${`${item},`.repeat(count - 1)}${item}]`;
   const members = (count) => `{"kind":"personal","keyPolicy":"machine","maxUses":1,"memberIds":${list('1', count)}}`;
   const activeRuns = Array(500_000).fill({ roomId: 'r', agentId: 'a' });
+  const longKeys = (count) =>
+    JSON.stringify(Object.fromEntries(names(count, (n) => [`${n + 1e9}`.padStart(16_384, 'a'), 0])));
   const file = (data) => JSON.stringify({ name: 'a.txt', data });
   const fields = (count, value) => Object.fromEntries(Array.from({ length: count }, (_, n) => [`f${n}`, value]));
   const sample = (samplePayload) =>
     post('/automations/event-notifications/suggest-template', JSON.stringify({ samplePayload }));
   const requests = {
-    'a look into a folder with 1,500 new ones in each other': look(names(1500, (n) => 'a/'.repeat(n + 1))),
-    'a look into one whose paths have 100,000 characters': look(names(10, (n) => `${'a/'.repeat(49_990)}${n + 10}/`)),
-    'a look into one with 20,000 new folders': look(names(19_999, (n) => `src/new/${n}/`)),
-    'a look into one with 20,000 new files': look(names(19_999, (n) => `src/new/${n}.ts`)),
+    'a look into a folder with 1,500 new ones in each other': neverPushed(1500, (n) => 'a/'.repeat(n + 1)),
+    'a look into one whose paths have 100,000 characters': neverPushed(10, (n) => `${'a/'.repeat(49_990)}${n + 10}/`),
+    'a look into one with 20,000 new folders': neverPushed(19_999, (n) => `src/new/${n}/`),
+    'a look into one with 20,000 new files': neverPushed(19_999, (n) => `src/new/${n}.ts`),
+    'a diff of 16 MB of empty lines': look({ diff: '\n'.repeat(16 << 20) }),
+    '300 commits with ids of 100,000 characters': look({
+      commits: names(300, (n) => ({
+        sha: `${n}`.repeat(50_000).slice(0, 99_999),
+        subject: '',
+        author: '',
+        relativeTime: '',
+      })),
+    }),
+    'an edit with 16 MB of empty lines': report([
+      { kind: 'tool_done', callId: 'a', name: 'Edit', detail: '', path: 'a.ts', diffPatch: '\n'.repeat(16 << 20) },
+    ]),
+    'a reply of 16 MB of empty lines': report([{ kind: 'assistant_final', text: `a${'\n'.repeat(16 << 20)}b` }]),
+    'a command of 16 MB': report([{ kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'a;'.repeat(8 << 20) }]),
+    'a record with 2,000 keys of 16,384 characters': post('/rooms', longKeys(2000)),
+    'that record over a socket': send(
+      `40/worker,${JSON.stringify({ token })}`,
+      `42/worker,["worker:ready",${longKeys(1900)}]`,
+    ),
     'a handshake of 30 MB of brackets': send(`40{"token":${'['.repeat(30 << 20)}`),
     'a list of 46 MB': post('/rooms', list('{}', 15_000_000)),
     'that list where files are taken': post('/skills', list('{}', 15_000_000)),

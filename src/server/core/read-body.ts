@@ -3,7 +3,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { setTimeout } from 'node:timers/promises';
 import type { FastifyRequest } from 'fastify';
 import type { z } from 'zod';
-import { valueCounter } from './json-values';
+import { MAX_JSON_VALUES, valueCounter } from './json-values';
 import { longestText } from './limited-parse';
 
 /** Enough for the longest message or doc, in any script. */
@@ -25,7 +25,8 @@ export async function readBody(request: FastifyRequest, payload: Readable): Prom
   const decoder = new StringDecoder();
   let pieces: string[] | null = [];
   let size = 0;
-  const isTooMany = valueCounter();
+  let values = 0;
+  const countValues = valueCounter();
   for await (const chunk of payload.iterator({ destroyOnReturn: false })) {
     const wasSmall = size <= WITHOUT_FILES;
     size += chunk.length;
@@ -33,7 +34,8 @@ export async function readBody(request: FastifyRequest, payload: Readable): Prom
     if (wasSmall && size > WITHOUT_FILES && !takesFiles(request)) pieces = null;
     if (!pieces) continue;
     pieces.push(decoder.write(chunk));
-    if (isTooMany(pieces.at(-1)!)) pieces = null;
+    values += countValues(pieces.at(-1)!);
+    if (values > MAX_JSON_VALUES) pieces = null;
   }
   return pieces && [...pieces, decoder.end()].join('');
 }

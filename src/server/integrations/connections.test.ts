@@ -174,6 +174,14 @@ test.each<[string, (response: ServerResponse) => unknown, string | RegExp]>([
     (response) => flood(response, 'text/event-stream', 'data: Classified\n\n'),
     'no MCP server',
   ],
+  [
+    'sends more values than anybody can read',
+    (response) =>
+      response
+        .writeHead(200, { 'Content-Type': 'text/event-stream' })
+        .end(`id: "\rdata: [${'{},'.repeat(200_000)}\n\n`),
+    'more than an answer can hold',
+  ],
 ])('a server that %s gives an error in our own words, and the former tools stay', async (what, answer, sentence) => {
   const { id, tools } = await connectApp(admin, orgId, stub.url);
   const limit = vi.spyOn(patience(server.ctx), 'testMs', 'get').mockReturnValue(what === 'hangs' ? 200 : 25_000);
