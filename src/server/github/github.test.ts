@@ -175,4 +175,7 @@ test('without its credentials the server offers only the token way, and says wha
   expect(configWarnings({ NUVRA_SMTP_URL: 'smtp://user:secret@example.com' })).toEqual([
     'Without NUVRA_MAIL_FROM this server sends no e-mail.',
   ]);
+  const mail = { NUVRA_SMTP_URL: 'user:secret@mail.example.com', NUVRA_MAIL_FROM: 'nuvra@example.com' };
+  expect(configFromEnv(mail).mail).toBeNull();
+  expect(configWarnings(mail)).toEqual([expect.stringMatching(/^NUVRA_SMTP_URL begins.*no e-mail\.$/)]);
 });
