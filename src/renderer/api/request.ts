@@ -46,7 +46,7 @@ export interface ApiRequest {
   fallback?: string;
   /**
    * How a failure is told. "notice" (the default) also raises the window's plan-limit notice, "quiet" doesn't,
-   * "fixed" says the fallback whatever the server says.
+   * "fixed" says the fallback whatever the server says, unless it serves nobody.
    */
   failure?: 'notice' | 'quiet' | 'fixed';
   /**
@@ -125,7 +125,7 @@ export async function apiFetch(path: string, request: ApiRequest = {}): Promise<
   noteServer(false);
   if (answer.ok) return answer;
   if (answer.status === 401) window.dispatchEvent(new Event(UNAUTHORIZED_EVENT));
-  if (failure === 'fixed') throw new Refusal(fallback, answer.status);
+  if (failure === 'fixed' && answer.status !== 503) throw new Refusal(fallback, answer.status);
   const refusal = await readErrorBody(answer);
   if (failure === 'notice') announceLimit(answer.status, refusal);
   throw new Refusal(refusal.error || fallback, answer.status, refusal.code);
