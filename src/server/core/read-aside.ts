@@ -37,10 +37,10 @@ function startReader(db: Database): Reader {
     for (const { fail } of reader.waiting.values()) fail(error);
     reader.waiting.clear();
   }
-  thread.on('message', ({ id, rows, error }) => {
+  thread.on('message', ({ id, rows, error, code }) => {
     const waiting = reader.waiting.get(id);
     reader.waiting.delete(id);
-    if (error) waiting?.fail(new Error(error));
+    if (error) waiting?.fail(Object.assign(new Error(error), { code }));
     else waiting?.done(rows);
     if (reader.waiting.size > 0) return;
     reader.idle = setTimeout(() => {

@@ -47,6 +47,7 @@ parentPort.on('message', ({ id, sql, needs, values, isCheckpoint, listStart }) =
       bytes.flatMap(({ buffer, byteLength }) => (byteLength === buffer.byteLength ? buffer : [])),
     );
   } catch (error) {
-    parentPort.postMessage({ id, error: `${error.message} in ${sql ?? 'a checkpoint'}` });
+    const { message, code } = error;
+    parentPort.postMessage({ id, error: `${message} in ${sql ?? 'a checkpoint'}`, code });
   }
 });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { io } from 'socket.io-client';
@@ -12,6 +13,7 @@ import { features } from '../features';
 import { keyForRun } from '../keys/provider-keys';
 import { nextEvent, startTestServer } from '../testing/server';
 import type { Feature } from './app';
+import { takeDataFolder } from './data-folder';
 import { openDatabase } from './database';
 import { reservePort } from './reserve-port';
 import { serve as serveTable } from './serve';
@@ -107,6 +109,32 @@ test('a database that has lost all it held, or is lost itself, is nobody’s new
   expect(db.pragma('auto_vacuum', { simple: true })).toBe(2);
   db.close();
   await anew.close();
+});
+
+test('a lost key is replaced only when somebody asks for it', async () => {
+  const server = await serve();
+  const { dataDir } = server.ctx.config;
+  // A copy of the database alone.
+  const config = { ...server.ctx.config, port: 0, dataDir: join(dataDir, 'copy') };
+  mkdirSync(config.dataDir);
+  writeFileSync(join(config.dataDir, 'server.db'), server.ctx.db.serialize());
+  const start = () => startServer(config, features, () => null);
+  const keyFile = join(config.dataDir, 'secret.key');
+  await expect(start()).rejects.toThrow(`${keyFile} is missing or damaged`);
+  writeFileSync(keyFile, 'new\n');
+  await (await start()).close();
+  expect(readFileSync(keyFile, 'utf8')).toMatch(/^[0-9a-f]{64}$/);
+});
+
+test('a server that is started while the former one is told to end takes its place', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'nuvra-data-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const former = await takeDataFolder(folder);
+  former.announce('http://127.0.0.1:1', null);
+  await expect(takeDataFolder(folder)).rejects.toThrow('already runs');
+  const next = takeDataFolder(folder, 60_000);
+  former.release();
+  (await next).release();
 });
 
 test('a port that is taken is left, and the new one remembered', async () => {

@@ -122,7 +122,10 @@ export async function startTestServer(
     supermemoryApi: 'http://127.0.0.1:9',
     ...options.config,
   };
-  if (!options.features) writeFileSync(join(dataDir, 'server.db'), storeOfNewServer());
+  if (!options.features) {
+    writeFileSync(join(dataDir, 'server.db'), storeOfNewServer());
+    writeFileSync(join(dataDir, 'secret.key'), 'new');
+  }
   const sockets: Socket[] = [];
   let ctx!: ServerContext;
   const insight: Feature = {
