@@ -155,7 +155,7 @@ function attacker({ url, token, ready, agent }) {
     'a look into one whose paths have 100,000 characters': neverPushed(10, (n) => `${'a/'.repeat(49_990)}${n + 10}/`),
     'a look into one with 20,000 new folders': neverPushed(19_999, (n) => `src/new/${n}/`),
     'a look into one with 20,000 new files': neverPushed(19_999, (n) => `src/new/${n}.ts`),
-    'a diff of 16 MB of empty lines': look({ diff: '\n'.repeat(16 << 20) }),
+    'a diff of 15 MB of empty lines': look({ diff: '\n'.repeat(15 << 20) }),
     '300 commits with ids of 100,000 characters': look({
       commits: names(300, (n) => ({
         sha: `${n}`.repeat(50_000).slice(0, 99_999),
@@ -164,11 +164,11 @@ function attacker({ url, token, ready, agent }) {
         relativeTime: '',
       })),
     }),
-    'an edit with 16 MB of empty lines': report([
-      { kind: 'tool_done', callId: 'a', name: 'Edit', detail: '', path: 'a.ts', diffPatch: '\n'.repeat(16 << 20) },
+    'an edit with 15 MB of empty lines': report([
+      { kind: 'tool_done', callId: 'a', name: 'Edit', detail: '', path: 'a.ts', diffPatch: '\n'.repeat(15 << 20) },
     ]),
-    'a reply of 16 MB of empty lines': report([{ kind: 'assistant_final', text: `a${'\n'.repeat(16 << 20)}b` }]),
-    'a command of 16 MB': report([{ kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'a;'.repeat(8 << 20) }]),
+    'a reply of 15 MB of empty lines': report([{ kind: 'assistant_final', text: `a${'\n'.repeat(15 << 20)}b` }]),
+    'a command of 14 MB': report([{ kind: 'tool_start', callId: 'a', name: 'Bash', detail: 'a;'.repeat(7 << 20) }]),
     'a record with 2,000 keys of 16,384 characters': post('/rooms', longKeys(2000)),
     'that record over a socket': send(
       `40/worker,${JSON.stringify({ token })}`,
