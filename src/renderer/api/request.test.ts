@@ -78,6 +78,14 @@ describe('a refused request', () => {
     expect(notices.map((detail) => (detail as { message: string }).message)).toEqual(notice ? [notice] : []);
   });
 
+  it('has one text where the caller names it, unless the server serves nobody', async () => {
+    const ask = async (status: number) => {
+      answers.mockResolvedValue(new Response('{"error":"Its data are missing."}', { status }));
+      return apiJson('/x', { failure: 'fixed', fallback: 'Failed' }).catch((error: Error) => error.message);
+    };
+    expect([await ask(403), await ask(503)]).toEqual(['Failed', 'Its data are missing.']);
+  });
+
   it('never reads as no runs, nor does a lost connection', async () => {
     answers.mockResolvedValueOnce(new Response('', { status: 500 }));
     await expect(fetchMachineRuns('m1')).rejects.toThrow('Failed to load what is running');
