@@ -25,7 +25,7 @@ let writerId: string;
 const call = (method: string, path: string, body?: object) => callAsPerson(owner, method, path, body);
 
 /** A machine of the owner, whose agents the test plays. */
-async function playMachine(): Promise<PlayedMachine> {
+async function playMachine(id = 'laptop'): Promise<PlayedMachine> {
   const token = await tokenOf(owner);
   const socket = async (query: object, namespace = '', prepare?: (socket: Socket) => void) => {
     const socket = io(writer.serverUrl + namespace, { query, auth: { token }, transports: ['websocket'] });
@@ -33,7 +33,7 @@ async function playMachine(): Promise<PlayedMachine> {
     await new Promise<void>((connected) => socket.once('connect', connected));
     return socket;
   };
-  return playAgents({ socket } as unknown as TestPerson, 'laptop');
+  return playAgents({ socket } as unknown as TestPerson, id);
 }
 
 beforeAll(async () => {
@@ -71,8 +71,8 @@ const type = (text: string) => page.keyboard.type(text);
 /** Once it is there, the writer's window has heard of all that was done before. */
 const heardOf = (name: string) => page.getByText(name).first().waitFor({ state: 'attached' });
 
-const addAgent = async (label: string): Promise<string> =>
-  (await call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, label, machineId: machine.id })).id;
+const addAgent = async (label: string, machineId = machine.id): Promise<string> =>
+  (await call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, label, machineId })).id;
 async function rename(from: string, to: string): Promise<void> {
   const agents = other.locator('[data-section=agents]');
   await agents.getByRole('button', { name: from, exact: true }).click();
@@ -165,7 +165,7 @@ it('of two older agents with one name, whoever was picked in the menu gets the m
   await type(' @twin');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Enter');
-  await page.getByRole('alert').getByText('Several agents are named Twin').waitFor();
+  await page.getByRole('alert').getByText('Several are named Twin').waitFor();
 });
 
 it('letters go to the palette as soon as its shortcut is pressed, and afterwards back to the text', async () => {
@@ -363,3 +363,49 @@ it.each(['Wall', 'chat'])(
     for (const answer of answers) expect(await (await answer).json()).toEqual({ allow: true });
   },
 );
+
+it('what a closed laptop has missed of a post goes to its agent alone, and nothing else that was written since', async () => {
+  const [computer, laptop] = [await playMachine('computer'), await playMachine('closed')];
+  const agentIds = [await addAgent('Ada', computer.id), await addAgent('Sol', laptop.id)];
+  laptop.socket.disconnect();
+  await showPage(page, `/room/${roomId}`);
+  await page.evaluate(`localStorage.setItem('plove:roomView:${roomId}', '{"viewMode":"tabs"}')`);
+  await page.reload();
+  await composer(page).click();
+  const started = computer.nextPrompt();
+  await type('@Ada draft the mail, @Sol check it');
+  await page.keyboard.press('Enter');
+  const run = await started;
+  expect(run.agentId).toBe(agentIds[0]);
+  await type('Lunch at noon?');
+  const missed = page.getByRole('list', { name: 'Unsent texts' });
+  await missed.getByText(/offline/).waitFor();
+  await page.keyboard.press('Enter');
+  const posts = page.locator('[data-post-key]');
+  await posts.filter({ hasText: 'Lunch at noon?' }).waitFor();
+
+  const reopened = await playMachine('closed');
+  const next = reopened.nextPrompt();
+  await missed.getByRole('button', { name: 'Edit' }).click();
+  await page.keyboard.press('Enter');
+  const { agentId, prompt } = await next;
+  expect([agentId, prompt]).toEqual([agentIds[1], expect.stringMatching(/^@Ada draft the mail, @Sol check it\n/)]);
+  expect(computer.prompts).toHaveLength(1);
+  expect(await posts.filter({ hasText: 'draft the mail' }).count()).toBe(1);
+  reopened.socket.disconnect();
+
+  // A reply to what an agent has done goes to it as well, until that is stopped.
+  computer.say(run, { kind: 'assistant_final', text: 'Dear all' }, { kind: 'done', result: '' });
+  await posts.filter({ hasText: 'Dear all' }).getByRole('button', { name: 'Reply in thread' }).click();
+  const thread = page.getByRole('complementary', { name: 'Thread' });
+  expect(await thread.getByLabel('Also send to Ada').isChecked()).toBe(true);
+  await call('POST', `/rooms/${roomId}/agents/${agentIds[0]}/stop`);
+  const isAlsoTo = thread.getByLabel('Also send to Ada, who was stopped');
+  await isAlsoTo.waitFor();
+  expect(await isAlsoTo.isChecked()).toBe(false);
+  await composer(thread).click();
+  await type('Fine');
+  await page.keyboard.press('Enter');
+  await thread.locator('[data-post-key]', { hasText: 'Fine' }).waitFor();
+  computer.socket.disconnect();
+});

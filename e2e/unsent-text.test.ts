@@ -282,7 +282,10 @@ it('the list that held a thing leads to what one wrote in it before somebody rem
 it('what was on its way at a crash, or when its window closed, is back in order beside what is being written', async () => {
   const { app } = workspace!;
   const { space } = fieldsOf(workspace!);
-  const lines = (page: Page) => space!.field(page).evaluate((field) => [...field.children].map((p) => p.textContent));
+  const lines = async (page: Page) => [
+    ...(await page.getByRole('list', { name: 'Unsent texts' }).locator('p').allTextContents()),
+    await textIn(space!.field(page)),
+  ];
   const say = async (page: Page, text: string) => {
     await space!.field(page).fill(text);
     await button(page, 'Send prompt').click();
@@ -311,6 +314,6 @@ it('what was on its way at a crash, or when its window closed, is back in order 
   const typing = space!.field(other).pressSequentially('write on and on', { delay: 40 });
   await page.close();
   await typing;
-  await expect.poll(() => lines(other)).toEqual(['Lost', 'Meanwhile I write on and on']);
+  await expect.poll(() => lines(other)).toEqual(['First', 'Second', 'Lost', 'Meanwhile I write on and on']);
   await app.restartServer();
 });

@@ -411,6 +411,16 @@ test.each([
   expect(getDraft('mia:chat', start)).toEqual({ ...start, ...left });
 });
 
+test('a text that waits beside another one goes too, once it has arrived after all', async () => {
+  const { changeDraft, getDraft, settleDoubts, useIdsInDoubt } = await openWindow();
+  const start = { text: '', waiting: [] as object[] };
+  const waiting = ['a', 'b'].map((id) => ({ text: id, notes: [{ sent: { ids: [id], written: { text: id } } }] }));
+  changeDraft('mia:chat', start, { text: 'Typed on', waiting });
+  expect(renderHook(useIdsInDoubt).result.current).toBe('a b');
+  act(() => settleDoubts(['a'], ['a', 'b']));
+  expect(getDraft('mia:chat', start)).toMatchObject({ text: 'Typed on', waiting: [{ text: 'b' }] });
+});
+
 test('answers on a card that have arrived after all go too, chosen and typed ones side by side', async () => {
   const { changeDraft, getDraft, settleDoubts, useIdsInDoubt } = await openWindow();
   const start = { chosen: [] as (string[] | null)[], typed: [] as (string | null)[], notes: [] as object[] };

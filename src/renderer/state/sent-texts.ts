@@ -3,8 +3,8 @@ import { useSyncExternalStore } from 'react';
 import { batchOf, messageIdIn } from '../../common/message-id';
 import { isEqual } from '../lib/keep-unchanged';
 import { useDraftKey } from './drafts';
-import { listIn, writtenSince } from './joined-text';
-import { type Entry, entryOf, heldEntries, setEntry, subscribeToDrafts } from './stored-drafts';
+import { listIn, type Written, writtenSince } from './joined-text';
+import { heldEntries, setEntry, subscribeToDrafts } from './stored-drafts';
 
 export interface SentText {
   ids: readonly string[];
@@ -21,7 +21,11 @@ export interface SentNote {
 /** How to call a text that is back: nobody knows of each whether it was taken. */
 export const whatIsBack = (note?: SentNote) => (note?.sent && !note.sent.isMissing ? 'Your text' : 'Unsent text');
 
-const notesIn = (entry: Entry | null) => listIn(entry?.fields ?? {}, 'notes') as SentNote[];
+/** Beside a text, and beside those that wait until it has gone out. */
+const notesIn = (written: Written): SentNote[] => [
+  ...(listIn(written, 'notes') as SentNote[]),
+  ...(listIn(written, 'waiting') as Written[]).flatMap(notesIn),
+];
 
 /**
  * Gives ids to messages that go out together. What goes out again as it was, beside the notes of the last time, keeps its
@@ -39,25 +43,33 @@ export function useIdsInDoubt(): string {
   const mine = useDraftKey('');
   return useSyncExternalStore(subscribeToDrafts, () =>
     heldEntries()
-      .flatMap(([key, entry]) => (key.startsWith(mine) ? notesIn(entry) : []))
+      .flatMap(([key, entry]) => (entry && key.startsWith(mine) ? notesIn(entry.fields) : []))
       .flatMap(({ sent }) => (sent && !sent.isMissing ? sent.ids : []))
       .join(' '),
   );
 }
 
+/** What is left of a text after the server's answer; null when that is nothing. */
+function settled(written: Written, found: readonly string[], asked: readonly string[]): Written | null {
+  const { waiting: _, ...own } = written;
+  const waiting = (listIn(written, 'waiting') as Written[]).flatMap((text) => settled(text, found, asked) ?? []);
+  let left: Written | null = waiting.length > 0 ? { ...own, waiting } : own;
+  for (const note of notesIn(own)) {
+    const { sent } = note;
+    if (!left || !sent?.ids.every((id) => asked.includes(id))) continue;
+    const missing = { ...note, sent: { ...sent, isMissing: true } };
+    left = sent.ids.every((id) => found.includes(id))
+      ? writtenSince(left, { ...sent.written, notes: [note] })
+      : { ...left, notes: listIn(left, 'notes').map((each) => (isEqual(each, note) ? missing : each)) };
+  }
+  return left && Object.keys(left).length > 0 ? left : null;
+}
+
 /** Takes the server's answer to `asked`: a text goes once each message that it went out as was found. */
 export function settleDoubts(found: readonly string[], asked: readonly string[]): void {
   for (const [key, entry] of heldEntries()) {
-    for (const note of notesIn(entry)) {
-      const { fields } = entryOf(key) ?? {};
-      const { sent } = note;
-      if (!fields || !sent?.ids.every((id) => asked.includes(id))) continue;
-      const missing = { ...note, sent: { ...sent, isMissing: true } };
-      const notes = listIn(fields, 'notes').map((each) => (isEqual(each, note) ? missing : each));
-      const left = sent.ids.every((id) => found.includes(id))
-        ? writtenSince(fields, { ...sent.written, notes: [note] })
-        : { ...fields, notes };
-      setEntry(key, left && { ...entry!, fields: left });
-    }
+    if (!entry || notesIn(entry.fields).length === 0) continue;
+    const fields = settled(entry.fields, found, asked);
+    if (!isEqual(fields, entry.fields)) setEntry(key, fields && { ...entry, fields });
   }
 }

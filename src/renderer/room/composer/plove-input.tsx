@@ -63,6 +63,7 @@ import { useTypingNotice } from './use-typing-notice';
 import { FILE_ACCEPT, IMAGE_ACCEPT, useUploads } from './use-uploads';
 import { useDictation } from './voice/use-dictation';
 import { VoiceRecordingBar } from './voice/voice-recording-bar';
+import { WaitingTexts } from './waiting-texts';
 
 export interface PloveInputHandle {
   focus: () => void;
@@ -178,7 +179,7 @@ export const PloveInput = memo(function PloveInput({
   const keyOf = (of: string) => draftKey(user?.id ?? '', roomId ?? '', of);
   const key = keyOf(chat);
   const draft = useRoomDraft(key);
-  const { text, attachments, docs, meant, quotes } = draft.value;
+  const { text, attachments, docs, meant, quotes, waiting } = draft.value;
   const beforeAgents = keyOf('');
   const isForAgent = agentId !== undefined && agentId !== SPACE_CHANNEL_ID;
   useEffect(() => {
@@ -341,6 +342,13 @@ export const PloveInput = memo(function PloveInput({
           onClose={closePanel}
         />
       )}
+      <WaitingTexts
+        draftKey={key}
+        texts={waiting}
+        options={mentionOptions}
+        isMarkdown={enableFormatting}
+        onTaken={() => prompt.current?.focus()}
+      />
       <DraftNote key={key} draft={draft} what={whatIsBack(draft.value.notes[0])} className="px-3 pb-1" />
       {dictation.listening && (
         <VoiceRecordingBar

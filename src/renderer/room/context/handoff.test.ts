@@ -42,6 +42,11 @@ test('a reply is handed to the agents that the text mentions', () => {
   const parts = '@Scout go on, @Patch: look it over';
   expect(handOff({}, parts)).toMatchObject([{ text: parts }, { text: parts }]);
   expect(handOff({}, '@Scout', ['f'])).toMatchObject([{ agentId: 'Scout', text: '(attached files)' }]);
+  // What is back is still about the reply that it was written about.
+  const meant = [{ id: 'Scout', label: 'Scout', start: 0, replyId: 'earlier' }];
+  expect(messagesFrom(room, 'Bolt', { ...written('@Scout go on'), meant })).toMatchObject([
+    { extras: { space: { handoff: { messageId: 'earlier' } } } },
+  ]);
 });
 
 test('who can’t take it over gets nothing, and the chat’s own agent the whole text', () => {

@@ -225,9 +225,22 @@ test('a text in a space that is removed moves to the default one', async () => {
   changeRoomDraft(key, () => ({ text: 'For all' }));
   changeRoomDraft(draftKey('me', roomId, 'space:s'), () => ({ text: 'Half a thought', offRecord: true, handoff }));
   server.io.emit('spaces-updated', [GENERAL]);
-  await waitFor(() => expect(getRoomDraft(key).notes[0]?.sentence).toContain('was removed'));
-  // Of two texts in one, the stricter choice holds.
-  expect(getRoomDraft(key)).toMatchObject({ text: 'Half a thought\n\nFor all', offRecord: true, handoff: null });
+  const moved = { text: 'Half a thought', offRecord: true, handoff: null };
+  await waitFor(() => expect(getRoomDraft(key)).toMatchObject({ text: 'For all', offRecord: false, waiting: [moved] }));
+});
+
+test('what was written in a thread of a removed space, also in an earlier version, is sent elsewhere only knowingly', async () => {
+  api.fetchSpaces.mockResolvedValue([GENERAL, { ...GENERAL, id: 's', isDefault: false }]);
+  server.joined = (socket) => socket.emit('room-snapshot', snapshot({ messages: [post('root', 5, 's')] }));
+  changeRoomDraft(draftKey('me', roomId, 'thread:root'), () => ({ text: 'Half a thought' }));
+  await open();
+  await waitFor(() => expect(now.space.timeline.main.length + now.spaces.spaces.length).toBe(2));
+  server.io.emit('spaces-updated', [GENERAL]);
+  const key = draftKey('me', roomId, 'space');
+  await waitFor(() => expect(getRoomDraft(key).text).toBe('Half a thought'));
+  for (const isSent of [false, true]) {
+    act(() => expect(now.space.sendFromComposer({ text: 'Half a thought', attachmentIds: [] })).toBe(isSent));
+  }
 });
 
 test('posts that are refused once their space is removed are all found in the default one', async () => {
@@ -246,7 +259,7 @@ test('posts that are refused once their space is removed are all found in the de
   server.io.emit('spaces-updated', [GENERAL]);
   await waitFor(() => expect(now.space.spaceId).toBe('general'));
   for (const _ of ['First', 'Second']) server.io.emit('error', 'That space is gone.', 'space-message');
-  await waitFor(() => expect(getRoomDraft(to!).text).toBe('First\n\nSecond'));
+  await waitFor(() => expect(getRoomDraft(to!)).toMatchObject({ text: 'First', waiting: [{ text: 'Second' }] }));
   expect(getRoomDraft(from!).text).toBe('');
 });
 

@@ -15,6 +15,8 @@ const ROOM: TargetRoom = {
 const PEOPLE = [
   { userId: 'e', name: 'Editor' },
   { userId: 'p', name: 'Patch Keeper' },
+  { userId: 'm1', name: 'Max' },
+  { userId: 'm2', name: 'Max' },
 ] as SpacePerson[];
 const handoff = { agentId: 'Bolt', messageId: 'm' };
 
@@ -38,6 +40,7 @@ test.each<[string, Partial<SpaceSendInput>, string | string[]]>([
   ['Write `@Bolt` or\n```\n@Patch\n```', {}, ['space: Write `@Bolt` or\n```\n@Patch\n```']],
   ['@C\\*\\[1\\] go', {}, ['C*[1]: go']],
   ['@Bolt', {}, 'Add a message for @Bolt'],
+  ['Lunch, @max?', {}, 'Several are named Max. Choose the one that you mean in the @ menu'],
   ['@Bolt', { attachmentIds: ['f'] }, ['Bolt: (attached files)']],
   ['@Bolt', { docIds: ['d'] }, ['Bolt: (attached docs)']],
   ['@Patch', { handoff }, ['Patch: Continue from this result.']],
@@ -56,6 +59,7 @@ test('a viewer posts, but not to agents', () => {
 
 test.each<[string, Partial<SpaceSendInput>, string, object[]]>([
   ['Hi @Editor', { offRecord: true }, 'general', [{ mentionUserIds: ['e'], offRecord: true }]],
+  ['Hi @Max', { meant: [{ id: 'm2', label: 'Max', start: 3 }] }, 'general', [{ mentionUserIds: ['m2'] }]],
   ['Hi', { offRecord: true, threadId: 't' }, 's', [{ spaceId: 's', threadId: 't' }]],
   ['@Bolt @Patch', { handoff }, 's', [{ spaceId: 's' }, { spaceId: 's', handoff }]],
 ])('%j with %j in %s names its place', (text, more, spaceId, metas) => {

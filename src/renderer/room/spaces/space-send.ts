@@ -3,7 +3,7 @@ import type { SpaceMeta } from '../../../common/chat';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
-import { attachedOnlyText, type TargetRoom, type Written, whyNotTo, whyUnclear } from '../context/handoff';
+import { attachedOnlyText, saidTo, type TargetRoom, type Written, whyNotTo, whyUnclear } from '../context/handoff';
 import { findMentions, parseAgentMentions } from '../context/mentions';
 import type { Outgoing } from '../live/room-state';
 import type { SpacePerson } from './space-context';
@@ -40,7 +40,7 @@ export function messagesForPost(
     return [{ agentId: SPACE_CHANNEL_ID, text: `${quote}@Ardix ${asked.question}`, extras }];
   }
 
-  const persons = people.flatMap(({ userId, name }) => (userId ? { id: userId, label: name } : []));
+  const persons = people.flatMap(({ userId, isMe, name }) => (userId && !isMe ? { id: userId, label: name } : []));
   const mentionUserIds = findMentions(text, persons, meant).map(({ id }) => id);
   if (mentionUserIds.length > 0) space.mentionUserIds = mentionUserIds;
 
@@ -57,8 +57,7 @@ export function messagesForPost(
     return handoff ? 'Mention an agent with @ to hand this reply to' : [{ agentId: SPACE_CHANNEL_ID, text, extras }];
   }
 
-  const said = targets.length > 1 && mentioned.hasParts ? text : mentioned.text;
-  const body = said || (handoff ? 'Continue from this result.' : attachedOnlyText(input));
+  const body = saidTo(targets, mentioned, input) || (handoff ? 'Continue from this result.' : attachedOnlyText(input));
   if (!body) return `Add a message for @${targets[0].label}`;
   return (
     whyNotTo(room, targets, 'wait for the reply or open the agent to stop it') ??
