@@ -16,6 +16,8 @@ const OLD_SENTENCES = {
   /** A machine has to be connected anew. */
   needs_setup_token: /setup token/i,
   github_not_connected: /^Connect GitHub/,
+  /** What was written there can go elsewhere. */
+  space_removed: /^That space doesn’t exist any more\.$/,
   doc_not_found: /^Doc not found$/,
   /** A doc's public name is taken or can't be used. */
   slug_refused: /slug/i,

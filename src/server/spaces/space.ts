@@ -24,7 +24,7 @@ function rowsOf(db: Database, roomId: string): SpaceRow[] {
 
 function rowOf(db: Database, roomId: string, spaceId: string): SpaceRow {
   const row = rowsOf(db, roomId).find(({ id }) => id === spaceId);
-  if (!row) throw notFound('That space doesn’t exist any more.');
+  if (!row) throw notFound('That space doesn’t exist any more.', 'space_removed');
   return row;
 }
 

@@ -196,6 +196,22 @@ test('answers to an agent’s questions go out as one message, and a refusal is 
   await waitFor(() => expect(onMissed).toHaveBeenCalledOnce());
 });
 
+test('answers for a space that was removed since go to the agent alone', async () => {
+  const task = message('task', 0, { role: 'user', agentId: 'a', space: { origin: 'space', spaceId: 'gone' } });
+  await act(async () => void server.io.emit('chat-message', task));
+  const onMissed = vi.fn();
+  act(() => room.handleAnswerQuestions('m', [{ question: 'Which', answer: 'This' }], onMissed));
+  await vi.waitFor(() => expect(received('plove-message')).toHaveLength(1));
+  const refuse = received('plove-message')[0]!.at(-1) as (refusal: string, code: string) => void;
+  await act(async () => refuse('That space doesn’t exist any more.', 'space_removed'));
+  await vi.waitFor(() => expect(received('plove-message')).toHaveLength(2));
+  expect(received('plove-message').map(([id, , extras]) => [id, extras])).toEqual([
+    ['a', { space: { origin: 'space', spaceId: 'gone' } }],
+    ['a', null],
+  ]);
+  expect(onMissed).not.toHaveBeenCalled();
+});
+
 test('what the server refuses comes back to the chat that it was written in', async () => {
   const draft = draftKey('me', 'r', 'a');
   const file = { id: 'f' } as ChatAttachment;

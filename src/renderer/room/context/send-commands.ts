@@ -1,6 +1,7 @@
 /** What people send in a room: it becomes messages with ids of their own, and what never arrives comes back. */
 import { questionToArdix } from '../../../common/ask';
 import type { ChatAttachment } from '../../../common/chat';
+import { isFailure } from '../../../common/failure-codes';
 import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import { answersPlace, NO_ANSWERS } from '../../chat/message/clarifying-questions-card';
 import { type Answer, writeAnswers } from '../../chat/timeline/answers';
@@ -234,13 +235,17 @@ export function sendCommands(
         const last = lastAsked();
         return last?.id === before ? undefined : `${last?.senderName} has written to the agent meanwhile.`;
       };
-      const onBack = (back: Returned) => {
-        // The card brings them back.
-        onMissed?.(noteOn(back, written));
-        return undefined;
+      const send = (extras: Outgoing['extras']) => {
+        const onBack = (back: Returned) => {
+          // Its agent still waits for them.
+          if (extras.space && isFailure(back.reason, 'space_removed')) send({});
+          // The card brings them back.
+          else onMissed?.(noteOn(back, written));
+          return undefined;
+        };
+        deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, { isOver });
       };
-      const extras = origin === 'space' ? { space: { origin, spaceId, threadId } } : {};
-      deliver(key, written, [{ text, agentId: message.agentId, extras }], onBack, { isOver });
+      send(origin === 'space' ? { space: { origin, spaceId, threadId } } : {});
       choose({ lastSent: { chat: message.agentId ?? null } });
     },
   };
