@@ -62,7 +62,12 @@ export function useSuggestions({ prompt, value, commands, mentions, onMention }:
 
   const offeredCommands = typed.command === null ? [] : matchSlashCommands(commands, typed.command);
   const mention = offeredCommands.length === 0 && mentions.length > 0 ? activeMentionQuery(typed.before) : null;
-  const offeredPeople = mention === null ? [] : offeredMentions(mentions, mention);
+  // Ardix is asked only at the beginning.
+  const isFirst = mention !== null && typed.before.trim().length === mention.length + 1;
+  const offeredPeople =
+    mention === null
+      ? []
+      : offeredMentions(isFirst ? mentions : mentions.filter(({ kind }) => kind !== 'nuvra'), mention);
   const count = offeredCommands.length + offeredPeople.length;
   const isOpen = count > 0 && typed.value === value && value !== dismissed;
   const index = Math.min(active, count - 1);

@@ -386,6 +386,17 @@ test('what is handed to Ardix makes the text a question to it, and stays with th
   expect(quote()).not.toBeNull();
 });
 
+test('the @ menu offers Ardix only where it will be asked', async () => {
+  Element.prototype.scrollIntoView = () => {};
+  await enterBoltsChat();
+  const field = screen.getByLabelText('Message the agent');
+  const offered = (value: string) => {
+    fireEvent.change(field, { target: { value } });
+    return screen.queryAllByRole('option').map(({ textContent }) => textContent);
+  };
+  expect([offered('@')[0], offered('Who decided this, @')]).toEqual(['ArdixTeam brain', ['Scout']]);
+});
+
 test('each agent’s failure stands in its own chat', async () => {
   enter({ agents: ['Bolt', 'Scout', 'Patch'].map((id) => mine(id)) });
   await screen.findAllByLabelText('Open Bolt');
