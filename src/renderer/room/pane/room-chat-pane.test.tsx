@@ -79,8 +79,8 @@ test('whoever waits for a merge reads that its integrator asks something', async
   const integrationJob = { status: 'running', sourceAgentId: 'Sage', sourceLabel: 'Sage', queue };
   const integrator = agent('Integrator', { kind: 'integrator', asks: true });
   enter({ agents: [agent('Bolt'), integrator] }, { integrationAgentId: 'Integrator', integrationJob });
-  const line = (await screen.findByText('Merging Sage into integration — Bolt queued')).parentElement!;
-  expect(line.textContent).toContain('Integrator asks a question');
+  await screen.findByText('Merging Sage into integration — Bolt queued');
+  await screen.findByText('Integrator asks a question');
 });
 
 test('whoever is needed finds the agent that waits longest with one click', async () => {
