@@ -79,7 +79,14 @@ const MAY_NAME_A_LEAVER: Record<string, (row: Row) => boolean> = {
       ],
       ...['dm_inbox', 'ask_threads'],
       // What asks for their rights when it is used.
-      ...['room_invites', 'action_drafts', 'skill_previews', 'github_flows', 'connection_sign_ins'],
+      ...[
+        'room_invites',
+        'room_invite_guests',
+        'action_drafts',
+        'skill_previews',
+        'github_flows',
+        'connection_sign_ins',
+      ],
     ].map((table) => [table, always]),
   ),
 };

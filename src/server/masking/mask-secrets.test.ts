@@ -24,6 +24,9 @@ test.each([
   ['client_secret: abcdef', 'client_secret: [redacted]'],
   ['AWS_SECRET_ACCESS_KEY=/Jalr/K7MDENG/bPxRfi', 'AWS_SECRET_ACCESS_KEY=[redacted]'],
   ['https://x.test/a?token=abc&page=2', 'https://x.test/a?token=[redacted]&page=2'],
+  ['The staging database password is Tulip-42!', 'The staging database password is [redacted]'],
+  ['The API key for the mail server is a1b2c3, ask Ops.', 'The API key for the mail server is [redacted], ask Ops.'],
+  ['its PIN is 4711, and the token was `x9$y`.', 'its PIN is [redacted], and the token was `[redacted]`.'],
   ['login --password swordfish now', 'login --password [redacted] now'],
 ])('goes: %s', (text, masked) => {
   expect(maskSecrets(text)).toBe(masked);
@@ -40,6 +43,8 @@ test.each([
   'The key: rotate it monthly.',
   'issue.key: "#42", {"key": "ENG-7", "project": {"key": "ENG"}}',
   '**Key:** rotate it monthly.',
+  'The password is required, the token is valid for 3600 s, and the key is ENG-7 or 4096 bits long.',
+  'The secret is well-known: the key of this is in src/keys/a1.ts, and a token was 20 times too long.',
   'max_tokens: 4096, keyboard: us, tokenizer=porter',
   'API_KEY=$API_KEY, secret: process.env.SECRET, if (token === other)',
   'the task-scheduler-with-a-long-name and npm_config_offline',

@@ -33,6 +33,10 @@ const AFTER_A_MARK = [
 const ASSIGNMENT =
   /(?<![\w-])(?=[\w-]{0,60}?(?:key|secret|token|passw|pwd))([\w-]{1,80})(["'`]?(?:\*\*)?[ \t]{0,8}(?::=|=>|:\*\*(?= )|[:=](?![=:]))[ \t]{0,8})("[^"\n]{1,500}"|'[^'\n]{1,500}'|`[^`\n]{1,500}`|[^\s"'`&,;]+)/gi;
 
+/** "The password for staging is now Tulip-42!" What follows has a digit or a sign in it, unlike "is required". */
+const IN_A_SENTENCE =
+  /(\b(?:(passw\w{2,4}|passphrase|passcode|pwd|PIN)|key|secret|token)(?: (?:for|of|to|on) [\w.-]{1,40}(?: [\w.-]{1,40}){0,3}?)? (?:is|was)(?: now)?:? ["'`]?)(?=[^\s"'`]{0,200}?(?:\d|[@#$%^&*+=~!?][^\s"'`.,;:)]))([^\s"'`]{4,200}?)(?=[.,;:)]*(?:["'`\s]|$))/gi;
+
 const ORDINARY_WORD = /(?:mon|hot|tur|don|hoc)key|key(?:board|word|frame|stroke|note)|tokeni[sz]/gi;
 /** Says where the secret is, or that there is none. */
 const REFERENCE =
@@ -58,6 +62,9 @@ function isSecret(name: string, sign: string, written: string): boolean {
 export function maskSecrets(text: string): string {
   let masked = text.replace(PRIVATE_KEY, MASK).replace(VENDOR_KEY, MASK);
   for (const pattern of AFTER_A_MARK) masked = masked.replace(pattern, `$1${MASK}`);
+  masked = masked.replace(IN_A_SENTENCE, (whole, before: string, password: string | undefined, value: string) =>
+    password || (!/^\d+$/.test(value) && isSecret('key', ':', value)) ? before + MASK : whole,
+  );
   return masked.replace(ASSIGNMENT, (whole, name: string, sign: string, value: string) => {
     if (!isSecret(name, sign, value)) return whole;
     const quote = /^["'`]/.exec(value)?.[0] ?? '';

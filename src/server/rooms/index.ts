@@ -10,12 +10,13 @@ import { machineRunRoutes } from './machine-runs';
 import { leaveWorkspaceRooms } from './membership';
 import { showProfile } from './people';
 import { roomRoutes } from './routes';
-import { roomMigrations } from './schema';
+import { roomAdditions, roomMigrations } from './schema';
 import { clearMachine } from './seat';
 
 export const rooms: Feature = {
   name: 'rooms',
   migrations: roomMigrations,
+  additions: roomAdditions,
   register(api, ctx, site) {
     const { events } = ctx;
     // Its triggers are made now, outside any transaction that could take them back.

@@ -34,6 +34,7 @@ const inviteRecord = ({ code, role, max_uses, uses, created_at, expires_at }: In
   expiresAt: expires_at,
 });
 
+const NOT_VALID = 'This invite isn’t valid any more. Ask for a new one.';
 const STILL_OPEN = '(max_uses IS NULL OR uses < max_uses) AND (expires_at IS NULL OR expires_at > @now)';
 const MAILED_MS = 14 * 24 * 60 * 60 * 1000;
 
@@ -70,13 +71,16 @@ export function revokeInvite(db: Database, person: Person, code: string): void {
   db.prepare('DELETE FROM room_invites WHERE code = ?').run(code);
 }
 
-const openInvite = (db: Database, code: string): InviteRow => {
+/** An invite that still lets people in, be it only those who came by it and have left since. */
+function validInvite(db: Database, code: string): InviteRow & { isUsedUp: 0 | 1 } {
   const invite = db
-    .prepare<unknown[], InviteRow>(`SELECT * FROM room_invites WHERE code = @code AND ${STILL_OPEN}`)
+    .prepare<unknown[], InviteRow & { isUsedUp: 0 | 1 }>(
+      `SELECT *, NOT (${STILL_OPEN}) AS isUsedUp FROM room_invites WHERE code = @code AND (${STILL_OPEN} OR uses > 0)`,
+    )
     .get({ code, now: Date.now() });
-  if (!invite || !isBacked(db, invite)) throw notFound('This invite isn’t valid any more. Ask for a new one.');
+  if (!invite || !isBacked(db, invite)) throw notFound(NOT_VALID);
   return invite;
-};
+}
 
 /** A link that was made before the person's role was lowered doesn't raise it again. */
 const makesEditor = (db: Database, personId: string, { role, room_id, created_at }: InviteRow) =>
@@ -99,7 +103,7 @@ export function joinByInvite(ctx: ServerContext, personId: string, code: string)
   return transaction(ctx, () => {
     const known = db.prepare<[string], InviteRow>('SELECT * FROM room_invites WHERE code = ?').get(code);
     if (known && gainsNothing(db, personId, known)) return known.room_id;
-    const invite = openInvite(db, code);
+    const invite = validInvite(db, code);
     const removal = db
       .prepare<unknown[], { at: number | null }>(
         `SELECT max(at) AS at FROM (
@@ -111,7 +115,9 @@ export function joinByInvite(ctx: ServerContext, personId: string, code: string)
     if (removal.at !== null && removal.at >= invite.created_at) {
       throw forbidden('You were removed from this session. Ask for a new invite.');
     }
-    db.prepare('UPDATE room_invites SET uses = uses + 1 WHERE code = ?').run(code);
+    const { changes } = db.prepare('INSERT OR IGNORE INTO room_invite_guests VALUES (?, ?)').run(code, personId);
+    if (changes && invite.isUsedUp) throw notFound(NOT_VALID);
+    db.prepare('UPDATE room_invites SET uses = uses + ? WHERE code = ?').run(changes, code);
     if (makesEditor(db, personId, invite)) clearDemotion(db, invite.room_id, personId);
     // Let back in only to watch: that ends the removal, but must not revive the links from before it.
     else if (removal.at !== null)
@@ -145,10 +151,11 @@ export function inviteByEmail(
 export function registerRoomInvitePage(site: App, ctx: ServerContext): void {
   serveInvitePage(site, ctx, {
     path: '/invite',
-    about: (code) => ({
-      name: roomById(ctx.db, openInvite(ctx.db, code).room_id)!.name,
-      line: 'You’re invited to a session in Nuvra, where people and AI agents work on code together.',
-    }),
+    about(code) {
+      const { room_id, isUsedUp } = validInvite(ctx.db, code);
+      const line = 'You’re invited to a session in Nuvra, where people and AI agents work on code together.';
+      return { name: roomById(ctx.db, room_id)!.name, line, isUsedUp: isUsedUp === 1 };
+    },
     join: (personId, code) => joinByInvite(ctx, personId, code),
     next: (name) => `Open the Nuvra app: ${name} stands among your sessions there.`,
   });

@@ -114,6 +114,10 @@ test('who was removed needs a newer invite, who left does not', async () => {
 test('an invite lets in as often as it says, and lowers nobody', async () => {
   const once = await invite('viewer', 1);
   expect([await join(guest, once), await join(guest, once), await join(other, once)]).toEqual([200, 200, 404]);
+  const leaving = await enter(guest, roomId);
+  leaving.socket.emit('leave-room');
+  await kicked(leaving, null);
+  expect([await open(guest), await join(other, once), await join(guest, once)]).toEqual([404, 404, 200]);
   await open(editor);
   await join(editor, await invite('viewer'));
   expect(await roster()).toEqual(['Owner owner', 'Guest viewer', 'Editor editor']);

@@ -141,3 +141,12 @@ export const roomMigrations = [
        ifnull(s.instructed_by, s.created_by), r.name || ': ' || s.label, s.branch, r.active_at, r.active_at
      FROM seats s JOIN rooms r ON r.id = s.room_id WHERE s.pr_url LIKE '%/pull/%'`,
 ];
+
+export const roomAdditions = [
+  `-- Who has come by an invite: after they have left by themselves it lets them in again, however often it may be used.
+   CREATE TABLE room_invite_guests (
+     code TEXT NOT NULL REFERENCES room_invites (code) ON DELETE CASCADE,
+     person_id TEXT NOT NULL REFERENCES people (id) ON DELETE CASCADE,
+     PRIMARY KEY (code, person_id)
+   ) STRICT, WITHOUT ROWID;`,
+];

@@ -6,7 +6,7 @@ const VISIBILITIES = {
     word: 'Room',
     readers: 'Room members',
     choice: 'Room members',
-    hint: 'Only people in this room can open it',
+    hint: 'Everybody who can open this session',
   },
   workspace: {
     icon: Building2,

@@ -18,7 +18,7 @@ export function RootsEditor({ roots, onChange }: { roots: string[]; onChange: (r
   return (
     <>
       {roots.length === 0 && (
-        <p className="text-sm text-muted">No limit — agents can work anywhere in the worker's home folder.</p>
+        <p className="text-sm text-muted">No limit — agents can work wherever the worker's account can.</p>
       )}
       {roots.length > 0 && (
         <p className="text-sm text-muted">

@@ -39,7 +39,8 @@ export function HistoryRail({ ask, open, onClose }: { ask: AskStore; open: boole
       }
       footer={
         <p className="w-full text-sm text-muted">
-          Conversations are private to you. Answers only cite sources you can already read.
+          Conversations are private to you, but admins can read your questions, not the answers. Answers only cite
+          sources you can already read.
         </p>
       }
     >
