@@ -226,9 +226,10 @@ const MEMBERS = {
     expect(await nextEvent(impostor, 'worker:revoked')).toEqual({
       message: expect.stringContaining('another account'),
     });
-    // For its own person it comes back as a new machine.
-    await playAgents(host, 'laptop');
     expect(await refusalOf(host, room, agent)).toContain('machine was removed');
+    // For its own person it comes back, with its agents.
+    await playAgents(host, 'laptop');
+    expect((await enter(host, room)).agents).toMatchObject([{ id: agent, machineId: 'laptop' }]);
   },
 
   async 'a member keeps their agent on a team machine that was closed to them'() {

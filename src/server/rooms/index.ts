@@ -11,7 +11,7 @@ import { leaveWorkspaceRooms } from './membership';
 import { showProfile } from './people';
 import { roomRoutes } from './routes';
 import { roomAdditions, roomMigrations } from './schema';
-import { clearMachine } from './seat';
+import { leaveMachine } from './seat';
 
 export const rooms: Feature = {
   name: 'rooms',
@@ -30,7 +30,7 @@ export const rooms: Feature = {
     events.on('profile-changed', (personId) => showProfile(ctx, personId));
     events.on('member-gone', (orgId, personId) => leaveWorkspaceRooms(ctx, orgId, personId));
     events.on('machine-removed', (machineId) => {
-      for (const roomId of new Set(clearMachine(ctx.db, machineId))) broadcastAgents(ctx, roomId);
+      for (const roomId of leaveMachine(ctx.db, machineId)) broadcastAgents(ctx, roomId);
     });
     events.on('workspace-ending', (orgId) => endWorkspaceRooms(ctx, orgId));
   },

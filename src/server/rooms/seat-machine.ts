@@ -22,7 +22,10 @@ export function isStillOurs(db: Database, machine: MachineRow, orgId: string, ro
  */
 export function seatMachine(db: Database, seat: SeatRow, room: RoomRow): MachineRow {
   const machine = seat.machine_id ? machineById(db, seat.machine_id) : undefined;
-  if (!machine) throw conflict(`${seat.label}’s machine was removed. Add the agent again on another one.`);
+  if (!machine) {
+    const back = seat.machine_id ? 'Start Nuvra there again, or add' : 'Add';
+    throw conflict(`${seat.label}’s machine was removed. ${back} the agent again on another one.`);
+  }
   if (!isStillOurs(db, machine, room.org_id, room.id)) {
     throw conflict(`${seat.label} works on the computer of somebody who has left. Add the agent again on another one.`);
   }

@@ -6,7 +6,7 @@ import { notFound } from '../core/failure';
 import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 import type { PullOwner } from '../github/opened-pulls';
-import { machineById, ownerOf } from '../machines/machine';
+import { machineById, mayReturn, ownerOf } from '../machines/machine';
 
 /** What an agent has put to people in its last run, and waits for. */
 export const ASKS = { nothing: 0, questions: 1, plan: 2 } as const;
@@ -150,12 +150,13 @@ export const clearDrivers = (db: Database, roomId: string, personId: string | nu
     .prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ifnull(?, driver_id)')
     .run(roomId, personId).changes > 0;
 
-/** Takes a machine that is gone from its seats, and says which rooms have them. */
-export const clearMachine = (db: Database, machineId: string): string[] =>
-  db
-    .prepare<[string], { room_id: string }>('UPDATE seats SET machine_id = NULL WHERE machine_id = ? RETURNING room_id')
-    .all(machineId)
-    .map(({ room_id }) => room_id);
+/** Takes a machine from its seats that is gone for good, and says which rooms have agents on it. */
+export function leaveMachine(db: Database, machineId: string): string[] {
+  const rooms = db.prepare<[string], string>('SELECT DISTINCT room_id FROM seats WHERE machine_id = ?').pluck();
+  const found = rooms.all(machineId);
+  if (!mayReturn(machineId)) db.prepare('UPDATE seats SET machine_id = NULL WHERE machine_id = ?').run(machineId);
+  return found;
+}
 
 export const asksOf = ({ asks }: Pick<SeatRow, 'asks'>): { asks?: Asks } =>
   asks === ASKS.nothing ? {} : { asks: asks === ASKS.plan ? 'plan' : true };
@@ -206,8 +207,7 @@ export function agentRecord(db: Database, seat: SeatRow): RoomAgent {
     ...(isLocal && seat.repo_path && { repoPath: seat.repo_path }),
     hasRepo: Boolean(seat.repo_url || (isLocal && seat.repo_path)),
     ...(seat.scope_path && { scopePath: seat.scope_path }),
-    ...(isLocal && seat.machine_id && { machineId: seat.machine_id }),
-    ...(machine && { machineName: machine.name ?? machine.hostname }),
+    ...(machine && { machineId: machine.id, machineName: machine.name ?? machine.hostname }),
     ...(owner && { machineOwner: { userId: owner.id, name: owner.name } }),
     createdBy: seat.created_by,
     ...(creator && { createdByName: creator.name }),

@@ -166,7 +166,15 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
     handleRenameAgent: async (agentId: string, label: string) =>
       void (await updateRoomAgent(room.id, agentId, { label })),
     async handleStopAgent(agentId: string): Promise<void> {
-      if (!(await ask({ title: 'Stop this agent?', action: 'Stop agent', danger: true }))) return;
+      if (
+        !(await ask({
+          title: 'Stop this agent?',
+          text: 'It can’t go on later. Its chat stays.',
+          action: 'Stop agent',
+          danger: true,
+        }))
+      )
+        return;
       const work = async () => {
         await stopRoomAgent(room.id, agentId);
         if (getView().splitActive) view.handleHideSplitAgent(agentId);

@@ -45,7 +45,11 @@ const cardLabel = (Icon: typeof Users, text: string) => (
 
 const VISIBILITIES: RadioCard<RoomVisibility>[] = [
   { value: 'team', label: cardLabel(Users, 'Team'), description: 'Everyone in this workspace can open it' },
-  { value: 'private', label: cardLabel(Lock, 'Private'), description: 'Only you and people you invite' },
+  {
+    value: 'private',
+    label: cardLabel(Lock, 'Private'),
+    description: 'Only you and people you invite, and the workspace’s owner once you have left it',
+  },
 ];
 
 const NEW_SESSION = {

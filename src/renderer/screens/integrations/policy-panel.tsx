@@ -1,7 +1,14 @@
 import { Wallet } from 'lucide-react';
 import { useState } from 'react';
 import { editOf } from '../../../common/fingerprint';
-import { type IntegrationPolicy, MAX_LEASE_MINUTES, MIN_LEASE_MINUTES } from '../../../common/integrations';
+import {
+  fullToolName,
+  type IntegrationConnection,
+  type IntegrationConnections,
+  type IntegrationPolicy,
+  MAX_LEASE_MINUTES,
+  MIN_LEASE_MINUTES,
+} from '../../../common/integrations';
 import { fetchPolicy, savePolicy } from '../../api/integrations';
 import { fetchEntitlements } from '../../api/keys';
 import { Banner } from '../../kit/banner';
@@ -46,11 +53,12 @@ interface Props {
   orgId: string;
   policy: IntegrationPolicy;
   canManage: boolean;
+  connections?: IntegrationConnections | null;
   onSaved: (policy: IntegrationPolicy) => void;
 }
 
 /** Every control saves at once, and shows only what the server has saved. */
-export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
+export function PolicyPanel({ orgId, policy, canManage, connections, onSaved }: Props) {
   const { run, error, notice } = useActions();
   /** What is typed, and alone is saved: passing through the field would undo what another admin has saved. */
   const [minutes, setMinutes] = useState<string | null>(null);
@@ -146,6 +154,7 @@ export function PolicyPanel({ orgId, policy, canManage, onSaved }: Props) {
             orgId={orgId}
             policy={policy}
             canManage={canManage}
+            connections={connections}
             onSaved={onSaved}
             report={report}
           />
@@ -160,7 +169,28 @@ type ListCardProps = Props & (typeof LISTS)[number] & { report: (request: () => 
 const formOf = (list: string[]) => ({ text: list.join('\n') });
 const listOf = ({ text }: ReturnType<typeof formOf>) => text.split(/[\n,]/).flatMap((piece) => piece.trim() || []);
 
-function ListCard({ field, title, description, orgId, policy, canManage, onSaved, report }: ListCardProps) {
+/** A name of the policy that fits no tool holds nothing back. */
+function unknownTools(names: string[], connections: IntegrationConnections | null | undefined): string[] {
+  if (!connections) return [];
+  const known = new Set(
+    Object.values(connections).flatMap((each: IntegrationConnection[]) =>
+      each.flatMap(({ provider, tools }) => tools.map(({ name }) => fullToolName(provider, name))),
+    ),
+  );
+  return names.filter((name) => !known.has(name));
+}
+
+function ListCard({
+  field,
+  title,
+  description,
+  orgId,
+  policy,
+  canManage,
+  connections,
+  onSaved,
+  report,
+}: ListCardProps) {
   const draft = useRecordForm({
     place: `policy:${orgId}:${field}`,
     record: policy[field],
@@ -180,6 +210,7 @@ function ListCard({ field, title, description, orgId, policy, canManage, onSaved
     show: onSaved,
     load: () => fetchPolicy(orgId),
   });
+  const unknown = field === 'customMcpHosts' ? [] : unknownTools(policy[field], connections);
   return (
     <Panel className="flex flex-col gap-2 p-4">
       <div className="grow">
@@ -196,6 +227,11 @@ function ListCard({ field, title, description, orgId, policy, canManage, onSaved
         value={draft.value.text}
         onChange={(event) => draft.change({ text: event.target.value })}
       />
+      {unknown.length > 0 && (
+        <p className="text-sm wrap-anywhere text-warning-text">
+          No connected app has a tool called {unknown.join(', ')}.
+        </p>
+      )}
       <Button
         size="sm"
         className="self-end"

@@ -100,6 +100,7 @@ export function WorkspaceHub({ orgId, userId, canManage, tab, onSelectTab, retur
           orgId={orgId}
           policy={policy}
           canManage={canManage}
+          connections={connections}
           onSaved={(saved) => {
             rules.update((held) => held && { ...held, policy: saved });
             // The policy decides what runs get.

@@ -63,9 +63,16 @@ function timeLabel({ BYHOUR, BYMINUTE }: Record<string, string>): string {
 const entriesOf = (list = '') => list.split(',').flatMap((entry) => entry.trim() || []);
 const onDays = (days: string[]) => (days.length > 0 ? ` on ${days.join(', ')}` : '');
 
+/** What the label of each frequency tells, or what changes nothing. */
+const TOLD = ['FREQ', 'INTERVAL', 'BYHOUR', 'BYMINUTE', 'BYSECOND', 'WKST'];
+const DAYS: Record<string, string> = { WEEKLY: 'BYDAY', MONTHLY: 'BYMONTHDAY' };
+
 export function scheduleLabel(rule?: string | null): string {
   if (!rule) return 'No schedule';
   const parts = rruleParts(rule);
+  if (Object.keys(parts).some((part) => !TOLD.includes(part) && part !== DAYS[parts.FREQ ?? ''])) {
+    return withoutRrulePrefix(rule);
+  }
   const interval = Number(parts.INTERVAL);
   const time = timeLabel(parts);
   const at = time && ` at ${time}`;

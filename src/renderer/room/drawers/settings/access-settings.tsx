@@ -15,7 +15,11 @@ import { useLeaveSettings } from './use-leave-settings';
 
 const CHOICES = [
   { value: 'team', label: 'Team', description: 'Everyone in the workspace' },
-  { value: 'private', label: 'Private', description: 'Only you and people you invite' },
+  {
+    value: 'private',
+    label: 'Private',
+    description: 'Only you and people you invite, and the workspace’s owner once you have left it',
+  },
 ] as const;
 
 const MAKE_PRIVATE: Question = {

@@ -93,7 +93,12 @@ function HeaderActions({
     return answer;
   };
   const remove = async () => {
-    if (!(await confirm(`Delete “${name}”?`, 'Delete', { text: 'Its run history will be removed.' }))) return;
+    if (
+      !(await confirm(`Delete “${name}”?`, 'Delete', {
+        text: 'Its run history will be removed, and so will drafts that wait.',
+      }))
+    )
+      return;
     await act(
       'delete',
       () => deleteAutomation(id).then(() => undefined),
