@@ -77,7 +77,7 @@ export async function askOnScreen(
   const reach = reachOf(db, asker);
   const { threadId, entry, userMessageId, ...asked } = transaction(ctx, () => {
     const threadId = request.threadId ? threadFor(db, asker, request.threadId).id : createThread(db, asker, question);
-    const entry = admitQuestion(db, asker, question);
+    const entry = admitQuestion(db, asker, question, request);
     const earlier = earlierIn(db, threadId, person, reach);
     const reading = { clock, asker: person.id, names: namesIn(db, reach) };
     // What was asked before an update isn't stored in today's form.

@@ -6,6 +6,7 @@ import { DAY_MS } from '../../common/durations';
 import type { Database } from '../core/database';
 import { badInput, Failure, forbidden } from '../core/failure';
 import { maskSecrets } from '../masking/mask-secrets';
+import { roomById } from '../rooms/room';
 import { askOptionsOf, DEFAULT_OPTIONS } from './settings';
 
 export interface Asker {
@@ -35,11 +36,18 @@ export function requireMayAsk(db: Database, asker: Asker, question: string): voi
 }
 
 /** Refuses a question, or counts it in the same step, so that two at once can't both be the last. Answers its entry. */
-export function admitQuestion(db: Database, asker: Asker, question: string, { isOffRecord = false } = {}): number {
+export function admitQuestion(
+  db: Database,
+  asker: Asker,
+  question: string,
+  { isOffRecord = false, roomId = '' }: { isOffRecord?: boolean; roomId?: string | null } = {},
+): number {
   requireMayAsk(db, asker, question);
+  const isPrivate = roomById(db, roomId ?? '')?.visibility === 'private';
+  const shown = isOffRecord ? 'Asked off the record' : isPrivate ? 'Asked in a private session' : maskSecrets(question);
   const { lastInsertRowid } = db
     .prepare('INSERT INTO ask_log (org_id, person_id, created_at, question) VALUES (?, ?, ?, ?)')
-    .run(asker.orgId, asker.personId, Date.now(), isOffRecord ? 'Asked off the record' : maskSecrets(question));
+    .run(asker.orgId, asker.personId, Date.now(), shown);
   return Number(lastInsertRowid);
 }
 

@@ -182,11 +182,12 @@ test('conversations, answers and rooms of others count as absent, and the log is
     await member.call('PATCH', `${base}/settings`, { enabled: false }),
   ];
   expect(refused.map(({ status }) => status)).toEqual([404, 404, 404, 403, 403]);
-  await vi.waitFor(async () =>
-    expect((await owner.call('GET', `${base}/audit`)).body.rows).toContainEqual(
-      expect.objectContaining({ question: 'Asked off the record' }),
-    ),
-  );
+  const logged = async () =>
+    (await owner.call('GET', `${base}/audit`)).body.rows.map(({ question }: { question: string }) => question);
+  await vi.waitFor(async () => expect(await logged()).toContain('Asked off the record'));
+  await rooms.secret.askInSpace('@Ardix who leaves in March?');
+  expect(await logged()).toContain('Asked in a private session');
+  expect(`${await logged()}`).not.toContain('March');
 });
 
 test('a correction is proposed to the workspace, unless the answer cites something personal', async () => {

@@ -87,7 +87,7 @@ export function takeQuestion(ctx: ServerContext, message: ChatMessage): void {
   const question = isSpaceMessage(message) ? withoutEscapes(asked.question) : asked.question;
   const isOffRecord = isPostOffRecord(db, message);
   const asker = { orgId: roomById(db, message.roomId)!.org_id, personId: message.senderUserId! };
-  const entry = admitQuestion(db, asker, question, { isOffRecord });
+  const entry = admitQuestion(db, asker, question, { isOffRecord, roomId: message.roomId });
 
   async function answer(stopped: AbortSignal): Promise<void> {
     // The question is shown first.
