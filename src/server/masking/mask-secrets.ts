@@ -35,7 +35,7 @@ const ASSIGNMENT =
 
 /** "The password for staging is now Tulip-42!" What follows has a digit or a sign in it, unlike "is required". */
 const IN_A_SENTENCE =
-  /(\b(?:(passw\w{2,4}|passphrase|passcode|pwd|PIN)|key|secret|token)(?: (?:for|of|to|on) [\w.-]{1,40}(?: [\w.-]{1,40}){0,3}?)? (?:is|was)(?: now)?:? ["'`]?)(?=[^\s"'`]{0,200}?(?:\d|[@#$%^&*+=~!?][^\s"'`.,;:)]))([^\s"'`]{4,200}?)(?=[.,;:)]*(?:["'`\s]|$))/gi;
+  /((?<![\w.-])(?:(passw\w{2,4}|passphrase|passcode|pwd|PIN)|key|secret|token)(?: (?:for|of|to|on) [\w.-]{1,40}(?: [\w.-]{1,40}){0,3}?)? (?:is|was)(?: now)?:? ["'`]?)(?=[^\s"'`]{0,200}?(?:\d|[@#$%^&*+=~!?][^\s"'`.,;:)]))([^\s"'`]{4,200}?)(?=[.,;:)]*(?:["'`\s]|$))/gi;
 
 const ORDINARY_WORD = /(?:mon|hot|tur|don|hoc)key|key(?:board|word|frame|stroke|note)|tokeni[sz]/gi;
 /** Says where the secret is, or that there is none. */

@@ -9,7 +9,11 @@ import type { BadgeTone } from '../../kit/badge';
 import type { PillTone } from '../../kit/settings/status-pill';
 
 export const MODE_META: Record<AutomationMode, { label: string; description: string; tone: BadgeTone }> = {
-  auto: { label: 'Automatic', description: 'Runs tools on its own, including sends.', tone: 'neutral' },
+  auto: {
+    label: 'Automatic',
+    description: 'Runs tools on its own, including sends, unless your workspace has those approved.',
+    tone: 'neutral',
+  },
   approval: {
     label: 'Ask first',
     description: 'Writes are drafted for you to review and send. The run keeps going.',
