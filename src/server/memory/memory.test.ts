@@ -198,6 +198,7 @@ test('every call gives each reader exactly the scopes that they read', async () 
       (
         await fetch(`${server.url}/api/brain/${orgId}${path}`, { headers: { Authorization: `Bearer ${who.token}` } })
       ).text();
+    const used = expected.replace('MEMBERS ', '');
     const audited = isManager ? expected.replace(' OWNERS', '') : '';
     const pushed = () => windows[index]!.heard.filter(([event]) => event === 'memory-receipt');
     await vi.waitUntil(() => pushed().length === 2);
@@ -219,11 +220,12 @@ test('every call gives each reader exactly the scopes that they read', async () 
       },
       who.name,
     ).toEqual({
-      ...Object.fromEntries(
-        ['list', 'filtered', 'single', 'similar', 'usedIn', 'receipts'].map((call) => [call, expected]),
-      ),
-      pushed: expected.replace('CLOSED ', ''),
-      overview: isMember ? expected : '',
+      ...Object.fromEntries(['list', 'filtered', 'single', 'similar'].map((call) => [call, expected])),
+      // Personal ones are given only where nobody else writes to the agent.
+      usedIn: used,
+      receipts: used,
+      pushed: expected.replace(/CLOSED |OWNERS |MEMBERS /g, ''),
+      overview: isMember ? used : '',
       count: isMember ? expected.split(' ').length : undefined,
       graph: isMember ? expected : '',
       export: isManager ? expected : '',
@@ -233,7 +235,7 @@ test('every call gives each reader exactly the scopes that they read', async () 
   }
   expect(
     windows[3]!.last<{ titles: string[] }>('memory-receipt')!.titles.filter((title) => title === 'Private memory'),
-  ).toHaveLength(3);
+  ).toHaveLength(2);
 
   for (const [who, scope] of [
     [guest, open.scope],

@@ -16,7 +16,7 @@ test('a run gets what bears on it from the scopes of its person, and its receipt
   const here = await room();
   const shared = await write('Payouts', { content: 'They go through `retryWithBackoff`, three times at most.' });
   await write('Payout retries are logged', { scope: 'repo', repoUrl: REPO });
-  const own = await write('I test payout retries first', { scope: 'user' }, member);
+  await write('No: others write to the same agent', { scope: 'user' }, member);
   await write('No: payout retries of the owner', { scope: 'user' });
   await write('No: payout retries elsewhere', { scope: 'repo', repoUrl: 'https://github.com/team/site' });
   await write('No: payout retries of another room', (await room()).scope);
@@ -31,12 +31,12 @@ test('a run gets what bears on it from the scopes of its person, and its receipt
   expect(run.prompt).not.toContain('No:');
   const window = await here.window(member);
   const receipt = await vi.waitUntil(() => window.last<MemoryReceipt>('memory-receipt'));
-  expect(receipt.titles.toSorted()).toEqual(['I test payout retries first', 'Payout retries are logged', 'Payouts']);
-  expect(receipt.tags.map((tag) => tag.split(':')[3])).toEqual(['shared', 'room', 'repo', 'user']);
+  expect(receipt.titles.toSorted()).toEqual(['Payout retries are logged', 'Payouts']);
+  expect(receipt.tags.map((tag) => tag.split(':')[3])).toEqual(['shared', 'room', 'repo']);
 
   // As after a restart of the server.
   await recallFor(server.ctx, runById(server.ctx.db, run.run.runId!)!, { query: 'payout', repoUrl: REPO });
-  expect((await brain(member, 'GET', `/memories/${own.id}`)).body.memory.usedInRuns).toBe(1);
+  expect((await brain(member, 'GET', `/memories/${shared.id}`)).body.memory.usedInRuns).toBe(1);
   await run.finish();
   await vi.waitUntil(async () => (await brain(owner, 'GET', `/memories?room=${here.id}`)).body.memories[0]);
   await write('A proposal', {}, member);
@@ -52,21 +52,28 @@ test('a run gets what bears on it from the scopes of its person, and its receipt
 });
 
 test('a guest, a command, a short message and an override each get their own part', async () => {
-  const { write, owner, room } = await memoryTeam(server);
-  const here = await room();
+  const { write, owner, member, room } = await memoryTeam(server);
+  const [here, alone] = [await room(), await room('private')];
   const { id } = await write('Team payouts');
   await write('Room payouts', here.scope);
   await write('Own payouts', { scope: 'user' });
-  const given = async (...asked: Parameters<typeof here.promptFor>) =>
-    (blockOf(await here.promptFor(...asked)).match(/(?<=\] )\w+/g) ?? []).sort().join(' ');
+  const givenIn = async (place: typeof here, ...asked: Parameters<typeof here.promptFor>) =>
+    (blockOf(await place.promptFor(...asked)).match(/(?<=\] )\w+/g) ?? []).sort().join(' ');
+  const given = (...asked: Parameters<typeof here.promptFor>) => givenIn(here, ...asked);
 
   expect(await given('payouts', await here.guest())).toBe('Room');
   expect(await here.promptFor('/review payouts')).toBe('/review payouts');
-  expect(await given('Look at the failing payouts')).toBe('Own Room Team');
-  expect(await given('Yes, do it')).toBe('Own Room Team');
+  expect(await given('Look at the failing payouts')).toBe('Room Team');
+  expect(await given('Yes, do it')).toBe('Room Team');
   expect(await given('Paint the garden fence')).toBe('');
   expect(await given('payouts', owner, { memory: { onlyRoom: true } })).toBe('Room');
-  expect(await given('payouts', owner, { memory: { excludeIds: [id], includePersonal: false } })).toBe('Room');
+  expect(await given('payouts', owner, { memory: { excludeIds: [id], includePersonal: true } })).toBe('Room');
+  // Nobody else can write to this agent, until somebody is invited.
+  expect(await givenIn(alone, 'payouts')).toBe('Own Team');
+  expect(await givenIn(alone, 'payouts', owner, { memory: { includePersonal: false } })).toBe('Team');
+  const { code } = (await owner.call('POST', `/auth/${alone.id}/invite`, { role: 'editor' })).body;
+  await member.call('POST', `/auth/invite/${code}/join`);
+  expect(await givenIn(alone, 'payouts')).toBe('Team');
 });
 
 test('limit, threshold, profiles and budget act, and no memory leaves the block', async () => {

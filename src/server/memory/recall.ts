@@ -3,6 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { hashCode } from '../core/secrets';
 import { transaction } from '../core/transaction';
+import { isAloneIn } from '../rooms/room';
 import { type Told, toldOnce } from '../rooms/told';
 import { automationOf, purposeOf } from '../runs/automation-terms';
 import { areOfConversation } from '../runs/conversation';
@@ -50,7 +51,12 @@ function beginReceipt(db: Database, run: RunRow, subject: RunSubject): ReceiptRo
   const isAutomation = purposeOf(run) === 'automation';
   const place: Tag = run.origin === 'automation' ? 'shared' : `${run.origin}:${run.room_id}`;
   const repoKey = repoKeyFor(db, run.org_id, repoUrl);
-  const isPersonal = run.origin === 'room' && !isAutomation && override.includePersonal !== false;
+  // Whoever writes to the agent next goes on with the same conversation.
+  const isPersonal =
+    run.origin === 'room' &&
+    !isAutomation &&
+    override.includePersonal !== false &&
+    isAloneIn(db, run.person_id ?? '', run.room_id);
   const wanted = override.onlyRoom
     ? [place, isPersonal && override.includePersonal && `user:${run.person_id}`]
     : ['shared', place, repoKey && `repo:${repoKey}`, isPersonal && `user:${run.person_id}`];

@@ -95,6 +95,16 @@ export const isRoomOpen = (db: Database, orgId: string, personId: string, roomId
     .prepare<unknown[], unknown>(`SELECT 1 FROM rooms r WHERE id = @roomId AND org_id = @orgId AND ${IS_OPEN}`)
     .get({ orgId, personId, roomId }) !== undefined;
 
+/** Whether nobody else may write to the room's agents. */
+export const isAloneIn = (db: Database, personId: string, roomId: string): boolean =>
+  db
+    .prepare<unknown[], unknown>(
+      `SELECT 1 FROM rooms r WHERE id = @roomId AND (
+         EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> @personId AND role <> 'viewer')
+         OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> @personId)))`,
+    )
+    .get({ personId, roomId }) === undefined;
+
 /** What `roomAccess` answers for each room of a workspace that isn't archived, in one statement. */
 export function liveRooms(db: Database, person: { id: string }, orgId: string): RoomAccess[] {
   const isOrgManager = isManager({ role: roleIn(db, orgId, person.id) });
