@@ -102,6 +102,10 @@ export const memoryReceipts = async (orgId: string, id: string) =>
 export const fetchReceipts = async (orgId: string, query: ReceiptFilter = {}) =>
   (await call('GET /brain/:orgId/receipts', { params: { orgId }, query })).receipts;
 
+/** Of the pinned ones that are too long together. */
+export const fetchTitlesOnly = async (orgId: string) =>
+  (await call('GET /brain/:orgId/pinned', { params: { orgId }, fallback: 'Failed to load memories' })).titlesOnly;
+
 export const fetchOverview = (orgId: string) =>
   call('GET /brain/:orgId/overview', { params: { orgId }, fallback: 'Failed to load knowledge overview' });
 

@@ -101,6 +101,22 @@ test('limit, threshold, profiles and budget act, and no memory leaves the block'
   expect(cut.length).toBeLessThanOrEqual(800);
 });
 
+test('each pinned memory is in context, what has no room by its title, and the page learns which', async () => {
+  const { write, brain, owner, room } = await memoryTeam(server);
+  const here = await room();
+  const ids: string[] = [];
+  for (const n of '123456789') {
+    const content = `${n}: ${'Nothing to do with the task. '.repeat(60)}`;
+    ids.push((await write(`Never do number ${n} by hand`, { pinned: true, content })).id);
+  }
+  const prompt = await here.promptFor('Bring production up to date');
+  for (const n of '123456789') expect(prompt).toContain(`Never do number ${n} by hand`);
+  const { titlesOnly } = (await brain(owner, 'GET', '/pinned')).body;
+  expect(titlesOnly).toContain(ids[0]);
+  expect(titlesOnly).not.toContain(ids[8]);
+  expect(ids.filter((id, n) => titlesOnly.includes(id) === prompt.includes(`${n + 1}: Nothing`))).toEqual([]);
+});
+
 test('what people decided is told whatever a run is about, the later of two that disagree last', async () => {
   const { write, room } = await memoryTeam(server);
   const here = await room();

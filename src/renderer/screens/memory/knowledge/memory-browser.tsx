@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
 import type { MemoryItem, MemoryKind, MemoryRepo } from '../../../../common/memory';
-import { listMemories, type MemoryQuery } from '../../../api/memories';
+import { fetchTitlesOnly, listMemories, type MemoryQuery } from '../../../api/memories';
 import { Button } from '../../../kit/button';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { Label } from '../../../kit/label';
@@ -61,6 +61,7 @@ export function MemoryBrowser(props: Props) {
   const list = useRefreshed(orgId, () => listMemories(orgId, query), trigger, {
     delayMs: search ? TYPING_PAUSE_MS : 0,
   });
+  const titlesOnly = useRefreshed(orgId, fetchTitlesOnly, list.data).data;
   const curation = useCuration({
     orgId,
     reload: list.reload,
@@ -124,25 +125,36 @@ export function MemoryBrowser(props: Props) {
         </div>
       )}
       {list.data?.length === 0 && <EmptyHint title={props.emptyTitle} />}
-      {list.data && <Cards memories={list.data} actions={curation.cardActions} pending={curation.actions.pending} />}
+      {list.data && (
+        <Cards
+          memories={list.data}
+          titlesOnly={titlesOnly ?? NONE}
+          actions={curation.cardActions}
+          pending={curation.actions.pending}
+        />
+      )}
       {curation.dialogs}
     </div>
   );
 }
 
+const NONE: string[] = [];
+
 interface CardsProps {
   memories: MemoryItem[];
+  titlesOnly: string[];
   actions: CardActions;
   pending: readonly string[];
 }
 
 const isInContext = ({ pinned, status }: MemoryItem) => pinned && status === 'active';
 
-const Cards = memo(function Cards({ memories, actions, pending }: CardsProps) {
+const Cards = memo(function Cards({ memories, titlesOnly, actions, pending }: CardsProps) {
   const { pinned, rest } = useMemo(
     () => ({ pinned: memories.filter(isInContext), rest: memories.filter((memory) => !isInContext(memory)) }),
     [memories],
   );
+  const cut = pinned.filter(({ id }) => titlesOnly.includes(id));
   const grid = (items: MemoryItem[]) => (
     <PageGrid items={items} minWidth={340} maxColumns={2} itemHeight={152}>
       {(memory) => (
@@ -161,6 +173,12 @@ const Cards = memo(function Cards({ memories, actions, pending }: CardsProps) {
       {pinned.length > 0 && (
         <>
           <Label className="mb-2">Pinned · always in context</Label>
+          {cut.length > 0 && (
+            <p className="mb-2 text-sm wrap-anywhere text-warning-text">
+              Together they are too long for a prompt. Of these agents get the title, and look up the rest:{' '}
+              {cut.map(({ title }) => `“${title}”`).join(', ')}
+            </p>
+          )}
           {grid(pinned)}
           {rest.length > 0 && <Label className="mt-3 mb-2">Everything else</Label>}
         </>
