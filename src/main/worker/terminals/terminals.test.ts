@@ -117,7 +117,9 @@ describe('MachineTerminalManager', () => {
     for (let at = 1; at <= 8; at++) await terminals.open(`t${at}`);
     terminals.input('t1', 'sleep 60\r');
     terminals.input('t2', 'sleep 60 & echo started\r');
+    terminals.input('t5', 'sh\recho in""side $PPID\r');
     await seen('t2').toMatch(/\nstarted/);
+    await seen('t5').toMatch(/inside \d/);
     await expect
       .poll(() => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).match(/^sleep 60$/gm))
       .toHaveLength(2);

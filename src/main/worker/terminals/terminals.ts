@@ -141,8 +141,8 @@ export class MachineTerminalManager {
   /** Those of the shells that run a program, or may, where the system doesn't tell. */
   async busyAmong(ids = this.list()): Promise<string[]> {
     if (ids.length === 0) return [];
-    const parents = await processesWithChildren().catch(() => null);
-    return ids.filter((id) => !parents || parents.has(this.sessions.get(id)?.shell.pid ?? 0));
+    const busy = await busyShells().catch(() => null);
+    return ids.filter((id) => !busy || busy.has(this.sessions.get(id)?.shell.pid ?? 0));
   }
 
   /** Nobody asks before the machine is full. */
@@ -224,13 +224,22 @@ export class MachineTerminalManager {
   }
 }
 
-async function processesWithChildren(): Promise<Set<number>> {
-  const [command, ...args] =
-    process.platform === 'win32'
-      ? ['powershell', '-NoProfile', '-Command', '(Get-CimInstance Win32_Process).ParentProcessId']
-      : ['ps', '-A', '-o', 'ppid='];
-  const { stdout } = await execCli(command!, args, { timeout: LOOK_MS });
-  return new Set(stdout.split('\n').map(Number));
+const SHELL = /^(?:.*\/|-)?(?:ba|c|da|fi|k|tc|z)?sh$/;
+
+/**
+ * The processes that a program runs below (Windows), or on the same terminal. A shell in a shell is idle as well, and the
+ * helper that some prompts keep has a terminal of its own.
+ */
+async function busyShells(): Promise<Set<number>> {
+  const look = async (command: string, ...args: string[]) =>
+    (await execCli(command, args, { timeout: LOOK_MS })).stdout.split('\n');
+  if (process.platform === 'win32') {
+    const parents = '(Get-CimInstance Win32_Process).ParentProcessId';
+    return new Set((await look('powershell', '-NoProfile', '-Command', parents)).map(Number));
+  }
+  const rows = (await look('ps', '-A', '-o', 'pid=,tty=,comm=')).map((row) => row.trim().split(/\s+/));
+  const busy = new Set(rows.filter(([, , name = '']) => !SHELL.test(name)).map(([, terminal]) => terminal));
+  return new Set(rows.filter(([, terminal]) => busy.has(terminal)).map(([pid]) => Number(pid)));
 }
 
 function isFolder(path: string): boolean {
