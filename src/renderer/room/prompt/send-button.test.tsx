@@ -16,6 +16,7 @@ const STOPS = { ...RUNS, stopping: true };
 
 test.each<[string, object[], string]>([
   ['at rest', [IDLE], 'sent'],
+  ['the next text, once the last one has left', [IDLE, { stopping: true }, IDLE], 'sent'],
   ['a run that somebody has just started', [IDLE, RUNS], ''],
   ['a run that has just ended by itself', [RUNS, IDLE], ''],
   ['one that has just been stopped', [RUNS, STOPS, IDLE], ''],

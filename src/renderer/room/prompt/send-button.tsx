@@ -29,6 +29,8 @@ export const SendButton = memo(function SendButton({ state, label = LOOKS[state]
   const former = useRef(state);
   const [hasTurned, turn] = useFlash(HAND_MS);
   useLayoutEffect(() => {
+    // It means nothing while it waits for an answer.
+    if (state === 'stopping') return;
     if (former.current !== state) turn();
     former.current = state;
   });
