@@ -74,13 +74,10 @@ it('unticks the files that one means', async () => {
   await says('Uncommitted · 5');
   const boxes = panelOf(page).getByRole('checkbox');
   const places = await Promise.all([0, 1, 2, 3, 4].map((at) => placeOf(boxes.nth(at))));
-  const press = async (at: number, isStaged: boolean) => {
-    await page.mouse.click(...places[at]!);
-    await expect.poll(() => boxes.nth(at).isChecked()).toBe(isStaged);
-    await expect.poll(() => boxes.nth(at).isEnabled()).toBe(true);
-  };
-  for (const at of places.keys()) await press(at, true);
-  for (const at of [0, 1]) await press(at, false);
+  for (const place of places) await page.mouse.click(...place);
+  // By now git lists them in another order.
+  await expect.poll(() => button('Fetch').isEnabled()).toBe(true);
+  for (const place of places.slice(0, 2)) await page.mouse.click(...place);
   await panelOf(page).getByLabel('Commit message').fill('WIP: half of an idea');
   await button('Commit staged').click();
   await says('Uncommitted · 2');

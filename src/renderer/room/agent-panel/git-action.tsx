@@ -5,6 +5,7 @@ import type { Git, GitBusyKind } from './use-git';
 
 interface GitActions extends Git {
   snapshot: WorkspaceGit;
+  tick: (path: string, isStaged: boolean) => void;
   /** An action is running, or the person may start none. */
   locked: boolean;
   awaitsApproval: boolean;

@@ -9,7 +9,7 @@ import { questionBefore } from './question-before';
 const QUIET_DANGER = 'text-danger-text hover:bg-danger-soft hover:text-danger-text';
 
 export function GitCommitForm() {
-  const { place, snapshot, locked, run } = useGitActions();
+  const { place, snapshot, busy, locked, run } = useGitActions();
   const { changes, stashCount } = snapshot;
   const draft = useDraft(`${place}:commit`, NO_TEXT);
   const message = draft.value.text;
@@ -46,7 +46,7 @@ export function GitCommitForm() {
         aria-label="Commit message"
         placeholder="Commit message"
         value={message}
-        disabled={locked}
+        disabled={locked && busy !== 'tick'}
         onChange={(event) => draft.change({ text: event.target.value })}
       />
       <DecisionButtons className="flex-wrap gap-1.5">

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { GitChange, GitCommitSummary } from '../../../common/worker';
-import { discardWorkspaceGit, stageWorkspaceGit, unstageWorkspaceGit } from '../../api/agent-workspace';
+import { discardWorkspaceGit, stageWorkspaceGit } from '../../api/agent-workspace';
 import type { DiffFormat } from '../../content/code/render-diff';
 import { Button } from '../../kit/button';
 import { Checkbox } from '../../kit/checkbox';
@@ -18,6 +18,7 @@ import { ListAndDetail } from './list-and-detail';
 import { ErrorLine, PanelMessage, PanelSpinner } from './panel-message';
 import { questionBefore } from './question-before';
 import { type Git, type GitPlace, useGit } from './use-git';
+import { useTicks } from './use-ticks';
 
 const SPLIT_FROM_PX = 760;
 const ROW_PX = 30;
@@ -37,7 +38,7 @@ export function SandboxGitView(props: Props) {
   const git = useGit(props);
   const [selected, setSelected] = useState<{ path?: string; sha?: string }>({});
   const [layout, setLayout] = useState<DiffFormat>();
-  const { snapshot } = git;
+  const { snapshot, tick } = useTicks(git);
   if (!snapshot) return git.loading ? <PanelSpinner /> : <NoGit git={git} text="No git data" />;
   const { changes, commits, stashCount } = snapshot;
   if (!snapshot.branch && commits.length === 0) return <NoGit git={git} text="This folder isn’t a git repository." />;
@@ -87,7 +88,7 @@ export function SandboxGitView(props: Props) {
   );
 
   return (
-    <GitActionsContext value={{ ...git, snapshot, awaitsApproval, locked: Boolean(git.busy || lockReason) }}>
+    <GitActionsContext value={{ ...git, snapshot, tick, awaitsApproval, locked: Boolean(git.busy || lockReason) }}>
       <ListAndDetail
         listWidth={split ? Math.min(380, Math.round(width * 0.42)) : null}
         isOpen={Boolean(change ?? commit)}
@@ -133,8 +134,7 @@ function ChangeRow({
   isSelected,
   onSelect,
 }: GitChange & { isSelected: boolean; onSelect: () => void }) {
-  const { locked, run } = useGitActions();
-  const toggle = staged ? unstageWorkspaceGit : stageWorkspaceGit;
+  const { busy, locked, run, tick } = useGitActions();
   return (
     <div
       className={cn(
@@ -150,8 +150,8 @@ function ChangeRow({
         <Checkbox
           aria-label={`${staged ? 'Unstage' : 'Stage'} ${path}`}
           checked={staged}
-          disabled={locked}
-          onChange={() => run('stage', (room, agent) => toggle(room, agent, [path]))}
+          disabled={locked && busy !== 'tick'}
+          onChange={(next) => tick(path, next)}
         />
       )}
       <button

@@ -121,6 +121,30 @@ test('a press in the list of changes meets the file that one has read', async ()
   expect(stage.mock.lastCall![2]).toEqual(['b.ts']);
 });
 
+test('files are ticked as fast as one likes, and what git refuses is unticked again', async () => {
+  vi.useFakeTimers();
+  const changes = ['a.ts', 'b.ts', 'c.ts'].map((path) => ({ path, status: 'M', staged: false }));
+  vi.mocked(api.fetchWorkspaceGit).mockResolvedValue(snapshot({ changes }));
+  let answer = (_: WorkspaceGit | Promise<WorkspaceGit>) => {};
+  const stage = vi.mocked(api.stageWorkspaceGit).mockImplementation(() => new Promise((resolve) => (answer = resolve)));
+  await act(async () => render(<SandboxGitView roomId="r" agentId="a" width={400} />, { wrapper: LayerHost }));
+  const boxes = () => screen.getAllByRole<HTMLInputElement>('checkbox');
+  const ticked = () => boxes().map(({ checked }) => checked);
+  const press = (at: number) => act(async () => void fireEvent.click(boxes()[at]!));
+  for (const at of [0, 1, 2]) await press(at);
+  expect(ticked()).toEqual([true, true, true]);
+  expect(screen.getByLabelText<HTMLTextAreaElement>('Commit message').disabled).toBe(false);
+  await act(async () => answer(snapshot({ changes })));
+  expect(stage.mock.calls.map(([, , paths]) => paths)).toEqual([['a.ts'], ['b.ts', 'c.ts']]);
+  await press(0);
+  await act(async () => answer(Promise.reject(new Error('The index is locked.'))));
+  screen.getByText('The index is locked.');
+  expect(ticked()).toEqual([false, false, false]);
+  await pause();
+  await press(1);
+  expect([stage.mock.lastCall![2], ticked()]).toEqual([['b.ts'], [false, true, false]]);
+});
+
 test('git and files that couldn’t be read while the machine was away are read by themselves once it is back', async () => {
   vi.useFakeTimers();
   const away = Object.assign(new Error('That machine is offline.'), { code: 'machine_offline' });

@@ -26,7 +26,8 @@ export type GitBusyKind =
   | 'commit'
   | 'stash'
   | 'discard'
-  | 'stage';
+  | 'stage'
+  | 'tick';
 
 /** `confirmed` has the questions that the person has agreed to. */
 type GitRequest = (roomId: string, agentId: string, confirmed: string[]) => Promise<WorkspaceGit>;
