@@ -59,5 +59,5 @@ async function draw({ id, source, config }: DrawingRequest): Promise<DrawingAnsw
 }
 
 addEventListener('message', async ({ data, source }: MessageEvent<DrawingRequest>) => {
-  if (source === parent) parent.postMessage(await draw(data), '*');
+  if (source === window.parent) window.parent.postMessage(await draw(data), '*');
 });

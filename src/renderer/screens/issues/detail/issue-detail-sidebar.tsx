@@ -67,7 +67,7 @@ function Details({ issue }: { issue: Issue }) {
         </Row>
       )}
       <Row label="Created">{formatWhen(issue.createdAt)}</Row>
-      {status === 'queued' && <Row label="Agent pickup">{formatWhen(issue.runAfter)}</Row>}
+      {issue.status === 'queued' && <Row label="Agent pickup">{formatWhen(issue.runAfter)}</Row>}
       {issue.startedAt ? <Row label="Started">{formatWhen(issue.startedAt)}</Row> : null}
       {issue.finishedAt ? <Row label="Finished">{formatWhen(issue.finishedAt)}</Row> : null}
       {issue.externalUrl && (
