@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { patience } from '../src/server/integrations/sessions';
 import { connectApp, hubOf, teamOf } from '../src/server/testing/integrations';
 import { enter, NEW_AGENT, playAgents } from '../src/server/testing/room';
 import { startTestServer, type TestPerson, type TestServer } from '../src/server/testing/server';
@@ -12,6 +13,7 @@ let built: BuiltPage;
 let post: StubMcp;
 const delivered: string[] = [];
 let isFull = true;
+let isSilent = false;
 
 beforeAll(async () => {
   const starting = startTestServer();
@@ -23,7 +25,7 @@ beforeAll(async () => {
       call({ to, subject }) {
         if (subject === 'Two' && isFull) throw new Error('The mailbox is full.');
         delivered.push(`${subject} to ${to.join(' and ')}`);
-        return 'Sent';
+        return isSilent ? new Promise(() => {}) : 'Sent';
       },
     },
   ]);
@@ -44,7 +46,7 @@ async function windowOf(person: TestPerson, roomId: string) {
 
 const card = (page: Page, subject: string) => page.getByRole('region', { name: `Mail: ${subject}` });
 
-test('edited, sent all at once, retried and sent by two people together, each mail is delivered once', async () => {
+test('edited, sent all at once, retried and sent by two people together, a mail goes out again only by its own button', async () => {
   const [owner, editor] = [await server.person('Owner'), await server.person('Editor')];
   const orgId = await teamOf(owner, editor);
   // Mails from the team's own address are everybody's to edit and send.
@@ -75,27 +77,40 @@ test('edited, sent all at once, retried and sent by two people together, each ma
   await card(other, 'Two').getByRole('button', { name: 'Retry' }).click();
   await card(page, 'Two').getByText('Sent by Editor').waitFor();
 
-  // Both requests are held back until both people have pressed.
-  await prepare('Four');
-  const held: (() => Promise<void>)[] = [];
+  // Both people press at the same moment, and the service takes each mail without an answer.
+  for (const subject of ['Four', 'Five']) await prepare(subject);
+  isSilent = true;
+  patience(server.ctx).callMs = 1000;
+  let requests = 0;
   for (const each of [page, other]) {
-    await each.route('**/send', (route) => void held.push(() => route.continue()));
-    await card(each, 'Four').getByRole('button', { name: 'Send' }).click();
+    await each.route('**/send', async (route) => {
+      requests++;
+      await vi.waitUntil(() => requests > 1);
+      await route.continue();
+    });
+    await each.getByRole('button', { name: 'Send all (2)' }).click();
   }
-  await vi.waitUntil(() => held.length === 2);
-  await Promise.all(held.map((release) => release()));
-  for (const each of [page, other]) await card(each, 'Four').getByText('Sent by').waitFor();
-  const refusals = async () =>
-    (await Promise.all([page, other].map((each) => each.getByRole('alert').allInnerTexts()))).flat();
-  await expect.poll(refusals).toEqual(['Somebody has dealt with this already.']);
+  for (const each of [page, other]) {
+    for (const subject of ['Four', 'Five'])
+      await card(each, subject)
+        .getByText(/look there before/)
+        .waitFor();
+    await each.getByRole('button', { name: /^Send all/ }).waitFor({ state: 'detached' });
+  }
+  isSilent = false;
+  await card(other, 'Four').getByRole('button', { name: 'Retry' }).click();
+  await card(page, 'Four').getByText('Sent by Editor').waitFor();
+  for (const each of [page, other]) expect(await each.getByRole('alert').allInnerTexts()).toEqual([]);
 
-  await prepare('Five');
-  await card(page, 'Five').getByRole('button', { name: 'Discard' }).click();
-  await card(other, 'Five').getByText('Discarded by Owner').waitFor();
-  expect(delivered).toEqual([
+  await prepare('Six');
+  await card(page, 'Six').getByRole('button', { name: 'Discard' }).click();
+  await card(other, 'Six').getByText('Discarded by Owner').waitFor();
+  expect(delivered.toSorted()).toEqual([
+    'Five to a@example.com',
+    'Four to a@example.com',
+    'Four to a@example.com',
     'One to b@example.com and c@example.com',
     'Three to a@example.com',
     'Two to a@example.com',
-    'Four to a@example.com',
   ]);
 });
