@@ -41,7 +41,7 @@ export function Connected({
         <SectionHeader
           icon={Plug}
           title="What your runs get"
-          description="What agents that work for you can use right now. Of each app that is your own connection, else one lent to you, else the team’s."
+          description="What agents that work for you can use right now. Of each app that is a connection lent to you, else your own, else the team’s."
         />
         {bundle?.bundle.length ? (
           <Panel className="flex flex-col gap-1.5 px-4 py-3">
