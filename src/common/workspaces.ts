@@ -94,6 +94,8 @@ export interface GithubStatus {
   login?: string;
   avatarUrl?: string;
   hint?: string;
+  /** GitHub has refused the token since it was stored. */
+  isRefused?: boolean;
   canManage: boolean;
   oauthAvailable: boolean;
   appAvailable: boolean;

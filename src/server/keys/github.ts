@@ -12,6 +12,7 @@ interface Connection {
   hint: string;
   login: string;
   avatar_url: string | null;
+  is_refused: number;
 }
 
 const connectionOf = ({ db }: ServerContext, orgId: string) =>
@@ -30,6 +31,12 @@ export function githubToken(ctx: ServerContext, orgId: string): string | null {
   return connection ? ctx.secrets.open(connection.sealed) : null;
 }
 
+/** Notes that GitHub refuses this token, and says whether that is news of the workspace's. */
+export const noteRefusedToken = (ctx: ServerContext, orgId: string, token: string): boolean =>
+  githubToken(ctx, orgId) === token &&
+  ctx.db.prepare('UPDATE github_connections SET is_refused = 1 WHERE org_id = ? AND is_refused = 0').run(orgId)
+    .changes > 0;
+
 /** Whose token that is. */
 export const githubLogin = (ctx: ServerContext, orgId: string): string | undefined => connectionOf(ctx, orgId)?.login;
 
@@ -41,6 +48,7 @@ export function githubStatus(ctx: ServerContext, workspace: Workspace): GithubSt
     connected: connection !== undefined,
     ...(connection && { login: connection.login, hint: connection.hint }),
     ...(connection?.avatar_url && { avatarUrl: connection.avatar_url }),
+    ...(connection?.is_refused && { isRefused: true }),
     canManage: isManager(workspace),
     oauthAvailable: ctx.config.githubOauth !== null,
     appAvailable,

@@ -41,3 +41,8 @@ export const keyMigrations = [
    ) STRICT;
    CREATE INDEX usage_of_org ON usage (org_id, at);`,
 ];
+
+export const keyAdditions = [
+  `-- Whether GitHub has refused the token since it was stored.
+   ALTER TABLE github_connections ADD COLUMN is_refused INTEGER NOT NULL DEFAULT 0;`,
+];

@@ -86,8 +86,8 @@ export function GithubConnectCard(props: Props) {
       }
       action={
         (status.connected || !status.appConnected) && (
-          <StatusPill dot tone={status.connected ? 'success' : 'muted'}>
-            {status.connected ? 'Connected' : 'Not connected'}
+          <StatusPill dot tone={status.isRefused ? 'danger' : status.connected ? 'success' : 'muted'}>
+            {status.isRefused ? 'Refused by GitHub' : status.connected ? 'Connected' : 'Not connected'}
           </StatusPill>
         )
       }
@@ -135,7 +135,7 @@ function AppRow({ status: { appConnected, appAccountLogin, appAvatarUrl, canMana
   );
 }
 
-function UserRow({ status: { login, avatarUrl, hint, canManage }, actions }: RowProps) {
+function UserRow({ status: { login, avatarUrl, hint, isRefused, canManage }, actions }: RowProps) {
   const tile = (
     <RowIcon>
       <GithubMark />
@@ -146,7 +146,10 @@ function UserRow({ status: { login, avatarUrl, hint, canManage }, actions }: Row
       icon={<Picture src={avatarUrl} className="size-8 rounded-full" fallback={tile} />}
       title={login ? `@${login}` : 'GitHub connected'}
       description={hint && <span className="font-mono">{hint}</span>}
-      below={actions.errorAt('user')}
+      below={
+        actions.errorAt('user') ||
+        (isRefused && <StatusLine error="Agents can’t use it until GitHub is connected again." />)
+      }
     >
       {canManage && (
         <Button variant="danger" disabled={actions.busy} onClick={actions.disconnectUser}>
