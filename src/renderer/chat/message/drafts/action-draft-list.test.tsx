@@ -140,7 +140,7 @@ test('"Send all" locks every card, goes on after a failure, and leaves out what 
     draft({ id: '3', kind: 'x', args: { text: 'x'.repeat(281) } }),
     draft({ id: '4', status: 'failed', attempts: 1, error: 'Post: No answer. Look there before you try again.' }),
   ];
-  render(<ActionDraftList drafts={drafts} canSend actions={actions} />);
+  const { rerender } = render(<ActionDraftList drafts={drafts} canSend actions={actions} />);
   screen.getByText('281/280');
   await userEvent.click(button('Send all (2)'));
   expect([button('Post').disabled, field('Post').readOnly, actions.send.mock.calls.length]).toEqual([true, true, 1]);
@@ -150,6 +150,11 @@ test('"Send all" locks every card, goes on after a failure, and leaves out what 
   screen.getByText('Failed to send');
   await userEvent.click(button('Retry'));
   expect(actions.send.mock.calls.slice(2)).toEqual([['4', {}, 1]]);
+
+  // The line was lost, and the request had arrived.
+  drafts[0] = draft({ id: '1', status: 'sent', attempts: 1 });
+  rerender(<ActionDraftList drafts={[...drafts]} canSend actions={actions} />);
+  expect(screen.queryByText('Failed to send')).toBeNull();
 });
 
 test('what can never be sent is still there to be read, copied and discarded', async () => {

@@ -38,6 +38,8 @@ interface Props {
 interface CardState {
   busy: boolean;
   error: string;
+  /** As they were when it failed. After another one the draft itself says how that went. */
+  attempts?: number;
 }
 
 /** By draft. */
@@ -80,7 +82,7 @@ export function ActionDraftList({ drafts, canSend, roomId, place, actions: given
       if (!isActionDraftOpen(answer.status) && isAsWanted) changeDraft(editsOf(draft), NO_EDITS, NO_EDITS);
       update(id, { busy: false });
     } catch (failure) {
-      update(id, { busy: false, error: failureText(failure, fallback) });
+      update(id, { busy: false, error: failureText(failure, fallback), attempts: draft.attempts });
     }
   };
   const send = (draft: Held) =>
@@ -148,8 +150,8 @@ function KeptCard({ editsKey, draft, busy, ...rest }: KeptCardProps) {
     <>
       <ActionDraftCard
         {...rest}
-        {...card}
         draft={draft}
+        error={card.attempts === draft.attempts ? card.error : ''}
         edits={useMemo(() => new Map(Object.entries(edits)), [edits])}
         onEdit={(field, text) => written.change((now) => ({ edits: { ...now.edits, [field]: text } }))}
         busy={busy || card.busy}
