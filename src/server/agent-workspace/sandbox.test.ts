@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import { makeRemote, makeRepo } from '../../main/worker/testing/git-fixture';
 import { hostedHome } from '../hosted/hosted';
+import { authorsOf } from '../runs/voices';
 import { startTestServer, type TestPerson, type TestServer } from '../testing/server';
 
 let home: StandInHome;
@@ -153,6 +154,7 @@ test('people sign the agent’s tool in, and bring what was said there into the 
     { agentId: agent, role: 'user', content: 'Really', senderName: 'Owner' },
     { agentId: agent, role: 'assistant', content: 'Yes, [redacted]' },
   ]);
+  expect(authorsOf(server.ctx.db, messages[1].id)).toEqual([owner.id]);
 });
 
 test('on Windows the sign-in is asked of npm’s command files', async () => {

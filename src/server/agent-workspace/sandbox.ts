@@ -14,6 +14,7 @@ import { requireActive, requireRoomRole } from '../rooms/room';
 import { runKeys, runsOnPlan } from '../rooms/run-keys';
 import { seatOf } from '../rooms/seat';
 import { addMessage } from '../runs/messages';
+import { voicesIn } from '../runs/voices';
 import { saidAfter } from './cli-conversations';
 
 export const terminalSyncMigration = `CREATE TABLE terminal_syncs (
@@ -113,15 +114,11 @@ export async function syncTerminal(
       .all(roomId, seat.id);
     const isNew = (at: number) => at > since && !runs.some(({ start, end }) => at >= start && at <= end + AFTER_RUN_MS);
     const added = said.filter(({ at }) => isNew(at));
+    const by = [person.id, ...voicesIn(db, seat).map(({ personId }) => personId)];
     for (const { role, text } of added) {
       const sender = { senderName: person.name, senderColor: avatarColor(person.id), senderUserId: person.id };
-      addMessage(ctx, {
-        roomId: roomId,
-        agentId: seat.id,
-        role,
-        content: redactText(text, secrets),
-        ...(role === 'user' ? sender : { status: 'done' }),
-      });
+      const whose = role === 'user' ? sender : { status: 'done' as const };
+      addMessage(ctx, { roomId, agentId: seat.id, role, content: redactText(text, secrets), ...whose }, { by });
     }
     const last = added.at(-1);
     if (last)
