@@ -195,7 +195,9 @@ test('a machine that goes away whenever it gets a job ready has a few more tries
     pauses.push(jobById(server.ctx.db, job.jobId)!.not_before);
     socket.disconnect().connect();
   });
-  const { error } = await job.end();
+  const { error, cause } = await job.end();
+  // A run that was lost is repeated for as long as it takes, or may have done something. Here none has begun.
+  expect(cause).toBe('other');
   expect(error).toMatch(
     /^The connection to \S+ broke off .* 5 times\. See to that computer’s network or choose another/,
   );

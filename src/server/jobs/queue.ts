@@ -1,7 +1,7 @@
 import type { ServerContext } from '../core/app';
 import { clockBack } from '../core/clock-back';
 import type { Database } from '../core/database';
-import { type Failure, forbidden } from '../core/failure';
+import { conflict, type Failure, forbidden } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { alarm } from '../core/timers';
 import { transaction } from '../core/transaction';
@@ -121,7 +121,7 @@ function prepareLater(ctx: ServerContext, job: JobRow): void {
   const what = `The connection to ${machineName(ctx, job.machine_id!)} broke off while the agent’s folder was made ready there`;
   if (cutOffs === MAX_CUT_OFFS) {
     const advice = 'See to that computer’s network or choose another place to run, then start again.';
-    failJob(ctx, job.id, new JobFailure('lost', `${what}, ${cutOffs} times. ${advice}`));
+    failJob(ctx, job.id, conflict(`${what}, ${cutOffs} times. ${advice}`));
     return;
   }
   const pause = jobPatience(ctx).retryMs * 5 ** cutOffs;

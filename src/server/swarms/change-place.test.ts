@@ -1,8 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Reply } from '../../../test/stub-github';
 import type { UserNotification } from '../../common/workspaces';
-import { readCache } from '../github/read-cache';
-import { pollPullRequests } from '../issues/follow-pulls';
 import { openJobsOf } from '../jobs/job';
 import { isFromAfar } from '../jobs/place-row';
 import { returnPatience } from '../machines/link';
@@ -249,14 +247,16 @@ test.each([
   ['opens another pull request once people have merged the first', 'merged', 2],
   ['leaves it to people once they have closed the first', 'closed', 1],
 ] as const)('a swarm that goes on %s', async (_, state, pulls) => {
-  const { github, server } = world;
+  const { github } = world;
   const repository = `team/${state}`;
-  const { person, machine } = await colleague(state);
-  let commits = 0;
+  const { person, machine } = await colleague(`team-${state}`);
+  let work = 'Built.';
+  let pushedWork = '';
   machine.socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
-    github.commitFiles(repository, branch, { b: String(++commits) });
-    const sha = github.headOf(repository, branch);
-    machine.socket.emit('worker:git-finalized', { requestId, pushed: true, branch, sha });
+    const pushed = work !== pushedWork;
+    if (pushed) github.commitFiles(repository, branch, { b: work });
+    pushedWork = work;
+    machine.socket.emit('worker:git-finalized', { requestId, pushed, branch, sha: github.headOf(repository, branch) });
   });
   const { swarm, smith } = await builtBy(person, machine, repository, 'integrator');
   await smith.end();
@@ -264,13 +264,21 @@ test.each([
   const [first] = opened();
   if (state === 'merged') github.mergePull(first!, 'squash', 'colleague');
   else first!.state = state;
-  readCache(server.ctx).expire();
-  await pollPullRequests(server.ctx);
-  const lead = await swarm.next();
-  await lead.task('Build more', { roleHint: 'integrator' });
-  await lead.end();
-  const more = await swarm.next('smith');
-  await more.complete();
+
+  async function goOn(...cycles: string[]) {
+    const lead = await swarm.next();
+    await lead.task('Go on', { roleHint: 'integrator' });
+    await lead.end();
+    for (const each of cycles) {
+      work = each;
+      await (await swarm.next('smith')).end();
+    }
+    await (await swarm.next('smith')).complete();
+  }
+  await goOn();
+  expect(opened()).toHaveLength(1);
+  // What ends a task needn't be what has changed something.
+  await goOn('More.', 'Even more.');
   expect(opened()).toHaveLength(pulls);
   const { items } = (await person.call<{ items: UserNotification[] }>('GET', '/notifications')).body;
   const asked = items.filter(({ title }) => title.startsWith('In no pull request'));

@@ -4,6 +4,7 @@ import { beginning, oneLine, shorten, withoutMiddle } from '../../common/shorten
 import { isActiveSwarmStatus, isTerminalSwarmStatus, MAX_SWARM_TEXT_LENGTH } from '../../common/swarms';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { pullStateOf } from '../github/opened-pulls';
 import { type JobRow, openJobsOf } from '../jobs/job';
 import type { JobEnd } from '../jobs/owner';
 import { releasePlaces } from '../jobs/place';
@@ -15,9 +16,8 @@ import { postQuietly } from './board';
 import { swarmClock } from './clock';
 import { costOf, runSize } from './cost';
 import { type CycleRow, completionOf, updateCycle } from './cycle';
-import { addSwarmEvent } from './event';
+import { addSwarmEvent, eventsOf } from './event';
 import { ledgerOf } from './ledger';
-import { isPullClosed } from './outside-push';
 import { dueTurns, MAX_BACKOFF_MS } from './schedule';
 import { loadState, obstacleOf } from './state';
 import { endSwarm, notifyFollowers, pauseSwarm } from './status';
@@ -133,12 +133,18 @@ function recordDelivery(ctx: ServerContext, cycle: CycleRow, { branch }: JobRow,
     postQuietly(db, swarm.id, null, { channel: 'decisions', kind: 'decision', bodyMd });
     addSwarmEvent(db, swarm.id, 'pull_request_opened', end.prUrl, agent.id);
   }
-  if (end.hasChanges && cycle.completion && agent.role === 'integrator' && isPullClosed(db, swarm)) {
-    const bodyMd = `Somebody has closed ${swarm.pr_url}, so what is new on \`${branch}\` is in no pull request. Open that one again on GitHub if it is to be merged.`;
-    postQuietly(db, swarm.id, null, { channel: 'questions', kind: 'question', bodyMd });
-    addSwarmEvent(db, swarm.id, 'pull_request_closed', bodyMd, agent.id);
-    notifyFollowers(ctx, swarm, 'review', 'In no pull request', bodyMd);
-  }
+  const isLeftOut = end.hasChanges && agent.role === 'integrator' && pullStateOf(db, swarm.pr_url ?? '') === 'closed';
+  if (isLeftOut) tellOfClosedPull(ctx, swarm, agent, branch!);
+}
+
+/** Once for each. */
+function tellOfClosedPull(ctx: ServerContext, swarm: SwarmRow, agent: AgentRow, branch: string): void {
+  const { db } = ctx;
+  const bodyMd = `Somebody has closed ${swarm.pr_url}, so what is new on \`${branch}\` is in no pull request. Open that one again on GitHub, or another, if it is to be merged.`;
+  if (eventsOf(db, swarm.id).some(({ message }) => message === bodyMd)) return;
+  postQuietly(db, swarm.id, null, { channel: 'questions', kind: 'question', bodyMd });
+  addSwarmEvent(db, swarm.id, 'pull_request_closed', bodyMd, agent.id);
+  notifyFollowers(ctx, swarm, 'review', 'In no pull request', bodyMd);
 }
 
 function endWell(ctx: ServerContext, agent: AgentRow, cycle: CycleRow): void {
