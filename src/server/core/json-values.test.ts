@@ -48,4 +48,5 @@ test('a long key is found wherever the text is cut, and a long value is none', (
     expect([text.slice(0, cut), text.slice(cut)].map(counter()).at(-1)).toBe(true);
   }
   expect(counter()(`{"a":"${long}","b":0}`)).toBe(false);
+  expect(counter()(`data: {"a":["${long}"]}\n\nevent: message\n`)).toBe(false);
 });
