@@ -421,6 +421,21 @@ test('a text that waits beside another one goes too, once it has arrived after a
   expect(getDraft('mia:chat', start)).toMatchObject({ text: 'Typed on', waiting: [{ text: 'b' }] });
 });
 
+test('a text that one of its agents has is left for the others', async () => {
+  const { changeDraft, getDraft, settleDoubts } = await openWindow();
+  const start = { text: '', meant: [] as object[], agentHasIt: false, notes: [] as object[] };
+  const [toB, toC] = [{ id: 'b' }, { id: 'c' }];
+  const written = { text: '@b, ask @c', meant: [toB, toC] };
+  const notes = [{ sent: { ids: ['1', '2', '3'], to: ['a', 'b', 'c'], written } }];
+  changeDraft('mia:chat', start, { ...written, notes });
+  settleDoubts(['2'], ['1', '2', '3']);
+  const left = { text: written.text, meant: [{ ...toB, hasIt: true }, toC] };
+  expect(getDraft('mia:chat', start)).toMatchObject({ ...left, agentHasIt: false });
+  changeDraft('mia:chat', start, { ...written, notes });
+  settleDoubts(['1', '2'], ['1', '2', '3']);
+  expect(getDraft('mia:chat', start)).toMatchObject({ ...left, agentHasIt: true });
+});
+
 test('answers on a card that have arrived after all go too, chosen and typed ones side by side', async () => {
   const { changeDraft, getDraft, settleDoubts, useIdsInDoubt } = await openWindow();
   const start = { chosen: [] as (string[] | null)[], typed: [] as (string | null)[], notes: [] as object[] };

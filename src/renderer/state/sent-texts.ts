@@ -8,6 +8,8 @@ import { heldEntries, setEntry, subscribeToDrafts } from './stored-drafts';
 
 export interface SentText {
   ids: readonly string[];
+  /** The agent that each of them went to. */
+  to?: readonly (string | undefined)[];
   written: object;
   /** The server hasn't all of them. */
   isMissing?: true;
@@ -49,6 +51,16 @@ export function useIdsInDoubt(): string {
   );
 }
 
+/** What changes beside a text that these agents have, and that is left for others. Whom it doesn't mention, its thread is with. */
+function forOthers(written: Written, agentIds: readonly unknown[]): Written {
+  const meant = listIn(written, 'meant') as { id: string }[];
+  const isOfThread = agentIds.some((agentId) => !meant.some(({ id }) => id === agentId));
+  return {
+    meant: meant.map((each) => (agentIds.includes(each.id) ? { ...each, hasIt: true } : each)),
+    ...(isOfThread && { agentHasIt: true }),
+  };
+}
+
 /** What is left of a text after the server's answer; null when that is nothing. */
 function settled(written: Written, found: readonly string[], asked: readonly string[]): Written | null {
   const { waiting: _, ...own } = written;
@@ -58,9 +70,14 @@ function settled(written: Written, found: readonly string[], asked: readonly str
     const { sent } = note;
     if (!left || !sent?.ids.every((id) => asked.includes(id))) continue;
     const missing = { ...note, sent: { ...sent, isMissing: true } };
+    const haveIt = sent.to?.filter((_, at) => found.includes(sent.ids[at]!)) ?? [];
     left = sent.ids.every((id) => found.includes(id))
       ? writtenSince(left, { ...sent.written, notes: [note] })
-      : { ...left, notes: listIn(left, 'notes').map((each) => (isEqual(each, note) ? missing : each)) };
+      : {
+          ...left,
+          ...(haveIt.length > 0 && forOthers(left, haveIt)),
+          notes: listIn(left, 'notes').map((each) => (isEqual(each, note) ? missing : each)),
+        };
   }
   return left && Object.keys(left).length > 0 ? left : null;
 }

@@ -79,7 +79,7 @@ export function sendCommands(
 
   /** Lies beside what is back. Without a reason its writer has left while it was on its way. */
   function noteOn({ messages, reason, isInDoubt }: Returned, written: object): ReturnNote {
-    const sent = { ids: messages.map(({ id }) => id), written };
+    const sent = { ids: messages.map(({ id }) => id), to: messages.map(({ agentId }) => agentId), written };
     if (!reason) return noteOnTheWay(getView(), sent);
     // What was refused isn't there. Sent once more as it was, it joins those copies that are.
     return {
@@ -148,7 +148,7 @@ export function sendCommands(
       const isAlone = back.reason !== undefined && isEmpty(now);
       return isAlone || (isForChat && !now.text.includes('@')) ? returned : apart(returned);
     };
-    deliver(key, sent, messages, onBack, { waits: !isForChat });
+    deliver(key, restOf(sent, messages, messages), messages, onBack, { waits: !isForChat });
     for (const { agentId = chat } of messages) {
       if (agentId === chat || !getView().splitActive) continue;
       // Whoever hands work on sees who has it, and writes on where they are.
