@@ -343,8 +343,10 @@ export const PloveInput = memo(function PloveInput({
         />
       )}
       <WaitingTexts
+        key={`waiting ${key}`}
         draftKey={key}
         texts={waiting}
+        written={text}
         options={mentionOptions}
         isMarkdown={enableFormatting}
         onTaken={() => prompt.current?.focus()}

@@ -397,6 +397,22 @@ test('the @ menu offers Ardix only where it will be asked', async () => {
   expect([offered('@')[0], offered('Who decided this, @')]).toEqual(['ArdixTeam brain', ['Scout']]);
 });
 
+test('a text that waits can be discarded, and is there again with Undo until its writer writes on', async () => {
+  const key = draftKey('me', roomId, 'Bolt');
+  const waiting = ['First', 'Second'].map((text) => ({ ...getRoomDraft(key), text }));
+  changeRoomDraft(key, () => ({ text: 'Now this', waiting }));
+  await enterBoltsChat();
+  const press = (name: string) => fireEvent.click(screen.getAllByRole('button', { name })[0]!);
+  const left = () => getRoomDraft(key).waiting.map(({ text }) => text);
+  press('Discard');
+  expect(left()).toEqual(['Second']);
+  press('Undo');
+  expect(left()).toEqual(['Second', 'First']);
+  press('Discard');
+  fireEvent.change(screen.getByLabelText('Message the agent'), { target: { value: 'Now this too' } });
+  expect([left(), screen.queryByText('Undo')]).toEqual([['First'], null]);
+});
+
 test('each agent’s failure stands in its own chat', async () => {
   enter({ agents: ['Bolt', 'Scout', 'Patch'].map((id) => mine(id)) });
   await screen.findAllByLabelText('Open Bolt');
