@@ -71,8 +71,8 @@ const type = (text: string) => page.keyboard.type(text);
 /** Once it is there, the writer's window has heard of all that was done before. */
 const heardOf = (name: string) => page.getByText(name).first().waitFor({ state: 'attached' });
 
-const addAgent = async (label: string, machineId = machine.id): Promise<string> =>
-  (await call('POST', `/rooms/${roomId}/agents`, { ...NEW_AGENT, label, machineId })).id;
+const addAgent = async (label: string, machineId = machine.id, room = roomId): Promise<string> =>
+  (await call('POST', `/rooms/${room}/agents`, { ...NEW_AGENT, label, machineId })).id;
 async function rename(from: string, to: string): Promise<void> {
   const agents = other.locator('[data-section=agents]');
   await agents.getByRole('button', { name: from, exact: true }).click();
@@ -366,10 +366,11 @@ it.each(['Wall', 'chat'])(
 
 it('what a closed laptop has missed of a post goes to its agent alone, and nothing else that was written since', async () => {
   const [computer, laptop] = [await playMachine('computer'), await playMachine('closed')];
-  const agentIds = [await addAgent('Ada', computer.id), await addAgent('Sol', laptop.id)];
+  const room = (await call('POST', '/rooms', { name: 'Mails', orgId })).id;
+  const agentIds = [await addAgent('Ada', computer.id, room), await addAgent('Sol', laptop.id, room)];
   laptop.socket.disconnect();
-  await showPage(page, `/room/${roomId}`);
-  await page.evaluate(`localStorage.setItem('plove:roomView:${roomId}', '{"viewMode":"tabs"}')`);
+  await showPage(page, `/room/${room}`);
+  await page.evaluate(`localStorage.setItem('plove:roomView:${room}', '{"viewMode":"tabs"}')`);
   await page.reload();
   await composer(page).click();
   const started = computer.nextPrompt();
@@ -399,7 +400,7 @@ it('what a closed laptop has missed of a post goes to its agent alone, and nothi
   await posts.filter({ hasText: 'Dear all' }).getByRole('button', { name: 'Reply in thread' }).click();
   const thread = page.getByRole('complementary', { name: 'Thread' });
   expect(await thread.getByLabel('Also send to Ada').isChecked()).toBe(true);
-  await call('POST', `/rooms/${roomId}/agents/${agentIds[0]}/stop`);
+  await call('POST', `/rooms/${room}/agents/${agentIds[0]}/stop`);
   const isAlsoTo = thread.getByLabel('Also send to Ada, who was stopped');
   await isAlsoTo.waitFor();
   expect(await isAlsoTo.isChecked()).toBe(false);
