@@ -35,6 +35,12 @@ it('takes the last message as the answer, however short', () => {
   ]);
 });
 
+it('names its conversation only once that takes the prompt in', () => {
+  const named = { type: 'thread.started', thread_id: 't1' };
+  expect(read(named)).toEqual([]);
+  expect(read(named, { type: 'turn.started' })).toEqual([{ kind: 'session', sessionId: 't1' }]);
+});
+
 describe('what a call says at its end', () => {
   const run = (fields: object) => item('completed', 'command_execution', { command: 'ls', ...fields });
   const mcp = (fields: object) => item('completed', 'mcp_tool_call', { server: 'sentry', tool: 'find', ...fields });
