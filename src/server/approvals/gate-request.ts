@@ -9,7 +9,7 @@ export const gateRequest = z.object({
   /** The same whenever this call asks again after a lost connection. Older workers ask once. */
   questionId: z.string().min(1).max(100).optional(),
   /** By which the tool knows this call. */
-  callId: z.string().max(200).optional(),
+  callId: z.string().max(200).optional().catch(undefined),
   /** Only the machine knows its folders and links. Older workers leave it out. */
   machine: z
     .object({
