@@ -199,6 +199,24 @@ it(
   }),
 );
 
+it(
+  'a command that is stopped midway is shown, and its card doesn’t say that it is done',
+  withEachTool(async (tool) => {
+    const { agentId, folder, roomId, window } = await openSession(tool, 'all');
+    model.play([{ shell: 'touch begun; sleep 600' }, 'Done.']);
+    await window.begin(agentId, 'Take your time');
+    await vi.waitUntil(() => has('begun')(folder) && window.messages.some(({ role }) => role === 'tool'));
+    await owner.call('POST', `/rooms/${roomId}/abort`);
+    await vi.waitUntil(() => window.statuses[agentId] === 'idle');
+    const [row] = window.messages.filter(({ role }) => role === 'tool');
+    expect(row, tool).toMatchObject({ status: 'error', content: 'touch begun; sleep 600' });
+    expect(
+      window.messages.flatMap(({ approval }) => approval?.reason ?? []),
+      tool,
+    ).toHaveLength(1);
+  }),
+);
+
 const UNTIL_HELPED = 'for n in $(seq 100); do [ -e new.txt ] && sleep 1 && break; sleep 0.2; done';
 
 it(

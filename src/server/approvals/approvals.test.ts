@@ -1,6 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { RoomMember } from '../../common/rooms';
-import type { RunPromptPayload } from '../../common/worker';
+import type { AgentEvent, RunPromptPayload } from '../../common/worker';
 import { EMPTY_GIT } from '../testing/empty-git';
 import { toolClientOf } from '../testing/integrations';
 import { enter, NEW_AGENT, type PlayedMachine, playAgents, type TestWindow } from '../testing/room';
@@ -110,17 +110,24 @@ test('an edit waits until somebody decides; the first decision counts', async ()
   expect((await owner.call('GET', '/notifications')).body.unread).toBe(0);
 });
 
-test('a call that was allowed, and that its tool refuses all the same, says so', async () => {
-  const run = await start();
-  const answer = ask(run, 'Bash', { command: 'make deploy' }, undefined, undefined, 'call-1');
-  const { id } = await pending();
-  host.socket.emit('tool-approval-decision', id, true, null);
-  expect(await answer).toMatchObject({ allow: true });
+describe('a call that was allowed says so when it is not done all the same', () => {
   const call = { callId: 'call-1', name: 'Bash', detail: 'make deploy' };
   const reason = 'Its own rules forbid that.';
-  machine.say(run, { kind: 'tool_start', ...call }, { kind: 'tool_done', ...call, isError: true, notDone: reason });
-  const card = () => member.messages.find(({ approval }) => approval?.id === id)?.approval;
-  await vi.waitFor(() => expect(card()).toMatchObject({ status: 'approved', reason }));
+  const refused: AgentEvent = { kind: 'tool_done', ...call, isError: true, notDone: reason };
+  const cutOff: AgentEvent = { kind: 'error', message: 'Gone' };
+  test.each<[string, AgentEvent, string]>([
+    ['its tool refuses it', refused, reason],
+    ['its run ends before', cutOff, 'The agent’s work ended before this was done.'],
+  ])('%s', async (_, end, told) => {
+    const run = await start();
+    const answer = ask(run, 'Bash', { command: 'make deploy' }, undefined, undefined, 'call-1');
+    const { id } = await pending();
+    host.socket.emit('tool-approval-decision', id, true, null);
+    expect(await answer).toMatchObject({ allow: true });
+    machine.say(run, { kind: 'tool_start', ...call }, end);
+    const card = () => member.messages.find(({ approval }) => approval?.id === id)?.approval;
+    await vi.waitFor(() => expect(card()).toMatchObject({ status: 'approved', reason: told }));
+  });
 });
 
 test('the line of a call that waits is kept open', async () => {

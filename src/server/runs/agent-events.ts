@@ -12,7 +12,7 @@ import { type LiveRun, liveRunOn } from './live-run';
 import { newMessageId } from './messages';
 import { latestRunOf, type RunEnd, runById, runOrigins } from './run';
 import { acknowledge, applyChange, endRun, runTransaction, saveProgress, scheduleBatch } from './save-run';
-import { transcribe } from './transcribe';
+import { openCalls, transcribe } from './transcribe';
 
 /** Takes in what the agents on all machines do. */
 export function receiveAgentEvents(ctx: ServerContext): void {
@@ -89,7 +89,8 @@ function onAgentEvent(ctx: ServerContext, run: LiveRun, event: AgentEvent): void
       origin?.onEvent(row, { kind: 'activity', text: activityLine(event), task });
     }
     // Until its next call the agent thinks, and people must not read that it still does the last one.
-    if (event.kind === 'tool_done' && !hasOpenCall(run)) origin?.onEvent(row, { kind: 'activity', text: '' });
+    if (event.kind === 'tool_done' && openCalls(run.transcript).length === 0)
+      origin?.onEvent(row, { kind: 'activity', text: '' });
     if (event.kind === 'tool_done' && event.notDone) {
       origin?.onEvent(row, { kind: 'not-done', callId: event.callId, reason: shorten(event.notDone, 300) });
     }
@@ -116,8 +117,6 @@ const endOf = (event: Extract<AgentEvent, { kind: 'done' | 'error' }>): RunEnd =
   event.kind === 'done'
     ? { kind: 'end', outcome: 'done', result: event.result, usage: event.usage }
     : { kind: 'end', outcome: 'failed', error: event.message, code: event.code, usage: event.usage };
-
-const hasOpenCall = ({ transcript }: LiveRun) => [...transcript.calls.values()].some(({ isOpen }) => isOpen);
 
 /** One line about a call, for where people see what an agent is doing. */
 function activityLine({ name, detail }: { name: string; detail: string }): string {

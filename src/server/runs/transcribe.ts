@@ -95,6 +95,10 @@ export function transcribe(transcript: Transcript, event: AgentEvent, newId: () 
   }
 }
 
+/** The ids of the calls that have begun and not ended. */
+export const openCalls = ({ calls }: Transcript): string[] =>
+  [...calls].flatMap(([callId, { isOpen }]) => (isOpen ? callId : []));
+
 /** Gives everything that still streams its last state; calls without an end take the status of the run's. */
 export function closeAll(transcript: Transcript, status: 'done' | 'error'): MessageChange[] {
   const changes = closeReply(transcript);
