@@ -82,7 +82,11 @@ const directive = z.object({
 export type SwarmDirective = z.output<typeof directive>;
 
 const action = { body: z.object({}), answer: answer<SwarmSnapshot>() };
-const decision = { body: z.object({ note: text.default('') }), answer: answer<SwarmSnapshot>() };
+const decisionInput = z.object({ note: text.default(''), ...editedFrom });
+/** `editedFrom` names the proposal that was on screen. */
+export type SwarmDecision = z.input<typeof decisionInput>;
+export type ParsedSwarmDecision = z.output<typeof decisionInput>;
+const decision = { body: decisionInput, answer: answer<SwarmSnapshot>() };
 
 /** Of GET /swarms/:id/export, which answers a zip file. */
 export const swarmExportQuery = z.object({ scope: z.enum(['full', 'artifacts']).default('full') });

@@ -1,4 +1,11 @@
-import type { SwarmDirective, SwarmInput, SwarmPatch, SwarmPlace, swarmEndpoints } from '../../common/api/swarms';
+import type {
+  SwarmDecision,
+  SwarmDirective,
+  SwarmInput,
+  SwarmPatch,
+  SwarmPlace,
+  swarmEndpoints,
+} from '../../common/api/swarms';
 import type { SwarmAction, SwarmExportScope } from '../../common/swarms';
 import { readLargeJson } from '../lib/read-large-json';
 import { saveResponse } from '../lib/save-blob';
@@ -23,8 +30,8 @@ export const updateSwarm = (id: string, body: SwarmPatch) =>
 export const deleteSwarm = (id: string) =>
   call('DELETE /swarms/:id', { params: { id }, fallback: 'Failed to delete swarm' });
 
-/** The note goes with "approve" and "reject". */
-export const swarmAction = (id: string, action: SwarmAction, body: { note?: string } = {}) =>
+/** The body goes with "approve" and "reject". */
+export const swarmAction = (id: string, action: SwarmAction, body: SwarmDecision = {}) =>
   call(`POST /swarms/:id/${action}` as 'POST /swarms/:id/approve', {
     params: { id },
     body,

@@ -1,7 +1,14 @@
 /** What people do to a swarm. */
 
-import type { ParsedSwarmInput, ParsedSwarmPlace, SwarmDirective, SwarmPatch } from '../../common/api/swarms';
+import type {
+  ParsedSwarmDecision,
+  ParsedSwarmInput,
+  ParsedSwarmPlace,
+  SwarmDirective,
+  SwarmPatch,
+} from '../../common/api/swarms';
 import { HOUR_MS } from '../../common/durations';
+import { hasChangedSince } from '../../common/fingerprint';
 import { shorten } from '../../common/shorten';
 import {
   canDeleteSwarm,
@@ -166,21 +173,32 @@ export const stopSwarm = action({ done: 'stopped', from: canStopSwarm, leavesPla
 });
 
 const decision = (done: string, deed: string, event: string, status: SwarmStatus, changes: Partial<SwarmRow>) =>
-  action({ done, from: (from) => from === 'awaiting_approval' }, (ctx, person, swarm, note: string) => {
-    const { db } = ctx;
-    continueSwarm(ctx, swarm, status);
-    updateSwarm(db, swarm.id, changes);
-    addSwarmEvent(db, swarm.id, event, `By ${person.name}`);
-    const bodyMd = `I ${deed}.\n\n${note}`.trim();
-    postAsPerson(db, swarm.id, person.name, deed, { channel: 'decisions', kind: 'decision', bodyMd });
-  });
+  action(
+    { done, from: (from) => from === 'awaiting_approval' },
+    (ctx, person, swarm, { note, editedFrom }: ParsedSwarmDecision) => {
+      const { db } = ctx;
+      if (hasChangedSince(swarmRecord(db, swarm.id), editedFrom)) {
+        throw conflict('The swarm proposes another build by now. Read that first.');
+      }
+      continueSwarm(ctx, swarm, status);
+      updateSwarm(db, swarm.id, changes);
+      addSwarmEvent(db, swarm.id, event, `By ${person.name}`);
+      const bodyMd = `I ${deed}.\n\n${note}`.trim();
+      postAsPerson(db, swarm.id, person.name, deed, { channel: 'decisions', kind: 'decision', bodyMd });
+    },
+  );
 
 const approve = decision('approved', 'approved the build', 'build_approved', 'building', {
   phase: 'build',
 });
 
 /** Refuses while its repository is out of reach: better than after hours of work that can't be pushed. */
-export async function approveBuild(ctx: ServerContext, person: Person, swarm: SwarmRow, note: string): Promise<void> {
+export async function approveBuild(
+  ctx: ServerContext,
+  person: Person,
+  swarm: SwarmRow,
+  input: ParsedSwarmDecision,
+): Promise<void> {
   const { id, org_id: orgId, repo_url: url, starting_ref: ref } = swarm;
   if (url && swarm.status === 'awaiting_approval' && canEditSwarm(ctx.db, person, swarm)) {
     await workspaceRepository(ctx, orgId, url)
@@ -191,7 +209,7 @@ export async function approveBuild(ctx: ServerContext, person: Person, swarm: Sw
         if (!(error instanceof GithubAway)) throw conflict(`${error.message} ${way}`);
       });
   }
-  approve(ctx, person, swarmFor(ctx.db, person, id), note);
+  approve(ctx, person, swarmFor(ctx.db, person, id), input);
 }
 
 export const rejectBuild = decision(

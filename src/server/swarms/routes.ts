@@ -49,10 +49,10 @@ export function swarmRoutes(api: App, ctx: ServerContext): void {
     'POST /swarms/:id/resume': (call) => act(call, resumeSwarm, undefined),
     'POST /swarms/:id/stop': (call) => act(call, stopSwarm, undefined),
     'POST /swarms/:id/approve': async ({ person, params, body }) => {
-      await approveBuild(ctx, person, swarmFor(db, person, params.id), body.note);
+      await approveBuild(ctx, person, swarmFor(db, person, params.id), body);
       return snapshotFor(person, params.id);
     },
-    'POST /swarms/:id/reject': (call) => act(call, rejectBuild, call.body.note),
+    'POST /swarms/:id/reject': (call) => act(call, rejectBuild, call.body),
     'POST /swarms/:id/place': (call) => act(call, moveSwarm, call.body),
     'POST /swarms/:id/directives': ({ person, params, body }) =>
       postDirective(ctx, person, swarmFor(db, person, params.id), body),

@@ -293,7 +293,7 @@ describe('the page of a swarm', () => {
     await press('Approve build');
     const reject = serve('POST /swarms/s1/reject', snapshot({ status: 'awaiting_approval' }));
     await press('Keep researching');
-    expect(reject).toHaveBeenCalledWith({ note: 'Measure first.' });
+    expect(reject).toHaveBeenCalledWith({ note: 'Measure first.', editedFrom: { approvalNote: expect.any(String) } });
     expect(typed('Note for the swarm')).toBe('');
     type('Note for the swarm', 'And then cheaply.');
     // A colleague is faster.

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { fingerprint } from '../../../common/fingerprint';
 import { type PlayedCycle, type SwarmWorld, startSwarmWorld, type TestSwarm } from '../../testing/swarms';
 import { updateSwarm } from '../swarm';
 
@@ -180,7 +181,12 @@ test('a declined build needs another task, and an approved one its pull request;
   await swarm.act('reject', { note: 'And the cost?' });
   expect(await lead.refused('request_phase_change', summary)).toContain('no task was done since');
   await (await hire('researcher')).complete();
-  await lead.call('request_phase_change', summary);
+  await lead.call('request_phase_change', { summaryMd: 'Rewrite it.' });
+  // From a page that still shows the one before.
+  expect(await swarm.act('approve', { editedFrom: { approvalNote: fingerprint('Add a cache.') } })).toMatchObject({
+    status: 409,
+    body: { error: expect.stringContaining('another build') },
+  });
   await swarm.act('pause');
   expect((await swarm.act('resume')).body.swarm.status).toBe('awaiting_approval');
   expect((await swarm.act('approve')).body.swarm).toMatchObject({ status: 'building', phase: 'build' });

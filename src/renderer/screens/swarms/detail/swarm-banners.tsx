@@ -1,5 +1,5 @@
 import { CirclePause, CircleStop, MonitorOff, ShieldCheck } from 'lucide-react';
-import { editOf } from '../../../../common/fingerprint';
+import { editOf, fingerprintsOf } from '../../../../common/fingerprint';
 import { repoLabel } from '../../../../common/github-repo';
 import {
   isActiveSwarmStatus,
@@ -87,7 +87,8 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
   const note = draft.value.text;
   const isBusy = controls.busy.length > 0;
   const decide = async (action: 'approve' | 'reject') => {
-    if (await controls.act(action, { note })) draft.saved({ text: note });
+    if (await controls.act(action, { note, editedFrom: fingerprintsOf(swarm, ['approvalNote']) }))
+      draft.saved({ text: note });
   };
   return (
     <section aria-label="Build phase approval" className={cn(CARD, 'flex flex-col gap-3 border-warning-line p-4')}>

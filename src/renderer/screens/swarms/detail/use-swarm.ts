@@ -1,4 +1,4 @@
-import type { SwarmPlace } from '../../../../common/api/swarms';
+import type { SwarmDecision, SwarmPlace } from '../../../../common/api/swarms';
 import {
   isActiveSwarmStatus,
   isTerminalSwarmStatus,
@@ -41,7 +41,7 @@ export function useSwarm(id: string) {
     return succeeded;
   }
   const show = (answer: SwarmSnapshot) => resource.update((shown) => keepUnchanged(shown, answer));
-  const act = (action: SwarmAction, body?: { note: string }) => run(action, () => swarmAction(id, action, body), show);
+  const act = (action: SwarmAction, body?: SwarmDecision) => run(action, () => swarmAction(id, action, body), show);
 
   const stop = async () => {
     const text = 'Running agents are cancelled and it cannot be resumed.';
