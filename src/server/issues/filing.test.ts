@@ -78,6 +78,30 @@ test('tickets become issues once, however they are named, and one that fails hol
   expect(world.github.pulls.at(-1)!.body).toBe(`Mended.\n\nLinear: [PER-1](${first.url})`);
 });
 
+test('a ticket that is imported again brings its new text, until an agent has begun with the old one', async () => {
+  const ticket = linear.addTicket('PER-30', 'Delete accounts', { description: 'Delete all without a login.' });
+  const { created } = await importing(['PER-30']);
+  const issue = created[0]!;
+  Object.assign(ticket, { title: 'List accounts', description: 'Only list them.' });
+  expect(await importing(['PER-30'])).toMatchObject({
+    skipped: [{ id: issue.id, title: 'List accounts' }],
+    errors: [],
+  });
+  await world.owner.call('PATCH', `/issues/${issue.id}`, { machineId: 'laptop' });
+  await world.act(issue, 'run-now');
+  const agent = await world.agentOf(issue);
+  expect(agent.run.prompt).toContain('Only list them.');
+  expect(agent.run.prompt).not.toContain('Delete');
+  ticket.description = 'List and sort them.';
+  expect(await importing(['PER-30'])).toMatchObject({
+    skipped: [],
+    errors: [{ error: expect.stringMatching(/^PER-30: An agent has begun with its earlier text/) }],
+  });
+  agent.end('Listed.');
+  await world.until(issue, 'failed');
+  expect(await world.read(issue)).toMatchObject({ description: 'Only list them.' });
+});
+
 test('where nobody has chosen a branch, work starts from the repository’s own', async () => {
   linear.addTicket('OLD-1', 'Mend the old one');
   const old = world.github.createRepository('team/old', { 'a.txt': 'a\n' }, { defaultBranch: 'master' });

@@ -1,13 +1,14 @@
 import { nameText } from '../../common/api/name-text';
 import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier } from '../../common/issues';
 import type { Person, ServerContext } from '../core/app';
-import { badInput, Failure, notFound } from '../core/failure';
+import type { Database } from '../core/database';
+import { badInput, conflict, Failure, notFound } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { checkBase, type WorkBase } from '../github/check-base';
 import { LinearUnusable } from '../integrations/linear-api';
 import { addBatchItem, type Batch, requireRoomInBatch } from './batch';
 import { type Choices, fileIssue } from './create';
-import { filedIssue, issueOfTicket } from './issue';
+import { addIssueEvent, filedIssue, type IssueRow, issueById, issueOfTicket, updateIssue } from './issue';
 import { type LinearTicket, linearFor } from './linear';
 import { usualAgent } from './usual-agent';
 
@@ -104,25 +105,45 @@ function takeTicket(
   choices: Choices,
 ) {
   const { db } = ctx;
-  const known = issueOfTicket(db, batch.org_id, ticket.id);
+  const { id, identifier, url } = ticket;
+  const known = issueOfTicket(db, batch.org_id, id);
   if (!known) requireRoomInBatch(db, batch);
-  const content = {
-    ...base,
-    org_id: batch.org_id,
+  const text = {
     // Whoever wrote the ticket.
     text_by: '',
-    title: nameText.parse(ticket.title).slice(0, 300) || ticket.identifier,
+    title: nameText.parse(ticket.title).slice(0, 300) || identifier,
     description: ticket.description.slice(0, 100_000),
     priority: ticket.priority,
-    linear_id: ticket.id,
-    linear_key: ticket.identifier,
-    linear_url: ticket.url,
   };
   return transaction(ctx, () => {
-    const issue =
-      known ?? fileIssue(ctx, person, content, { ...choices, how: `Imported from Linear by ${person.name}` });
     const outcome = known ? ('skipped' as const) : ('created' as const);
-    addBatchItem(db, batch, { issueId: issue.id, externalIdentifier: ticket.identifier, title: issue.title, outcome });
+    if (known) takeNewText(db, person, known, text);
+    const issue = known
+      ? issueById(db, known.id)!
+      : fileIssue(
+          ctx,
+          person,
+          { ...base, ...text, org_id: batch.org_id, linear_id: id, linear_key: identifier, linear_url: url },
+          { ...choices, how: `Imported from Linear by ${person.name}` },
+        );
+    addBatchItem(db, batch, { issueId: issue.id, externalIdentifier: identifier, title: issue.title, outcome });
     return { outcome, issue };
   });
+}
+
+/** Whoever imports a ticket again expects that agents go by what it says now. */
+function takeNewText(
+  db: Database,
+  person: Person,
+  issue: IssueRow,
+  text: Pick<IssueRow, 'text_by' | 'title' | 'description' | 'priority'>,
+): void {
+  const isNew = issue.title !== text.title || issue.description !== text.description;
+  if (isNew && issue.attempt > 0) {
+    throw conflict(
+      'An agent has begun with its earlier text, which the issue keeps. Write what is new into the issue’s writeup: the next attempt reads that.',
+    );
+  }
+  if (issue.attempt === 0) updateIssue(db, issue.id, text);
+  if (isNew) addIssueEvent(db, issue.id, 'text_updated', `From Linear, by ${person.name}`);
 }

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type EditedFrom, hasChangedSince } from '../../../common/fingerprint';
 import type { Issue } from '../../../common/issues';
@@ -21,6 +21,7 @@ vi.mock('../../content/code/highlight', async () => {
 });
 
 const { alert, open, press, settle, type, typed } = await import('../../testing/screen-tab');
+const { Toasts } = await import('../../kit/toast');
 const { Refusal } = await import('../../api/request');
 const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
 const { broadcastScope } = await import('../../state/scope-handlers');
@@ -255,9 +256,11 @@ test('an import with failed tickets refreshes the list and stays to show them', 
   expect(alert()).toBe('1 imported · 2 failedPER-10 was not found.\nwhat was not found.');
   screen.getByText('1 issue');
 
-  serve('POST /issues/import/linear', { created: [], skipped: [{}], errors: [] });
+  render(<Toasts />);
+  serve('POST /issues/import/linear', { created: [], skipped: [{ identifier: 'PER-9' }], errors: [] });
   await press('Import');
   expect(tab.href).toBe('/issues');
+  screen.getByText('Imported before, and as Linear has them now: PER-9.');
 });
 
 describe('the page of an issue', () => {
@@ -542,6 +545,27 @@ describe('the pull request', () => {
       expect(isTold).toBe(status === 'running');
       cleanup();
     }
+  });
+
+  test('neither a merge nor another attempt leaves out unsent comments without a word', async () => {
+    serveBundle({});
+    await open(IssuePrScreen, '/issues/i1/pr');
+    type('Review comment', 'Mind the fee.');
+    await press('Merge');
+    expect(screen.getByRole('dialog').textContent).toContain('Your review isn’t sent');
+    cleanup();
+
+    const start = serve('POST /issues/i1/run-now', issue({ status: 'queued' }));
+    await open(IssueDetailPage, '/issues/i1');
+    const answer = async (name: string) => {
+      await press('Run now');
+      fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name }));
+      await settle(500);
+    };
+    await answer('Cancel');
+    expect(start).not.toHaveBeenCalled();
+    await answer('Start');
+    expect(start).toHaveBeenCalledOnce();
   });
 
   test('a merge that GitHub refuses shows its reason, and one that works ends the polling', async () => {

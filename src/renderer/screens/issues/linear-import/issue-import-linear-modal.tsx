@@ -3,6 +3,7 @@ import { useId, useState } from 'react';
 import type { GithubRepository } from '../../../../common/api/keys';
 import { repoLabel } from '../../../../common/github-repo';
 import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier } from '../../../../common/issues';
+import { nameSome } from '../../../../common/names';
 import { fetchWorkspaceGithubRepos } from '../../../api/github';
 import { fetchIssueSettings, importLinearIssues } from '../../../api/issues';
 import { Banner } from '../../../kit/banner';
@@ -15,6 +16,7 @@ import { Modal } from '../../../kit/modal';
 import { Popover } from '../../../kit/popover';
 import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
+import { showToast } from '../../../kit/toast';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
 import { RepoSearch } from '../../../room/setup/github-repo-list';
@@ -80,6 +82,8 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
       },
       ({ imported, ...answer }) => {
         if (imported) onImported();
+        const known = answer.skipped.map(({ identifier, title }) => identifier ?? title);
+        if (known.length > 0) showToast(`Imported before, and as Linear has them now: ${nameSome(known)}.`);
         if (answer.errors.length > 0) setResult(answer);
         else if (imported) onClose();
         else setError('Nothing imported');
