@@ -17,6 +17,7 @@ import {
   hypothesisLine,
   ledgerText,
   limitsText,
+  postLine,
   postText,
   quoted,
   taskLines,
@@ -59,9 +60,10 @@ const ROLE_PAGES: Record<SwarmRole, string> = {
 
 const MAX_PROMPT = 40_000;
 const MAX_MEMORY = 8000;
-const MAX_ORDERS = 20;
+/** Of people's posts, how many stand there in full. */
+const WHOLE_ORDERS = 20;
 /** More would never fit. */
-const MAX_NEW_POSTS = 500;
+const MAX_POSTS = 500;
 const LEADING_HYPOTHESES = 10;
 
 /** What a cycle begins with. */
@@ -150,11 +152,12 @@ function taskSections({ db, swarm, task }: Start): Section[] {
 function boardSections({ db, swarm, agent, task }: Start): Section[] {
   // These stand further up already.
   const results = task?.blocked_by.map((id) => taskById(db, swarm.id, id)!.result_md) ?? [];
-  const orders = postsOf(db, swarm.id, { authorRole: 'human', limit: MAX_ORDERS });
-  const fresh = postsOf(db, swarm.id, { after: agent.read_upto, limit: MAX_NEW_POSTS }).filter(
+  const orders = postsOf(db, swarm.id, { authorRole: 'human', limit: MAX_POSTS });
+  const whole = orders.slice(0, WHOLE_ORDERS);
+  const fresh = postsOf(db, swarm.id, { after: agent.read_upto, limit: MAX_POSTS }).filter(
     ({ id, authorRole, authorLabel, bodyMd }) =>
       !results.includes(bodyMd) &&
-      !orders.some((order) => order.id === id) &&
+      !whole.some((order) => order.id === id) &&
       !(authorRole === agent.role && authorLabel === agent.label),
   );
   const isForYou = ({ mentions, kind }: SwarmPost) =>
@@ -162,8 +165,13 @@ function boardSections({ db, swarm, agent, task }: Start): Section[] {
   return [
     {
       title: 'Orders from people, newest first',
-      body: orders.map(postText).join('\n\n'),
+      body: whole.map(postText).join('\n\n'),
       cut: { order: 9, keep: 3000, rest: 'board_read' },
+    },
+    {
+      title: 'Older orders from people, which still hold: read them whole with board_read and postId',
+      body: list(orders.slice(WHOLE_ORDERS).map(postLine)),
+      cut: { order: 9, keep: 3000, rest: 'board_read with before' },
     },
     {
       title: 'Posts since your last cycle: those for you, then the others, newest first',

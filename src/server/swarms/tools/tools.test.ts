@@ -269,6 +269,18 @@ test('posts mention others by their whole label, hold no key, and are 20 a cycle
   expect(whole.match(/^p\d+:/gm)).toHaveLength(20);
 });
 
+test('what people said at the beginning still stands in later prompts, however much they have said since', async () => {
+  const { swarm, lead } = await begin();
+  await swarm.direct('Never touch the production database.');
+  for (let count = 0; count < 25; count++) await swarm.direct(`Look at part ${count}.`);
+  await lead.end();
+  await (await swarm.next()).end();
+  await swarm.direct('Go on.');
+  expect((await swarm.next()).prompt).toMatch(
+    /^- p1: directive .* \(a person\): “Never touch the production database\.”$/m,
+  );
+});
+
 test('a prompt stays within 40,000 characters whatever the swarm holds, and keeps the people’s orders', async () => {
   const long = (word: string, length = 8000) => ''.padEnd(length, `${word} `);
   for (const count of [1, 2, 3, 4]) {
