@@ -1,3 +1,4 @@
+import { isFailure } from '../../common/failure-codes';
 import type { ServerContext } from '../core/app';
 import { conflict, Failure } from '../core/failure';
 import { GithubAway, GithubDenied } from '../github/client';
@@ -14,7 +15,7 @@ const NO_CONNECTION =
 export const isGithubAway = (error: unknown): error is Failure =>
   error instanceof GithubAway ||
   error instanceof RemoteAway ||
-  (error instanceof Failure && NO_CONNECTION.test(error.message));
+  (error instanceof Failure && !isFailure(error, 'needs_commit') && NO_CONNECTION.test(error.message));
 
 /** How git says that the connection may not push, which may read all the same. */
 const MAY_NOT_PUSH = /returned error: 403|authentication failed|could not read username|permission to \S+ denied/i;
@@ -31,6 +32,8 @@ export async function requireRepository(ctx: ServerContext, job: JobRow, branch?
 /** Throws what people can do about a clone of `ref`, or a push, that failed; git's own words where nothing is known. */
 export async function explainGitFailure(ctx: ServerContext, job: JobRow, error: unknown, ref?: string): Promise<never> {
   if (!job.repo_url || !(error instanceof Failure) || error instanceof MachineAway) throw error;
+  // A hook may say anything.
+  if (isFailure(error, 'needs_commit')) throw error;
   if (BRANCH_MOVED.test(error.message)) {
     throw conflict(
       `Nothing was pushed: ${job.branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,

@@ -19,7 +19,7 @@ import { asRead, noteVoices } from '../runs/voices';
 import { isGithubAway } from './git-failure';
 import { type JobRow, jobOfRun, updateJob } from './job';
 import { jobKeys, withoutSecrets } from './keys';
-import { type Brief, briefs, emitJobEvent, type FailureCause, ownerOf } from './owner';
+import { type Brief, briefFor, briefs, emitJobEvent, type FailureCause, ownerOf } from './owner';
 import { placeOf, updatePlace } from './place-row';
 import { endJob, holdJob } from './transitions';
 import { jobPatience, wakeJobs } from './wake';
@@ -53,7 +53,7 @@ async function takeBrief(ctx: ServerContext, job: JobRow): Promise<Brief> {
   const brief = briefs(ctx).get(job.id);
   briefs(ctx).delete(job.id);
   // One without a repository waits for nobody. Else the server was restarted right before the run.
-  return brief ?? ownerOf(ctx, job).brief(job);
+  return brief ?? briefFor(ctx, job);
 }
 
 /** Jobs whose run can't be told its task before GitHub is back, for which a job waits only while it is prepared. */

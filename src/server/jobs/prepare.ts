@@ -14,7 +14,7 @@ import { activeJobs, forgetDeliveriesIn, type JobRow, updateJob } from './job';
 import { jobKeys } from './keys';
 import { obstacleTo } from './obstacle';
 import { heldUp, outlastOutages } from './outage';
-import { briefs, emitJobEvent, JobFailure, ownerOf } from './owner';
+import { briefFor, briefs, emitJobEvent, JobFailure, ownerOf } from './owner';
 import { assignPlace } from './place';
 import { type PlaceRow, updatePlace } from './place-row';
 import { requireJobRights } from './rights';
@@ -43,7 +43,7 @@ async function prepare(ctx: ServerContext, step: Step): Promise<void> {
   const folder = foundChanges ? place.folder! : await updateFolder(ctx, step, place, machine, !!head);
 
   // What belongs into it may be on GitHub, which the run doesn't wait for.
-  const brief = job.repo_url && (await wait(ownerOf(ctx, job).brief(job)));
+  const brief = job.repo_url && (await wait(briefFor(ctx, job)));
 
   // Cloning takes long enough for somebody to lose a right.
   requireJobRights(ctx.db, job.person_id, job.org_id, job.machine_id);
@@ -118,7 +118,8 @@ async function updateFolder(
 
 function startRun(ctx: ServerContext, job: JobRow, place: PlaceRow, folder: string) {
   const before = latestRunOf(ctx.db, job.owner_id, job.agent_id);
-  const continues = place.session_backend === job.backend && ownerOf(ctx, job).continuesConversation?.(job);
+  const isSameWork = job.worked_run_id || ownerOf(ctx, job).continuesConversation?.(job);
+  const continues = place.session_backend === job.backend && isSameWork;
   const run = runEngine(ctx).start({
     origin: job.origin,
     roomId: job.owner_id,

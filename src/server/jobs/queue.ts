@@ -1,3 +1,4 @@
+import { isFailure } from '../../common/failure-codes';
 import type { ServerContext } from '../core/app';
 import { clockBack } from '../core/clock-back';
 import type { Database } from '../core/database';
@@ -94,6 +95,7 @@ export const jobQueue = perServer((ctx) => {
         if (!isWanted()) return;
         const canWait = job.step === 'preparing' && job.machine_id && error instanceof MachineAway;
         if (canWait && error.status !== 504) prepareLater(ctx, job);
+        else if (isFailure(error, 'needs_commit') && !job.worked_run_id && !isFromAfar(db, job)) commitLater(ctx, job);
         else failJob(ctx, job.id, error);
       });
       wake();
@@ -128,6 +130,16 @@ function prepareLater(ctx: ServerContext, job: JobRow): void {
   transaction(ctx, () => {
     updateJob(ctx.db, job.id, { cut_offs: cutOffs, not_before: Date.now() + pause });
     holdJob(ctx, job, 'machine_offline', `${what}. That is tried again.`);
+  });
+}
+
+/** Has the agent commit its finished work by itself, once. */
+function commitLater(ctx: ServerContext, job: JobRow): void {
+  transaction(ctx, () => {
+    updateJob(ctx.db, job.id, { worked_run_id: job.run_id });
+    const text =
+      'Git or a hook of the repository refused the server’s commit, so the agent commits its work by itself.';
+    holdJob(ctx, job, 'uncommitted', text);
   });
 }
 

@@ -100,4 +100,8 @@ export const jobMigrations = [
      AND run_id IS NOT NULL AND has_changes = 0 AND NOT (step = 'done' AND head_before IS NOT NULL));`,
 ];
 
-export const jobAdditions = ['ALTER TABLE jobs ADD COLUMN cut_offs INTEGER NOT NULL DEFAULT 0;'];
+export const jobAdditions = [
+  'ALTER TABLE jobs ADD COLUMN cut_offs INTEGER NOT NULL DEFAULT 0;',
+  `-- The run that did the work, once another one has to commit it.
+   ALTER TABLE jobs ADD COLUMN worked_run_id TEXT;`,
+];

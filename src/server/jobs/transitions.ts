@@ -102,8 +102,10 @@ export function holdJob(ctx: ServerContext, job: JobRow, reason: WaitReason, tex
   });
 }
 
-export const replyOf = (ctx: ServerContext, job: JobRow): string =>
-  withoutSecrets(ctx, job, (job.run_id && lastReply(ctx.db, job.run_id, { onlyFinished: true })?.content) || '');
+export function replyOf(ctx: ServerContext, job: JobRow): string {
+  const runId = job.worked_run_id ?? job.run_id;
+  return withoutSecrets(ctx, job, (runId && lastReply(ctx.db, runId, { onlyFinished: true })?.content) || '');
+}
 
 type Ending = Pick<JobEnd, 'outcome' | 'prUrl' | 'prText' | 'error' | 'cause'> & {
   /** Nothing is wrong with the work itself: its machine didn't answer, or the connection to GitHub may not take it. */

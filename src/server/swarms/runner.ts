@@ -120,6 +120,9 @@ function recordWait(ctx: ServerContext, cycle: CycleRow, job: JobRow, wait: Extr
     // The run that follows has to say for itself that the work is finished.
     updateCycle(db, cycle.id, { completion: null });
     addSwarmEvent(db, swarm.id, 'cycle_interrupted', text, cycle.agent_id);
+  } else if (reason === 'uncommitted') {
+    chargeRun(db, cycle, job.run_id);
+    addSwarmEvent(db, swarm.id, 'commit_refused', text, cycle.agent_id);
   } else if (reason === 'tool_missing') {
     pauseForSetup(ctx, swarm, cycle.agent_id, text);
   } else if (reason !== 'group_full' && reason !== swarm.wait_reason && isActiveSwarmStatus(swarm.status)) {

@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type DeliveryWorld, startDeliveryWorld } from '../testing/deliveries';
+
+let world: DeliveryWorld;
+beforeAll(async () => {
+  world = await startDeliveryWorld();
+});
+afterAll(() => world.close());
+
+/** What installing a repository's packages does where they check its commits. */
+const hook = (name: string, text: string) => `cat > .git/hooks/${name} <<'END'
+#!/bin/sh
+${text}
+END
+chmod +x .git/hooks/${name}
+`;
+const LINT = hook(
+  'commit-msg',
+  `head -1 "$1" | grep -Eq '^(feat|fix): ' || { echo '✖ type may not be empty' >&2; exit 1; }`,
+);
+const NOISE = 'for line in $(seq 20000); do echo "check $line of many" >&2; done';
+
+/** Does the first in a run for the issue, and the second in one that only has to commit. */
+const thenCommits = (work: string, commit: string) =>
+  `case "$PROMPT" in *'refused the server’s commit'*) ${commit};; *) ${work};; esac`;
+
+test.each<[string, string, string[]]>([
+  ['leaves its work uncommitted', thenCommits(`${LINT}echo x > x`, "commit 'feat: add x'"), ['feat: add x']],
+  [
+    'commits and leaves something over',
+    `${LINT}echo x > x; commit 'feat: add x'; echo y > y`,
+    ['feat: add x', 'feat: add x'],
+  ],
+  ['has a hook that says much', `${hook('pre-commit', NOISE)}echo x > x`, ['Issue']],
+])(
+  'where hooks check commits, the work of an agent that %s arrives at its first attempt',
+  async (_, does, subjects) => {
+    const repository = world.repository();
+    const issue = await world.attempt(repository, does);
+    expect([issue.status, issue.error ?? '', issue.attempt]).toEqual(['in_review', '', 1]);
+    const log = world.github.git(repository, 'log', '--format=%s', `main..${issue.branch}`);
+    expect(log.trim().split('\n')).toEqual(subjects.map((subject) => (subject === 'Issue' ? issue.title : subject)));
+    expect(world.filesOn(repository, issue.branch!)).toMatchObject({ x: 'x\n' });
+  },
+);
+
+test('work that no hook lets through is finished all the same, and people and the next attempt read why', async () => {
+  const repository = world.repository();
+  const refuses = hook('pre-commit', `${NOISE}\necho 'Connection refused: no test database' >&2\nexit 1`);
+  const issue = await world.attempt(repository, thenCommits(`${refuses}echo x > x`, 'echo "$PROMPT"'));
+  expect(issue.status).toBe('failed');
+  expect(issue.error).toMatch(/^The agent has finished, but git or a hook .* refused to commit its work/);
+  expect(issue.error).toMatch(/check 1 of many.* … .*Connection refused: no test database$/s);
+  expect(issue.error!.length).toBeLessThan(7000);
+  const again = await world.attempt(issue, 'rm .git/hooks/pre-commit; printf %s "$PROMPT" > prompt; cat x');
+  expect([again.status, world.filesOn(repository, again.branch!)]).toEqual([
+    'in_review',
+    expect.objectContaining({ x: 'x\n', prompt: expect.stringContaining('no test database') }),
+  ]);
+});
