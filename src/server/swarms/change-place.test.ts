@@ -243,6 +243,30 @@ test('a branch whose pull request was refused at first counts as changed once', 
   expect(head()).toBe(1);
 });
 
+test('an engineer whose commit a hook refuses commits it in a short run, which costs and is no failure', async () => {
+  const { github } = world;
+  const repository = 'team/strict';
+  const { person, machine } = await colleague('strict');
+  let deliveries = 0;
+  machine.socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
+    const refusal = { error: 'A hook refused it: connection refused', code: 'needs_commit' };
+    if (++deliveries > 1) github.commitFiles(repository, branch, { b: 'b' });
+    const delivered = deliveries > 1 && { pushed: true, branch, sha: github.headOf(repository, branch) };
+    machine.socket.emit('worker:git-finalized', { requestId, ...(delivered || refusal) });
+  });
+  const { swarm, smith } = await builtBy(person, machine, repository);
+  const before = (await swarm.read()).swarm.spentUsd;
+  const end = (run: typeof smith.run) =>
+    machine.say(run, { kind: 'done', result: 'Done.', usage: { ...NO_TOKENS, costUsd: 1 } });
+  end(smith.run);
+  end(await vi.waitUntil(() => machine.prompts.find(({ prompt }) => prompt.startsWith('Your work in this folder'))));
+  await expect.poll(async () => (await swarm.read()).tasks[0]!.status).toBe('done');
+  const { agents, swarm: now } = await swarm.read();
+  expect(agents.map(({ lastError }) => lastError)).toEqual([undefined, undefined]);
+  expect(now.spentUsd - before).toBeCloseTo(2, 1);
+  expect([deliveries, await swarm.events('commit_refused')]).toEqual([2, [expect.anything()]]);
+});
+
 test.each([
   ['opens another pull request once people have merged the first', 'merged', 2],
   ['leaves it to people once they have closed the first', 'closed', 1],

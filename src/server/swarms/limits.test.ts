@@ -1,5 +1,8 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { UserNotification } from '../../common/workspaces';
+import { openJobsOf, updateJob } from '../jobs/job';
+import { wakeJobs } from '../jobs/wake';
+import { runById } from '../runs/run';
 import { runPatience } from '../runs/watch-runs';
 import { playAgents } from '../testing/room';
 import { NO_TOKENS, type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
@@ -72,6 +75,26 @@ test('a cycle always costs: by its tokens without a cost, by its characters with
   const { spentUsd, tokensUsed } = (await swarm.read()).swarm;
   expect(tokensUsed! - 2_100_000).toBe(Math.ceil((second.prompt.length + 'Boom'.length) / 4));
   expect(spentUsd).toBeCloseTo(4.8 + (second.prompt.length / 4) * 3e-6, 4);
+});
+
+test('a cycle that is cut off costs what its tool had told by then', async () => {
+  const swarm = await world.swarm({ budgetUsd: 2 });
+  const lead = await swarm.next();
+  const call = { kind: 'tool_start', name: 'Bash', detail: 'make' } as const;
+  const usage = (costUsd: number) => ({ ...NO_TOKENS, costUsd });
+  world.machine.say(
+    lead.run,
+    { ...call, callId: '1', usage: usage(1) },
+    { ...call, callId: '2', usage: usage(3) },
+    // Some tools don't tell each time.
+    { ...call, callId: '3' },
+  );
+  const { ctx } = world.server;
+  await vi.waitUntil(() => runById(ctx.db, lead.run.runId!)!.usage?.includes('3'));
+  updateJob(ctx.db, openJobsOf(ctx.db, swarm.id)[0]!.id, { deadline_at: 1 });
+  wakeJobs(ctx);
+  await expect.poll(swarm.standing).toBe('paused: budget');
+  expect((await swarm.read()).swarm).toMatchObject({ spentUsd: 3, cyclesDone: 1 });
 });
 
 test('the deadline warns at nine tenths, can be moved, and ends a swarm with its running cycle', async () => {
