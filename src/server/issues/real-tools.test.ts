@@ -44,4 +44,21 @@ describe.skipIf(!bin)('from filing to pull request with the real tools', () => {
     // A machine's own sign-in counts; the other two tools have the scripted model's key in their settings.
     if (backend === 'claude-code') expect(model.requests[0]!.key === KEY).toBe(place === 'hosted');
   });
+
+  test.each(['claude-code', 'codex', 'opencode'])('%s commits by itself what a hook refuses', async (backend) => {
+    const { github, model, computer } = world;
+    const lint = `#!/bin/sh\ngrep -q '^feat: ' "$1" || { echo 'type may not be empty' >&2; exit 1; }\n`;
+    const install = `printf %s '${lint.replaceAll("'", `'\\''`)}' > .git/hooks/commit-msg; chmod +x .git/hooks/commit-msg`;
+    model.play(({ prompt, earlier }) =>
+      prompt.includes('refused the server’s commit')
+        ? [{ shell: "git add retry.txt && git commit -m 'feat: retry payouts'" }, `Committed after ${earlier.length}.`]
+        : [{ shell: `${install}; echo three times > retry.txt` }, 'Payouts are retried.'],
+    );
+    const repository = world.repository();
+    const filed = await world.file(repository, { backend, machineId: computer.id });
+    await vi.waitUntil(async () => (await world.read(filed)).finishedAt, { timeout: 170_000, interval: 200 });
+    const issue = await world.until(filed, 'in_review');
+    expect([issue.attempt, issue.writeupMd]).toEqual([1, 'Payouts are retried.']);
+    expect(github.git(repository, 'log', '--format=%s', `main..${issue.branch}`)).toBe('feat: retry payouts\n');
+  });
 });
