@@ -61,4 +61,18 @@ describe.skipIf(!bin)('from filing to pull request with the real tools', () => {
     expect([issue.attempt, issue.writeupMd]).toEqual([1, 'Payouts are retried.']);
     expect(github.git(repository, 'log', '--format=%s', `main..${issue.branch}`)).toBe('feat: retry payouts\n');
   });
+
+  test.each(['claude-code', 'codex', 'opencode'])('what %s took counts when it is cut off', async (backend) => {
+    const { model, computer, server } = world;
+    const usage = { input: 1000, cached: 0, output: 10 };
+    model.play([{ shell: 'ls', usage }, { shell: 'pwd', usage }, { shell: 'sleep 100', usage }, 'Done.']);
+    const filed = await world.file(world.repository(), { backend, machineId: computer.id });
+    const usageOf = server.ctx.db.prepare('SELECT usage FROM runs WHERE room_id = ?').pluck();
+    const inputTokens = () => JSON.parse((usageOf.get(filed.id) as string | null) ?? '{}').inputTokens ?? 0;
+    // The last answers may be missing: OpenCode tells of a call only when it is over.
+    await vi.waitUntil(() => inputTokens() >= 1000, { timeout: 60_000, interval: 200 });
+    await world.act(filed, 'cancel');
+    await world.until(filed, 'cancelled');
+    expect(inputTokens()).toBeGreaterThanOrEqual(1000);
+  });
 });

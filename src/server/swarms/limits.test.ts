@@ -97,6 +97,25 @@ test('a cycle that is cut off costs what its tool had told by then', async () =>
   expect((await swarm.read()).swarm).toMatchObject({ spentUsd: 3, cyclesDone: 1 });
 });
 
+test('a swarm doesn’t end while its pull request conflicts with what others have merged', async () => {
+  const { github, server } = world;
+  const repository = 'team/clash';
+  const swarm = await world.swarm({ repoUrl: github.createRepository(repository, { a: 'a' }) });
+  const lead = await swarm.next();
+  const head = `nuvra/swarm-${swarm.id.slice(-8)}`;
+  github.commitFiles(repository, head, { a: 'ours' });
+  const pull = { repository, number: 1, author: 'team', head, base: 'main', title: 'Cache', body: '' };
+  github.pulls.push({ ...pull, state: 'open' });
+  const pr_url = `https://github.com/${repository}/pull/1`;
+  updateSwarm(server.ctx.db, swarm.id, { status: 'building', phase: 'build', head: 1, pr_url });
+  const gates = () => lead.refused('declare_done', { summaryMd: 'Over.' });
+  expect(await gates()).not.toContain('conflicts with main');
+  github.commitFiles(repository, 'main', { a: 'theirs' });
+  expect(await gates()).toContain('The pull request conflicts with main');
+  github.commitFiles(repository, 'main', { a: 'a' });
+  expect(await gates()).not.toContain('conflicts with main');
+});
+
 test('the deadline warns at nine tenths, can be moved, and ends a swarm with its running cycle', async () => {
   const swarm = await withWorkers(['a']);
   const a = await swarm.next('a');
