@@ -260,7 +260,7 @@ test('an import with failed tickets refreshes the list and stays to show them', 
   serve('POST /issues/import/linear', { created: [], skipped: [{ identifier: 'PER-9' }], errors: [] });
   await press('Import');
   expect(tab.href).toBe('/issues');
-  screen.getByText('Imported before, and as Linear has them now: PER-9.');
+  screen.getByText('Already imported, with the text that Linear has now: PER-9.');
 });
 
 describe('the page of an issue', () => {

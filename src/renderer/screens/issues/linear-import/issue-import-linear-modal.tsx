@@ -83,7 +83,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
       ({ imported, ...answer }) => {
         if (imported) onImported();
         const known = answer.skipped.map(({ identifier, title }) => identifier ?? title);
-        if (known.length > 0) showToast(`Imported before, and as Linear has them now: ${nameSome(known)}.`);
+        if (known.length > 0) showToast(`Already imported, with the text that Linear has now: ${nameSome(known)}.`);
         if (answer.errors.length > 0) setResult(answer);
         else if (imported) onClose();
         else setError('Nothing imported');
