@@ -132,8 +132,8 @@ export const memoryEndpoints = {
     answer: answer<{ policy: AutoMemory }>(),
   },
 
-  /** The pinned ones that are too long beside the others, so that agents get only their titles. */
-  'GET /brain/:orgId/pinned': { answer: answer<{ titlesOnly: string[] }>() },
+  /** The pinned ones that are too long, so that agents get a part of them or the title. */
+  'GET /brain/:orgId/pinned': { answer: answer<{ inPart: string[] }>() },
   'GET /brain/:orgId/overview': { answer: answer<KnowledgeOverview>() },
   'GET /brain/:orgId/graph': {
     query: z.object({ repo: z.string().optional(), proposed: flag }),

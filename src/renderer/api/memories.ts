@@ -102,9 +102,8 @@ export const memoryReceipts = async (orgId: string, id: string) =>
 export const fetchReceipts = async (orgId: string, query: ReceiptFilter = {}) =>
   (await call('GET /brain/:orgId/receipts', { params: { orgId }, query })).receipts;
 
-/** Of the pinned ones that are too long together. */
-export const fetchTitlesOnly = async (orgId: string) =>
-  (await call('GET /brain/:orgId/pinned', { params: { orgId }, fallback: 'Failed to load memories' })).titlesOnly;
+export const fetchPinnedInPart = async (orgId: string) =>
+  (await call('GET /brain/:orgId/pinned', { params: { orgId }, fallback: 'Failed to load memories' })).inPart;
 
 export const fetchOverview = (orgId: string) =>
   call('GET /brain/:orgId/overview', { params: { orgId }, fallback: 'Failed to load knowledge overview' });

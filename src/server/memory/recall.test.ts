@@ -111,10 +111,10 @@ test('each pinned memory is in context, what has no room by its title, and the p
   }
   const prompt = await here.promptFor('Bring production up to date');
   for (const n of '123456789') expect(prompt).toContain(`Never do number ${n} by hand`);
-  const { titlesOnly } = (await brain(owner, 'GET', '/pinned')).body;
-  expect(titlesOnly).toContain(ids[0]);
-  expect(titlesOnly).not.toContain(ids[8]);
-  expect(ids.filter((id, n) => titlesOnly.includes(id) === prompt.includes(`${n + 1}: Nothing`))).toEqual([]);
+  const { inPart } = (await brain(owner, 'GET', '/pinned')).body;
+  expect(inPart).toContain(ids[0]);
+  expect(inPart).not.toContain(ids[8]);
+  expect(ids.filter((id, n) => inPart.includes(id) === prompt.includes(`${n + 1}: Nothing`))).toEqual([]);
 });
 
 test('what people decided is told whatever a run is about, the later of two that disagree last', async () => {

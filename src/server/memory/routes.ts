@@ -27,7 +27,7 @@ import { type MemoryRow, memoryRecord } from './memory';
 import { pollMirror } from './mirror';
 import { overviewOf } from './overview';
 import { readAsAllowed, readerOf, requireReader } from './reader';
-import { pinnedByTitle } from './recall';
+import { pinnedInPart } from './recall';
 import { listReceipts } from './receipt';
 import {
   hasServiceToken,
@@ -103,7 +103,7 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
       return call.body;
     },
 
-    'GET /brain/:orgId/pinned': (call) => ({ titlesOnly: pinnedByTitle(db, reader(call)) }),
+    'GET /brain/:orgId/pinned': (call) => ({ inPart: pinnedInPart(db, reader(call)) }),
     'GET /brain/:orgId/overview': (call) => overviewOf(ctx, member(call)),
     'GET /brain/:orgId/graph': async (call) => ({
       graph: await readAsAllowed(db, member(call), (by) => graphOf(ctx, by, call.query)),

@@ -1,7 +1,8 @@
 import { Plus } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
 import type { MemoryItem, MemoryKind, MemoryRepo } from '../../../../common/memory';
-import { fetchTitlesOnly, listMemories, type MemoryQuery } from '../../../api/memories';
+import { nameSome } from '../../../../common/names';
+import { fetchPinnedInPart, listMemories, type MemoryQuery } from '../../../api/memories';
 import { Button } from '../../../kit/button';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { Label } from '../../../kit/label';
@@ -61,7 +62,7 @@ export function MemoryBrowser(props: Props) {
   const list = useRefreshed(orgId, () => listMemories(orgId, query), trigger, {
     delayMs: search ? TYPING_PAUSE_MS : 0,
   });
-  const titlesOnly = useRefreshed(orgId, fetchTitlesOnly, list.data).data;
+  const inPart = useRefreshed(orgId, fetchPinnedInPart, list.data).data;
   const curation = useCuration({
     orgId,
     reload: list.reload,
@@ -128,7 +129,7 @@ export function MemoryBrowser(props: Props) {
       {list.data && (
         <Cards
           memories={list.data}
-          titlesOnly={titlesOnly ?? NONE}
+          inPart={inPart ?? NONE}
           actions={curation.cardActions}
           pending={curation.actions.pending}
         />
@@ -142,19 +143,19 @@ const NONE: string[] = [];
 
 interface CardsProps {
   memories: MemoryItem[];
-  titlesOnly: string[];
+  inPart: string[];
   actions: CardActions;
   pending: readonly string[];
 }
 
 const isInContext = ({ pinned, status }: MemoryItem) => pinned && status === 'active';
 
-const Cards = memo(function Cards({ memories, titlesOnly, actions, pending }: CardsProps) {
+const Cards = memo(function Cards({ memories, inPart, actions, pending }: CardsProps) {
   const { pinned, rest } = useMemo(
     () => ({ pinned: memories.filter(isInContext), rest: memories.filter((memory) => !isInContext(memory)) }),
     [memories],
   );
-  const cut = pinned.filter(({ id }) => titlesOnly.includes(id));
+  const cut = pinned.filter(({ id }) => inPart.includes(id));
   const grid = (items: MemoryItem[]) => (
     <PageGrid items={items} minWidth={340} maxColumns={2} itemHeight={152}>
       {(memory) => (
@@ -175,8 +176,8 @@ const Cards = memo(function Cards({ memories, titlesOnly, actions, pending }: Ca
           <Label className="mb-2">Pinned · always in context</Label>
           {cut.length > 0 && (
             <p className="mb-2 text-sm wrap-anywhere text-warning-text">
-              Together they are too long for a prompt. Of these agents get the title, and look up the rest:{' '}
-              {cut.map(({ title }) => `“${title}”`).join(', ')}
+              Too long for a prompt, so agents get a part or the title and look up the rest:{' '}
+              {nameSome(cut.map(({ title }) => `“${title}”`))}
             </p>
           )}
           {grid(pinned)}
