@@ -95,12 +95,12 @@ export const isRoomOpen = (db: Database, orgId: string, personId: string, roomId
     .prepare<unknown[], unknown>(`SELECT 1 FROM rooms r WHERE id = @roomId AND org_id = @orgId AND ${IS_OPEN}`)
     .get({ orgId, personId, roomId }) !== undefined;
 
-/** Whether nobody else may write to the room's agents. */
+/** Whether nobody else may write to the room's agents, or read what they answer. */
 export const isAloneIn = (db: Database, personId: string, roomId: string): boolean =>
   db
     .prepare<unknown[], unknown>(
       `SELECT 1 FROM rooms r WHERE id = @roomId AND (
-         EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> @personId AND role <> 'viewer')
+         EXISTS (SELECT 1 FROM room_members WHERE room_id = r.id AND person_id <> @personId)
          OR (visibility = 'team' AND EXISTS (SELECT 1 FROM members WHERE org_id = r.org_id AND person_id <> @personId)))`,
     )
     .get({ personId, roomId }) === undefined;
