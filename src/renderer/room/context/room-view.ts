@@ -227,6 +227,10 @@ export const isMultiAgent = (view: Parameters<typeof agentCountOf>[0]): boolean 
 export const isTeamRoom = ({ roomInfo }: Pick<RoomView, 'roomInfo'>): boolean =>
   Boolean(roomInfo?.orgId) && !isPersonalOrganizationId(roomInfo?.orgId);
 
+/** Whoever is in its workspace may open it, in its roster or not. */
+export const isOpenToTeam = (view: Pick<RoomView, 'roomInfo'>): boolean =>
+  isTeamRoom(view) && (view.roomInfo?.visibility ?? 'team') === 'team';
+
 export const selectedRuntime = (view: RoomView): AgentRuntime => view.selectedAgent?.runtime ?? view.runtime;
 
 /** The live members, with what the person has changed about them since. */

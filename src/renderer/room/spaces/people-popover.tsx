@@ -9,8 +9,9 @@ import { Popover, useClosePopover } from '../../kit/popover';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
 import { backendShortLabel } from '../../widgets/machines/agent-backends';
-import { useRoomContext } from '../context/room-context';
+import { useRoomContext, useRoomValue } from '../context/room-context';
 import { roomRoleLabel } from '../context/room-roles';
+import { isOpenToTeam } from '../context/room-view';
 import { shownAgentStatus, WISHES } from '../live/agent-status';
 import { statusTone } from '../live/status-tone';
 import { AgentAvatar } from './agent-marks';
@@ -31,10 +32,11 @@ interface Props {
 export function SpacePeople({ onOpenAgent, maxStack = 3 }: Props) {
   const { people } = useSpace();
   const [query, setQuery] = useState('');
+  const isOpen = useRoomValue(isOpenToTeam);
   if (people.length === 0) return null;
   const online = people.filter((person) => person.online);
   const stack = (online.length > 0 ? online : people).slice(0, maxStack);
-  const title = `${countPeople(people.length)} in this space`;
+  const title = `${countPeople(people.length)} in this space${isOpen ? ', open to everyone in the workspace' : ''}`;
   return (
     <Popover
       role="dialog"
@@ -87,6 +89,7 @@ function secondLine({ driving, email, online }: SpacePerson): string {
 function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
   const { people, agents } = useSpace();
   const room = useRoomContext('statusByAgent', 'pendingApprovals', 'canManage', 'setInviteOpen', 'setRosterOpen');
+  const isOpen = useRoomValue(isOpenToTeam);
   const { canDm, openDm } = useOpenDm();
   const wanted = plainLetters(query.trim());
   const matches = (text = '') => plainLetters(text).includes(wanted);
@@ -105,6 +108,7 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
         {people.filter(({ online }) => online).length} online · {countPeople(people.length)} ·{' '}
         {countAgents(live.length)}
       </p>
+      {isOpen && <p className="px-2 pb-1 text-xs text-muted">Everyone in the workspace can open this session.</p>}
       <LongList
         count={foundPeople.length}
         rowHeight={() => 44}

@@ -9,7 +9,7 @@ import { useAction } from '../../../lib/use-action';
 import { roomHref } from '../../../navigation/room-href';
 import { linkReach } from '../../../widgets/invites/local-link-note';
 import { useRoomContext, useRoomValue } from '../../context/room-context';
-import { isTeamRoom, type RoomView } from '../../context/room-view';
+import { isOpenToTeam, isTeamRoom, type RoomView } from '../../context/room-view';
 import { useCopyLink } from '../use-copy-link';
 import { useLeaveSettings } from './use-leave-settings';
 
@@ -34,7 +34,7 @@ const visibilityOf = ({ roomInfo }: RoomView) => roomInfo?.visibility ?? 'team';
 export function AccessSettings() {
   const room = useRoomContext('roomId', 'canManage', 'setInviteOpen', 'setRosterOpen');
   const isTeam = useRoomValue(isTeamRoom);
-  const isOpenToTeam = useRoomValue(visibilityOf) === 'team' && isTeam;
+  const isOpen = useRoomValue(isOpenToTeam);
   const leaveFor = useLeaveSettings();
   const { ask } = useConfirm();
   const { copiedLink, copy } = useCopyLink(ask, 'Copy this session link:');
@@ -45,7 +45,7 @@ export function AccessSettings() {
       <SettingsSection
         title="Share"
         description={
-          isOpenToTeam
+          isOpen
             ? 'Everyone in the workspace can already open this session. Invite links add people from outside it.'
             : 'Only people you invite can join this session.'
         }
