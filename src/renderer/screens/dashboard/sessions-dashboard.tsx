@@ -108,7 +108,7 @@ function useArchive(update: Sessions['update'], setNotice: (notice: string) => v
     async ({ id, name }: RoomListItem) => {
       const yes = await ask({
         title: `Archive “${name || 'this session'}”?`,
-        text: 'It will be stopped if still live and removed from your sessions list.',
+        text: 'It will be stopped if still live and removed from everyone’s sessions list.',
         action: 'Archive',
         danger: true,
       });

@@ -169,7 +169,7 @@ type ListCardProps = Props & (typeof LISTS)[number] & { report: (request: () => 
 const formOf = (list: string[]) => ({ text: list.join('\n') });
 const listOf = ({ text }: ReturnType<typeof formOf>) => text.split(/[\n,]/).flatMap((piece) => piece.trim() || []);
 
-/** A name of the policy that fits no tool holds nothing back. */
+/** A name that fits no tool holds nothing back. Which tools teammates have connected for themselves isn't known here. */
 function unknownTools(names: string[], connections: IntegrationConnections | null | undefined): string[] {
   if (!connections) return [];
   const known = new Set(
@@ -229,7 +229,7 @@ function ListCard({
       />
       {unknown.length > 0 && (
         <p className="text-sm wrap-anywhere text-warning-text">
-          No connected app has a tool called {unknown.join(', ')}.
+          No tool under “Connected” is called {unknown.join(', ')}.
         </p>
       )}
       <Button

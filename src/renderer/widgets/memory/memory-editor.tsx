@@ -152,7 +152,7 @@ function EditorDialog(props: Props) {
           label="Content"
           hint={
             <span className="block text-right text-xs tabular-nums">
-              {content.length}/{MAX_MEMORY_CONTENT} · keys and passwords in known forms are redacted
+              {content.length}/{MAX_MEMORY_CONTENT} · secrets in known forms are redacted
             </span>
           }
         >

@@ -25,7 +25,8 @@ export function AskReceiptPanel({ message, onClose }: { message: AskMessage; onC
       description="Sources used, tools run, and the exact scope for this question."
       footer={
         <p className="w-full border-t border-line pt-3 text-sm text-muted">
-          Retrieval is permission-checked for you. Secrets are redacted before the answer model sees them.
+          Retrieval is permission-checked for you. Secrets in known forms are redacted before the answer model sees
+          them.
         </p>
       }
     >

@@ -233,7 +233,7 @@ function AuditTab({ log }: { log: Resource<AskAuditRow[]> }) {
   return (
     <SettingsSection
       title="Recent questions"
-      description="Visible to owners and admins. Conversations stay private to the asker."
+      description="Visible to owners and admins. Answers stay private to the asker."
     >
       <StatusLine error={log.error} />
       {log.loading && <Spinner>Loading…</Spinner>}

@@ -90,7 +90,7 @@ export function LearnedFeed({ orgId, refreshKey, canManage, hasService, onCountC
       <section aria-label="Learned automatically">
         <SectionHeader
           title="Learned automatically"
-          description={`Saved from finished runs, issues, swarms and agents, with secrets removed.${hasService ? ' Supermemory pulls out the facts and keeps them current.' : ''} Forget anything that's wrong.`}
+          description={`Saved from finished runs, issues, swarms and agents, with secrets in known forms removed.${hasService ? ' Supermemory pulls out the facts and keeps them current.' : ''} Forget anything that's wrong.`}
           actions={<RefreshButton list={feed} />}
         />
         {feed.loading && <Skeleton className="h-40 rounded-lg" />}

@@ -15,8 +15,8 @@ const STATS = 'grid grid-cols-2 gap-3 @3xl:grid-cols-4';
 const NOTHING_YET = ['shared', 'repo', 'room', 'user'].map((scope): [string, number] => [scope, 0]);
 const howItWorks = (hasService: boolean) => ({
   'Read by context':
-    'Session runs read workspace + room + matching repo (personal memory only in the runs that its author directs). Issues read workspace + repo + issue. Swarms read workspace + repo + swarm.',
-  'Remembers automatically': `Finished runs, issues and swarms are saved to room and repo memory, and agents save facts they learn. Secrets are removed first${hasService ? '; Supermemory extracts, updates and de-duplicates the facts' : ''}.`,
+    'Session runs read workspace + room + matching repo (personal memory only in sessions that nobody but its author can open). Issues read workspace + repo + issue. Swarms read workspace + repo + swarm.',
+  'Remembers automatically': `Finished runs, issues and swarms are saved to room and repo memory, and agents save facts they learn. Secrets in known forms are removed first${hasService ? '; Supermemory extracts, updates and de-duplicates the facts' : ''}.`,
   'People stay in control':
     "Pinned memories always win. Forget anything wrong from Learned and it won't come back. Every run leaves a receipt of what it used.",
 });

@@ -82,7 +82,7 @@ export function OptionGroups({ settings, canManage, saving, patch }: Props) {
           'autoMemory',
           'Auto-remember',
           AUTO_MEMORY_OPTIONS,
-          `Nuvra records runs, issues, swarms and pull requests (secrets removed), then distills each into a short digest and dated facts — who did what, and what shipped when. Personal or sensitive content stays out of team memory. ${hasService ? 'Distillation uses the OpenAI API (not used for training); Supermemory versions and merges the facts.' : 'A model of OpenAI writes the facts only where the server was given a key.'} Forget anything wrong from Learned.`,
+          `Nuvra records runs, issues, swarms and pull requests (secrets in known forms removed), then distills each into a short digest and dated facts — who did what, and what shipped when. Personal or sensitive content stays out of team memory. ${hasService ? 'Distillation uses the OpenAI API (not used for training); Supermemory versions and merges the facts.' : 'A model of OpenAI writes the facts only where the server was given a key.'} Forget anything wrong from Learned.`,
         )}
         <Row
           title="Remember Space conversations"
