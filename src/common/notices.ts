@@ -36,7 +36,8 @@ const KINDS = {
   message: { ...USUAL, preference: null },
   automation_created: USUAL,
   automation_finished: USUAL,
-  event: USUAL,
+  /** What a rule was made to tell, without any agent. */
+  event: { ...USUAL, preference: null },
 } satisfies Record<string, NoticeTerms>;
 
 export type NoticeKind = keyof typeof KINDS;

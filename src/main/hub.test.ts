@@ -180,15 +180,18 @@ test('a notice is shown unless it is unwanted or on screen, and a click opens it
   await send({ kind: 'review' }, 5);
   // A colleague's words are no agent's run.
   await send({ kind: 'message' }, 6);
+  // Nor is a question that an agent waits with, or what a rule was made to tell.
+  await send({ kind: 'question' }, 7);
+  await send({ kind: 'event' }, 8);
 
   const page = openPage();
   hub.setActivePath(page, '/issues/7');
-  await send({ href: '/issues/7?tab=1' }, 6);
+  await send({ href: '/issues/7?tab=1' }, 8);
   hub.setActivePath(page, '/dashboard');
-  await send({ href: '/dashboard?org=team&dm=colleague', kind: 'message' }, 7);
+  await send({ href: '/dashboard?org=team&dm=colleague', kind: 'message' }, 9);
   hub.setActivePath(page, '/issues/7');
   shell.blur();
-  await send({ href: '/issues/7?tab=1' }, 8);
+  await send({ href: '/issues/7?tab=1' }, 10);
 });
 
 test('a lost connection shows as offline', async () => {

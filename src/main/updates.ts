@@ -36,6 +36,11 @@ function downloadUrl({ updateUrl, webUrl }: Pick<HostConfig, 'updateUrl' | 'webU
   return `${webUrl}/download`;
 }
 
+const BY_HAND =
+  process.platform === 'darwin'
+    ? 'Download the new version and drag it into Applications'
+    : 'Download and install the new version';
+
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 export type Updates = ReturnType<typeof createUpdates>;
@@ -116,7 +121,7 @@ export function createUpdates(options: {
         giveUp,
         RESTART_TIMEOUT_MS,
         "Nuvra didn't restart into the update.",
-        'Download the new version and drag it into Applications to finish updating.',
+        `${BY_HAND} to finish updating.`,
       );
       watchdog.unref();
       try {
@@ -124,8 +129,7 @@ export function createUpdates(options: {
         shell.quit();
       } catch (error) {
         console.error('[updater]', messageOf(error));
-        const advice = 'Download the new version and drag it into Applications instead.';
-        giveUp("Nuvra couldn't install the update.", `${messageOf(error)}\n\n${advice}`);
+        giveUp("Nuvra couldn't install the update.", `${messageOf(error)}\n\n${BY_HAND} instead.`);
       }
     },
 

@@ -54,7 +54,7 @@ function SlackSettings() {
       {canManage ? (
         <WebhookForm status={status} onChanged={(next) => update(() => next)} />
       ) : (
-        <p className="text-ui text-muted">Only the host can connect or change the Slack webhook.</p>
+        <p className="text-ui text-muted">Only the host or a team admin can connect or change the Slack webhook.</p>
       )}
     </div>
   );

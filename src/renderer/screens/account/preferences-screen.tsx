@@ -74,7 +74,15 @@ export function PreferencesScreen() {
       }
     >
       {!settings && stored.error && <LoadError message={stored.error} onRetry={stored.reload} />}
-      <Section icon={Bell} title="Notifications" hint="Shown even when every window is closed.">
+      <Section
+        icon={Bell}
+        title="Notifications"
+        hint={
+          settings?.runInBackground === false
+            ? 'Shown while a window is open.'
+            : 'Shown even when every window is closed.'
+        }
+      >
         {row('notifyApprovals', 'Approvals', 'An agent is waiting for you to approve a tool.')}
         {row('notifyReviews', 'Review requests', 'Someone flagged a session for your review.')}
         {row('notifyRuns', 'Agent runs', 'A run you started finished or hit an error.')}

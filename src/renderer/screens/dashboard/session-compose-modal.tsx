@@ -48,7 +48,7 @@ const VISIBILITIES: RadioCard<RoomVisibility>[] = [
   {
     value: 'private',
     label: cardLabel(Lock, 'Private'),
-    description: 'Only you and people you invite, and the workspace’s owner once you have left it',
+    description: 'Only you and people you invite. If you leave the workspace, its owner takes your place.',
   },
 ];
 

@@ -22,6 +22,8 @@ const formOf = (record: VoiceApprovalSettings | null) => ({
   optIn: record?.optIn ?? false,
 });
 
+const calls = ({ optIn, callingConfigured }: VoiceApprovalSettings) => optIn && callingConfigured;
+
 /** The number that is called when an agent waits for an approval. */
 export function VoiceApprovalCard() {
   const stored = useResource('voice-approval', fetchVoiceApprovalSettings);
@@ -44,7 +46,7 @@ export function VoiceApprovalCard() {
   const save = () =>
     run('save', 'Failed to save', async () => {
       const answer = await draft.save();
-      return answer.optIn
+      return calls(answer)
         ? 'We’ll call this number when an agent needs tool approval.'
         : 'Saved. Approval calls are off.';
     });
@@ -55,8 +57,8 @@ export function VoiceApprovalCard() {
       description="When an agent pauses for a tool permission, Nuvra can call this number. Say approve or deny. The in-room button still works."
       action={
         record && (
-          <StatusPill dot tone={record.optIn ? 'success' : 'muted'}>
-            {record.optIn ? 'Calls on' : 'Calls off'}
+          <StatusPill dot tone={calls(record) ? 'success' : 'muted'}>
+            {calls(record) ? 'Calls on' : 'Calls off'}
           </StatusPill>
         )
       }
@@ -91,16 +93,11 @@ export function VoiceApprovalCard() {
         <DraftNote draft={draft} what="Unsaved changes" />
         {stored.loading && <Skeleton className="h-4.5" />}
         {!record && stored.error && <LoadError message={stored.error} onRetry={stored.reload} />}
-        {record?.phoneE164 && !optIn && (
-          <p className="text-sm text-warning-text">
-            Number is saved but calls are off. Turn the switch on and Save — that’s why the last approval skipped with
-            “opt-in off”.
-          </p>
+        {record?.callingConfigured && record.phoneE164 && !optIn && (
+          <p className="text-sm text-warning-text">Number is saved but calls are off. Turn the switch on and Save.</p>
         )}
         {record && !record.callingConfigured && (
-          <p className="text-sm text-warning-text">
-            Calling isn’t configured on this server yet. Your number is saved; calls start once Sarvam env vars are set.
-          </p>
+          <p className="text-sm text-warning-text">This server places no phone calls. Your number is only saved.</p>
         )}
         <div className="flex items-center gap-3">
           <StatusLine error={error} notice={notice} />

@@ -13,7 +13,7 @@ const VISIBILITIES = {
     word: 'Workspace',
     readers: 'Workspace',
     choice: 'Everyone in the workspace',
-    hint: 'Any workspace member with the link',
+    hint: 'Listed for every workspace member',
   },
   public: {
     icon: Globe,

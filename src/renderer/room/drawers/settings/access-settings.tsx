@@ -18,7 +18,7 @@ const CHOICES = [
   {
     value: 'private',
     label: 'Private',
-    description: 'Only you and people you invite, and the workspace’s owner once you have left it',
+    description: 'Only you and people you invite. If you leave the workspace, its owner takes your place.',
   },
 ] as const;
 

@@ -177,7 +177,10 @@ const Cards = memo(function Cards({ memories, inPart, actions, pending }: CardsP
           {cut.length > 0 && (
             <p className="mb-2 text-sm wrap-anywhere text-warning-text">
               Too long for a prompt, so agents get a part or the title and look up the rest:{' '}
-              {nameSome(cut.map(({ title }) => `“${title}”`))}
+              {nameSome(
+                cut.map(({ title }) => `“${title}”`),
+                3,
+              )}
             </p>
           )}
           {grid(pinned)}

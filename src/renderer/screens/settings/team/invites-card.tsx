@@ -78,7 +78,7 @@ export function InvitesCard({ org, members, canManage, action }: Team) {
   return (
     <SettingsCard
       title="Invites"
-      description="Invite as Admin to add a co-lead. Members work in sessions, start issues, swarms and automations, and merge what comes of them. Share a link, or email people their own invite."
+      description="Invite as Admin to add a co-lead, or as Member to work with agents and merge what they do. Share a link, or email people their own invite."
       action={
         canManage && (
           <>
