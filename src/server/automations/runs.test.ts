@@ -300,6 +300,22 @@ test('what an agent has asked people stays open while an automation has it work'
   expect(seatOf(db, seat.roomId, seat.roomAgentId).asks).toBe(1);
 });
 
+test('where the workspace has writes approved, a member’s automatic automation waits for that too', async () => {
+  const seat = await world.seat();
+  const automation = await world.create(seat, world.member);
+  await connectApp(world.member, world.orgId, world.tracker.url, { scope: 'personal' });
+  const deletes = async () => {
+    await world.run(automation, world.member);
+    await (await world.agentOf(seat.roomId)).use('delete_issue');
+    return calls();
+  };
+  expect(await deletes()).toEqual([]);
+  const [approval] = (await world.read(automation)).approvals;
+  await post(`approvals/${approval!.id}/decision`, { decision: 'deny' });
+  await world.owner.call('PATCH', `/integrations/${world.orgId}/policy`, { externalWrites: 'allow' });
+  expect(await deletes()).toEqual(['delete_issue']);
+});
+
 test('an approved call isn’t made for somebody who has been put out of the run’s room', async () => {
   const seat = await world.seat();
   const automation = await world.create({ ...seat, mode: 'approval' }, world.member);
