@@ -44,6 +44,7 @@ test.each([
   'issue.key: "#42", {"key": "ENG-7", "project": {"key": "ENG"}}',
   '**Key:** rotate it monthly.',
   'The password is required, the token is valid for 3600 s, and the key is ENG-7 or 4096 bits long.',
+  'The primary key is user_id2, the sort key is created_at2 and the cache key is issue-42.',
   'The secret is well-known: the key of this is in src/keys/a1.ts, and a token was 20 times too long.',
   'max_tokens: 4096, keyboard: us, tokenizer=porter',
   'API_KEY=$API_KEY, secret: process.env.SECRET, if (token === other)',
