@@ -1,6 +1,7 @@
 import { LogOut, Power } from 'lucide-react';
 import { SettingsAction, SettingsSection } from '../../../kit/settings-rows';
-import { useRoomContext } from '../../context/room-context';
+import { useRoomContext, useRoomValue } from '../../context/room-context';
+import { isOpenToTeam } from '../../context/room-view';
 
 export function DangerSettings() {
   const room = useRoomContext(
@@ -11,6 +12,7 @@ export function DangerSettings() {
     'handleStopSession',
     'handleLeaveSession',
   );
+  const isOpen = useRoomValue(isOpenToTeam);
   return (
     <>
       {room.canManage && !room.isArchived && (
@@ -29,7 +31,14 @@ export function DangerSettings() {
         </SettingsSection>
       )}
       {!room.amHost && (
-        <SettingsSection title="Leave" description="You can rejoin later with the invite link.">
+        <SettingsSection
+          title="Leave"
+          description={
+            isOpen
+              ? 'You can open it again later. Guests need their invite link.'
+              : 'You can rejoin later with the invite link.'
+          }
+        >
           <SettingsAction tone="danger" icon={LogOut} title="Leave session" onClick={room.handleLeaveSession} />
         </SettingsSection>
       )}

@@ -52,7 +52,7 @@ export function GeneralSettings() {
         </div>
         {isLocal && (
           <Banner tone="warning">
-            Local agents can operate on the host machine. Invite viewers for watch-only access.
+            Local agents can do what the owner of their computer can. Invite viewers for watch-only access.
           </Banner>
         )}
       </div>
