@@ -101,7 +101,7 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
       <DialogFrame
         titleId={titleId}
         title="Import from Linear"
-        description="Each ticket becomes an Nuvra Issue and queues a headless worker. Re-importing the same Linear id is skipped."
+        description="Each ticket becomes an Nuvra Issue and queues a headless worker. Importing a ticket again makes no second one, and brings its new text until an agent has begun."
         onClose={onClose}
         footer={
           <>
