@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 
 /** A button of the box that the shell draws, out of reach for the page and its locators: where it is, and if it takes presses. */
-export async function boxButton(page: Page, label: string) {
+async function boxButton(page: Page, label: string) {
   const session = await page.context().newCDPSession(page);
   try {
     const { nodes } = await session.send('Accessibility.getFullAXTree');
