@@ -8,7 +8,7 @@ import { pendingApprovals } from '../approvals/request';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict, notFound } from '../core/failure';
-import { machineName } from '../machines/machine';
+import { machineById, machineName } from '../machines/machine';
 import { isRunOffRecord } from '../memory/off-record';
 import { attachedTo } from '../rooms/attached-to';
 import { personBehind } from '../rooms/person-behind';
@@ -85,7 +85,8 @@ export function teamTools(ctx: ServerContext): RoomToolSet {
 
   function machineOf({ runtime, machine_id }: SeatRow): string {
     if (runtime === 'cloud') return 'the workspace’s server';
-    return machine_id ? machineName(ctx, machine_id) : 'none: it was removed, so this agent can’t work any more';
+    if (machine_id && machineById(db, machine_id)) return machineName(ctx, machine_id);
+    return `none: it was removed, so this agent can’t work ${machine_id ? 'until it is back' : 'any more'}`;
   }
 
   const tools = [
