@@ -79,8 +79,10 @@ it('takes an edit back in every window and leaves what people wrote; a refusal s
   expect(await second.getByRole('button', { name: 'Revert', exact: true }).count()).toBe(1);
   expect(await page.getByText('Error', { exact: true }).count()).toBe(0);
 
-  await page.getByRole('button', { name: '3 files changed' }).click();
-  await expect.poll(() => page.getByRole('button', { name: /^[abc]\.txt \+1/ }).count()).toBe(3);
+  // What was taken back is no change any more.
+  await page.getByRole('button', { name: '1 file changed' }).click();
+  await page.getByRole('button', { name: /^c\.txt \+1/ }).waitFor();
+  expect(await page.getByRole('button', { name: /^[ab]\.txt \+1/ }).count()).toBe(0);
   await second.close();
 });
 
