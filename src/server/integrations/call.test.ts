@@ -395,6 +395,18 @@ test('a draft that is on its way when its connection is removed can’t be tried
   expect((await sent).body.draft).toMatchObject({ status: 'failed', isVoid: true });
 });
 
+test('a draft that may have arrived goes on saying so once its loan is over', async () => {
+  await grant('lease');
+  const { hub, roomId, draft } = await startRun();
+  await hub.call(COMMENT, { body: 'Hello' });
+  stub.intercept = (_request, response, body) => body.includes('tools/call') && Boolean(response.destroy());
+  await owner.call('POST', `/rooms/${roomId}/action-drafts/${(await draft()).id}/send`, { args: { body: 'Hello' } });
+  const { leases } = await api(lender, 'GET', '/leases');
+  await api(lender, 'POST', `/leases/${leases[0].id}/revoke`);
+  const doubt = { isVoid: true, mayHaveArrived: true, error: expect.stringMatching(/may have been done/) };
+  await vi.waitFor(async () => expect(await draft()).toMatchObject(doubt));
+});
+
 test.each(['loan is over', 'tool is blocked', 'connection is switched off in the session', 'person has left'])(
   'what waits for a yes ends when its %s, says why, and isn’t sent once that is undone',
   async (what) => {
