@@ -227,7 +227,7 @@ const MEMBERS = {
     expect(await nextEvent(impostor, 'worker:revoked')).toEqual({
       message: expect.stringContaining('another account'),
     });
-    expect(await refusalOf(host, room, agent)).toContain('machine was removed');
+    expect(await refusalOf(host, room, agent)).toContain('machine was removed. Start Nuvra there again');
     // For its own person it comes back, with its agents.
     await playAgents(host, 'laptop');
     expect((await enter(host, room)).agents).toMatchObject([{ id: agent, machineId: 'laptop' }]);

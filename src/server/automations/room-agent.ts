@@ -29,7 +29,7 @@ export function freeSeat(ctx: ServerContext, orgId: string, { actor_id, room_id,
   if (seat.status === 'running') return null;
   requireFree(seat);
   try {
-    runEngine(ctx).requireMachine(machine.id, actor_id);
+    runEngine(ctx).requireMachine(machine, actor_id);
   } catch (error) {
     if (error instanceof Failure) return null;
     throw error;

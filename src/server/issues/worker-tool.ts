@@ -22,7 +22,7 @@ async function addHelper(ctx: ServerContext, person: Person, orgId: string, call
   const startingRef = caller.starting_ref ?? '';
   const machine = runtime === 'local' ? machineFor(ctx.db, person, caller.machine_id ?? '') : null;
   // Before there is an agent that would stand idle.
-  if (machine) runEngine(ctx).requireMachine(machine.id, person.id);
+  if (machine) runEngine(ctx).requireMachine(machine, person.id);
   const clone = machine && repoUrl && (await prepareRepo(ctx, machine, { repoUrl, startingRef, orgId }));
   const wanted = newAgent.parse({
     label,

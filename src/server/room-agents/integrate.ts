@@ -274,7 +274,7 @@ async function merge(
     throw conflict(`${source.label} works on another repository than the session’s integration branch.`);
   }
   const integrator = known ?? (await createIntegrator(ctx, person, room, source));
-  runEngine(ctx).requireMachine(integrator.machine_id, person.id);
+  runEngine(ctx).requireMachine(seatMachine(db, integrator, room), person.id);
   requireFree(integrator);
   const branch = await readyToMerge(ctx, room, integrator);
   const merged = { sourceAgentId: source.id, sourceLabel: source.label, ...pushed };

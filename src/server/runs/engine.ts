@@ -2,7 +2,7 @@ import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { afterCommit, transaction } from '../core/transaction';
 import { machineLink } from '../machines/link';
-import { runBooks } from '../machines/machine';
+import { type MachineRow, runBooks } from '../machines/machine';
 import { clearLater } from '../workspaces/clearing';
 import { receiveAgentEvents } from './agent-events';
 import { liveRuns, liveRunsOn } from './live-run';
@@ -23,7 +23,7 @@ export const runEngine = perServer((ctx) => {
   runBooks(ctx).push({ countOn: (machineId) => liveRunsOn(ctx, machineId).length });
 
   return {
-    requireMachine: (machineId: string | null, personId: string) => requireMachine(ctx, machineId, personId),
+    requireMachine: (machine: MachineRow, personId: string) => requireMachine(ctx, machine, personId),
 
     start: (wanted: NewRun) => startRun(ctx, wanted),
 

@@ -3,7 +3,7 @@ import { conflict, Failure } from '../core/failure';
 import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { MachineAway, machineLink } from '../machines/link';
-import { machineById, machineName, ownerOf, runBooks } from '../machines/machine';
+import { type MachineRow, machineById, machineName, ownerOf, runBooks } from '../machines/machine';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { liveRunOf, type NewRun, type RunEnd, type RunRow, runById, runOrigins } from './run';
 import { endRun } from './save-run';
@@ -23,9 +23,7 @@ export function isExpected(ctx: ServerContext, personId: string, machineId: stri
 }
 
 /** Refuses with a sentence for the person when the machine can't take a run right now. */
-export function requireMachine(ctx: ServerContext, machineId: string | null, personId: string): void {
-  const machine = machineId ? machineById(ctx.db, machineId) : undefined;
-  if (!machine) throw conflict('This agent’s machine was removed. Add the agent again on another one.');
+export function requireMachine(ctx: ServerContext, machine: MachineRow, personId: string): void {
   // This server starts it when it is needed.
   if (machine.hosted_agent) return;
   const owner = ownerOf(ctx.db, machine);
