@@ -122,7 +122,7 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
           <>
             <SectionHeader
               title="My memory in this team"
-              description="Only you can see these. They're included only in runs you plove, in sessions that nobody else can open — never when a teammate ploves."
+              description="Only you can see these. They're included only in runs you plove, in sessions that nobody else can open — never when a teammate ploves. An agent still knows them if you invite somebody later: write /clear to it first."
             />
             <MemoryBrowser
               key={memoryId}
