@@ -9,6 +9,7 @@ import {
   MAX_LEASE_MINUTES,
   MIN_LEASE_MINUTES,
 } from '../../../common/integrations';
+import { nameSome } from '../../../common/names';
 import { fetchPolicy, savePolicy } from '../../api/integrations';
 import { fetchEntitlements } from '../../api/keys';
 import { Banner } from '../../kit/banner';
@@ -229,7 +230,7 @@ function ListCard({
       />
       {unknown.length > 0 && (
         <p className="text-sm wrap-anywhere text-warning-text">
-          No tool under “Connected” is called {unknown.join(', ')}.
+          No tool under “Connected” is called {nameSome(unknown)}.
         </p>
       )}
       <Button

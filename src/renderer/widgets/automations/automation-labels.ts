@@ -11,7 +11,7 @@ import type { PillTone } from '../../kit/settings/status-pill';
 export const MODE_META: Record<AutomationMode, { label: string; description: string; tone: BadgeTone }> = {
   auto: {
     label: 'Automatic',
-    description: 'Runs tools on its own, including sends, unless your workspace has those approved.',
+    description: 'Runs tools on its own, including sends. A member’s may wait for approval.',
     tone: 'neutral',
   },
   approval: {

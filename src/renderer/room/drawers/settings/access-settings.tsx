@@ -18,7 +18,7 @@ const CHOICES = [
   {
     value: 'private',
     label: 'Private',
-    description: 'Only you and people you invite. If you leave the workspace, its owner takes your place.',
+    description: 'Only invited people. If the host leaves the workspace, its owner takes over.',
   },
 ] as const;
 
@@ -47,7 +47,7 @@ export function AccessSettings() {
         description={
           isOpen
             ? 'Everyone in the workspace can already open this session. Invite links add people from outside it.'
-            : 'Only people you invite can join this session.'
+            : `Only people ${room.canManage ? 'you invite' : 'who are invited'} can join this session.`
         }
       >
         <SettingsAction

@@ -88,7 +88,7 @@ function SelectedAgent() {
 }
 
 function OpenPanels() {
-  const room = useRoomContext('openAgentsNavigator', 'setChangesOpen', 'setArtifactsOpen');
+  const room = useRoomContext('canManage', 'openAgentsNavigator', 'setChangesOpen', 'setArtifactsOpen');
   const isCloud = useRoomValue(selectedRuntime) === 'cloud';
   const leaveFor = useLeaveSettings();
   const openArtifacts = () => {
@@ -99,8 +99,8 @@ function OpenPanels() {
     <SettingsSection title="Open panels">
       <SettingsAction
         icon={Bot}
-        title="Manage agents"
-        description="Add, stop, or rename agents"
+        title={room.canManage ? 'Manage agents' : 'Agents'}
+        description={room.canManage ? 'Add, stop, or rename agents' : 'See who works in this session'}
         onClick={leaveFor(() => room.openAgentsNavigator('agents'))}
       />
       <SettingsAction
