@@ -1,10 +1,11 @@
-import { type FormEvent, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import { type FormEvent, useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { KeyProvider } from '../../../common/agent-tools';
 import { fetchAuthStatus } from '../../api/keys';
 import { showToastOnceSeen } from '../../kit/toast';
 import { failureText, useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
 import { useDraftAt, useDraftKey } from '../../state/drafts';
+import { isFormOpen } from '../../state/stored-drafts';
 import { machinesForWorkspace, pickDefaultMachine } from '../../widgets/machines/machine-choice';
 import { useFreshTools, useMachines } from '../../widgets/machines/use-machines';
 import {
@@ -87,7 +88,6 @@ export function useAgentForm({
   // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the form may have mended it
   useEffect(() => setRefusal((refusal) => (refusal?.text === standing ? refusal : null)), [chosen, standing]);
 
-  const isOpen = useRef(true);
   const { run, pending } = useAction();
   const follow = (added: Added) =>
     run(
@@ -101,13 +101,7 @@ export function useAgentForm({
     const added = adding.get(draftKey);
     if (added) void follow(added);
   });
-  useEffect(() => {
-    isOpen.current = true;
-    onOpen();
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  useEffect(() => onOpen(), []);
 
   const add = async (isWanted: () => boolean): Added => {
     // In the cloud, a status that couldn't be loaded would read as if nothing were set up.
@@ -123,13 +117,13 @@ export function useAgentForm({
     setRefusal(null);
     const isWanted = () => adding.get(draftKey) === added;
     const added: Added = add(isWanted)
-      .catch((failure) => {
+      .catch((failure) => ({ refusal: { text: failureText(failure, 'Failed to add agent') } }))
+      .then((outcome) => {
         if (!isWanted()) return null;
-        const text = failureText(failure, 'Failed to add agent');
-        if (!isOpen.current) showToastOnceSeen(text);
-        return { refusal: { text } };
-      })
-      .finally(() => isWanted() && adding.delete(draftKey));
+        adding.delete(draftKey);
+        if (outcome && 'refusal' in outcome && !isFormOpen(draftKey)) showToastOnceSeen(outcome.refusal.text);
+        return outcome;
+      });
     adding.set(draftKey, added);
     void follow(added);
   };
