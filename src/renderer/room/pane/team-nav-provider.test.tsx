@@ -205,15 +205,20 @@ test('a refused post returns to its composer, and its writer hears of it whereve
   await screen.findByText('That space is gone.');
 });
 
-test('without a list of spaces one writes in the default one, and is still there when the list comes', async () => {
+test.each([
+  ['is still there when the list comes', 'general', () => {}],
+  ['is where a followed link leads once the list comes', 'design', () => now.spaces.setActiveSpaceId('design')],
+])('without a list of spaces one writes in the default one, and %s', async (_, shown, follow) => {
   localStorage.setItem(`plove-active-space:${roomId}`, 'design');
   api.fetchSpaces.mockRejectedValue(new Error('Away.'));
   await open();
   await waitFor(() => expect(now.spaces.loading).toBe(false));
+  act(follow);
+  expect(now.spaces.activeSpaceId).toBe('general');
   server.io.emit('spaces-updated', [GENERAL, { ...GENERAL, id: 'design', isDefault: false }]);
   await waitFor(() => expect(now.spaces.spaces).toHaveLength(2));
   const stored = localStorage.getItem(`plove-active-space:${roomId}`);
-  expect([now.spaces.activeSpaceId, stored]).toEqual(['general', 'design']);
+  expect([now.spaces.activeSpaceId, stored]).toEqual([shown, 'design']);
 });
 
 test('a text in a space that is removed moves to the default one', async () => {

@@ -10,8 +10,14 @@ import type { RoomSpaces } from './team-nav';
 export function useRoomSpaces(roomId: string): RoomSpaces {
   const { data, loading, update } = useLiveResource<readonly Space[]>(roomId, fetchSpaces);
   const [chosenId, setChosenId] = useState(() => readActive(roomId));
-  // Once somebody writes in #general, as no list came, no later one turns the page under their hands.
-  if (!loading && !data && chosenId !== GENERAL_SPACE_ID) setChosenId(GENERAL_SPACE_ID);
+  // Once somebody writes in #general, as no list came, no later one turns the page under their hands, unless they have
+  // followed a link from there.
+  const hasNone = !loading && !data;
+  const [hadNone, setHadNone] = useState(hasNone);
+  if (hasNone !== hadNone) {
+    setHadNone(hasNone);
+    if (hasNone) setChosenId(GENERAL_SPACE_ID);
+  }
   useRoomEvent('spaces-updated', (spaces) => {
     if (Array.isArray(spaces) && spaces.length > 0) update(() => spaces);
   });
