@@ -184,6 +184,14 @@ describe('asking', () => {
     cleanup();
     await open();
     expect([typed(BOX), shows(CONTEXT.title)]).toEqual(['Why', true]);
+    // As when another window turns to another workspace, where it is asked about too.
+    act(() => broadcastScope('p'));
+    await settle();
+    expect([typed(BOX), shows(CONTEXT.title)]).toEqual(['', true]);
+    await press('Remove tagged context');
+    cleanup();
+    await open();
+    expect([typed(BOX), shows(CONTEXT.title)]).toEqual(['Why', true]);
     await press('Remove tagged context');
     expect(shows(CONTEXT.title)).toBe(false);
   });

@@ -7,7 +7,7 @@ import { cn } from '../../lib/cn';
 import { useOnView } from '../../lib/on-view';
 import type { Store } from '../../lib/store';
 import { useRouter } from '../../navigation/router';
-import { changeDraft, getDraft, useDraftKey } from '../../state/drafts';
+import { changeDraft, getDraft, useDraftKey, writtenBelow } from '../../state/drafts';
 import { moveDraft, subscribeToDrafts } from '../../state/stored-drafts';
 import { canManageOrg } from '../../state/workspace-roles';
 import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
@@ -22,15 +22,19 @@ export const AskNuvraScreen = () => <SignedIn path="/ask">{() => <AskNuvraBody /
 const NO_CONTEXT = { context: null as ArdixContext | null };
 
 /** What was handed over for the next question there, of which half may be written. Only the screen on view takes it. */
-function usePinnedContext(scope: WorkspaceScope): Store<ArdixContext | null> {
-  const places = useDraftKey('ask:context:');
+function usePinnedContext(scope: WorkspaceScope, orgId = ''): Store<ArdixContext | null> {
+  const mine = useDraftKey('ask:');
+  const places = `${mine}context:`;
   const key = places + scope;
-  // It goes along when this window turns to another workspace.
-  const before = useRef(scope);
+  const before = useRef({ scope, orgId });
   useEffect(() => {
-    moveDraft(places + before.current, places + scope);
-    before.current = scope;
-  }, [places, scope]);
+    const from = places + before.current.scope;
+    const isAsked = writtenBelow(`${mine}${before.current.orgId}:`).length > 0;
+    before.current = { scope, orgId };
+    // It goes along when this window turns to another workspace, but doesn't leave a question that is half written there.
+    if (!isAsked) moveDraft(from, key);
+    else if (!getDraft(key, NO_CONTEXT).context) changeDraft(key, NO_CONTEXT, getDraft(from, NO_CONTEXT));
+  }, [mine, places, key, scope, orgId]);
   const pinned = useMemo(
     () => ({
       get: () => getDraft(key, NO_CONTEXT).context,
@@ -55,7 +59,7 @@ function AskNuvraBody() {
   const { workspace, openId } = useMemoryPage('thread');
   const { orgId, scope, selectScope } = workspace;
   const router = useRouter();
-  const pinned = usePinnedContext(scope);
+  const pinned = usePinnedContext(scope, orgId);
   return (
     <DashboardShell
       workspace={workspace}
