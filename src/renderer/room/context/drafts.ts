@@ -48,7 +48,7 @@ const EMPTY: RoomDraft = {
 };
 
 const CHOSEN = { attachments: false, docs: false, meant: false, quotes: false, handoff: false, notes: false };
-const SAID = { ...CHOSEN, text: true, waiting: { text: true } };
+const SAID = { ...CHOSEN, text: true, waiting: { ...CHOSEN, text: true } };
 
 /** Whether there is nothing to send. A choice may have been made for what comes. */
 export const isEmpty = ({ text, attachments, docs }: RoomText) => text === '' && attachments.length + docs.length === 0;
