@@ -150,11 +150,11 @@ const FORMS: Record<string, Form> = {
   },
 };
 
-const press = (name: string) => {
-  const buttons = ['button', 'menuitem', 'menuitemradio'].flatMap((role) => screen.queryAllByRole(role));
-  fireEvent.click(buttons.find(({ textContent }) => textContent!.includes(name))!);
-};
 const all = <E extends HTMLElement = HTMLInputElement>(selector: string) => [...document.querySelectorAll<E>(selector)];
+const press = (name: string) => {
+  const buttons = all('button, [role^=menuitem]');
+  fireEvent.click(buttons.find(({ textContent }) => textContent.includes(name))!);
+};
 const nameOf = (field: HTMLInputElement) => field.labels?.[0]?.textContent || field.ariaLabel || field.textContent;
 const texts = () =>
   all('input:not([type]), input[type=time], textarea').filter((field) => !nameOf(field)!.startsWith('Search'));
@@ -180,7 +180,7 @@ async function openWindow({ load, way = [] }: Form) {
     if (cancel) fireEvent.click(cancel);
     cleanup();
     writeSelectedWorkspace(workspace);
-    const tab = { tabId: 'tab', search: `?org=${workspace}` } as never;
+    const tab = { tabId: 'tab', search: `?org=${workspace}`, navigate: no } as never;
     await act(async () => render(<TabNavContext value={tab}>{form(workspace)}</TabNavContext>));
     way.forEach(press);
   };
