@@ -423,6 +423,14 @@ test('a text that waits beside another one goes too, once it has arrived after a
   expect(getDraft('mia:chat', start)).toMatchObject({ text: 'Typed on', waiting: [{ text: 'b' }] });
 });
 
+test('where only a text waits that has come back, something is written', async () => {
+  const { holdSent } = await openWindow();
+  const back = { text: '', waiting: [{ text: 'Refused' }] };
+  holdSent('mia:room:gone', back)(back);
+  const { writtenBelow } = await openWindow();
+  expect(writtenBelow('mia:')).toEqual(['mia:room:gone']);
+});
+
 test('a text that one of its agents has is left for the others', async () => {
   const { changeDraft, getDraft, settleDoubts } = await openWindow();
   const start = { text: '', meant: [] as object[], agentHasIt: false, notes: [] as object[] };

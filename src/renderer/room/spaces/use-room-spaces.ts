@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useLayoutEffect, useMemo, useState } from 'react';
 import type { Space } from '../../../common/room-events';
 import { GENERAL, GENERAL_SPACE_ID } from '../../../common/spaces';
 import { archiveSpace, createSpace, fetchSpaces, renameSpace, setSpaceAmbientVorn } from '../../api/spaces';
@@ -10,14 +10,12 @@ import type { RoomSpaces } from './team-nav';
 export function useRoomSpaces(roomId: string): RoomSpaces {
   const { data, loading, update } = useLiveResource<readonly Space[]>(roomId, fetchSpaces);
   const [chosenId, setChosenId] = useState(() => readActive(roomId));
-  // Once somebody writes in #general, as no list came, no later one turns the page under their hands, unless they have
-  // followed a link from there.
+  // Once somebody writes in #general, as no list came, no later one turns the page under their hands. A link that they
+  // follow, which comes after this, still leads elsewhere then.
   const hasNone = !loading && !data;
-  const [hadNone, setHadNone] = useState(hasNone);
-  if (hasNone !== hadNone) {
-    setHadNone(hasNone);
+  useLayoutEffect(() => {
     if (hasNone) setChosenId(GENERAL_SPACE_ID);
-  }
+  }, [hasNone]);
   useRoomEvent('spaces-updated', (spaces) => {
     if (Array.isArray(spaces) && spaces.length > 0) update(() => spaces);
   });
