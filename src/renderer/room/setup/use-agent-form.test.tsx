@@ -172,7 +172,9 @@ test('whoever has gone back to the chat is told that their agent was refused, an
   render(<Toasts />);
   const refuse = async (error: string, returnBefore: boolean) => {
     const first = open();
-    act(() => first.result.current.set({ scopePath: error, workspace: 'github', repoPath: '', repoUrl }));
+    act(() =>
+      first.result.current.set({ label: 'Bolt', scopePath: error, workspace: 'github', repoPath: '', repoUrl }),
+    );
     await act(async () => first.result.current.submit(submit));
     first.unmount();
     const returned = returnBefore ? open() : null;
@@ -181,7 +183,7 @@ test('whoever has gone back to the chat is told that their agent was refused, an
     return returned?.result.current.refusal;
   };
   expect(await refuse('No such folder.', false)).toBeUndefined();
-  screen.getByText('No such folder.');
+  screen.getByText('Bolt wasn’t added. No such folder.');
   expect(await refuse('Still none.', true)).toEqual({ text: 'Still none.', wayOut: undefined });
-  expect(screen.queryByText('Still none.')).toBeNull();
+  expect(screen.queryByText(/Still none/)).toBeNull();
 });

@@ -123,7 +123,9 @@ export function useAgentForm({
       .then((outcome) => {
         if (!isWanted()) return null;
         adding.delete(draftKey);
-        if (outcome && 'refusal' in outcome && !isFormOpen(draftKey)) showToastOnceSeen(outcome.refusal.text);
+        if (outcome && 'refusal' in outcome && !isFormOpen(draftKey)) {
+          showToastOnceSeen(`${form.label.trim() || 'The agent'} wasn’t added. ${outcome.refusal.text}`);
+        }
         return outcome;
       });
     adding.set(draftKey, added);
