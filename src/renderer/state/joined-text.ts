@@ -26,14 +26,12 @@ export function typedIn(value: unknown, texts: Typed, start?: unknown): Typed {
 }
 
 /** The words that stand there. */
-export const wordsIn = (value: unknown, typed: Typed): string =>
-  typeof typed === 'object'
-    ? Object.entries(typed)
-        .map(([field, inner]) => wordsIn(Object(value)[field], inner))
-        .join('\n\n')
-    : typed
-      ? String(value)
-      : '';
+export function wordsIn(value: unknown, typed: Typed): string {
+  // Secrets among them aren't stored.
+  if (typeof typed !== 'object') return typed ? String(value ?? '') : '';
+  const inner = Object.entries(typed).map(([field, each]) => wordsIn(Object(value)[field], each));
+  return inner.filter(Boolean).join('\n\n');
+}
 
 const isIn = (items: Item[], item: Item) => items.some((other) => isEqual(item, other));
 const besideText = (...all: Written[]) => [...new Set(all.flatMap(Object.keys))].filter((name) => name !== 'text');

@@ -12,6 +12,7 @@ import { Segmented } from '../../kit/segmented';
 import { Select } from '../../kit/select';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
+import { DraftNote } from '../../widgets/drafts/draft-note';
 import { AgentFace } from '../../widgets/faces/agent-face';
 import { cloudBackendName } from '../../widgets/machines/agent-backends';
 import { machineToolForBackend, usesTeamKeys } from '../../widgets/machines/machines';
@@ -78,6 +79,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
 
   return (
     <form onSubmit={agent.submit} className="mx-auto flex w-full max-w-160 flex-col gap-5">
+      <DraftNote draft={agent.draft} />
       <Field label="Name">
         {(control) => (
           <span className="flex items-center gap-2">

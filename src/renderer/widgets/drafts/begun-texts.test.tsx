@@ -242,6 +242,7 @@ test.each(Object.entries(FORMS))(
       for (const window of windows) {
         await window(workspace);
         expect(shown(), workspace).toEqual(found);
+        expect(screen.queryByText('Discard') !== null, workspace).toBe(workspace !== 'choice');
       }
     }
 
