@@ -148,16 +148,12 @@ function load(key: string, begun = entries.get(key)?.begun ?? 0): Entry | null {
   return { ...withReturned(own, returned, begun), returned: places };
 }
 
-/** An earlier version of the app forgets something new without a text where it looks for one. No form shows this field. */
-const forEarlier = (entry: Entry): Entry => ({
-  ...entry,
-  fields: { ...entry.fields, hasWords: 'yes' },
-  from: { ...entry.from, hasWords: fingerprint('') },
-});
-
 function lastingEntry(key: string): Entry | null {
   const entry = chosen.has(key) ? null : entryOf(key);
-  return entry && isNew(key) ? forEarlier(entry) : entry;
+  if (!entry || !isNew(key)) return entry;
+  // No form shows this field. Earlier versions of the app forget something new in which they see no text.
+  const { fields, from } = entry;
+  return { ...entry, fields: { ...fields, hasWords: 'yes' }, from: { ...from, hasWords: fingerprint('') } };
 }
 
 export function entryOf(key: string): Entry | null {
