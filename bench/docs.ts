@@ -8,6 +8,8 @@ import { longestTask } from './support/long-tasks';
 const DOCS = 5000;
 const SEARCH_MS = 50;
 const TASK_MS = 50;
+const PASTED_ROWS = 3000;
+const PASTE_MS = 1000;
 const LAST_WORDS = 'The very end.';
 
 const WORDS = readFileSync('README.md', 'utf8').match(/[A-Za-z]{2,}/g)!;
@@ -117,13 +119,29 @@ async function measureScreen(page: Page) {
   }));
 }
 
+async function measurePaste(page: Page) {
+  await page.getByRole('button', { name: 'Edit doc' }).click();
+  const longest = await longestTask(
+    page,
+    `const rows = Array.from({ length: ${PASTED_ROWS} }, (_, row) => ['Item ' + row, row, 'in stock'].join('\\t'));
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', rows.join('\\n'));
+    const area = document.querySelector('textarea[aria-label=Content]');
+    area.focus();
+    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    if (!area.value.includes('| Item ${PASTED_ROWS - 1} |')) throw new Error('The table never came.');`,
+  );
+  const name = `Pasting a table of ${PASTED_ROWS} rows into that doc: longest task`;
+  return { name, value: ms(longest), limit: ms(PASTE_MS), ok: longest <= PASTE_MS };
+}
+
 export async function run() {
   const app = await startDesktopApp();
   try {
     await signIn(app, { email: 'owner@example.com', name: 'Owner' });
     const page = await app.page();
     const token = await page.evaluate<string>('ploveDesktop.bootstrap().then(({ auth }) => auth.token)');
-    return [...(await measureServer(app, token)), ...(await measureScreen(page))];
+    return [...(await measureServer(app, token)), ...(await measureScreen(page)), await measurePaste(page)];
   } finally {
     await app.close();
   }

@@ -2,6 +2,7 @@
  * The menu of the right mouse button, in place of the browser's: cut, copy and paste in text fields, copy on a
  * selection. It never takes the focus, so the field keeps its selection.
  */
+import { typedText } from '../common/typed-text';
 import { element } from './element';
 import { createLayer, openDialogRoot } from './modal';
 
@@ -29,7 +30,7 @@ async function paste(field: Element): Promise<void> {
   }
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
   const text = clipboardData.getData('text/plain');
-  if (field.dispatchEvent(event) && text) document.execCommand('insertText', false, text);
+  if (field.dispatchEvent(event) && text) document.execCommand('insertHTML', false, typedText(text));
 }
 
 function entriesFor(target: Element): Entry[] {
