@@ -192,12 +192,47 @@ describe('in an agent’s chat', () => {
     expect(await sent()).toBe(`${text}the end`);
   });
 
+  const openBoard = async (on = page) => {
+    await on.getByRole('button', { name: 'Add to prompt' }).click();
+    await on.getByRole('menuitem', { name: 'Draw whiteboard' }).click();
+    await on.locator('.excalidraw canvas').first().waitFor();
+  };
+  const draw = async (on = page, x = 300) => {
+    await on.bringToFront();
+    await on
+      .getByRole('radio', { name: /^Rectangle/ })
+      .locator('..')
+      .click();
+    await on.mouse.move(x, 250);
+    await on.mouse.down();
+    await on.mouse.move(x + 200, 350, { steps: 3 });
+    await on.mouse.up();
+  };
+
+  test('two windows draw on one board', async () => {
+    const other = await page.context().newPage();
+    await other.goto(page.url());
+    await openBoard();
+    await openBoard(other);
+    const drawn = () =>
+      page.evaluate(
+        `JSON.parse(localStorage['plove-drawing:${pages.roomId}'] ?? '{"elements":[]}').elements.map(({ x }) => Math.round(x)).sort()`,
+      );
+    await draw(page);
+    await draw(other, 400);
+    await expect.poll(drawn).toEqual([300, 400]);
+    // What one of them takes away doesn't come back with what the other draws.
+    await page.bringToFront();
+    await press('Control+z');
+    await expect.poll(drawn).toEqual([400]);
+    await other.getByRole('button', { name: 'Clear' }).click();
+    await draw(page);
+    await expect.poll(drawn).toEqual([300]);
+    await other.locator('.excalidraw-container').press('Control+z');
+    await expect.poll(drawn).toEqual([300, 400]);
+  });
+
   test('a drawing is kept as it was left and becomes a picture of the message', async () => {
-    const openBoard = async () => {
-      await page.getByRole('button', { name: 'Add to prompt' }).click();
-      await page.getByRole('menuitem', { name: 'Draw whiteboard' }).click();
-      await page.locator('.excalidraw canvas').first().waitFor();
-    };
     await openBoard();
     await page.getByRole('button', { name: 'Attach to composer' }).click();
     await page.getByText('Draw something first, then attach it.').waitFor();
@@ -212,16 +247,6 @@ describe('in an agent’s chat', () => {
       return reached;
     })()`);
     expect(reachesBoard).toBe(true);
-    const draw = async () => {
-      await page
-        .getByRole('radio', { name: /^Rectangle/ })
-        .locator('..')
-        .click();
-      await page.mouse.move(300, 250);
-      await page.mouse.down();
-      await page.mouse.move(500, 350, { steps: 3 });
-      await page.mouse.up();
-    };
     // Escape closes what is open on the board and leaves the board, which goes on hearing keys.
     for (const [inner, show] of [
       ['.context-menu', () => page.mouse.click(600, 400, { button: 'right' })],

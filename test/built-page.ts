@@ -35,7 +35,7 @@ function withPolicy(html: string): string {
 }
 
 export interface BuiltPage {
-  /** The page in a new window; it finds `start` on its window object. */
+  /** The page in a new window; it finds `start` on its window object, as do others of its context. */
   open(options?: BrowserContextOptions & { start?: object }): Promise<Page>;
   close(): Promise<void>;
 }
@@ -70,8 +70,9 @@ export async function buildPage(folder: string, { server, args = [] }: Options =
   const browser = await launchBrowser([`--host-resolver-rules=MAP ${host}:80 127.0.0.1:${files.port}`, ...args]);
   return {
     async open({ start, ...options } = {}) {
-      const page = await browser.newPage({ viewport: { width: 900, height: 700 }, ...options });
-      await page.addInitScript(`${bridge(serverUrl)}\nwindow.start = ${JSON.stringify(start)};`);
+      const context = await browser.newContext({ viewport: { width: 900, height: 700 }, ...options });
+      await context.addInitScript(`${bridge(serverUrl)}\nwindow.start = ${JSON.stringify(start)};`);
+      const page = await context.newPage();
       await page.goto(`http://${host}/`);
       return page;
     },

@@ -8,8 +8,7 @@ import { FocusScope } from '../../../kit/radix';
 import { useLayer, useLayerHost } from '../../../lib/layers';
 import { failureText } from '../../../lib/resource';
 import { useTheme } from '../../../state/theme';
-import { drawingFileFromBlob, loadScene, saveScene } from './drawing-scene';
-import type { Whiteboard } from './whiteboard-canvas';
+import { drawingFileFromBlob, openScene, type Whiteboard } from './drawing-scene';
 
 const WhiteboardCanvas = dynamic(
   async () => {
@@ -40,7 +39,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
   const host = useLayerHost();
   const titleId = useId();
   const board = useRef<Whiteboard | null>(null);
-  const [scene] = useState(() => loadScene(roomId));
+  const [scene] = useState(() => openScene(roomId));
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [isKept, setKept] = useState(true);
@@ -51,16 +50,19 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
     if (unsaved.current === undefined || !board.current) return;
     clearTimeout(unsaved.current);
     unsaved.current = undefined;
-    setKept(saveScene(roomId, board.current.scene()));
-  }, [roomId]);
+    setKept(scene.save(board.current));
+  }, [scene]);
   // Before the board goes, which empties it.
   useLayoutEffect(() => {
+    const update = ({ key }: StorageEvent) => key === scene.key && board.current && scene.update(board.current);
+    window.addEventListener('storage', update);
     window.addEventListener('pagehide', save);
     return () => {
+      window.removeEventListener('storage', update);
       window.removeEventListener('pagehide', save);
       save();
     };
-  }, [save]);
+  }, [scene, save]);
 
   const attach = async () => {
     if (!board.current || !canAttach) return;
@@ -108,7 +110,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
         </header>
         <div className="min-h-0 flex-1">
           <WhiteboardCanvas
-            scene={scene}
+            scene={scene.first}
             theme={resolvedTheme}
             onReady={(ready) => {
               board.current = ready;

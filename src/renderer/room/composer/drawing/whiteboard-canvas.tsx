@@ -1,21 +1,17 @@
 import './drawing-assets';
 import '@excalidraw/excalidraw/index.css';
 import './whiteboard.css';
-import { CaptureUpdateAction, Excalidraw, exportToBlob, MainMenu } from '@excalidraw/excalidraw';
+import {
+  CaptureUpdateAction,
+  Excalidraw,
+  exportToBlob,
+  MainMenu,
+  newElementWith,
+  reconcileElements,
+} from '@excalidraw/excalidraw';
 import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types';
 import type { ResolvedTheme } from '../../../state/theme';
-import { canvasBgFor, type DrawingScene } from './drawing-scene';
-
-/** What the studio can do with the board. */
-export interface Whiteboard {
-  scene(): DrawingScene;
-  isEmpty(): boolean;
-  clear(): void;
-  /** A PNG of everything drawn, as it looks here. */
-  image(): Promise<Blob>;
-  /** Ends what Escape ends first: a text or a line that is being made, a menu. False when there is nothing of that kind. */
-  endInner(): boolean;
-}
+import { canvasBgFor, type DrawingScene, type Whiteboard } from './drawing-scene';
 
 const NOTHING_OPEN = {
   openMenu: null,
@@ -37,13 +33,33 @@ const whiteboardOf = (api: ExcalidrawImperativeAPI): Whiteboard => ({
   scene() {
     const elements = api.getSceneElements();
     const used = new Set(elements.map((element) => 'fileId' in element && element.fileId));
-    const files = Object.fromEntries(Object.entries(api.getFiles()).filter(([, { id }]) => used.has(id)));
+    // Sorted, so that windows which show the same also store the same.
+    const files = Object.fromEntries(
+      Object.entries(api.getFiles())
+        .filter(([, { id }]) => used.has(id))
+        .sort(),
+    );
     return { elements, files, appState: { viewBackgroundColor: api.getAppState().viewBackgroundColor } };
+  },
+  merge({ elements, files, appState }, before) {
+    const left = new Set(elements.map(({ id }) => id));
+    const known = new Map(before?.elements.map(({ id, version }) => [id, version]));
+    // What was changed here meanwhile outlives its removal there.
+    const isGone = ({ id, version }: (typeof elements)[number]) => !left.has(id) && known.get(id) === version;
+    const ours = api
+      .getSceneElementsIncludingDeleted()
+      .map((element) => (isGone(element) ? newElementWith(element, { isDeleted: true }) : element));
+    api.addFiles(Object.values(files));
+    api.updateScene({
+      elements: reconcileElements(ours, elements as Parameters<typeof reconcileElements>[1], api.getAppState()),
+      ...(appState?.viewBackgroundColor !== before?.appState?.viewBackgroundColor && { appState }),
+      captureUpdate: CaptureUpdateAction.NEVER,
+    });
   },
   isEmpty: () => api.getSceneElements().length === 0,
   clear: () =>
     api.updateScene({
-      elements: [],
+      elements: api.getSceneElementsIncludingDeleted().map((element) => newElementWith(element, { isDeleted: true })),
       appState: { viewBackgroundColor: canvasBgFor(null) },
       captureUpdate: CaptureUpdateAction.IMMEDIATELY,
     }),
