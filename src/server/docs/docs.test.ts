@@ -49,7 +49,7 @@ test('of two saves at once one wins; every change is a version, and an old one c
   expect(await search('first draft')).toEqual(['Note']);
 });
 
-test('a search finds its text literally, in any letter case', async () => {
+test('a search finds each of its words literally, in any order and letter case', async () => {
   await create({ title: 'Über uns', content: 'We say "100% sure" OR a*b' });
   await create({ title: 'Other', summary: 'Größe', content: 'We say 100 sure, ab' });
   for (const [text, titles] of [
@@ -59,6 +59,7 @@ test('a search finds its text literally, in any letter case', async () => {
     ['"100% sure" or', ['Über uns']],
     ['a*b', ['Über uns']],
     ['we say', ['Other', 'Über uns']],
+    ['sure, größe ab', ['Other']],
     ['%', []],
     ['sur*', []],
     ['"\0"""', []],

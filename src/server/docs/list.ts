@@ -35,7 +35,15 @@ const fromValues = (values: unknown[]) =>
 /** The trigram index finds nothing shorter. */
 const MIN_INDEXED = 3;
 
-/** The docs of a place that are listed for the person and hold `query` literally, newest change first. */
+const literally = (text: string) => `"${text.replaceAll('"', '""')}"`;
+/** Two letters are found with a blank beside them. */
+const wordIn = (word: string) =>
+  word.length < MIN_INDEXED ? `(${literally(` ${word}`)} OR ${literally(`${word} `)})` : literally(word);
+/** A text as it stands, or all its words. */
+const wordsIn = (text: string) =>
+  [...new Set([literally(text), text.split(/\s+/).map(wordIn).join(' AND ')])].join(' OR ');
+
+/** The docs of a place that are listed for the person and hold each word of `query`, newest change first. */
 export function listDocs(
   db: Database,
   person: { id: string },
@@ -47,11 +55,11 @@ export function listDocs(
   let rows = db
     .prepare<[object], unknown[]>(
       `SELECT ${COLUMNS} FROM docs WHERE ${PLACES[place.kind]}
-       ${isIndexed ? 'AND seq IN (SELECT rowid FROM doc_search WHERE doc_search MATCH @phrase)' : ''}
+       ${isIndexed ? 'AND seq IN (SELECT rowid FROM doc_search WHERE doc_search MATCH @words)' : ''}
        ORDER BY updated_at DESC, seq DESC`,
     )
     .raw()
-    .all({ id: place.id, person: person.id, phrase: `"${text.replaceAll('"', '""')}"` })
+    .all({ id: place.id, person: person.id, words: wordsIn(text) })
     .map(fromValues);
   if (text && !isIndexed) {
     const lower = text.toLowerCase();
