@@ -62,7 +62,7 @@ function docNews(db: Database, work: Work, told: Told): AgentText | false {
     .filter(({ id, version }) => told.news(`doc:${id}`, `${version}`))
     .map(({ id, version }) => (version === null ? `${id} (deleted)` : id));
   const opening =
-    'Since you last read or wrote these team docs, they were changed. Read them again with plove_read_doc before you go by them';
+    'Since you last read or wrote these team docs, they were changed or deleted. Read them again with plove_read_doc before you go by them';
   return changed.length > 0 && ownText(`${opening}: ${changed.join(', ')}.`);
 }
 
