@@ -21,14 +21,15 @@ export interface DocRow {
   title: string;
   summary: string;
   updated_at: number;
-  /** Lists don't read it. */
+  /** Lists don't read these. */
   is_by_agent?: number;
+  card_id?: string | null;
 }
 
 /** Where a doc lies and who made it. */
 export type DocOrigin = Omit<
   DocRow,
-  'seq' | 'id' | 'slug' | 'version' | 'title' | 'summary' | 'updated_at' | 'is_by_agent'
+  'seq' | 'id' | 'slug' | 'version' | 'title' | 'summary' | 'updated_at' | 'is_by_agent' | 'card_id'
 >;
 
 /** Ids hold an underscore and slugs never do, so neither can pass for the other. */
@@ -104,23 +105,16 @@ export const insertDoc = (
   });
 
 /** Stores the version after `expectedVersion`; undefined when that isn't the current one. */
-export const addVersion = (
-  ctx: ServerContext,
-  id: string,
-  expectedVersion: number,
-  text: DocText,
-  writerId: string | null,
-) =>
-  transaction(ctx, () => {
-    const doc = ctx.db
-      .prepare<unknown[], DocRow>(
-        `UPDATE docs SET version = version + 1, title = ?, summary = ?, updated_at = ?
-         WHERE id = ? AND version = ? RETURNING *`,
-      )
-      .get(text.title, text.summary, Date.now(), id, expectedVersion);
-    if (doc) insertVersion(ctx.db, doc, text.content, writerId);
-    return doc;
-  });
+export function addVersion(db: Database, id: string, expectedVersion: number, text: DocText, writerId: string | null) {
+  const doc = db
+    .prepare<unknown[], DocRow>(
+      `UPDATE docs SET version = version + 1, title = ?, summary = ?, updated_at = ?
+       WHERE id = ? AND version = ? RETURNING *`,
+    )
+    .get(text.title, text.summary, Date.now(), id, expectedVersion);
+  if (doc) insertVersion(db, doc, text.content, writerId);
+  return doc;
+}
 
 /** For the version that an agent has just written. */
 export function markByAgent(db: Database, { id, version }: DocRow): void {

@@ -3,10 +3,8 @@ import type { App, Person, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
 import { taggedJson } from '../core/tagged-json';
-import { transaction } from '../core/transaction';
 import { requireRoomRole } from '../rooms/room';
 import { workspaceOf } from '../workspaces/workspace-of';
-import { renewCard } from './cards';
 import { deleteDoc, olderVersions, versionOf } from './doc';
 import { listDocs } from './list';
 import { type DocAccess, docRecord, docRecords, readableDoc, requireManage } from './rights';
@@ -17,12 +15,6 @@ const GONE = 'This doc was deleted, or it isn’t shared with you any more.';
 export function docRoutes(api: App, ctx: ServerContext): void {
   const { db } = ctx;
   const one = (access: DocAccess) => ({ doc: docRecord(db, access) });
-  const changed = (save: () => DocAccess) =>
-    transaction(ctx, () => {
-      const saved = save();
-      renewCard(ctx, saved.doc);
-      return one(saved);
-    });
   const many = (listed: DocAccess[]) => taggedJson({ docs: listed.map(docRecords(db)) });
   const toChange = (person: Person, id: string, advice = 'Close it.') =>
     readableDoc(db, person, id, `${GONE} ${advice}`);
@@ -42,7 +34,7 @@ export function docRoutes(api: App, ctx: ServerContext): void {
     'GET /public/docs/:id': ({ params }) => one(readableDoc(db, null, params.id)),
     'PATCH /docs/:id': ({ person, params, body }) => {
       const access = toChange(person, params.id, 'Copy your text into a new doc.');
-      return changed(() => saveDoc(ctx, access, body.expectedVersion, body, person.id));
+      return one(saveDoc(ctx, access, body.expectedVersion, body, person.id));
     },
     'DELETE /docs/:id': ({ person, params }) => deleteDoc(db, requireManage(toChange(person, params.id)).doc.id),
     'PATCH /docs/:id/visibility': ({ person, params, body }) =>
@@ -59,7 +51,7 @@ export function docRoutes(api: App, ctx: ServerContext): void {
     },
     'POST /docs/:id/versions/:version/restore': ({ person, params, body }) => {
       const access = toChange(person, params.id);
-      return changed(() => restoreVersion(ctx, person, access, Number(params.version), body.expectedVersion));
+      return one(restoreVersion(ctx, person, access, Number(params.version), body.expectedVersion));
     },
   });
 }

@@ -68,4 +68,7 @@ export const docAdditions = [
      PRIMARY KEY (run_id, doc_id)
    ) STRICT, WITHOUT ROWID;
    CREATE INDEX readers_of_doc ON doc_readers (doc_id);`,
+  `-- The message with the doc's newest card.
+   ALTER TABLE docs ADD COLUMN card_id TEXT;
+   DROP INDEX readers_of_doc;`,
 ];

@@ -61,7 +61,7 @@ const MAX_WORDS = 8;
 /** The index knows nothing shorter. */
 const MIN_STEM = 3;
 
-/** The docs that hold a text as it stands, or else as many of its words as possible, whatever their endings. */
+/** The docs that hold all words of a query, or else as many as possible, whatever their endings. */
 function docsOn(query: string, holding: (text: string) => DocAccess[]): DocAccess[] {
   const found = holding(query);
   if (found.length > 0) return found;
@@ -163,7 +163,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
         const { doc } = createDoc(ctx, personBehind(db, caller.personId), place, input, authorOf(caller));
         markByAgent(db, doc);
         noteRead(db, caller, doc);
-        showCard(ctx, caller, doc, 'created');
+        showCard(ctx, doc, caller);
         return `Created the doc ${doc.id}, version 1.`;
       });
     },
@@ -190,11 +190,10 @@ export function docTools(ctx: ServerContext): RoomToolSet {
       const next = docInput.safeParse({ ...current, content: applyEdits(current.content, edits), ...given });
       if (!next.success) throw badInput(next.error.issues[0]!.message);
       return transaction(ctx, () => {
-        const { doc } = saveDoc(ctx, access, expectedVersion, next.data, writerOf(caller, access.doc));
+        const { doc } = saveDoc(ctx, access, expectedVersion, next.data, writerOf(caller, access.doc), caller);
         if (doc.version === expectedVersion) return 'The doc reads like that already, so nothing was changed.';
         markByAgent(db, doc);
         noteRead(db, caller, doc);
-        showCard(ctx, caller, doc, 'updated');
         return `Saved the doc ${doc.id} as version ${doc.version}.`;
       });
     },

@@ -1,11 +1,13 @@
 import type { DocInput } from '../../common/api/docs';
 import { DOC_SLUG_MAX, type DocVisibility, slugifyDocTitle, visibilitiesOf } from '../../common/docs';
 import { isPersonalOrganizationId } from '../../common/workspaces';
+import type { ToolCaller } from '../agent-tools/tools';
 import type { ServerContext } from '../core/app';
 import { badInput, conflict } from '../core/failure';
 import { transaction } from '../core/transaction';
 import { requireRoomRole } from '../rooms/room';
 import { workspaceOf } from '../workspaces/workspace-of';
+import { showCard } from './cards';
 import { addVersion, claimSlug, type DocOrigin, type DocRow, insertDoc, setSharing, versionOf } from './doc';
 import { type DocAccess, requireEdit, requireManage } from './rights';
 
@@ -51,13 +53,14 @@ export function createDoc(
   return { doc, byLink: false, isListed: true, canEdit: true, canManage: true, seesRoom: true };
 }
 
-/** Adds a version, unless nothing has changed. `writerId` is whose words it is. */
+/** Adds a version, unless nothing has changed. `writerId` is whose words it is, `agent` who wrote them down. */
 export function saveDoc(
   ctx: ServerContext,
   access: DocAccess,
   expectedVersion: number,
   input: DocInput,
   writerId: string | null,
+  agent?: ToolCaller,
 ): DocAccess {
   const { doc } = requireEdit(access);
   const { title, summary = doc.summary, content } = input;
@@ -65,13 +68,16 @@ export function saveDoc(
   if (isCurrent && title === doc.title && summary === doc.summary && content === versionOf(ctx.db, doc).content) {
     return access;
   }
-  const saved = addVersion(ctx, doc.id, expectedVersion, { title, summary, content }, writerId);
-  if (!saved)
-    throw conflict(
-      'Someone else has saved this doc since you began. Look at their text before yours replaces it.',
-      'record_changed',
-    );
-  return { ...access, doc: saved };
+  return transaction(ctx, () => {
+    const saved = addVersion(ctx.db, doc.id, expectedVersion, { title, summary, content }, writerId);
+    if (!saved)
+      throw conflict(
+        'Someone else has saved this doc since you began. Look at their text before yours replaces it.',
+        'record_changed',
+      );
+    showCard(ctx, saved, agent);
+    return { ...access, doc: saved };
+  });
 }
 
 export function restoreVersion(
