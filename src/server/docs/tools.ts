@@ -126,7 +126,7 @@ export function docTools(ctx: ServerContext): RoomToolSet {
 
   const list = agentTool({
     name: 'plove_list_docs',
-    description: `Lists the ${MAX_LISTED} newest docs of this session and of its workspace. With a query, only those that hold that text or, where none does, the most of its words.`,
+    description: `Lists the ${MAX_LISTED} newest docs of this session and of its workspace. With a query, only those that hold all its words or, where none does, the most of them.`,
     input: z.object({ query: docQuery.default('') }),
     effect: 'read',
     call(caller, { query }) {
