@@ -48,7 +48,7 @@ function eraseTitle({ db }: ServerContext, id: string): void {
 
 /**
  * Takes a memory or a proposal out of use for good. One that is out already stays as it is. What only isn't so any more
- * `mayReturn`: it is learned again once it is.
+ * `mayReturn`: it is learned again once it is. So is what has a successor.
  */
 export function retireMemory(
   ctx: ServerContext,
@@ -61,7 +61,7 @@ export function retireMemory(
   const { db } = ctx;
   const isDeleted = optionsOf(db, row.org_id).archivePolicy === 'delete';
   transaction(ctx, () => {
-    if (!mayReturn) forgetFacts(db, row);
+    if (!mayReturn && !successorId) forgetFacts(db, row);
     const retired = updateMemory(db, row, {
       superseded_by_id: successorId,
       ...(isDeleted

@@ -19,13 +19,16 @@ const isOutdated = (row: MemoryRow, known: MemoryRow[]): boolean => {
 const isSaidBetter = (row: MemoryRow, by: MemoryRow[]): boolean =>
   filesOf(row).length > 0 && by.some((other) => other.run_ids === row.run_ids && filesOf(other).length === 0);
 
-/** Of what was found, what is worth telling: agents' notes must answer more of the question than people's words. */
+/** An older one of a person's is told in any case. */
+const isDecided = ({ kind }: MemoryRow) => ['goal', 'constraint', 'decision'].includes(kind);
+
+/** Of what was found, what is worth telling: agents' findings must answer more of the question than decisions. */
 export function worthTelling<Row extends MemoryRow & { similarity: number }>(
   found: Row[],
   leastOfNotes: number,
 ): Row[] {
   const wanted = found.filter(
-    (row) => row.run_ids === null || (row.similarity >= leastOfNotes && !isOutdated(row, found)),
+    (row) => row.run_ids === null || ((isDecided(row) || row.similarity >= leastOfNotes) && !isOutdated(row, found)),
   );
   return wanted.filter((row) => !isSaidBetter(row, wanted));
 }

@@ -1,0 +1,66 @@
+import { afterAll, expect, test, vi } from 'vitest';
+import { type MemoryTeam, memoryTeam } from '../testing/memory';
+import { startTestServer } from '../testing/server';
+import { wakeLearning } from './learning/learn';
+
+const server = await startTestServer();
+afterAll(() => server.close());
+
+type Room = Awaited<ReturnType<MemoryTeam['room']>>;
+
+const TOLD: Record<string, (team: MemoryTeam, room: Room, decision: string) => Promise<unknown>> = {
+  'in a space': async ({ learned }, room, decision) => {
+    const { socket, messages } = await room.window();
+    const before = messages.length;
+    socket.emit('space-message', decision, {});
+    await vi.waitUntil(() => messages.slice(before).some(({ content }) => content === decision));
+    // As if it had been quiet there since.
+    server.ctx.db.exec('UPDATE memory_lessons SET due_at = 0');
+    wakeLearning(server.ctx)();
+    await learned();
+  },
+  'by an agent': async (_, room, decision) => {
+    const run = await room.ask('Keep that in mind');
+    expect(await run.call('plove_save_memory', { title: 'Decided', content: decision, kind: 'decision' })).toMatch(
+      /^Saved/,
+    );
+    await run.finish('Fine.', []);
+    const { socket, chat } = await room.window();
+    const before = chat().length;
+    socket.emit('plove-message', room.agentId, '/clear', null);
+    await vi.waitUntil(() =>
+      chat()
+        .slice(before)
+        .some((text) => text.includes('has forgotten')),
+    );
+  },
+  'by a person': ({ write }, { scope }, decision) =>
+    write('Decided', { ...scope, content: decision, kind: 'decision' }),
+};
+
+const CHANGES = [
+  ['a name', 'The nightly backups go to Frankfurt', 'The nightly backups go to Dublin'],
+  ['a number', 'Backups are kept for three weeks', 'Backups are kept for five weeks'],
+  ['a date', 'The old backups are deleted on 5 May 2027', 'The old backups are deleted on 12 May 2027'],
+  ['a “not”', 'The backups do hold the uploads', 'The backups do not hold the uploads'],
+  ['an order', 'The database is backed up before each release', 'The database is backed up after each release'],
+  ['a part', 'The backups go to Amazon and Google', 'The backups go to Amazon'],
+] as const;
+
+test.each(CHANGES)('when %s changes (“%s”, then “%s”), the next agent reads what holds', async (_, before, after) => {
+  const ways = Object.values(TOLD);
+  for (const first of ways.keys()) {
+    const team = await memoryTeam(server);
+    await team.set({ spaceCapture: true });
+    const room = await team.room();
+    const decisions = [before, after, before].map((text) => `We decided: ${text}.`);
+    const read: string[][] = [];
+    for (const [at, decision] of decisions.entries()) {
+      await ways[(first + at) % ways.length]!(team, room, decision);
+      const prompt = await room.promptFor('Write the script that copies the customer database to our backup storage');
+      expect(prompt).toContain('Where two entries disagree, the later one holds.');
+      read.push(prompt.match(/We decided: .*?\.(?=[”\n])/g) ?? []);
+    }
+    expect(read.map((all) => all.at(-1))).toEqual(decisions);
+  }
+});
