@@ -127,7 +127,7 @@ export function acceptProposal(
   if (replaced) requireWriter(ctx, curator, replaced.tag);
   if (replaced && replaced.status !== 'active') throw conflict('Only an active memory can be replaced.');
   transaction(ctx, () => {
-    const accepted = updateMemory(ctx.db, row, { status: 'active', supersedes_id: replaced?.id })!;
+    const accepted = updateMemory(ctx.db, row, { status: 'active', supersedes_id: replaced?.id ?? null })!;
     recordChange(ctx, accepted, actorOf(curator), 'memory.accept');
     if (replaced) retireMemory(ctx, replaced, actorOf(curator), row.id);
     finishMove(ctx, curator, accepted);

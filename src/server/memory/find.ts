@@ -101,7 +101,7 @@ const SIMILAR = { candidates: 20, least: 0.3, most: 5, excerpt: 400 };
 /** Each word that only the other text holds makes the two less alike, so a few show already that most texts aren't. */
 const FEW_WORDS = 8;
 
-/** The active memories that say nearly what this one says. */
+/** The active memories that say nearly what this one says, after the one that it is to replace. */
 export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryRow): Promise<SimilarMemoryHit[]> {
   const { db } = ctx;
   const { orgId } = reader;
@@ -113,12 +113,15 @@ export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryR
   const own = await searchMemories(db, orgId, readableTags(db, reader), questionOf(index, textOf(row)), options);
 
   const words = wordWeights(index)(textOf(row));
+  const isReplaced = ({ id }: Found) => id === row.supersedes_id;
+  const replaced = memoryById(db, row.supersedes_id ?? '');
+  if (replaced?.status === 'active' && reader.reads(replaced.tag)) own.push({ ...replaced, similarity: 0 });
   async function alike(candidates: Found[], read: (text: string) => string) {
     const texts = candidates.map((found) => read(textOf(found)));
     const weigh = wordWeights(await counted(index, texts));
     return candidates
       .map((found, at) => ({ found, similarity: cosine(words, weigh(texts[at]!)) }))
-      .filter(({ similarity }) => similarity >= SIMILAR.least);
+      .filter(({ found, similarity }) => similarity >= SIMILAR.least || isReplaced(found));
   }
   function openingOf(text: string): string {
     let others = 0;
@@ -128,7 +131,7 @@ export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryR
   const candidates = inTurns(db, orgId, own, outside).filter(({ id }) => id !== row.id);
   const likely = (await alike(candidates, openingOf)).map(({ found }) => found);
   return (await alike(likely, (text) => text))
-    .sort((a, b) => b.similarity - a.similarity)
+    .sort((a, b) => +isReplaced(b.found) - +isReplaced(a.found) || b.similarity - a.similarity)
     .slice(0, SIMILAR.most)
     .map(({ found, similarity }) => ({
       id: found.id,

@@ -144,7 +144,10 @@ function Similar({ orgId, memory, onOpen, onAccept }: SimilarProps) {
         <div key={id} className="rounded-md border border-line bg-page px-3 py-2.5">
           <div className="flex items-baseline justify-between gap-3">
             <span className="truncate font-medium text-ink">{title || 'Supermemory match'}</span>
-            <span className="shrink-0 text-xs text-muted tabular-nums">{Math.round(similarity * 100)}% similar</span>
+            <span className="shrink-0 text-xs text-muted tabular-nums">
+              {memoryId && memoryId === memory.supersedesId && 'To be replaced · '}
+              {Math.round(similarity * 100)}% similar
+            </span>
           </div>
           <p className="mt-0.5 line-clamp-3 text-ui break-words text-muted">{withoutMarkdownSigns(text)}</p>
           {memoryId && onAccept && (
