@@ -35,6 +35,10 @@ export function eraseFromAudit(db: Database, memoryId: string): void {
   db.prepare('UPDATE memory_audit SET target = ? WHERE memory_id = ?').run(DELETED_TITLE, memoryId);
 }
 
+/** Whether it was a proposal first. */
+export const wasAccepted = (db: Database, memoryId: string): boolean =>
+  db.prepare("SELECT 1 FROM memory_audit WHERE memory_id = ? AND action = 'memory.accept'").get(memoryId) !== undefined;
+
 interface AuditRow {
   seq: number;
   action: string;

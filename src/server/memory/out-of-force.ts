@@ -1,7 +1,7 @@
 /** What an agent's conversation was given before, and what became of it since. */
 import type { Database } from '../core/database';
 import { automationOf } from '../runs/automation-terms';
-import { areOfConversation, conversationBegan } from '../runs/conversation';
+import { conversationBegan } from '../runs/conversation';
 import type { RunRow } from '../runs/run';
 import { type MemoryRow, memoryById } from './memory';
 import type { GivenMemory } from './receipt';
@@ -72,9 +72,8 @@ export function changedSince(db: Database, run: RunRow): ChangedSince {
     }
     const successor = memoryById(db, row?.superseded_by_id ?? '');
     const holds = successor?.status === 'active' ? successor : undefined;
-    // One that was moved to another scope is as true as before, and what the agent replaced itself it knows.
-    const isOwn = holds?.run_ids && areOfConversation(db, run, JSON.parse(holds.run_ids));
-    if (isKnown || isOwn || holds?.promoted_from_id === memory.id) continue;
+    // One that was moved to another scope is as true as before.
+    if (isKnown || holds?.promoted_from_id === memory.id) continue;
     changed.gone.push({ ...memory, insteadId: holds?.id });
     if (holds) changed.instead.push(holds);
     if (changed.gone.length === MAX_NAMED) break;

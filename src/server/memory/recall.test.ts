@@ -225,13 +225,13 @@ test('an agent isn’t told its own words, and replaces what isn’t true any mo
 test('what an agent remembers for everybody, in place of the old one, waits for an admin beside the old one', async () => {
   const { write, list, brain, owner, room } = await memoryTeam(server);
   const here = await room();
-  const old = await write('We host in Frankfurt', here.scope);
+  const old = await write('We host in Frankfurt', { ...here.scope, kind: 'decision' });
   await write('Dublin is where the customer data is kept from June on');
   const save = async (content: string, replaces?: string) => {
     const run = await here.ask('Remember that for everybody, in place of the old one');
     const fact = { title: 'Hosting', content, kind: 'decision', scope: 'workspace', replaces };
     const answer = await run.call('plove_save_memory', fact);
-    await run.finish('Fine.', []);
+    await run.finish('Fine.', [{ kind: 'session', sessionId: 's' }]);
     return answer;
   };
   expect(await save('Customer data is kept in Dublin from June on', old.id)).toMatch(/^Proposed.*stays in force/);
@@ -243,7 +243,11 @@ test('what an agent remembers for everybody, in place of the old one, waits for 
     'Dublin is where the customer data is kept from June on',
   ]);
   await brain(owner, 'POST', `/memories/${proposal!.id}/accept`, { supersedesId: old.id });
-  expect(blockOf(await here.promptFor('Where do we host?'))).toMatch(/^(?!.*Frankfurt).*Dublin from June on$/s);
+  expect(await (await room()).promptFor('Set up the server')).toMatch(/^(?!.*Frankfurt).*Dublin from June on/s);
+  // It was told that this stays in force.
+  expect(blockOf(await here.promptFor('Set up the server'))).toMatch(
+    /^\[no longer holds, \w+\] We host in Frankfurt\n\n.*Dublin from June on$/s,
+  );
   // What was only replaced may hold again.
   expect(await save('We host in Frankfurt')).toMatch(/^Proposed/);
 });

@@ -11,6 +11,7 @@ import { type RunRow, runById } from '../runs/run';
 import { type AgentText, joinTexts, ownText } from '../runs/voices';
 import { type Question, questionOf } from '../search/question';
 import { counted } from '../search/search-index';
+import { wasAccepted } from './audit';
 import { asReference, type Entry, entryOf, HOW_TO_READ, headOf, wholeEntry } from './block';
 import { broadcastReceipt } from './broadcast';
 import { type Found, foundOf, inTurns, searchMemories, searchOutside } from './find';
@@ -217,7 +218,7 @@ export function pinnedInPart(db: Database, reader: Reader): string[] {
  * What a person made of it since is news.
  */
 function isSaidHere(db: Database, run: RunRow, row: MemoryRow | undefined, told?: Told): boolean {
-  if (!row || row.revised_at !== null) return false;
+  if (!row || row.revised_at !== null || wasAccepted(db, row.id)) return false;
   if (row.message_ids && !row.pinned) {
     return told !== undefined && (JSON.parse(row.message_ids) as string[]).every((id) => told.has(id));
   }
