@@ -91,6 +91,26 @@ describe.each(['exclude', 'delete'])('under the policy %s', (archivePolicy) => {
   });
 });
 
+test.each([
+  [
+    'discovery',
+    'The staging gateway listens on port 8080',
+    'Port 8080 is where the staging gateway listens',
+    'forgotten',
+  ],
+  ['discovery', 'The staging gateway runs on Debian', 'The staging gateway runs on Alpine', 'Saved'],
+  ['decision', 'The slow tests run before each merge', 'The slow tests run after each merge', 'Saved'],
+  ['decision', 'The slow tests run before each merge', 'Slow tests run before each merge.', 'forgotten'],
+])('a forgotten %s “%s”, then “%s”: %s', async (kind, forgotten, content, answer) => {
+  const team = await memoryTeam(server);
+  const room = await team.room();
+  const { id } = await team.write('Before', { ...room.scope, kind, content: forgotten });
+  await team.brain(team.owner, 'POST', `/memories/${id}/archive`);
+  const run = await room.ask('Look around');
+  expect(await run.call('plove_save_memory', { title: 'Now', content, kind })).toContain(answer);
+  await run.finish('Fine.', []);
+});
+
 test('only what lasts is learned, and an “undo that” takes it back', async () => {
   const team = await memoryTeam(server);
   const room = await team.room();
