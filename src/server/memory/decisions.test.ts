@@ -34,8 +34,12 @@ const TOLD: Record<string, (team: MemoryTeam, room: Room, decision: string) => P
         .some((text) => text.includes('has forgotten')),
     );
   },
-  'by a person': ({ write }, { scope }, decision) =>
-    write('Decided', { ...scope, content: decision, kind: 'decision' }),
+  'by a person': async (_, room, decision) => {
+    const { socket, chat } = await room.window();
+    const before = chat().length;
+    socket.emit('plove-message', room.agentId, `/remember ${decision}`, null);
+    await vi.waitUntil(() => chat().length > before + 1);
+  },
 };
 
 const CHANGES = [

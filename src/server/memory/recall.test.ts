@@ -199,11 +199,11 @@ test('agents search without the personal scope, and save within the rules', asyn
 test('an agent isn’t told its own words, and replaces what isn’t true any more where it may write', async () => {
   const { write, list, member, room } = await memoryTeam(server);
   const here = await room();
-  const old = await write('The payout limit is three', here.scope);
+  const old = await write('The payout limit is three', { ...here.scope, kind: 'decision' });
   const ofTeam = await write('Payouts go out on Friday');
   const run = await here.ask('Raise the payout limit');
   const replace = (content: string, replaces: string) =>
-    run.call('plove_save_memory', { title: content, content, kind: 'discovery', replaces });
+    run.call('plove_save_memory', { title: content, content, kind: 'decision', replaces });
   // As the prompt names it.
   const [named] = /mem_\w+(?=\] The payout limit is three)/.exec(run.prompt)!;
   expect(await replace('The payout limit is five', named)).toMatch(/in place of/);
@@ -219,7 +219,8 @@ test('an agent isn’t told its own words, and replaces what isn’t true any mo
   const { socket, chat } = await here.window(member);
   socket.emit('plove-message', here.agentId, '/clear', null);
   await vi.waitUntil(() => chat().at(-1)?.includes('has forgotten'));
-  expect(blockOf(await here.promptFor('What is the payout limit?'))).toContain('five');
+  // As the one before, it is told whatever the task.
+  expect(blockOf(await here.promptFor('Paint the garden fence'))).toContain('five');
 });
 
 test('what an agent remembers for everybody, in place of the old one, waits for an admin beside the old one', async () => {
@@ -373,7 +374,7 @@ test.each([
   expect(await told()).toBe('');
 });
 
-test('/remember saves a note, also while the agent works, and without a fact stores nothing', async () => {
+test('/remember saves a decision, also while the agent works, and without a fact stores nothing', async () => {
   const { list, member, room } = await memoryTeam(server);
   const here = await room();
   await here.ask('Work');
@@ -386,7 +387,7 @@ test('/remember saves a note, also while the agent works, and without a fact sto
   expect([window.errors, window.chat().length]).toEqual([['Write the fact after /remember.'], 3]);
   expect(await list()).toMatchObject([
     {
-      kind: 'note',
+      kind: 'decision',
       scopeId: here.id,
       createdByUserId: member.id,
       preview: 'Staging is shared. Its password=[redacted]',

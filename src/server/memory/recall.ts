@@ -112,17 +112,20 @@ const pinnedIn = (db: Database, orgId: string, tags: Tag[]): Found[] =>
     .all({ orgId, tags: JSON.stringify(tags) })
     .map((row) => foundOf(db, row));
 
-/** What people decided for the workspace, the place and its repository, whatever a run is about. What agents noted must bear on it. */
+/**
+ * What people decided for the workspace, the place and its repository, whatever a run is about, and what has taken the place
+ * of a decision. What else agents noted must bear on it.
+ */
 function profileOf(db: Database, orgId: string, tags: Tag[]): Found[] {
   countOperation(db, orgId, 'profile');
-  const newestOf = (index: string, more: string) =>
+  const newestOf = (more: string) =>
     db.prepare<string[], MemoryRow>(
-      `SELECT * FROM memories INDEXED BY ${index} WHERE org_id = ? AND tag = ? AND status = 'active'
+      `SELECT * FROM memories INDEXED BY profile_memories WHERE org_id = ? AND tag = ? AND status = 'active'
          AND kind IN ('goal', 'constraint', 'decision') ${more} ORDER BY seq DESC LIMIT ${PROFILE_TITLES}`,
     );
   // For the workspace people have accepted what agents noted.
-  const accepted = newestOf('profile_memories', '');
-  const decided = newestOf('decided_memories', "AND source IN ('human', 'chat_ingest')");
+  const accepted = newestOf('');
+  const decided = newestOf("AND (source IN ('human', 'chat_ingest') OR supersedes_id IS NOT NULL)");
   return (
     tags
       .filter((tag) => ['shared', 'room', 'repo', 'user'].includes(scopeOf(tag)))

@@ -96,7 +96,7 @@ export const rememberCommand = (ctx: ServerContext): ChatCommand => ({
     const sender = { ...readerOf(ctx.db, room.org_id, person.id), name: person.name };
     // Masked before the title is cut from it, which could leave half of a secret.
     const content = maskSecrets(rest);
-    const fact = { scope: 'room', scopeId: room.id, repoUrl: repositoryOf(seat), kind: 'note' } as const;
+    const fact = { scope: 'room', scopeId: room.id, repoUrl: repositoryOf(seat), kind: 'decision' } as const;
     transaction(ctx, () => {
       const { title } = createMemory(ctx, sender, { ...fact, title: titleOf(content), content });
       addMessage(ctx, {
