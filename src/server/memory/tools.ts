@@ -119,8 +119,9 @@ function saveMemory(
   if (receipt.saves >= MAX_SAVES) throw conflict(`One run saves at most ${MAX_SAVES} memories.`);
   const replaced = replaces ? replacedBy(ctx, run, receipt, replaces) : undefined;
   const wanted = targetOf(ctx, receipt, scope);
-  const isForMore = wanted === 'shared' || (isTeamWide(wanted) && !isTeamWide(replaced?.tag ?? wanted));
-  const tag = replaced && !isForMore ? replaced.tag : wanted;
+  // The wider of the two scopes.
+  const isWider = wanted === 'shared' || (isTeamWide(wanted) && replaced && !isTeamWide(replaced.tag));
+  const tag = replaced && !isWider ? replaced.tag : wanted;
   const reader = readerOf(db, orgId, caller.personId);
   if (!isTeamWide(tag)) requireWriter(ctx, reader, tag);
   else if (!reader.reads(tag)) throw forbidden('A guest’s run saves only to its room. Save it without a scope.');
@@ -172,8 +173,7 @@ function saveMemory(
         ? `${proposed} somebody has changed it since your run began, so a person decides. plove_search_memory tells what it says now.`
         : `${proposed} only a person can replace it. Tell yours that it isn’t true any more.`;
     }
-    if (!kept.isNew) return `The team’s memory has that already (${kept.row.id}).`;
-    if (isProposal) {
+    if (kept.row.status === 'proposed') {
       const { id, why_proposed: why } = kept.row;
       const skills = why ? skillsOfOthers(db, run.agent_id, run.person_id, besideAdmins(db, orgId, heard)) : [];
       return `Proposed as ${id}. It counts once a person has accepted it.${why ? ` ${why}` : ''}${attachedByOthers(skills)}`;
