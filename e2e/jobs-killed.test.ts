@@ -8,7 +8,7 @@ import { writeToolWrappers } from '../test/tool-wrappers';
 import { type ServerProcess, startServerProcess } from './server-process';
 
 const PATIENT = { interval: 20 };
-const STEPS = ['clone', 'agent', 'push'];
+const STEPS = ['clone', 'agent', 'commit', 'push'];
 
 let home: StandInHome;
 let github: StubGithub;
@@ -30,7 +30,15 @@ exec '${flag('wrapped')}/git' "$@"`,
   );
   home.program(
     'claude',
-    `echo "$*" >> '${flag('prompts')}'; echo work >> work.txt; ${hold('agent')}
+    `echo "$*" >> '${flag('prompts')}'
+case "$*" in
+*'refused the server’s commit'*)
+  ${hold('commit')}
+  git add -A; git -c user.name=Agent -c user.email=agent@example.com commit -qm 'feat: work' ;;
+*)
+  printf '#!/bin/sh\\ngrep -q ^feat: "$1"\\n' > .git/hooks/commit-msg; chmod +x .git/hooks/commit-msg
+  echo work >> work.txt; ${hold('agent')} ;;
+esac
 echo '{"type":"result","subtype":"success","session_id":"s1","result":"Done."}'`,
   );
   vi.stubEnv('NUVRA_GITHUB_API', github.url);
@@ -108,7 +116,7 @@ test.each(['hosted', 'machine'])(
     expect(issue.events!.filter(({ kind }) => kind === 'in_review')).toHaveLength(1);
     expect(github.pulls.filter((pull) => pull.repository === repository)).toHaveLength(1);
     expect(github.git(repository, 'branch', '--format=%(refname:short)')).toBe(`main\n${issue.branch}\n`);
-    expect(github.git(repository, 'log', '--format=%s', `main..${issue.branch}`)).toBe('Work\n');
+    expect(github.git(repository, 'log', '--format=%s', `main..${issue.branch}`)).toBe('feat: work\n');
     // A run on a machine goes on; one on the server died with it and began again in the same folder.
     expect(github.git(repository, 'show', `${issue.branch}:work.txt`)).toBe(
       'work\n'.repeat(place === 'hosted' ? 2 : 1),

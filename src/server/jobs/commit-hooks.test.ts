@@ -58,3 +58,8 @@ test('work that no hook lets through is finished all the same, and people and th
     expect.objectContaining({ x: 'x\n', prompt: expect.stringContaining('no test database') }),
   ]);
 });
+
+test('where the agent breaks off before it has committed, people read that its work is finished', async () => {
+  const { status, error } = await world.attempt(world.repository(), thenCommits(`${LINT}echo x > x`, 'false'));
+  expect([status, error]).toEqual(['failed', expect.stringMatching(/^The agent had finished.* The script failed\.$/)]);
+});

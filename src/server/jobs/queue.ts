@@ -141,7 +141,7 @@ function prepareLater(ctx: ServerContext, job: JobRow): void {
 /** Has the agent commit its finished work by itself, once. */
 function commitLater(ctx: ServerContext, job: JobRow): void {
   transaction(ctx, () => {
-    updateJob(ctx.db, job.id, { worked_run_id: job.run_id });
+    updateJob(ctx.db, job.id, { worked_run_id: job.run_id, was_interrupted: 0 });
     const text =
       'Git or a hook of the repository refused the server’s commit, so the agent commits its work by itself.';
     holdJob(ctx, job, 'uncommitted', text);

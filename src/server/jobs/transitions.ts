@@ -132,6 +132,8 @@ export function endJob(ctx: ServerContext, id: string, { isOutside, ...end }: En
     updateJob(db, id, { step: end.outcome, ended_at: Date.now(), can_deliver: +canDeliver });
     if (job.run_id && runById(db, job.run_id)?.ended_at === null) runEngine(ctx).abort(job.owner_id, job.agent_id);
     const reply = replyOf(ctx, job);
+    const isUncommitted = job.step === 'running' && job.worked_run_id;
+    const error = `${isUncommitted ? 'The agent had finished, but didn’t get to commit its work. ' : ''}${end.error}`;
     emitJobEvent(ctx, job, {
       ...end,
       kind: 'end',
@@ -139,7 +141,7 @@ export function endJob(ctx: ServerContext, id: string, { isOutside, ...end }: En
       // Some tools say their vendor's refusal as if it were the agent's reply.
       reply: end.error?.includes(reply.trim()) ? '' : reply,
       hasChanges: job.has_changes === 1,
-      ...(end.error && { error: withoutSecrets(ctx, job, end.error) }),
+      ...(end.error && { error: withoutSecrets(ctx, job, error) }),
     });
     // After the owner has heard: it may have added the next job of this place.
     settlePlace(ctx, job);

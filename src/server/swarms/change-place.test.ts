@@ -4,6 +4,7 @@ import type { UserNotification } from '../../common/workspaces';
 import { openJobsOf } from '../jobs/job';
 import { isFromAfar } from '../jobs/place-row';
 import { returnPatience } from '../machines/link';
+import { runPatience } from '../runs/watch-runs';
 import type { PlayedMachine } from '../testing/room';
 import type { TestPerson } from '../testing/server';
 import { NO_TOKENS, type SwarmWorld, startSwarmWorld, type TestSwarm } from '../testing/swarms';
@@ -243,23 +244,30 @@ test('a branch whose pull request was refused at first counts as changed once', 
   expect(head()).toBe(1);
 });
 
-test('an engineer whose commit a hook refuses commits it in a short run, which costs and is no failure', async () => {
-  const { github } = world;
+test('an engineer whose commit a hook refuses commits it in a short run, also in a second one if that is cut off', async () => {
+  const { github, server } = world;
   const repository = 'team/strict';
   const { person, machine } = await colleague('strict');
   let deliveries = 0;
-  machine.socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
-    const refusal = { error: 'A hook refused it: connection refused', code: 'needs_commit' };
-    if (++deliveries > 1) github.commitFiles(repository, branch, { b: 'b' });
-    const delivered = deliveries > 1 && { pushed: true, branch, sha: github.headOf(repository, branch) };
-    machine.socket.emit('worker:git-finalized', { requestId, ...(delivered || refusal) });
-  });
+  const deliver = ({ socket }: PlayedMachine) =>
+    socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
+      const refusal = { error: 'A hook refused it: connection refused', code: 'needs_commit' };
+      if (++deliveries > 1) github.commitFiles(repository, branch, { b: 'b' });
+      const delivered = deliveries > 1 && { pushed: true, branch, sha: github.headOf(repository, branch) };
+      socket.emit('worker:git-finalized', { requestId, ...(delivered || refusal) });
+    });
+  deliver(machine);
   const { swarm, smith } = await builtBy(person, machine, repository);
   const before = (await swarm.read()).swarm.spentUsd;
-  const end = (run: typeof smith.run) =>
-    machine.say(run, { kind: 'done', result: 'Done.', usage: { ...NO_TOKENS, costUsd: 1 } });
-  end(smith.run);
-  end(await vi.waitUntil(() => machine.prompts.find(({ prompt }) => prompt.startsWith('Your work in this folder'))));
+  const done = { kind: 'done', result: 'Done.', usage: { ...NO_TOKENS, costUsd: 1 } } as const;
+  const commitRun = ({ prompts }: PlayedMachine) =>
+    vi.waitUntil(() => prompts.find(({ prompt }) => prompt.startsWith('Your work in this folder')));
+  machine.say(smith.run, done);
+  await commitRun(machine);
+  runPatience(server.ctx).missingMs = 0;
+  const again = await world.connect(person, machine.id);
+  deliver(again);
+  again.say(await commitRun(again), done);
   await expect.poll(async () => (await swarm.read()).tasks[0]!.status).toBe('done');
   const { agents, swarm: now } = await swarm.read();
   expect(agents.map(({ lastError }) => lastError)).toEqual([undefined, undefined]);

@@ -117,8 +117,8 @@ function recordWait(ctx: ServerContext, cycle: CycleRow, job: JobRow, wait: Extr
   updateCycle(db, cycle.id, { started_at: null });
   if (reason === 'interrupted') {
     chargeRun(db, cycle, job.run_id);
-    // The run that follows has to say for itself that the work is finished.
-    updateCycle(db, cycle.id, { completion: null });
+    // The run that follows has to say for itself that the work is finished, unless it only commits that.
+    if (!job.worked_run_id) updateCycle(db, cycle.id, { completion: null });
     addSwarmEvent(db, swarm.id, 'cycle_interrupted', text, cycle.agent_id);
   } else if (reason === 'uncommitted') {
     chargeRun(db, cycle, job.run_id);
