@@ -75,7 +75,6 @@ async function deliver(ctx: ServerContext, step: Step): Promise<Pick<JobEnd, 'pr
       owner: { origin: job.origin, ownerId: job.owner_id, personId: job.person_id },
     }),
   );
-  if (replaces === undefined) return { prUrl };
   const isNews = isRevised || jobById(ctx.db, job.id)!.has_changes === 1;
   const isOurs =
     isNews && (await wait(pulls.updateText(prUrl, { body, replaces: withoutSecrets(ctx, job, replaces) })));

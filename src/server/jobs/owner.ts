@@ -82,8 +82,8 @@ interface Delivery {
     title: string;
     body: string;
     /** What the server last wrote there. If it still stands, work that is new or `isRevised` brings it up to date. */
-    replaces?: string;
-    isRevised?: boolean;
+    replaces: string;
+    isRevised: boolean;
     /** The commit up to which people have merged the branch before. Only what came since opens another one. */
     mergedSha?: string;
   };

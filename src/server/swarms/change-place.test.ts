@@ -317,6 +317,33 @@ test.each([
   expect(asked).toHaveLength(2 - pulls);
 });
 
+test('a swarm’s pull request says what its integrator found last, also if that is a failure and changes nothing', async () => {
+  const { github } = world;
+  const repository = 'team/checked';
+  const { person, machine } = await colleague('checker');
+  machine.socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
+    const pushed = !github.git(repository, 'branch', '--list', branch).trim();
+    if (pushed) github.commitFiles(repository, branch, { b: 'b' });
+    machine.socket.emit('worker:git-finalized', { requestId, pushed, branch, sha: github.headOf(repository, branch) });
+  });
+  const { swarm, smith } = await builtBy(person, machine, repository, 'integrator');
+  await smith.end();
+  const text = () => github.pulls.find((pull) => pull.repository === repository)!.body;
+  expect(text()).toBe('Built.');
+  for (const [resultMd, failed] of [
+    ['Two checks fail.', false],
+    ['Three checks fail.', true],
+  ] as const) {
+    const lead = await swarm.next();
+    await lead.task('Check it again', { roleHint: 'integrator' });
+    await lead.end();
+    const again = await swarm.next('smith');
+    await again.call('task_complete', { taskId: again.taskId, resultMd, failed });
+    await again.end();
+    expect(text()).toBe(resultMd);
+  }
+});
+
 interface Way {
   happens?: (swarm: TestSwarm, person: TestPerson, machine: PlayedMachine) => Promise<unknown>;
   standing: string;
