@@ -30,10 +30,11 @@ const OLD_SENTENCES = {
   needs_choice: null,
   /** Commits are on no branch, and the request would lose them. */
   needs_branch: null,
-  /** Nothing was pushed for something that only another run of the agent can mend, such as a conflict that it left. */
+  /**
+   * Nothing was pushed for something that only another run of the agent can mend, such as a conflict that it left or a
+   * commit that a hook refuses.
+   */
   needs_run: /^Nothing was pushed: (?!GitHub has a branch)/,
-  /** Git or a hook of the repository refused the commit of an agent's work, which the agent itself may word or mend. */
-  needs_commit: null,
   /** A proposal reads otherwise than when it was opened. */
   memory_changed: null,
   /** Somebody else has saved what a form replaces. The form asks whose text to keep, so the sentence shows nowhere else. */

@@ -260,6 +260,8 @@ test.each([
   const agent = await world.agentOf(filed);
   execFileSync('sh', ['-c', script], { cwd: agent.run.repoPath, stdio: 'ignore' });
   agent.end('My words.');
+  // It is asked once to mend that.
+  if (script) (await world.agentOf(filed)).end('I can’t.');
   expect(await world.until(filed, 'failed')).toMatchObject({ error, writeupMd: 'My words.' });
   expect(branches(repository)).toEqual(['main']);
   expect(await lastNotice()).toMatchObject({ kind: 'run_failed', body: error });

@@ -85,7 +85,8 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
       break;
     }
     case 'prepared':
-      addIssueEvent(db, id, 'repository_ready', `On ${job.branch}`);
+      // One that only mends its delivery isn't told what people have said since.
+      if (!job.worked_run_id) addIssueEvent(db, id, 'repository_ready', `On ${job.branch}`);
       break;
     case 'activity': {
       const step = event.task?.slice(0, MAX_STEP);

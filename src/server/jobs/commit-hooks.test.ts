@@ -20,34 +20,34 @@ const LINT = hook(
 );
 const NOISE = 'for line in $(seq 20000); do echo "check $line of many" >&2; done';
 
-/** Does the first in a run for the issue, and the second in one that only has to commit. */
-const thenCommits = (work: string, commit: string) =>
-  `case "$PROMPT" in *'refused the server’s commit'*) ${commit};; *) ${work};; esac`;
-
-test.each<[string, string, string[]]>([
-  ['leaves its work uncommitted', thenCommits(`${LINT}echo x > x`, "commit 'feat: add x'"), ['feat: add x']],
+test.each<[string, string, string, string[]]>([
+  ['leaves its work uncommitted', `${LINT}echo x > x`, "commit 'feat: add x'", ['feat: add x']],
   [
     'commits and leaves something over',
     `${LINT}echo x > x; commit 'feat: add x'; echo y > y`,
+    '',
     ['feat: add x', 'feat: add x'],
   ],
-  ['has a hook that says much', `${hook('pre-commit', NOISE)}echo x > x`, ['Issue']],
-])(
-  'where hooks check commits, the work of an agent that %s arrives at its first attempt',
-  async (_, does, subjects) => {
-    const repository = world.repository();
-    const issue = await world.attempt(repository, does);
-    expect([issue.status, issue.error ?? '', issue.attempt]).toEqual(['in_review', '', 1]);
-    const log = world.github.git(repository, 'log', '--format=%s', `main..${issue.branch}`);
-    expect(log.trim().split('\n')).toEqual(subjects.map((subject) => (subject === 'Issue' ? issue.title : subject)));
-    expect(world.filesOn(repository, issue.branch!)).toMatchObject({ x: 'x\n' });
-  },
-);
+  ['has a hook that says much', `${hook('pre-commit', NOISE)}echo x > x`, '', ['Issue']],
+  [
+    'leaves a conflict',
+    `git checkout -qb other; echo x > x; commit x; git checkout -q -; echo y > x; commit y; git merge other || true`,
+    'echo x > x; commit both',
+    ['both', 'x', 'y'],
+  ],
+])('the work of an agent that %s arrives at its first attempt', async (_, does, mends, subjects) => {
+  const repository = world.repository();
+  const issue = await world.attempt(repository, does, undefined, mends);
+  expect([issue.status, issue.error ?? '', issue.attempt]).toEqual(['in_review', '', 1]);
+  const log = world.github.git(repository, 'log', '--format=%s', `main..${issue.branch}`);
+  expect(log.trim().replace(issue.title, 'Issue').split('\n').sort()).toEqual(subjects);
+  expect(world.filesOn(repository, issue.branch!)).toMatchObject({ x: 'x\n' });
+});
 
 test('work that no hook lets through is finished all the same, and people and the next attempt read why', async () => {
   const repository = world.repository();
   const refuses = hook('pre-commit', `${NOISE}\necho 'Connection refused: no test database' >&2\nexit 1`);
-  const issue = await world.attempt(repository, thenCommits(`${refuses}echo x > x`, 'echo "$PROMPT"'));
+  const issue = await world.attempt(repository, `${refuses}echo x > x`);
   expect(issue.status).toBe('failed');
   expect(issue.error).toMatch(/^The agent has finished, but git or a hook .* refused to commit its work/);
   expect(issue.error).toMatch(/check 1 of many.* … .*Connection refused: no test database$/s);
@@ -60,6 +60,6 @@ test('work that no hook lets through is finished all the same, and people and th
 });
 
 test('where the agent breaks off before it has committed, people read that its work is finished', async () => {
-  const { status, error } = await world.attempt(world.repository(), thenCommits(`${LINT}echo x > x`, 'false'));
+  const { status, error } = await world.attempt(world.repository(), `${LINT}echo x > x`, undefined, 'false');
   expect([status, error]).toEqual(['failed', expect.stringMatching(/^The agent had finished.* The script failed\.$/)]);
 });

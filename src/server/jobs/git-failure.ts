@@ -15,7 +15,7 @@ const NO_CONNECTION =
 export const isGithubAway = (error: unknown): error is Failure =>
   error instanceof GithubAway ||
   error instanceof RemoteAway ||
-  (error instanceof Failure && !isFailure(error, 'needs_commit') && NO_CONNECTION.test(error.message));
+  (error instanceof Failure && !isFailure(error, 'needs_run') && NO_CONNECTION.test(error.message));
 
 /** How git says that the connection may not push, which may read all the same. */
 const MAY_NOT_PUSH = /returned error: 403|authentication failed|could not read username|permission to \S+ denied/i;
@@ -33,7 +33,7 @@ export async function requireRepository(ctx: ServerContext, job: JobRow, branch?
 export async function explainGitFailure(ctx: ServerContext, job: JobRow, error: unknown, ref?: string): Promise<never> {
   if (!job.repo_url || !(error instanceof Failure) || error instanceof MachineAway) throw error;
   // A hook may say anything.
-  if (isFailure(error, 'needs_commit')) throw error;
+  if (isFailure(error, 'needs_run')) throw error;
   if (BRANCH_MOVED.test(error.message)) {
     throw conflict(
       `Nothing was pushed: ${job.branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,

@@ -30,7 +30,7 @@ export interface JobRow {
   /** How often its machine went away while it got the job ready. */
   cut_offs: number;
   run_id: string | null;
-  /** The run that did the work, once another one has to commit it. */
+  /** The run that did the work, once another one has to mend what keeps that from being pushed. */
   worked_run_id: string | null;
   deadline_at: number | null;
   was_interrupted: number;

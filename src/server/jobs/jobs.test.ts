@@ -261,6 +261,8 @@ test('a clone or a push that fails says why in one sentence', async () => {
   github.commitFiles(repository, 'work', { 'b.txt': 'by a colleague\n' });
   agent.write('b.txt', 'b\n');
   agent.end();
+  // It is asked once to mend that.
+  (await world.agentOf(job)).end();
   expect((await job.end()).error).toMatch(/^Nothing was pushed: work has commits on GitHub .*\.$/);
 });
 

@@ -14,8 +14,8 @@ export type WaitReason =
   /** Others wait for GitHub already, from the same place. */
   | 'github_away'
   | 'interrupted'
-  /** Its work is finished, and the agent still has to commit it. */
-  | 'uncommitted';
+  /** Its work is finished, and the agent still has to mend what keeps that from being pushed. */
+  | 'unpushed';
 
 /**
  * `needs_key` is a tool that isn't set up or has no credit, `capacity` a vendor that limits, is overloaded or can't be
@@ -133,11 +133,11 @@ export const briefs = perServer(() => new Map<string, Brief>());
 export const ownerOf = (ctx: ServerContext, { origin }: Pick<JobRow, 'origin'>): JobOwner =>
   jobOwners(ctx).get(origin)!;
 
-const COMMIT =
-  'Your work in this folder is finished, but git or a hook of the repository refused the server’s commit of it. Commit all that belongs to the change by yourself, with messages as this repository has them, and mend what its hooks find. Never skip them, do nothing else, and end.';
+const MEND =
+  'Your work in this folder is finished, but the server can’t push it as it is: a merge or rebase may be unfinished, GitHub’s branch may have commits that yours lacks, or a hook of the repository refused the server’s commit. Mend that, and commit all that belongs to the change by yourself, with messages as this repository has them. Never skip its hooks, do nothing else, and end.';
 
 /** What the job's next run is told. */
 export const briefFor = async (ctx: ServerContext, job: JobRow): Promise<Brief> =>
-  job.worked_run_id ? { prompt: COMMIT, voices: voicesOf(ctx.db, job.worked_run_id) } : ownerOf(ctx, job).brief(job);
+  job.worked_run_id ? { prompt: MEND, voices: voicesOf(ctx.db, job.worked_run_id) } : ownerOf(ctx, job).brief(job);
 
 export const emitJobEvent = (ctx: ServerContext, job: JobRow, event: JobEvent) => ownerOf(ctx, job).onEvent(job, event);

@@ -13,6 +13,7 @@ import { machineName } from '../machines/machine';
 import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, bringBackJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
+import { withoutSecrets } from './keys';
 import { obstacleTo } from './obstacle';
 import { emitJobEvent, JobFailure } from './owner';
 import { isFromAfar, placeOfWork } from './place-row';
@@ -98,7 +99,7 @@ export const jobQueue = perServer((ctx) => {
         if (!isWanted()) return;
         const canWait = job.step === 'preparing' && job.machine_id && error instanceof MachineAway;
         if (canWait && error.status !== 504) prepareLater(ctx, job);
-        else if (isFailure(error, 'needs_commit') && !job.worked_run_id && !isFromAfar(db, job)) commitLater(ctx, job);
+        else if (mayBeMended(db, job, error)) mendLater(ctx, job, error);
         else failJob(ctx, job.id, error);
       });
       wake();
@@ -138,13 +139,15 @@ function prepareLater(ctx: ServerContext, job: JobRow): void {
   });
 }
 
-/** Has the agent commit its finished work by itself, once. */
-function commitLater(ctx: ServerContext, job: JobRow): void {
+const mayBeMended = (db: Database, job: JobRow, error: unknown): error is Error =>
+  job.step === 'delivering' && isFailure(error, 'needs_run') && !job.worked_run_id && !isFromAfar(db, job);
+
+/** Has the agent itself mend what keeps its finished work from being pushed, once. */
+function mendLater(ctx: ServerContext, job: JobRow, { message }: Error): void {
+  const why = withoutSecrets(ctx, job, message.split('\n', 1)[0]!);
   transaction(ctx, () => {
     updateJob(ctx.db, job.id, { worked_run_id: job.run_id, was_interrupted: 0 });
-    const text =
-      'Git or a hook of the repository refused the server’s commit, so the agent commits its work by itself.';
-    holdJob(ctx, job, 'uncommitted', text);
+    holdJob(ctx, job, 'unpushed', `${why} The agent sees to that now.`);
   });
 }
 

@@ -251,7 +251,7 @@ test('an engineer whose commit a hook refuses commits it in a short run, also in
   let deliveries = 0;
   const deliver = ({ socket }: PlayedMachine) =>
     socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
-      const refusal = { error: 'A hook refused it: connection refused', code: 'needs_commit' };
+      const refusal = { error: 'A hook refused it: connection refused', code: 'needs_run' };
       if (++deliveries > 1) github.commitFiles(repository, branch, { b: 'b' });
       const delivered = deliveries > 1 && { pushed: true, branch, sha: github.headOf(repository, branch) };
       socket.emit('worker:git-finalized', { requestId, ...(delivered || refusal) });
@@ -272,7 +272,7 @@ test('an engineer whose commit a hook refuses commits it in a short run, also in
   const { agents, swarm: now } = await swarm.read();
   expect(agents.map(({ lastError }) => lastError)).toEqual([undefined, undefined]);
   expect(now.spentUsd - before).toBeCloseTo(2, 1);
-  expect([deliveries, await swarm.events('commit_refused')]).toEqual([2, [expect.anything()]]);
+  expect([deliveries, await swarm.events('delivery_refused')]).toEqual([2, [expect.anything()]]);
 });
 
 test.each([

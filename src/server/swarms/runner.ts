@@ -113,12 +113,12 @@ function recordWait(ctx: ServerContext, cycle: CycleRow, job: JobRow, wait: Extr
   updateCycle(db, cycle.id, { started_at: null });
   if (reason === 'interrupted') {
     chargeRun(db, cycle, job.run_id);
-    // The run that follows has to say for itself that the work is finished, unless it only commits that.
+    // The run that follows has to say for itself that the work is finished, unless it only has that pushed.
     if (!job.worked_run_id) updateCycle(db, cycle.id, { completion: null });
     addSwarmEvent(db, swarm.id, 'cycle_interrupted', text, cycle.agent_id);
-  } else if (reason === 'uncommitted') {
+  } else if (reason === 'unpushed') {
     chargeRun(db, cycle, job.run_id);
-    addSwarmEvent(db, swarm.id, 'commit_refused', text, cycle.agent_id);
+    addSwarmEvent(db, swarm.id, 'delivery_refused', text, cycle.agent_id);
   } else if (reason === 'tool_missing') {
     pauseForSetup(ctx, swarm, cycle.agent_id, text);
   } else if (reason !== 'group_full' && reason !== swarm.wait_reason && isActiveSwarmStatus(swarm.status)) {

@@ -18,14 +18,16 @@ export async function startDeliveryWorld() {
   vi.stubEnv('IS_SANDBOX', '1');
   const world = await startIssueWorld();
   const { home, owner, orgId, github, server } = world;
-  const script = join(home.path, 'agent.sh');
+  const [script, mending] = [join(home.path, 'agent.sh'), join(home.path, 'mending.sh')];
+  writeFileSync(mending, '');
   home.program(
     'claude',
     `[ "$1" = auth ] && exit
 for PROMPT; do :; done
 export PROMPT GIT_ALLOW_PROTOCOL=file:https
 commit() { git add -A; git -c user.name=Agent -c user.email=agent@example.com commit -qm "$1"; }
-eval "$(cat '${script}')" >'${home.path}/agent.log' 2>&1
+case "$PROMPT" in 'Your work in this folder is finished'*) DOES='${mending}' ;; *) DOES='${script}' ;; esac
+eval "$(cat "$DOES")" >"$DOES.log" 2>&1
 if [ $? = 0 ]
 then echo '{"type":"result","subtype":"success","is_error":false,"result":"Done."}'
 else echo '{"type":"result","subtype":"error_during_execution","is_error":true,"result":"The script failed."}'
@@ -56,8 +58,8 @@ fi`,
     desk,
     /** What every run does from now on; \`commit "Message"\` commits everything. */
     play: (text: string) => writeFileSync(script, text),
-    /** What the last run has printed. */
-    printed: () => readFileSync(join(home.path, 'agent.log'), 'utf8'),
+    /** What the last run has printed, apart from those that only mend what kept work from being pushed. */
+    printed: () => readFileSync(`${script}.log`, 'utf8'),
     branchesOf,
     /** The files of a branch on GitHub, with their content; of another repository only a pointer. */
     filesOn(repository: string, branch: string): Record<string, string> {
@@ -66,9 +68,13 @@ fi`,
       return { ...filesAt.get(commit) };
     },
 
-    /** Plays one attempt at the issue and answers how it stands then. */
-    async attempt(issue: Issue | string, text: string, machineId: string | null = desk.id): Promise<Issue> {
+    /**
+     * Plays one attempt at the issue and answers how it stands then. `mends` is done where the agent is asked to mend
+     * what keeps its work from being pushed.
+     */
+    async attempt(issue: Issue | string, text: string, machineId: string | null = desk.id, mends = ''): Promise<Issue> {
       writeFileSync(script, text);
+      writeFileSync(mending, mends);
       const isNew = typeof issue === 'string';
       const { id } = isNew ? await world.file(issue, { machineId }) : issue;
       const before = isNew ? 0 : issue.attempt;
