@@ -117,9 +117,8 @@ function takeTicket(
   };
   return transaction(ctx, () => {
     const outcome = known ? ('skipped' as const) : ('created' as const);
-    if (known) takeNewText(db, person, known, text);
     const issue = known
-      ? issueById(db, known.id)!
+      ? takeNewText(db, person, known, text)
       : fileIssue(
           ctx,
           person,
@@ -137,7 +136,7 @@ function takeNewText(
   person: Person,
   issue: IssueRow,
   text: Pick<IssueRow, 'text_by' | 'title' | 'description' | 'priority'>,
-): void {
+): IssueRow {
   const isNew = issue.title !== text.title || issue.description !== text.description;
   if (isNew && issue.attempt > 0) {
     throw conflict(
@@ -146,4 +145,5 @@ function takeNewText(
   }
   if (issue.attempt === 0) updateIssue(db, issue.id, text);
   if (isNew) addIssueEvent(db, issue.id, 'text_updated', `From Linear, by ${person.name}`);
+  return issueById(db, issue.id)!;
 }

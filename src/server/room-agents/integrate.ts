@@ -65,7 +65,7 @@ export async function afterWork(ctx: ServerContext, seat: SeatRow, end: RunEnd):
   void goOn(ctx, room.id);
   // Whatever works there by now ends with a delivery of its own.
   if (!seat.owes_pr || atWorkIn(ctx, seat).length > 0) return;
-  if (end.outcome === 'done') return openOwedPullRequest(ctx, room, seat);
+  if (end.outcome === 'done') return openOwedPullRequest(ctx, seat);
   updateSeat(ctx.db, seat.id, { owes_pr: 0 });
   const why = `${seat.label} went on working before it was pushed, and didn’t finish that.`;
   const hint = seat.status === 'stopped' ? '' : ' “Integrate” takes all that is there now.';
