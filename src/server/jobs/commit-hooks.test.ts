@@ -35,6 +35,12 @@ test.each<[string, string, string, string[]]>([
     'echo x > x; commit both',
     ['both', 'x', 'y'],
   ],
+  [
+    'makes a repository of its own',
+    'mkdir app; cd app; git init -q; echo x > ../x; echo y > y; commit y',
+    'rm -rf app/.git',
+    ['Issue'],
+  ],
 ])('the work of an agent that %s arrives at its first attempt', async (_, does, mends, subjects) => {
   const repository = world.repository();
   const issue = await world.attempt(repository, does, undefined, mends);

@@ -134,7 +134,7 @@ export const ownerOf = (ctx: ServerContext, { origin }: Pick<JobRow, 'origin'>):
   jobOwners(ctx).get(origin)!;
 
 const MEND =
-  'Your work in this folder is finished, but the server can’t push it as it is: a merge or rebase may be unfinished, GitHub’s branch may have commits that yours lacks, or a hook of the repository refused the server’s commit. Mend that, and commit all that belongs to the change by yourself, with messages as this repository has them. Never skip its hooks, do nothing else, and end.';
+  'Your work in this folder is finished, but the server can’t push it as it is: a merge or rebase may be unfinished, a folder may be a repository or worktree of its own, GitHub’s branch may have commits that yours lacks, or a hook of the repository refused the server’s commit. Mend that, and commit all that belongs to the change by yourself, with messages as this repository has them. Never skip its hooks, do nothing else, and end.';
 
 /** What the job's next run is told. */
 export const briefFor = async (ctx: ServerContext, job: JobRow): Promise<Brief> =>
