@@ -7,6 +7,12 @@ export interface Answer<T> {
 
 export const answer = <T>(): Answer<T> => ({});
 
+/**
+ * What is left of a request after whoever stores it has taken each field out: `rest satisfies NothingLeft` doesn't compile
+ * while a new field goes nowhere.
+ */
+export type NothingLeft = Record<string, never>;
+
 export interface Endpoint {
   /** Every value arrives as text, so numbers need `z.coerce`. */
   query?: z.ZodType;

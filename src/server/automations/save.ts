@@ -1,4 +1,5 @@
 import type { ParsedAutomationInput, ParsedAutomationPatch } from '../../common/api/automations';
+import type { NothingLeft } from '../../common/api/endpoint';
 import { nameText } from '../../common/api/name-text';
 import { DEFAULT_AUTOMATION_POLICY } from '../../common/automations';
 import { notificationPreview } from '../../common/notification-preview';
@@ -42,21 +43,24 @@ function noteTimeZone(db: Database, id: string, { timezone }: { timezone?: strin
 
 /** The settings with what a request says of them. */
 function withChanges(before: Settings, patch: ParsedAutomationPatch): Settings {
-  const { policy = {}, toolScopes, actions } = patch;
-  const prompt = patch.prompt ?? before.prompt;
+  const { name = before.name, prompt = before.prompt, mode = before.mode, backend = before.backend, ...rest } = patch;
+  const { modelId = before.model_id, machineId, roomId, roomAgentId, notificationOnly, policy = {}, ...more } = rest;
+  // The last three are stored by themselves.
+  const { toolScopes, actions, enabled, timezone, editedFrom, ...unstored } = more;
+  unstored satisfies NothingLeft;
   const idOf = (wanted: string | null | undefined, held: string | null) =>
     wanted === undefined ? held : wanted || null;
   const scopes = toolScopes && [...new Set(toolScopes.filter(Boolean).map((scope) => scope.toLowerCase()))].sort();
   return {
-    notification_only: patch.notificationOnly === undefined ? before.notification_only : +patch.notificationOnly,
-    name: (patch.name ?? before.name) || firstWords(prompt),
+    notification_only: notificationOnly === undefined ? before.notification_only : +notificationOnly,
+    name: name || firstWords(prompt),
     prompt,
-    mode: patch.mode ?? before.mode,
-    backend: patch.backend ?? before.backend,
-    model_id: (patch.modelId ?? before.model_id) || 'auto',
-    machine_id: idOf(patch.machineId, before.machine_id),
-    room_id: idOf(patch.roomId, before.room_id),
-    agent_id: idOf(patch.roomAgentId, before.agent_id),
+    mode,
+    backend,
+    model_id: modelId || 'auto',
+    machine_id: idOf(machineId, before.machine_id),
+    room_id: idOf(roomId, before.room_id),
+    agent_id: idOf(roomAgentId, before.agent_id),
     tool_scopes: scopes ? JSON.stringify(scopes) : before.tool_scopes,
     max_runs_per_day: policy.maxRunsPerDay ?? before.max_runs_per_day,
     approval_ttl_hours: policy.approvalTtlHours ?? before.approval_ttl_hours,

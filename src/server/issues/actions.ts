@@ -1,4 +1,5 @@
 import { AGENT_TOOLS } from '../../common/agent-tools';
+import type { NothingLeft } from '../../common/api/endpoint';
 import type { IssuePatch } from '../../common/api/issues';
 import {
   canCancelIssue,
@@ -197,8 +198,9 @@ function saveWriteup({ db }: ServerContext, person: Person, issue: IssueRow, wri
 
 export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow, patch: IssuePatch): void {
   const { db } = ctx;
-  const { status, writeupMd, backend = issue.backend, modelId } = patch;
-  const changesAgent = [patch.backend, modelId, patch.machineId].some((field) => field !== undefined);
+  const { status, writeupMd, backend = issue.backend, modelId, machineId: wantedId, editedFrom, ...unstored } = patch;
+  unstored satisfies NothingLeft;
+  const changesAgent = [patch.backend, modelId, wantedId].some((field) => field !== undefined);
   if (status) requireStatus(issue, canMarkIssueDone, 'it can’t be marked done');
   if (changesAgent) requireStatus(issue, canChangeIssueAgent, 'its agent can’t be changed');
   // The prompt is made after the clone, and again when a run was interrupted.
@@ -210,7 +212,7 @@ export function changeIssue(ctx: ServerContext, person: Person, issue: IssueRow,
   transaction(ctx, () => {
     if (writeupMd !== undefined) saveWriteup(ctx, person, issue, writeupMd);
     if (changesAgent) {
-      const machineId = patch.machineId === undefined ? issue.machine_id : patch.machineId || null;
+      const machineId = wantedId === undefined ? issue.machine_id : wantedId || null;
       if (machineId !== issue.machine_id) requireJobRights(db, person.id, issue.org_id, machineId);
       // One tool's model means nothing to another.
       const model = modelId ?? (backend === issue.backend ? issue.model_id : '');

@@ -1,3 +1,4 @@
+import type { NothingLeft } from '../../common/api/endpoint';
 import type { ParsedIssueInput } from '../../common/api/issues';
 import { ISSUE_ATTACHMENTS_TOO_LARGE, MAX_ISSUE_ATTACHMENT_BYTES } from '../../common/issues';
 import type { Person, ServerContext } from '../core/app';
@@ -58,8 +59,7 @@ const newIssueId = () => newId();
 export async function createIssue(ctx: ServerContext, person: Person, input: ParsedIssueInput): Promise<string> {
   const { orgId, title, description, priority, repoUrl, startingRef, attachments, ...rest } = input;
   const { backend, modelId, machineId, pickupDelayMs, autoStart, ...unstored } = rest;
-  // A new field that goes nowhere.
-  unstored satisfies Record<string, never>;
+  unstored satisfies NothingLeft;
   const choices: Choices = { backend, modelId, machineId, pickupDelayMs, autoStart };
   const workspace = workspaceOf(ctx.db, person, orgId);
   const size = attachments.reduce((sum, { data }) => sum + Buffer.byteLength(data, 'base64'), 0);

@@ -1,4 +1,5 @@
 import type { Namespace } from 'socket.io';
+import type { NothingLeft } from '../../common/api/endpoint';
 import type { MachinePatch } from '../../common/api/machines';
 import type { ServerToWorker, WorkerReadyPayload, WorkerToServer } from '../../common/worker';
 import type { Machine } from '../../common/workspaces';
@@ -263,9 +264,14 @@ export function dropFromSelected(db: Database, orgId: string, personId: string):
   }
 }
 
-export function changeMachine(ctx: ServerContext, machine: MachineRow, patch: MachinePatch): MachineRow {
+export function changeMachine(
+  ctx: ServerContext,
+  machine: MachineRow,
+  patch: Omit<MachinePatch, 'editedFrom'>,
+): MachineRow {
   const { db } = ctx;
-  const { name, maxConcurrent, allowedRoots, visibility, memberIds, keyPolicy, terminalEnabled } = patch;
+  const { name, maxConcurrent, allowedRoots, visibility, memberIds, keyPolicy, terminalEnabled, ...unstored } = patch;
+  unstored satisfies NothingLeft;
   const changesAccess = [visibility, memberIds, keyPolicy, terminalEnabled].some((field) => field !== undefined);
   if (changesAccess && !machine.org_id) throw badInput('Only you can use this machine, so it has no access settings.');
   updateRow(db, 'machines', machine.id, {

@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import { AGENT_TOOLS, isCliBackend, type KeyProvider } from '../../common/agent-tools';
+import type { NothingLeft } from '../../common/api/endpoint';
 import type { newAgent } from '../../common/api/room-agents';
 import type { RoomAgent } from '../../common/rooms';
 import { preparedRepo } from '../agent-workspace/prepared-repos';
@@ -97,8 +98,12 @@ export async function addAgent(
   wanted: NewAgent,
 ): Promise<RoomAgent> {
   const { db } = ctx;
+  const { label, face, backend, runtime, authMode, planMode, modelId, autoCreatePR, seedContext, ...rest } = wanted;
+  const { machineId, repoPath, scopePath, repoUrl, startingRef, hasRepo, ...keys } = rest;
+  const { apiKey, anthropicApiKey, openaiApiKey, ...unstored } = keys;
+  unstored satisfies NothingLeft;
   const access = requireActive(requireRoomRole(db, person, roomId, 'manage'));
-  requireFreeScope(db, roomId, wanted.runtime === 'local' ? readScope(wanted.scopePath) : null);
+  requireFreeScope(db, roomId, runtime === 'local' ? readScope(scopePath) : null);
   const id = newId('agt_');
   const place = await findPlace(ctx, person, access.room.org_id, id, wanted);
   return transaction(ctx, () => {
@@ -106,9 +111,9 @@ export async function addAgent(
     requireActive(requireRoomRole(db, person, roomId, 'manage'));
     requireFreeScope(db, roomId, place.scope);
     // Typed keys are kept for the way of signing in that needs them, and for no other.
-    if (wanted.authMode === 'byok') {
+    if (authMode === 'byok') {
       for (const provider of Object.keys(KEY_FIELDS) as KeyProvider[]) {
-        const key = wanted[KEY_FIELDS[provider]];
+        const key = keys[KEY_FIELDS[provider]];
         if (typeof key === 'string' && key.trim()) storeKey(ctx, person.id, provider, key);
       }
     }
@@ -116,13 +121,13 @@ export async function addAgent(
     insertSeat(db, {
       id,
       room_id: roomId,
-      label: wanted.label,
-      face: wanted.face ? JSON.stringify(wanted.face) : null,
-      backend: wanted.backend,
-      runtime: wanted.runtime,
-      auth_mode: wanted.authMode,
-      plan_mode: +wanted.planMode,
-      model_id: wanted.modelId || 'auto',
+      label,
+      face: face ? JSON.stringify(face) : null,
+      backend,
+      runtime,
+      auth_mode: authMode,
+      plan_mode: +planMode,
+      model_id: modelId || 'auto',
       machine_id: host?.machineId ?? place.machineId,
       repo_path: host?.folder ?? place.repoPath,
       scope_path: place.scope,
@@ -130,8 +135,8 @@ export async function addAgent(
       origin_url: 'originUrl' in place ? place.originUrl : null,
       starting_ref: place.startingRef || null,
       branch: place.branch,
-      auto_create_pr: +wanted.autoCreatePR,
-      seed_context: +wanted.seedContext,
+      auto_create_pr: +autoCreatePR,
+      seed_context: +seedContext,
       created_by: person.id,
     });
     broadcastAgents(ctx, roomId);

@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import type { NothingLeft } from '../../common/api/endpoint';
 import type { newRoom } from '../../common/api/rooms';
 import type { Person, ServerContext } from '../core/app';
 import { newId } from '../core/secrets';
@@ -11,17 +12,19 @@ import { insertRoom, type RoomAccess, type RoomRow, roomIdsIn, updateRoom } from
 /** Makes a room with the person as its host, and gives its id. */
 export function createRoom(ctx: ServerContext, person: Person, wanted: z.output<typeof newRoom>): string {
   const { db } = ctx;
-  const workspace = workspaceOf(db, person, wanted.orgId);
+  const { orgId, name, visibility, controlMode: control_mode, approvalMode: approval_mode, ...unstored } = wanted;
+  unstored satisfies NothingLeft;
+  const workspace = workspaceOf(db, person, orgId);
   const id = newId('room_');
   transaction(ctx, () => {
     insertRoom(db, {
       id,
       org_id: workspace.id,
       owner_id: person.id,
-      name: wanted.name,
-      visibility: workspace.isPersonal ? 'private' : (wanted.visibility ?? 'team'),
-      control_mode: wanted.controlMode,
-      approval_mode: wanted.approvalMode,
+      name,
+      visibility: workspace.isPersonal ? 'private' : (visibility ?? 'team'),
+      control_mode,
+      approval_mode,
     });
     db.prepare(
       "INSERT INTO room_members (room_id, person_id, role, invited, joined_at) VALUES (?, ?, 'owner', 0, ?)",

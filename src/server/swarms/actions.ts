@@ -1,5 +1,6 @@
 /** What people do to a swarm. */
 
+import type { NothingLeft } from '../../common/api/endpoint';
 import type {
   ParsedSwarmDecision,
   ParsedSwarmInput,
@@ -59,30 +60,32 @@ const TITLE_FROM_GOAL = 80;
 /** Answers its id. */
 export async function createSwarm(ctx: ServerContext, person: Person, input: ParsedSwarmInput): Promise<string> {
   const { db } = ctx;
-  const { goal, repoUrl, backend, maxWorkers } = input;
-  const orgId = workspaceOf(db, person, input.orgId).id;
+  const { goal, title, repoUrl, startingRef, backend, modelId, maxWorkers, maxRunning, budgetUsd, ...rest } = input;
+  const { orgId: wantedOrg, machineId: wantedMachine, deadlineHours, autoStart, ...unstored } = rest;
+  unstored satisfies NothingLeft;
+  const orgId = workspaceOf(db, person, wantedOrg).id;
   const base = repoUrl?.trim()
-    ? await checkBase(ctx, orgId, repoUrl, input.startingRef ?? '')
+    ? await checkBase(ctx, orgId, repoUrl, startingRef ?? '')
     : { repo_url: null, starting_ref: null };
-  const machineId = input.machineId || null;
+  const machineId = wantedMachine || null;
   requireJobRights(db, person.id, orgId, machineId);
   const id = newId('swm_');
-  const tool = { backend, model_id: input.modelId || 'auto' };
+  const tool = { backend, model_id: modelId || 'auto' };
   changeSwarm(ctx, id, () => {
     insertSwarm(db, {
       id,
       org_id: orgId,
       creator_id: person.id,
       runner_id: person.id,
-      title: input.title || shorten(goal.split('\n')[0]!, TITLE_FROM_GOAL),
+      title: title || shorten(goal.split('\n')[0]!, TITLE_FROM_GOAL),
       goal,
       ...tool,
       ...base,
       machine_id: machineId,
       max_workers: maxWorkers,
-      max_running: Math.min(input.maxRunning, maxWorkers + 1),
-      budget_usd: input.budgetUsd,
-      time_allowed_ms: Math.round(input.deadlineHours * HOUR_MS),
+      max_running: Math.min(maxRunning, maxWorkers + 1),
+      budget_usd: budgetUsd,
+      time_allowed_ms: Math.round(deadlineHours * HOUR_MS),
     });
     insertAgent(db, {
       swarm_id: id,
@@ -93,7 +96,7 @@ export async function createSwarm(ctx: ServerContext, person: Person, input: Par
       ...tool,
     });
     addSwarmEvent(db, id, 'created', `By ${person.name}`);
-    if (input.autoStart) startSwarm(ctx, person, swarmById(db, id)!);
+    if (autoStart) startSwarm(ctx, person, swarmById(db, id)!);
   });
   return id;
 }
