@@ -2,10 +2,7 @@ import type { MachinePatch } from '../../../../common/api/machines';
 import type { Machine } from '../../../../common/workspaces';
 import { isEqual } from '../../../lib/keep-unchanged';
 
-type MachineSettings = Pick<
-  Machine,
-  'maxConcurrent' | 'allowedRoots' | 'visibility' | 'memberIds' | 'keyPolicy' | 'terminalEnabled'
->;
+type MachineSettings = Required<Omit<MachinePatch, 'name' | 'editedFrom'>>;
 
 export function settingsOf(machine: Machine): MachineSettings {
   const { maxConcurrent, allowedRoots, visibility, memberIds, keyPolicy, terminalEnabled } = machine;
