@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io-client';
 import { isAppPath } from '../common/app-path';
 import type { AuthState, HubConnectionState, SessionSummary } from '../common/desktop';
+import { GENERATION } from '../common/generation';
 import { applyChanges, LIST_CHANGES, type ListChanges } from '../common/list-changes';
 import { noticeTerms, notificationHref } from '../common/notices';
 import type { UserNotification } from '../common/workspaces';
@@ -194,7 +195,7 @@ export function createHub(options: {
       path: '/socket.io/',
       transports: ['websocket'],
       query: { workspace: personal.id },
-      auth: { token: signedIn.token },
+      auth: { ...GENERATION, token: signedIn.token },
       reconnectionDelay: 2000,
       reconnectionDelayMax: 30_000,
       forceNew: true,
@@ -210,6 +211,8 @@ export function createHub(options: {
     socket.on('connect_error', (error) => {
       console.warn('[hub] socket connect error:', error.message);
       setConnection('offline');
+      // After a refusal Socket.IO stays away.
+      if (!socket?.active) retry = setTimeout(() => socket?.connect(), RETRY_MS);
     });
     socket.on('error', (error?: { message?: string }) => console.warn('[hub] server error:', error?.message));
     socket.on('user-notification', show);

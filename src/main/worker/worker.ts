@@ -3,6 +3,7 @@ import { hostname } from 'node:os';
 import { io, type Socket } from 'socket.io-client';
 import type { WorkerStatus } from '../../common/desktop';
 import { isFailure } from '../../common/failure-codes';
+import { GENERATION } from '../../common/generation';
 import {
   type AgentToolInfo,
   type MachineStats,
@@ -138,7 +139,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   log.detail(`Worker ID: ${workerId}`);
   log.detail(`Protocol: ${WORKER_PROTOCOL}`);
   const socket: Socket<ServerToWorker, WorkerToServer> = io(`${serverUrl}/worker`, {
-    auth: { token },
+    auth: { ...GENERATION, token },
     transports: ['websocket', 'polling'],
     // Otherwise the second is never tried: some networks let no WebSocket through.
     tryAllTransports: true,

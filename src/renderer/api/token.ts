@@ -1,3 +1,5 @@
+import { GENERATION } from '../../common/generation';
+
 /**
  * The page's copy of the bearer token. The host owns the token; here it is kept until shortly before it expires, and
  * all who ask at once share one call.
@@ -74,8 +76,8 @@ const bearer = (token: string | null): Record<string, string> => (token ? { Auth
 /** A socket's `auth`, which is asked again at every attempt: the token may have changed since. */
 export function socketAuth(send: (auth: object) => void): void {
   waitForAuthToken().then(
-    (token) => send(token ? { token } : {}),
-    () => send({}),
+    (token) => send({ ...GENERATION, ...(token && { token }) }),
+    () => send(GENERATION),
   );
 }
 

@@ -19,6 +19,7 @@ const MAX_ITEMS = 50;
 
 const store = createStore({ inbox: EMPTY, error: '' });
 
+const RETRY_MS = 15_000;
 let socket: Socket | null = null;
 let starts = 0;
 /** Rises with each question to the server; only the latest one's answer counts. */
@@ -145,6 +146,10 @@ function connect(): Socket {
   opened.on('workspaces-changed', notifyOrgsChanged);
   // What changed while the line was down, nobody tells again.
   opened.on('disconnect', () => opened.once('connect', notifyOrgsChanged));
+  // After a refusal Socket.IO stays away.
+  opened.on('connect_error', () => {
+    if (!opened.active) setTimeout(() => socket === opened && opened.connect(), RETRY_MS);
+  });
   return opened;
 }
 

@@ -55,7 +55,7 @@ export async function startRoomServer() {
     handshakes: [] as { name: unknown; token: unknown }[],
     /** Every event that a page sent, as "name" and its arguments. */
     received: [] as unknown[][],
-    refuses: (_token: unknown) => false,
+    refuses: (_token: unknown): boolean | Error => false,
     joined: (_socket: Connection) => {},
     /** Cuts the lines as a lost network would. */
     drop: () => io.of('/').sockets.forEach((socket) => void socket.conn.close()),
@@ -70,7 +70,8 @@ export async function startRoomServer() {
   io.use((socket, next) => {
     const { token } = socket.handshake.auth;
     room.handshakes.push({ name: socket.handshake.query.name, token });
-    next(room.refuses(token) ? new Error('Sign in again.') : undefined);
+    const refusal = room.refuses(token);
+    next(refusal === true ? new Error('Sign in again.') : refusal || undefined);
   });
   io.on('connection', (socket) => {
     socket.onAny((...event) => room.received.push(event));

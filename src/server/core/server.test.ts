@@ -43,6 +43,17 @@ test('a restart keeps address, sign-ins and keys, and the clients come back by t
   expect(statSync(join(server.ctx.config.dataDir, 'secret.key')).mode & 0o777).toBe(0o600);
 });
 
+test.each(['/', '/worker'])('whoever needs a later server than this one reads that at %s', async (namespace) => {
+  const server = await serve();
+  const { token } = await server.person('Owner');
+  const socket = io(server.url + namespace, { auth: { token, needs: 99 }, transports: ['websocket'], forceNew: true });
+  onTestFinished(() => void socket.close());
+  expect(await nextEvent(socket, 'connect_error')).toHaveProperty(
+    'message',
+    expect.stringMatching(/^The server is too old/),
+  );
+});
+
 test('a change that its sender asks for again after a lost line is made once, and what failed is tried anew', async () => {
   const server = await serve();
   const { token, call } = await server.person('Owner');

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { type Socket, Server as SocketServer } from 'socket.io';
+import { GENERATION, whyApart } from '../../common/generation';
 import { API_BODY_LIMIT } from '../../common/request-limit';
 import {
   type App,
@@ -103,6 +104,8 @@ async function run(config: ServerConfig, port: ReservedPort, features: Feature[]
 
   io.use((socket, next) =>
     orHangUp(socket, () => {
+      const apart = whyApart(socket.handshake.auth);
+      if (apart) return next(Object.assign(new Error(apart), { data: GENERATION }));
       const person = authenticate(ctx, socket.handshake.auth.token);
       if (!person) return next(new Error('Sign in again.'));
       socket.data.person = person;

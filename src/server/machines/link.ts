@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Socket } from 'socket.io';
 import { z } from 'zod';
 import { FAILURE_CODES } from '../../common/failure-codes';
+import { whyApart } from '../../common/generation';
 import {
   type ActiveRun,
   type ServerToWorker,
@@ -14,7 +15,7 @@ import {
 import { mayBeOfAnother, personByToken } from '../accounts/tokens';
 import type { ServerContext } from '../core/app';
 import { isStoreDown } from '../core/database';
-import { Failure } from '../core/failure';
+import { conflict, Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { orHangUp } from '../core/server';
@@ -148,7 +149,7 @@ export const machineLink = perServer((ctx): MachineLink => {
   workers(ctx).use((socket, next) =>
     orHangUp(socket, () => {
       try {
-        Object.assign(socket.data, enter(ctx, socket.handshake.auth.token));
+        Object.assign(socket.data, enter(ctx, socket.handshake.auth));
         next();
       } catch (error) {
         if (!(error instanceof Failure)) throw error;
@@ -347,7 +348,9 @@ interface Entry {
 }
 
 /** Whom a worker's token lets in. After a failure without a code it comes back. */
-function enter({ db }: ServerContext, token: unknown): Entry {
+function enter({ db }: ServerContext, { token, ...terms }: { token?: unknown }): Entry {
+  const apart = whyApart(terms);
+  if (apart) throw conflict(apart);
   if (typeof token === 'string' && isMachineCredential(token)) {
     const machine = machineByCredential(db, token);
     if (machine) return { signedIn: { machineId: machine.id }, rooms: [] };

@@ -1,5 +1,6 @@
 export interface ComposerState {
-  connected: boolean;
+  /** Why there is no connection. */
+  cutOff: string;
   canPlove: boolean;
   ploveLockReason?: string;
   agentBusy: boolean;
@@ -27,11 +28,11 @@ function statusOf(state: ComposerState): string | false | undefined {
 
 /** The one line under the composer: what matters most comes first. */
 export function composerHint(state: ComposerState): Hint | null {
-  const status = state.connected ? statusOf(state) : 'Reconnecting…';
+  const status = state.cutOff || statusOf(state);
   const hints: [text: string | false | undefined, tone: Hint['tone']][] = [
     [state.voiceError, 'danger'],
     [state.typingIndicator, 'accent'],
-    [status, state.connected ? 'accent' : 'danger'],
+    [status, state.cutOff ? 'danger' : 'accent'],
     [state.uploadError, 'danger'],
     [state.isUploading && 'Uploading…', 'accent'],
     [state.planMode && 'Plan mode — the agent explores and proposes, then you approve', 'muted'],
@@ -43,10 +44,10 @@ export function composerHint(state: ComposerState): Hint | null {
 
 /** What stands in the empty box. */
 export function composerPlaceholder(
-  { connected, agentBusy, planMode }: Pick<ComposerState, 'connected' | 'agentBusy' | 'planMode'>,
+  { cutOff, agentBusy, planMode }: Pick<ComposerState, 'cutOff' | 'agentBusy' | 'planMode'>,
   usual: string,
 ): string {
-  if (!connected) return 'Reconnecting…';
+  if (cutOff) return cutOff;
   if (agentBusy) return 'Draft a follow-up…';
   return planMode ? 'Ask for a plan…' : usual;
 }

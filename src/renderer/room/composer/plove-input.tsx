@@ -91,6 +91,8 @@ export interface PloveInputProps {
   stopping?: boolean;
   onStop?: () => void;
   connected?: boolean;
+  /** What the server says as long as it lets nobody in. */
+  refusal?: string;
   canPlove?: boolean;
   /** Why not. */
   ploveLockReason?: string;
@@ -152,6 +154,7 @@ export const PloveInput = memo(function PloveInput({
   stopping = false,
   onStop,
   connected = true,
+  refusal,
   canPlove = true,
   ploveLockReason,
   isClosed = false,
@@ -247,7 +250,7 @@ export const PloveInput = memo(function PloveInput({
     suggestions.typed(next);
   };
 
-  const isCutOff = useCutOff(connected);
+  const cutOff = useCutOff(connected) ? refusal || 'Reconnecting…' : '';
   // Without a connection a text waits for it.
   const mayAct = canPlove && !uploads.isUploading;
   // Ardix answers beside an agent that works.
@@ -314,7 +317,7 @@ export const PloveInput = memo(function PloveInput({
   };
 
   const hint = composerHint({
-    connected: !isCutOff,
+    cutOff,
     canPlove,
     ploveLockReason,
     agentBusy,
@@ -377,7 +380,7 @@ export const PloveInput = memo(function PloveInput({
           onBlur={typing.stop}
           activeDescendant={suggestions.activeId}
           aria-label="Message the agent"
-          placeholder={composerPlaceholder({ connected: !isCutOff, agentBusy, planMode }, placeholder)}
+          placeholder={composerPlaceholder({ cutOff, agentBusy, planMode }, placeholder)}
           loading={mustWait}
           stopping={stopping}
           onStop={onStop}
@@ -403,7 +406,7 @@ export const PloveInput = memo(function PloveInput({
           submitDisabled={!mayAct}
           readOnly={isClosed}
           className={cn(
-            isCutOff && 'border-danger focus-within:border-danger',
+            cutOff && 'border-danger focus-within:border-danger',
             given.isOver && 'border-accent',
             compact && 'p-2',
           )}

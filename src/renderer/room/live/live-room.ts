@@ -86,7 +86,11 @@ export class LiveRoom {
     this.running = { line, transcript };
     this.change({ socket });
 
-    socket.on('connect', () => this.change({ connected: true, mySocketId: socket.id ?? null }));
+    socket.on('connect', () => this.change({ connected: true, refusal: '', mySocketId: socket.id ?? null }));
+    // Without its generation the server only wants another token.
+    socket.on('connect_error', ({ message, data }: Error & { data?: unknown }) =>
+      this.change({ refusal: data ? message : '' }),
+    );
     socket.on('disconnect', () => {
       // Who waits for control of an agent by then, the server says again.
       const over = {

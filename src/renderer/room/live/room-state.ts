@@ -40,6 +40,8 @@ export interface RoomSocketState {
   /** For what else travels on the room's connection; whoever adds listeners takes them off again. */
   socket: RoomSocket | null;
   connected: boolean;
+  /** What the server says as long as it lets nobody in. */
+  refusal: string;
   mySocketId: string | null;
   /** Whether the server's transcript has come since the room was opened; until then there is the offline copy at most. */
   isLive: boolean;
@@ -94,6 +96,7 @@ export interface RoomSocketState {
 export const EMPTY_ROOM: RoomSocketState = {
   socket: null,
   connected: false,
+  refusal: '',
   mySocketId: null,
   isLive: false,
   takesMessageIds: false,

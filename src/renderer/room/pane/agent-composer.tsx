@@ -59,6 +59,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
     'roomId',
     'roomInfo',
     'connected',
+    'refusal',
     'canWork',
     'isArchived',
     'myRole',
@@ -100,6 +101,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
         orgId={room.roomInfo?.orgId}
         agentId={agentId}
         connected={room.connected}
+        refusal={room.refusal}
         canPlove={agent !== null && closed === null}
         ploveLockReason={closed ?? undefined}
         isClosed={Boolean(stopped) || room.isArchived || room.myRole === 'viewer'}

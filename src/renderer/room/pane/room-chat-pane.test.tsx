@@ -472,6 +472,15 @@ test('a text that is sent without a connection is on its way, and goes out when 
   await vi.waitFor(() => expect(sent()).toEqual(['Hello']));
 });
 
+test('a server that can’t work with this app says so for as long as that is so', async () => {
+  await enterBoltsChat();
+  server.refuses = () => Object.assign(new Error('This Nuvra is too old.'), { data: {} });
+  server.drop();
+  await screen.findByText('This Nuvra is too old.');
+  server.refuses = () => false;
+  await waitFor(() => expect(screen.queryByText('This Nuvra is too old.')).toBeNull());
+});
+
 test('a text that waits for its agent’s machine stands in the chat meanwhile', async () => {
   await enterBoltsChat();
   const composer = screen.getByLabelText<HTMLTextAreaElement>('Message the agent');

@@ -13,10 +13,11 @@ interface Props
 
 /** The composer as spaces and threads have it: rich text, and nothing that belongs to one agent. */
 export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
-  const { roomId, roomInfo, connected, isArchived, notifySpaceTyping } = useRoomContext(
+  const { roomId, roomInfo, connected, refusal, isArchived, notifySpaceTyping } = useRoomContext(
     'roomId',
     'roomInfo',
     'connected',
+    'refusal',
     'isArchived',
     'notifySpaceTyping',
   );
@@ -29,6 +30,7 @@ export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
         orgId={threadId ? undefined : roomInfo?.orgId}
         agentId={SPACE_CHANNEL_ID}
         connected={connected}
+        refusal={refusal}
         canPlove={!isArchived}
         isClosed={isArchived}
         ploveLockReason={isArchived ? ARCHIVED : undefined}
