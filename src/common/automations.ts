@@ -192,6 +192,9 @@ export interface AutomationApproval {
   expiresAt?: number;
 }
 
+/** Of decisions and of all else, how many come with the automation itself. */
+export const NEWEST_EVENTS = 50;
+
 export interface AutomationEvent {
   id: string;
   /** In snake_case, such as "run_completed". */

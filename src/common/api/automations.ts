@@ -4,6 +4,7 @@ import {
   AUTOMATION_MODES,
   type AutomationAttachment,
   type AutomationDelivery,
+  type AutomationEvent,
   type AutomationListItem,
   type AutomationPolicy,
   type AutomationRunDetail,
@@ -178,6 +179,8 @@ export const automationEndpoints = {
   'PATCH /automations/:id/triggers/:triggerId': { body: triggerChange, answer: snapshot },
   'DELETE /automations/:id/triggers/:triggerId': { answer: snapshot },
   // Newest first.
+  // All that it still has. A snapshot holds the newest.
+  'GET /automations/:id/activity': { answer: answer<{ events: AutomationEvent[] }>() },
   'GET /automations/:id/deliveries': { answer: answer<{ deliveries: AutomationDelivery[] }>() },
   'POST /automations/deliveries/:deliveryId/retry': { body: nothing },
   'GET /automations/runs/:runId': { answer: answer<AutomationRunDetail>() },

@@ -111,6 +111,11 @@ export const decideAutomationApproval = (approvalId: string, decision: 'approve'
     fallback: `Failed to ${decision}`,
   });
 
+export async function fetchAutomationActivity(id: string) {
+  const request = { params: { id }, fallback: 'Failed to load activity' };
+  return (await call('GET /automations/:id/activity', request)).events;
+}
+
 export async function fetchAutomationDeliveries(id: string) {
   const request = { params: { id }, fallback: 'Failed to load delivery log' };
   return (await call('GET /automations/:id/deliveries', request)).deliveries;

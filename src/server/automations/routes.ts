@@ -24,7 +24,7 @@ import { automationRunById } from './run';
 import { runDetail } from './run-detail';
 import { changeAutomation, createAutomation, takeOver, updateSkill } from './save';
 import { addTrigger, changeTrigger, removeTrigger, requireEvents } from './save-trigger';
-import { listAutomations, listRules, runTargets, snapshotOf } from './snapshot';
+import { eventsOf, listAutomations, listRules, runTargets, snapshotOf } from './snapshot';
 import { suggestTemplate } from './suggest-template';
 import { endAutomationRun, queueRun } from './transitions';
 import { triggerById } from './trigger';
@@ -114,6 +114,9 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     'DELETE /automations/:id/triggers/:triggerId': ({ person, params }) =>
       change(person, params.id, (automation) => removeTrigger(ctx, person, automation, params.triggerId)),
 
+    'GET /automations/:id/activity': ({ person, params }) => ({
+      events: eventsOf(db, person, visibleAutomation(db, person, params.id)),
+    }),
     'GET /automations/:id/deliveries': ({ person, params }) => ({
       deliveries: deliveriesOf(db, visibleAutomation(db, person, params.id).id),
     }),

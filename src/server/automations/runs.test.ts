@@ -464,6 +464,13 @@ test('who approved, cancelled or changed something can be read however much has 
     'Owner created the automation.',
   ]);
   expect(db.prepare('SELECT count(*) FROM automation_activity').pluck().get()).toBeLessThan(120);
+
+  // Two months of “Run now”.
+  for (let runs = 0; runs < 60; runs++) addActivity(db, automation.id, 'run_queued');
+  const isFirst = ({ kind }: { kind: string }) => kind === 'created';
+  expect((await world.read(automation)).events.some(isFirst)).toBe(false);
+  const { body } = await world.owner.call('GET', `/automations/${automation.id}/activity`);
+  expect(body.events.some(isFirst)).toBe(true);
 });
 
 test('whoever has approved a call hears that it failed, and not only the agent', async () => {

@@ -1,11 +1,13 @@
 import {
   type Automation,
   type AutomationApproval,
+  type AutomationEvent,
   type AutomationListItem,
   type AutomationRun,
   type AutomationSnapshot,
   type EventNotificationRule,
   isSendableDraft,
+  NEWEST_EVENTS,
   quotesEvent,
   type RunTargetRoom,
 } from '../../common/automations';
@@ -36,7 +38,6 @@ import { type TriggerRow, triggerRecord, triggersOf } from './trigger';
 
 const MAX_RUNS = 50;
 /** Of decisions, and as many of all else. */
-const MAX_EVENTS = 50;
 /** Left out or cancelled before its turn: no run that people would look for. */
 const NEVER_BEGAN = "status = 'cancelled' AND started_at IS NULL";
 /** For a result, at each poll. */
@@ -177,6 +178,18 @@ function trackingDocFor(db: Database, person: Person, { id, actor_id }: Automati
   return { id: doc.id, title: doc.title, updatedAt: doc.updated_at, version: doc.version };
 }
 
+export function eventsOf(db: Database, person: Person, automation: AutomationRow, limit = -1): AutomationEvent[] {
+  const sees = sightOf(db, person);
+  return activityOf(db, automation.id, limit).map((entry) => ({
+    id: String(entry.seq),
+    kind: entry.kind,
+    // An event that has no run yet belongs to where it will run.
+    message: (sees(entry) && (!quotesEvent(entry.kind) || sees(automation)) && entry.message) || undefined,
+    runId: entry.run_id ?? undefined,
+    createdAt: entry.created_at,
+  }));
+}
+
 /** It is polled, so it reads no more of a long history than it shows. */
 export function snapshotOf(ctx: ServerContext, person: Person, automation: AutomationRow): AutomationSnapshot {
   const { db } = ctx;
@@ -214,14 +227,7 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
       ...(run === withResult && { outputText: automationRunById(db, run.id)!.output! }),
     })),
     approvals: approvalsOf(db, asking.filter(sees)),
-    events: activityOf(db, id, MAX_EVENTS).map((entry) => ({
-      id: String(entry.seq),
-      kind: entry.kind,
-      // An event that has no run yet belongs to where it will run.
-      message: (sees(entry) && (!quotesEvent(entry.kind) || sees(automation)) && entry.message) || undefined,
-      runId: entry.run_id ?? undefined,
-      createdAt: entry.created_at,
-    })),
+    events: eventsOf(db, person, automation, NEWEST_EVENTS),
     drafts: draftRecords(db, drafts),
     canManage: mayManage(db, person, automation),
     runsAs: runsAs(db, person, automation),

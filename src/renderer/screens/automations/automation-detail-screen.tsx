@@ -122,7 +122,7 @@ function Details({ snapshot, controls }: DetailsProps) {
         {view.tab === 'triggers' && <TriggersPanel {...panel} orgId={orgId} />}
         {view.tab === 'drafts' && <DraftsPanel {...panel} />}
         {view.tab === 'approvals' && <ApprovalsPanel {...panel} />}
-        {view.tab === 'activity' && <ActivityPanel events={snapshot.events} />}
+        {view.tab === 'activity' && <ActivityPanel automationId={automation.id} newest={snapshot.events} />}
       </div>
     </>
   );

@@ -325,6 +325,18 @@ describe('an automation’s page', () => {
     expect(typed(PROMPT)).toMatch(/^Typed since\.\n\nAttached file "a\.txt"/);
   });
 
+  test('older activity comes when somebody asks for it, below what is new', async () => {
+    const entry = (id: number) => ({ id: `${id}`, kind: 'updated', message: `Change ${id}.`, createdAt: id });
+    const newest = Array.from({ length: 50 }, (_, index) => entry(60 - index));
+    await openPage({ ...snapshot(), events: newest });
+    serve('GET /automations/a1/activity', { events: [...newest.slice(1), entry(3)] });
+    await press('Activity', 'tab');
+    expect(shows('Change 3.')).toBe(false);
+    await press('Show older');
+    expect(shows('Change 3.') && shows('Change 60.')).toBe(true);
+    expect(screen.queryByRole('button', { name: 'Show older' })).toBeNull();
+  });
+
   test('a poll that was asked before a change doesn’t undo it', async () => {
     await openPage(snapshot());
     const poll = serveLater(GET);
