@@ -108,6 +108,9 @@ export interface ResourceOptions<T> {
   every?: number | ((held: T | null) => number);
 }
 
+/** It is gone, or not for this person any more, who may have been put out of the team. */
+const isClosed = (error: unknown) => [403, 404].includes(Object(error).status);
+
 /** How soon a load that got no answer is tried again, also where nothing else is polled. */
 export const RETRY_MS = 5000;
 
@@ -137,7 +140,7 @@ export function useResource<T>(
 
   const reload = useCallback(async () => {
     if (key === null) return;
-    const show = (result: { data?: T; error: string; failure?: unknown }) =>
+    const show = (result: { data?: T | null; error: string; failure?: unknown }) =>
       setHeld((held) => {
         const next = { ...held, failure: undefined, ...result };
         // A poll that brings the same again renders nothing.
@@ -153,7 +156,7 @@ export function useResource<T>(
         },
       );
     } catch (error) {
-      show({ error: failureText(error), failure: error });
+      show({ error: failureText(error), failure: error, ...(isClosed(error) && { data: null }) });
     }
   }, [key, loadFor]);
 

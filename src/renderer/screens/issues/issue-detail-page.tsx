@@ -11,6 +11,7 @@ import { PageLoading } from '../../kit/page-loading';
 import { SectionHeader } from '../../kit/section-header';
 import { useAction } from '../../lib/use-action';
 import { useNoticesSeen } from '../../state/notifications';
+import { useOrgs } from '../../state/orgs-store';
 import { useRecordForm } from '../../state/record-form';
 import { LeftBehind } from '../../widgets/drafts/draft-note';
 import { IssueActions } from './detail/issue-actions';
@@ -67,6 +68,8 @@ export function IssueDetailPage() {
   const isWriteupOpen = isEditing ?? (draft.isUnsent && !draft.value.isClosed);
   useReloadOnChange(issue?.status, reload);
   useReloadOnChange(isWriteupOpen, reload);
+  // Whoever is put out of the team reads on in none of its issues, also where nothing is polled any more.
+  useReloadOnChange(useOrgs(), reload);
   // Somebody else may have acted meanwhile.
   useEffect(() => {
     if (action.error) void reload();

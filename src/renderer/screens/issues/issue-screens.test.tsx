@@ -23,7 +23,7 @@ vi.mock('../../content/code/highlight', async () => {
 const { alert, open, press, settle, type, typed } = await import('../../testing/screen-tab');
 const { Toasts } = await import('../../kit/toast');
 const { Refusal } = await import('../../api/request');
-const { readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
+const { notifyOrgsChanged, readSelectedWorkspace, writeSelectedWorkspace } = await import('../../api/workspace-scope');
 const { broadcastScope } = await import('../../state/scope-handlers');
 const { IssueDetailPage } = await import('./issue-detail-page');
 const { IssuePrScreen } = await import('./issue-pr-screen');
@@ -293,6 +293,18 @@ describe('the page of an issue', () => {
     await settle(30_000);
     screen.getByRole('button', { name: 'Retry' });
     expect(load).toHaveBeenCalledOnce();
+  });
+
+  test('whoever is put out of the team can’t read on in an issue, not even a finished one', async () => {
+    serve('GET /issues/i1', issue({ status: 'done', writeupMd: 'Behind the curtain.' }));
+    await open(IssueDetailPage, '/issues/i1');
+    screen.getByText('Behind the curtain.');
+    serve('GET /issues/i1', new Refusal('This issue doesn’t exist.', 404));
+    serve('GET /orgs', { orgs: [{ id: 'pers_1', isPersonal: true }] });
+    act(notifyOrgsChanged);
+    await settle();
+    screen.getByText('This issue doesn’t exist.');
+    expect(screen.queryByText('Behind the curtain.')).toBeNull();
   });
 
   test('what others have done meanwhile shows by itself until the issue is closed, or with the refusal', async () => {
