@@ -28,6 +28,8 @@ export const rooms: Feature = {
     usageCounters(ctx).push((orgId) => countRoomUsage(ctx.db, orgId));
 
     events.on('profile-changed', (personId) => showProfile(ctx, personId));
+    // A guest who joins the team can be written to from then on.
+    events.on('role-changed', (personId) => showProfile(ctx, personId));
     events.on('member-gone', (orgId, personId) => leaveWorkspaceRooms(ctx, orgId, personId));
     events.on('machine-removed', (machineId) => {
       for (const roomId of leaveMachine(ctx.db, machineId)) broadcastAgents(ctx, roomId);

@@ -75,14 +75,10 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
     // Somebody who joined after the inbox was loaded.
     if (!conversations.some((peer) => peer.userId === peerOf(message, userId))) void reload();
   });
-  /** Also guests, whom no load brings. */
-  const met = useRef(new Set<string>());
+  // Who isn't there yet may have joined, or is a guest, who may become a member.
   useRoomEvent('members-updated', (members) => {
-    const isNew = (id: string) =>
-      id !== userId && !met.current.has(id) && !conversations.some((peer) => peer.userId === id);
-    const fresh = inbox.data ? members.map((member) => member.userId).filter(isNew) : [];
-    for (const id of fresh) met.current.add(id);
-    if (fresh.length > 0) void reload();
+    const isKnown = (id: string) => id === userId || conversations.some((peer) => peer.userId === id);
+    if (inbox.data && members.some((member) => !isKnown(member.userId))) void reload();
   });
 
   const clear = useCallback(

@@ -145,6 +145,9 @@ test('new members, the first message of one, and what a lost connection missed a
   api.fetchDmConversations.mockResolvedValue([peer('one'), peer('new'), peer('newer')]);
   server.io.emit('members-updated', [{ userId: 'newer' }, { userId: 'guest' }] as RoomMember[]);
   await waitFor(() => expect(now.dm.conversations).toHaveLength(3));
+  api.fetchDmConversations.mockResolvedValue([peer('one'), peer('new'), peer('newer'), peer('guest')]);
+  server.io.emit('members-updated', [{ userId: 'newer' }, { userId: 'guest' }] as RoomMember[]);
+  await waitFor(() => expect(now.dm.conversations).toHaveLength(4));
 
   api.fetchSpaces.mockResolvedValue([GENERAL, { ...GENERAL, id: 's', isDefault: false }]);
   api.fetchDmMessages.mockResolvedValue({ messages: [dm('one', 2)], hasMore: false });

@@ -38,7 +38,7 @@ export function ActivityPanel({ automationId, newest }: { automationId: string; 
       )}
       <StatusLine error={error} />
       {!data && newest.length >= NEWEST_EVENTS && (
-        <Button size="sm" variant="ghost" className="mt-2" busy={loading} onClick={() => setWantsAll(true)}>
+        <Button size="sm" variant="ghost" className="mt-2" busy={wantsAll && loading} onClick={() => setWantsAll(true)}>
           Show older
         </Button>
       )}
