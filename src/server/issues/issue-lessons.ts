@@ -2,7 +2,7 @@
 import type { ServerContext } from '../core/app';
 import { transaction } from '../core/transaction';
 import { type JobRow, jobById } from '../jobs/job';
-import { learnLater, unlearn, unlearnAttempts } from '../memory/learning/learn';
+import { learnLater, undoRun, unlearnAttempts } from '../memory/learning/learn';
 import { filesChangedBy } from '../memory/learning/run-changes';
 import type { RunRow } from '../runs/run';
 import { markUndone } from '../runs/undone';
@@ -88,6 +88,6 @@ export function followPullEnd(
     if (pull_end === 'merged') return learnFromFinish(ctx, issue, message);
     forgetAttempts(ctx, issue);
     // What was learned from the merge is the repository's.
-    for (const run of runsOf(ctx, issue.id)) unlearn(ctx, run);
+    for (const run of runsOf(ctx, issue.id)) undoRun(ctx, run);
   });
 }

@@ -5,7 +5,7 @@ import { afterCommit, transaction } from '../core/transaction';
 import { wakeHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
 import { machineName } from '../machines/machine';
-import { unlearn } from '../memory/learning/learn';
+import { undoRun } from '../memory/learning/learn';
 import { filesChangedBy } from '../memory/learning/run-changes';
 import { requireActive, requireRoomRole } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
@@ -38,7 +38,7 @@ function markReverted(ctx: ServerContext, machineId: string, roomId: string, mes
   if (!found || run?.machine_id !== machineId || found.message.reverted) return;
   transaction(ctx, () => {
     saveMessage(ctx, { ...found.message, reverted: true });
-    if (filesChangedBy(ctx.db, run).length === 0) unlearn(ctx, run);
+    if (filesChangedBy(ctx.db, run).length === 0) undoRun(ctx, run);
     afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('changes-reverted', { messageId }));
   });
   refreshDiff(ctx, roomId, run.agent_id, 0);

@@ -11,7 +11,7 @@ import { seatOf } from '../../rooms/seat';
 import { seatMachine } from '../../rooms/seat-machine';
 import { latestRunOf, type RunRow, runById } from '../../runs/run';
 import { markUndone, takenBackBy } from '../../runs/undone';
-import { unlearn } from './learn';
+import { undoRun } from './learn';
 import { filesChangedBy, lookUpIn, withFiles } from './run-changes';
 
 interface Seen {
@@ -106,7 +106,7 @@ function followRevert(ctx: ServerContext, seat: Seat, before: Seen, snapshot: Wo
   if (taken.length > 0 || index < 1) return;
   const by = snapshot.commits[0]!.sha;
   for (const run of runsIn(ctx, seat, before, heads[index - 1]!.since, heads[index]!.since)) {
-    if (filesChangedBy(ctx.db, run).length > 0) unlearn(ctx, run, { id: by });
+    if (filesChangedBy(ctx.db, run).length > 0) undoRun(ctx, run, { id: by });
   }
 }
 
@@ -219,7 +219,7 @@ async function compare(ctx: ServerContext, seat: Seat, folder: string, snapshot:
       followRevert(ctx, seat, before, snapshot);
     }
     for (const { runId } of returned) markUndone(db, runId, false);
-    for (const { run, commit } of lost) unlearn(ctx, run, commit ? { id: resetOf(commit) } : undefined);
+    for (const { run, commit } of lost) undoRun(ctx, run, commit ? { id: resetOf(commit) } : undefined);
   });
 }
 

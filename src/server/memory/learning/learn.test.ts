@@ -8,7 +8,7 @@ import { runById } from '../../runs/run';
 import { editOf, type MemoryTeam, memoryTeam, REPO } from '../../testing/memory';
 import { modelsAt } from '../../testing/model';
 import { startTestServer } from '../../testing/server';
-import { unlearn, wakeLearning } from './learn';
+import { undoRun, wakeLearning } from './learn';
 import { readsLikeOrders } from './orders';
 import { asksToUndo } from './undo';
 
@@ -369,7 +369,7 @@ test('what is taken back while the model still writes isn’t learned with the r
   await finish('Done.', [editOf('src/ledger.ts')]);
   await (await room.ask('Speed up exports')).finish('Done.', [editOf('src/export.ts')]);
   model.play(undefined, () => {
-    unlearn(server.ctx, runById(server.ctx.db, run.runId!)!);
+    undoRun(server.ctx, runById(server.ctx.db, run.runId!)!);
     return 'No notes today.';
   });
   await fallQuiet(team);

@@ -137,7 +137,7 @@ const repliesOf = (db: Database, runId: string): string[] =>
  * Notes that a run's changes are gone, and takes back what was learned from them. What a person has rewritten since is
  * theirs. `by` is the run or the commit that undid them.
  */
-export function unlearn(ctx: ServerContext, { id, org_id }: RunRow, by?: { id: string }): void {
+export function undoRun(ctx: ServerContext, { id, org_id }: RunRow, by?: { id: string }): void {
   transaction(ctx, () => {
     markUndone(ctx.db, id, true, by?.id);
     ctx.db.prepare("DELETE FROM memory_lessons WHERE org_id = ? AND body ->> '$.runId' = ?").run(org_id, id);
@@ -168,7 +168,7 @@ export function learnFromRun(
   if (run.state !== 'done' || !receipt) return;
   if (!db.prepare('SELECT 1 FROM messages WHERE run_id = ? AND call_id IS NOT NULL').get(run.id)) return;
   const { undone, isAll } = undoneBy(db, run);
-  for (const each of undone) unlearn(ctx, each, run);
+  for (const each of undone) undoRun(ctx, each, run);
   const told = isAll ? undone.filter((each) => !isRunOffRecord(db, each)) : [];
   // What they had taken back is wanted after all.
   const broughtBack = undone
