@@ -8,7 +8,7 @@ import { Tabs } from '../../kit/tabs';
 import { useOnceOnView } from '../../lib/on-view';
 import { useRefreshed } from '../../lib/use-refreshed';
 import { knowledgeHref } from '../../navigation/knowledge-href';
-import { useCanManageOrg, useOrgs } from '../../state/orgs-store';
+import { useOrgs } from '../../state/orgs-store';
 import { repoName } from '../../widgets/memory/memory-labels';
 import { ScopeMemoryPanel } from '../../widgets/memory/scope-memory-panel';
 import { useMemoryService } from '../../widgets/memory/use-memory-service';
@@ -29,8 +29,6 @@ const MEMBERS_TABS = [
 export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: () => void }) {
   const { roomId, selectedAgent: agent } = useRoomContext('roomId', 'selectedAgent');
   const canEdit = useRoomValue(({ myRole, isRoleKnown }) => isRoleKnown && myRole !== 'viewer');
-  // The workspace's role, not the room's: a host who is no admin only proposes.
-  const canManage = useCanManageOrg(orgId);
   const orgs = useOrgs();
   // A room's guest has that room's memory and no other.
   const isGuest = orgs.length > 0 && !orgs.some(({ id }) => id === orgId);
@@ -49,7 +47,7 @@ export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: ()
 
   const repoUrl = agent?.repoUrl ?? agent?.originUrl;
   const hasService = useMemoryService(orgId);
-  const list = { orgId, canManage, refreshKey };
+  const list = { orgId, refreshKey };
   const readOnly = { ...list, canWrite: false, includeProposed: false };
   return (
     <RightOverlay

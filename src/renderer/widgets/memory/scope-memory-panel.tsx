@@ -23,8 +23,6 @@ interface Props {
   writeLabel?: string;
   /** Whether the person may add, edit, pin, archive, accept and reject here. */
   canWrite: boolean;
-  /** Whether the person is an owner or admin of the workspace. */
-  canManage: boolean;
   promotable?: boolean;
   defaultRepoUrl?: string;
   emptyTitle: string;
@@ -43,14 +41,13 @@ export function ScopeMemoryPanel({ query, includeProposed = true, ...props }: Pr
 const idOf = ({ id }: MemoryItem) => id;
 
 function PlaceMemories(props: Props) {
-  const { orgId, query, writeScope, writeLabel = 'Add memory', canWrite, canManage, defaultRepoUrl } = props;
+  const { orgId, query, writeScope, writeLabel = 'Add memory', canWrite, defaultRepoUrl } = props;
   const list = useRefreshed(orgId, () => listMemories(orgId, query), props.refreshKey);
   const { actions, cardActions, dialogs, writeNew } = useCuration({
     orgId,
     reload: list.reload,
     scopes: writeScope && [{ ...writeScope, label: writeLabel }],
     canAccept: canWrite,
-    canManage,
     defaultRepoUrl,
   });
   const { proposed, active } = useMemo(() => {

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import type { MemoryItem } from '../../../common/memory';
 import { createMemory, getMemory, updateMemory } from '../../api/memories';
 import { newPlace } from '../../state/drafts';
+import { useCanManageOrg } from '../../state/orgs-store';
 import type { CardActions } from './memory-card';
 import { MemoryDetail } from './memory-detail';
 import { MemoryEditor } from './memory-editor';
@@ -17,7 +18,6 @@ interface Options {
   /** Where new memories may live. */
   scopes?: readonly ScopeChoice[];
   canAccept?: boolean;
-  canManage?: boolean;
   defaultRepoUrl?: string;
   initialOpenId?: string;
   /** Gets what was written, before the list loads again. */
@@ -26,7 +26,9 @@ interface Options {
 
 /** What a list of memories does with them: the actions of its cards, and the `dialogs` that they open. */
 export function useCuration(options: Options) {
-  const { orgId, reload, scopes = [], canAccept = true, canManage = false, defaultRepoUrl, initialOpenId } = options;
+  const { orgId, reload, scopes = [], canAccept = true, defaultRepoUrl, initialOpenId } = options;
+  // The workspace's role, also in a room: a host who is no admin only proposes.
+  const canManage = useCanManageOrg(orgId);
   const actions = useMemoryActions(orgId, reload);
   const [openId, setOpenId] = useState(initialOpenId || null);
   const [editing, setEditing] = useState<MemoryItem | 'new' | null>(null);

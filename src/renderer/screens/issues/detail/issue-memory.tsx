@@ -3,7 +3,6 @@ import { memo } from 'react';
 import { SectionHeader } from '../../../kit/section-header';
 import { knowledgeHref } from '../../../navigation/knowledge-href';
 import { Link } from '../../../navigation/router';
-import { useCanManageOrg } from '../../../state/orgs-store';
 import { ScopeMemoryPanel } from '../../../widgets/memory/scope-memory-panel';
 import { useMemoryChanges } from '../../../widgets/memory/use-memory-changes';
 
@@ -34,7 +33,6 @@ export const IssueMemory = memo(function IssueMemory({ orgId, issueId, repoUrl }
         writeScope={{ scope: 'issue', scopeId: issueId }}
         writeLabel="Add issue memory"
         canWrite
-        canManage={useCanManageOrg(orgId)}
         promotable
         defaultRepoUrl={repoUrl}
         emptyTitle="No issue memory yet"

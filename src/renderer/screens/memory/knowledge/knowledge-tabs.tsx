@@ -94,7 +94,6 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
               {...live}
               baseQuery={{ scope: ['shared', 'repo'] }}
               scopes={workspaceScopes(canManage, overview?.repos)}
-              canManage={canManage}
               repos={overview?.repos}
               initialOpenId={memoryId}
               emptyTitle="No workspace memory yet"
@@ -102,12 +101,7 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
           </>
         )}
         {tab === 'learned' && (
-          <LearnedFeed
-            {...live}
-            canManage={canManage}
-            hasService={overview?.settings.keySource === 'org'}
-            onCountChange={setFeedCount}
-          />
+          <LearnedFeed {...live} hasService={overview?.settings.keySource === 'org'} onCountChange={setFeedCount} />
         )}
         {tab === 'graph' && (
           <>
@@ -129,8 +123,6 @@ export function KnowledgeTabs({ orgId, canManage, tab, memoryId, onSelectTab }: 
               {...live}
               baseQuery={{ mine: true }}
               scopes={[{ scope: 'user', label: 'Personal' }]}
-              // Promoting writes to the workspace, however personal the memory is.
-              canManage={canManage}
               initialOpenId={memoryId}
               emptyTitle="No personal memory yet"
             />

@@ -23,7 +23,6 @@ import { RefreshButton } from './refresh-button';
 interface Props {
   orgId: string;
   refreshKey: number;
-  canManage: boolean;
   /** Whether Supermemory has the workspace's memories. */
   hasService?: boolean;
   /** Gets the number of proposals after every load. */
@@ -41,9 +40,9 @@ async function loadFeed(orgId: string) {
 const idOf = ({ id }: MemoryItem) => id;
 
 /** What waits for a person's review, and what was saved without one. */
-export function LearnedFeed({ orgId, refreshKey, canManage, hasService, onCountChange }: Props) {
+export function LearnedFeed({ orgId, refreshKey, hasService, onCountChange }: Props) {
   const feed = useRefreshed(orgId, loadFeed, refreshKey);
-  const { actions, cardActions, dialogs } = useCuration({ orgId, reload: feed.reload, canManage });
+  const { actions, cardActions, dialogs } = useCuration({ orgId, reload: feed.reload });
   const { onOpen, onReject } = cardActions;
   const buckets = useMemo(() => feed.data && learnedBuckets(feed.data.active, feed.data.loadedAt), [feed.data]);
   const review = feed.data?.review;

@@ -33,7 +33,6 @@ interface Props {
   baseQuery: MemoryQuery;
   /** Where new memories may live. */
   scopes: ScopeChoice[];
-  canManage: boolean;
   /** To filter by. */
   repos?: MemoryRepo[];
   emptyTitle: string;
@@ -43,7 +42,7 @@ interface Props {
 
 /** Memories to search, filter and curate. */
 export function MemoryBrowser(props: Props) {
-  const { orgId, scopes, canManage, initialOpenId, repos = [] } = props;
+  const { orgId, scopes, initialOpenId, repos = [] } = props;
   const [search, setSearch] = useState('');
   const [kinds, setKinds] = useState<MemoryKind[]>([]);
   const [status, setStatus] = useState<(typeof STATUS_FILTERS)[number]['value']>('active');
@@ -67,7 +66,6 @@ export function MemoryBrowser(props: Props) {
     orgId,
     reload: list.reload,
     scopes,
-    canManage,
     initialOpenId,
     // A member's memory waits for an admin, and the active ones don't show it.
     onSaved: (memory) => memory.status === 'proposed' && setStatus('all'),

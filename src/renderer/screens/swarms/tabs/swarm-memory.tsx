@@ -1,4 +1,3 @@
-import { useCanManageOrg } from '../../../state/orgs-store';
 import { ScopeMemoryPanel } from '../../../widgets/memory/scope-memory-panel';
 import { useMemoryChanges } from '../../../widgets/memory/use-memory-changes';
 
@@ -17,7 +16,6 @@ export function SwarmMemory({ orgId, swarmId, repoUrl }: { orgId: string; swarmI
         writeScope={{ scope: 'swarm', scopeId: swarmId }}
         writeLabel="Add swarm memory"
         canWrite
-        canManage={useCanManageOrg(orgId)}
         promotable
         defaultRepoUrl={repoUrl}
         emptyTitle="No swarm memory yet"
