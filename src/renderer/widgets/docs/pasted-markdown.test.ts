@@ -14,8 +14,16 @@ test.each([
     '<p class="Mso">',
     'Hello\n\n- one\n- two\n\nThe prices\n\n| A | 1 |\n| --- | --- |\n| B | 2 |\n\nBye',
   ],
+  [
+    'a spreadsheet in the middle of a line',
+    'A\t1\nB\t2',
+    '<table>',
+    '\n| A | 1 |\n| --- | --- |\n| B | 2 |\n\n',
+    'The prices: ',
+  ],
+  ['rows into a block of code', 'a\t1\nb\t2', '<table>', 'a\t1\nb\t2', '```\n'],
   ['Markdown from a page', '# One\n\n- two\nthree', '<p>', '# One\n\n- two\nthree'],
   ['code', 'if (a) {\n\tb();\n\tc();\n}\n\n\n"d\ne"', '', 'if (a) {\n\tb();\n\tc();\n}\n\n\n"d\ne"'],
-])('what is pasted into a doc reads as it did: %s', (_, text, html, markdown) => {
-  expect(pastedMarkdown(text, html)).toBe(markdown);
+])('what is pasted into a doc reads as it did: %s', (_, text, html, markdown, before = '') => {
+  expect(pastedMarkdown(text, html, before)).toBe(markdown);
 });
