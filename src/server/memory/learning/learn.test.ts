@@ -100,7 +100,7 @@ test.each([
   ],
   ['discovery', 'The staging gateway runs on Debian', 'The staging gateway runs on Alpine', 'Saved'],
   ['decision', 'The slow tests run before each merge', 'The slow tests run after each merge', 'Saved'],
-  ['decision', 'The slow tests run before each merge', 'Slow tests run before each merge.', 'forgotten'],
+  ['decision', 'We decided: the slow tests run before each merge', 'Before each merge, slow tests run', 'forgotten'],
 ])('a forgotten %s “%s”, then “%s”: %s', async (kind, forgotten, content, answer) => {
   const team = await memoryTeam(server);
   const room = await team.room();
