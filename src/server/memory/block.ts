@@ -18,7 +18,7 @@ function originOf({ id, tag, row, isUndone, onlyIn }: Found): string {
   const scope = SCOPE_WORDS[scopeOf(tag)] ?? scopeOf(tag);
   const day = row && dayOf(wordedAt(row)).replace(/(?<= \p{L}{3})\p{L}+/u, '');
   const about = row ? [row.kind, scope, writersOf(row), day, id.slice(0, ID_LENGTH)] : ['document', scope];
-  const state = [isUndone && 'its changes were undone since', onlyIn];
+  const state = [row?.pinned && 'pinned', isUndone && 'its changes were undone since', onlyIn];
   return `[${[...about, ...state].filter(Boolean).join(', ')}] `;
 }
 
@@ -56,13 +56,11 @@ export interface Entry {
   text: string;
 }
 
-const writtenAt = ({ found: { row } }: Entry) => row?.revised_at ?? row?.created_at ?? 0;
-
 const GONE = 'no longer holds';
 const MAX_GONE_TITLE = 100;
 
 export const HOW_TO_READ =
-  ' Use what bears on the task, and check it against the code. Where two entries disagree, the later one holds.';
+  ' Use what bears on the task, and check it against the code. Where two entries disagree, a pinned one holds, else the later one.';
 
 /**
  * Between marks that are drawn anew each time, so that no memory can hold them. `gone` are those that the agent was given
@@ -73,7 +71,8 @@ export function asReference(
   gone: { id: string; title?: string }[] = [],
   howToRead = HOW_TO_READ,
 ): string {
-  const inOrder = entries.toSorted((a, b) => writtenAt(a) - writtenAt(b)).map(({ text }) => text);
+  const timeOf = ({ found: { row } }: Entry) => (row ? wordedAt(row) : 0);
+  const inOrder = entries.toSorted((a, b) => timeOf(a) - timeOf(b)).map(({ text }) => text);
   const named = gone.map(({ id, title = '' }) =>
     `[${GONE}, ${id.slice(0, ID_LENGTH)}] ${clip(title, MAX_GONE_TITLE)}`.trim(),
   );

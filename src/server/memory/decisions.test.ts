@@ -62,9 +62,24 @@ test.each(CHANGES)('when %s changes (“%s”, then “%s”), the next agent re
     for (const [at, decision] of decisions.entries()) {
       await ways[(first + at) % ways.length]!(team, room, decision);
       const prompt = await room.promptFor('Write the script that copies the customer database to our backup storage');
-      expect(prompt).toContain('Where two entries disagree, the later one holds.');
+      expect(prompt).toContain('Where two entries disagree, a pinned one holds, else the later one.');
       read.push(prompt.match(/We decided: .*?\.(?=[”\n])/g) ?? []);
     }
     expect(read.map((all) => all.at(-1))).toEqual(decisions);
   }
+});
+
+test('a decision is as late as its words, or as the yes to it, and a pinned one holds', async () => {
+  const { owner, member, write, brain, room } = await memoryTeam(server);
+  const decide = (place: string, who = owner) => write(`Backups go to ${place}.`, { kind: 'decision' }, who);
+  const [oslo, frankfurt] = [await decide('Oslo', member), await decide('Frankfurt')];
+  await decide('Dublin');
+  const read = async () =>
+    (await (await room()).promptFor('Set up the backups')).match(/pinned\]|Frankfurt|Dublin|Oslo/g);
+  const pin = (pinned: boolean) => brain(owner, 'PATCH', `/memories/${frankfurt.id}`, { pinned });
+  await pin(true);
+  expect(await read()).toEqual(['pinned]', 'Frankfurt', 'Dublin']);
+  await pin(false);
+  await brain(owner, 'POST', `/memories/${oslo.id}/accept`, {});
+  expect(await read()).toEqual(['Frankfurt', 'Dublin', 'Oslo']);
 });

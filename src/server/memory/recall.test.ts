@@ -105,16 +105,16 @@ test('each pinned memory is in context, what has no room by its title, and the p
   const { write, brain, owner, room } = await memoryTeam(server);
   const here = await room();
   const ids: string[] = [];
+  const textOf = (n: number | string) => `${'Nothing to do with the task. '.repeat(60)}${n}`;
   for (const n of '123456789') {
-    const content = `${n}: ${'Nothing to do with the task. '.repeat(60)}`;
-    ids.push((await write(`Never do number ${n} by hand`, { pinned: true, content })).id);
+    ids.push((await write(`Never do number ${n} by hand`, { pinned: true, content: textOf(n) })).id);
   }
   const prompt = await here.promptFor('Bring production up to date');
   for (const n of '123456789') expect(prompt).toContain(`Never do number ${n} by hand`);
   const { inPart } = (await brain(owner, 'GET', '/pinned')).body;
   expect(inPart).toContain(ids[0]);
   expect(inPart).not.toContain(ids[8]);
-  expect(ids.filter((id, n) => inPart.includes(id) === prompt.includes(`${n + 1}: Nothing`))).toEqual([]);
+  expect(ids.filter((id, n) => inPart.includes(id) === prompt.includes(textOf(n + 1)))).toEqual([]);
 });
 
 test('what people decided is told whatever a run is about, the later of two that disagree last', async () => {
