@@ -27,19 +27,20 @@ export const headOf = (found: Found): string => originOf(found) + found.title;
 
 /** A learned text begins with its day and people, which stand in its head. */
 const LEARNED_ON = /^\d{1,2} \p{L}+ \d{4}(?:, [^:\n]{1,100})?: /u;
+const MAX_LEAD = 100;
 
-/** Its head with all that stands before the text. Of a learned one nothing is said twice: its text may begin with its title. */
+/** Its head with all that stands before the text. Nothing is said twice: most titles are the text's first sentence. */
 function partsOf(found: Found, length = Number.POSITIVE_INFINITY): { head: string; text: string } {
   const { title, content, row } = found;
-  if (!row?.run_ids) return { head: `${headOf(found)}\n`, text: content };
-  const [origin, text] = [originOf(found), content.replace(LEARNED_ON, '')];
-  const isSaid = text.startsWith(title.replace(/[.…]$/, '')) && origin.length + text.length <= length;
+  const [origin, text] = [originOf(found), row?.gists ? content.replace(LEARNED_ON, '') : content];
+  const opening = text.slice(0, MAX_LEAD + title.length);
+  const isSaid = opening.includes(title.replace(/[.…]$/, '')) && origin.length + text.length <= length;
   return { head: isSaid ? origin : `${headOf(found)}\n`, text };
 }
 
 export function wholeEntry(found: Found): string {
   const { head, text } = partsOf(found);
-  return text === found.title ? headOf(found) : head + text;
+  return head + text;
 }
 
 /** The whole memory, or its best passage for the question when it is longer than that. */

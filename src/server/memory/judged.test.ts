@@ -86,7 +86,10 @@ test('questions in other words find their memory among the first three, and fore
 
   const missed: string[] = [];
   for (const [title, , ...questions] of MEMORIES) {
-    for (const question of questions) if (!(await found(question)).slice(0, 3).includes(title)) missed.push(question);
+    for (const question of questions) {
+      const best = (await found(question)).slice(0, 3);
+      if (!best.some((text) => text.startsWith(title))) missed.push(question);
+    }
   }
   for (const question of WITHOUT_ANSWER) if ((await found(question)).length > 0) missed.push(question);
   expect(missed).toEqual([]);
