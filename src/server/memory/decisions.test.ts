@@ -69,6 +69,19 @@ test.each(CHANGES)('when %s changes (“%s”, then “%s”), the next agent re
   }
 });
 
+test('what people go back to is told again, though they had the outdated one forgotten', async () => {
+  const team = await memoryTeam(server);
+  await team.set({ spaceCapture: true });
+  const room = await team.room();
+  const tell = (place: string) => TOLD['in a space']!(team, room, `We decided: backups go to ${place}.`);
+  await tell('Frankfurt');
+  const [outdated] = await team.list();
+  await tell('Dublin');
+  await team.brain(team.owner, 'POST', `/memories/${outdated!.id}/archive`);
+  await tell('Frankfurt');
+  expect(await room.promptFor('Set up the backups')).toMatch(/Dublin[\s\S]*Frankfurt/);
+});
+
 test('a decision is as late as its words, or as the yes to it, and a pinned one holds', async () => {
   const { owner, member, write, brain, room } = await memoryTeam(server);
   const decide = (place: string, who = owner) => write(`Backups go to ${place}.`, { kind: 'decision' }, who);

@@ -33,7 +33,11 @@ function knownAs(ctx: ServerContext, fact: NewMemory, { reads }: FactOrigin): Me
   const { orgId, tag } = fact;
   const gist = maskSecrets(fact.gists?.[0] ?? gistOf(fact));
   const same = sameFactIn(db, fact, gist);
-  if (!same) return isForgotten(db, orgId, [tag, ...reads], gist) ? null : undefined;
+  if (!same) {
+    // What people say again holds again.
+    const staysAway = fact.source !== 'chat_ingest' && isForgotten(db, orgId, [tag, ...reads], gist);
+    return staysAway ? null : undefined;
+  }
   if (addEvidence(db, same, fact.evidence ?? [])) broadcastMemory(ctx, orgId, tag, 'memory-updated');
   return same;
 }
