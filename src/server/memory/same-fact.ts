@@ -31,11 +31,11 @@ export function sameFactIn(db: Database, { orgId, tag, source }: NewMemory, gist
     limit: 20,
     threshold: 0.25,
     rerank: false,
-  }).map(({ rowid }) => bySeq.get(rowid)!);
-  const same = onIt.find((row) => gistsOf(row).some((other) => wordingOf(other) === wordingOf(gist)));
+  }).sort((a, b) => b.rowid - a.rowid);
   // Whoever goes back to Redis after Postgres says something new. Other programs bring the same documents every night.
-  const isNews = source !== 'connector' && onIt.some(({ seq }) => seq > (same?.seq ?? 0));
-  return isNews ? undefined : same;
+  return (source === 'connector' ? onIt : onIt.slice(0, 1))
+    .map(({ rowid }) => bySeq.get(rowid)!)
+    .find((row) => gistsOf(row).some((other) => wordingOf(other) === wordingOf(gist)));
 }
 
 const NUMBER =
