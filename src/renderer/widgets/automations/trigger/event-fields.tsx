@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { TriggerType } from '../../../../common/automations';
+import type { JsonRecord } from '../../../../common/json-record';
 import { fetchConnections, fetchTriggerTypes } from '../../../api/integrations';
 import { Banner } from '../../../kit/banner';
 import { ButtonLink } from '../../../kit/button-link';
@@ -68,6 +69,7 @@ export function EventFields({ draft, update, orgId, onSamplePayload }: Props) {
   }
 
   const connection = connections.data?.find(({ id }) => id === connectionId);
+  const setConfig = (config: JsonRecord) => update({ config, configText: null });
   return (
     <div className="flex flex-col gap-3">
       <div className="grid gap-3 @lg:grid-cols-2">
@@ -79,7 +81,7 @@ export function EventFields({ draft, update, orgId, onSamplePayload }: Props) {
             id,
             `${label || provider} · ${provider}`,
           ])}
-          onChange={(id) => update({ connectionId: id, triggerSlug: '', config: {} })}
+          onChange={(id) => update({ connectionId: id, triggerSlug: '', config: {}, configText: null })}
         />
         <EventTypeField draft={draft} update={update} types={types.error ? [] : types.data} />
       </div>
@@ -95,7 +97,7 @@ export function EventFields({ draft, update, orgId, onSamplePayload }: Props) {
           {type.description}
         </p>
       )}
-      {type && <SchemaFields schema={type.config} value={draft.config} onChange={(config) => update({ config })} />}
+      {type && <SchemaFields schema={type.config} value={draft.config} onChange={setConfig} />}
       <Disclosure label="Filters and advanced settings">
         <AdvancedFields draft={draft} update={update} />
       </Disclosure>
@@ -124,7 +126,7 @@ function EventTypeField({ draft: { triggerSlug }, update, types }: DraftProps & 
       value={triggerSlug}
       empty="Loading events…"
       options={types ? [['', 'Choose an event'], ...types.map(({ slug, name }) => [slug, name] as const)] : []}
-      onChange={(slug) => update({ triggerSlug: slug, config: {} })}
+      onChange={(slug) => update({ triggerSlug: slug, config: {}, configText: null })}
     />
   );
 }
@@ -145,7 +147,7 @@ function AdvancedFields({ draft, update }: DraftProps) {
         value={draft.concurrencyKey}
         onChange={(concurrencyKey) => update({ concurrencyKey })}
       />
-      <SettingsJsonField value={draft.config} onChange={(config) => update({ config })} />
+      <SettingsJsonField draft={draft} update={update} />
     </div>
   );
 }

@@ -18,6 +18,7 @@ test.each<[Partial<TriggerDraft>, string]>([
   [{ preset: 'custom', customRrule: 'RRULE:' }, 'Choose when it should run.'],
   [{ kind: 'composio_event' }, 'Choose the integration to listen to.'],
   [{ kind: 'composio_event', connectionId: 'c', triggerSlug: ' ' }, 'Choose the event that starts a run.'],
+  [{ kind: 'composio_event', connectionId: 'c', triggerSlug: 'PR', configText: '{"half' }, 'must be a JSON object.'],
 ])('%j is refused', (fields, sentence) => expect(() => inputOf(fields)).toThrow(sentence));
 
 test('typed values are JSON only where they look like it', () => {
