@@ -243,6 +243,8 @@ test.each(Object.entries(FORMS))(
         await window(workspace);
         expect(shown(), workspace).toEqual(found);
         expect(screen.queryByText('Discard') !== null, workspace).toBe(workspace !== 'choice');
+        // The next Enter would throw it away.
+        expect(document.activeElement?.textContent, workspace).not.toBe('Discard');
       }
     }
 

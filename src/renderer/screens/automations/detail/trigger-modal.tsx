@@ -78,6 +78,7 @@ export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onC
     >
       <Dialog
         open
+        isQuestion
         onClose={save.pending ? undefined : onClose}
         label={label}
         title={title}

@@ -74,6 +74,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
       >
         <DraftNote draft={draft} what="Unsent text" />
         <Input
+          autoFocus
           aria-label="Reason"
           placeholder="Why? e.g. file the incident follow-up in Linear"
           value={reason}

@@ -146,6 +146,7 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
         <DraftNote draft={unsaved} className="pb-3" />
         <div className="pb-5">
           <InputField
+            autoFocus
             label="Name"
             placeholder="e.g. Sentry alerts"
             maxLength={MAX_AUTOMATION_NAME_LENGTH}
