@@ -139,7 +139,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       }
     >
       <form id="new-session" onSubmit={submit} className="flex flex-col gap-4 [@media(max-height:600px)]:gap-3">
-        <DraftNote draft={draft} what={name ? 'Unsaved text' : 'Unsaved changes'} />
+        <DraftNote draft={draft} />
         <Input
           autoFocus
           aria-label="Session name"
