@@ -150,8 +150,10 @@ function load(key: string, begun = entries.get(key)?.begun ?? 0): Entry | null {
 }
 
 function lastingEntry(key: string): Entry | null {
-  const entry = chosen.has(key) ? null : entryOf(key);
+  const entry = entryOf(key);
   if (!entry || !isNew(key)) return entry;
+  // What was typed may have been what the form holds by itself since, as the branch of a repository that was chosen.
+  if (chosen.has(key) || isChoice(key, entry)) return null;
   // No form shows this field. Earlier versions of the app forget something new in which they see no text.
   const { fields, from } = entry;
   return { ...entry, fields: { ...fields, hasWords: 'yes' }, from: { ...from, hasWords: fingerprint('') } };
