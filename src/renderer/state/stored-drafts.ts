@@ -350,7 +350,8 @@ function placeNow(place: string): string {
   const chosen = () => (entryOf(place)?.fields.workspace as string | undefined) ?? readSelectedWorkspace();
   const workspace = /:session:new$/.test(place) ? `:${scopeOf(chosen())}` : '';
   return (place + workspace)
-    .replace(/:linear:(?!new:)/, ':linear:new:')
+    .replace(/:(linear|access):(?!new:)/, ':$1:new:')
+    .replace(/(?<!:new):flag$/, ':new:flag')
     .replace(/:new-agent$/, ':new:agent')
     .replace(/:trigger:new$/, ':new:trigger')
     .replace(/:ask:context$/, ':ask:context:personal')
