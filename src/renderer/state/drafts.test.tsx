@@ -33,7 +33,7 @@ const write = <T extends object>({ useDraft }: Drafts, start: T) =>
   renderHook(
     ({ start }) => {
       const draft = useDraft('doc:1', start, ...([{ title: true, text: true }] as never));
-      return { ...draft, isOutdated: draft.over(start).isOutdated };
+      return { ...draft, isOvertaken: draft.over(start).isOvertaken };
     },
     { initialProps: { start } },
   );
@@ -522,11 +522,11 @@ test('an edit takes in what others saved elsewhere, and tells where they saved t
   const { result, rerender } = write(await openWindow(), stored);
   act(() => result.current.change({ text: 'Two' }));
   rerender({ start: { title: 'The plan', text: 'One' } });
-  expect([result.current.value, result.current.isOutdated]).toEqual([{ title: 'The plan', text: 'Two' }, false]);
+  expect([result.current.value, result.current.isOvertaken]).toEqual([{ title: 'The plan', text: 'Two' }, false]);
   rerender({ start: { title: 'The plan', text: 'Theirs' } });
-  expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two', true]);
+  expect([result.current.value.text, result.current.isOvertaken]).toEqual(['Two', true]);
   act(() => result.current.overrule());
-  expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two', false]);
+  expect([result.current.value.text, result.current.isOvertaken]).toEqual(['Two', false]);
   act(() => result.current.change({ text: 'Theirs' }));
   expect(result.current.isUnsent).toBe(false);
 });
@@ -538,9 +538,9 @@ test('what was typed on during a save replaces nothing unseen that others save a
   act(() => result.current.change({ text: 'Two, and more' }));
   act(() => void saving.saved({ text: 'Two' }, { text: 'Two' }));
   rerender({ start: { title: 'Plan', text: 'Two' } });
-  expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two, and more', false]);
+  expect([result.current.value.text, result.current.isOvertaken]).toEqual(['Two, and more', false]);
   rerender({ start: { title: 'Plan', text: 'Two, and theirs' } });
-  expect([result.current.value.text, result.current.isOutdated]).toEqual(['Two, and more', true]);
+  expect([result.current.value.text, result.current.isOvertaken]).toEqual(['Two, and more', true]);
 });
 
 test('a full storage gives up texts of long ago first, and one that fits nowhere lasts as long as the page', async () => {

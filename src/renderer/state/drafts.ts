@@ -147,7 +147,7 @@ export interface Draft<T> {
   /** Others have saved another text since this one was begun, and the person wants their own. */
   overrule: () => void;
   /** What the person has changed, and whether that is outdated, where the place has come to hold `start`. */
-  over(start: T): { changed: Partial<T>; isOutdated: boolean };
+  over(start: T): { changed: Partial<T>; isOvertaken: boolean };
   /** It went out as a message: only what was typed on stays. Tells whether nothing is left. */
   sent: (value: Partial<T>) => boolean;
   /**
@@ -250,7 +250,7 @@ export function useDraftAt<T extends object>(key: string, start: T, ...[texts]: 
     change,
     isUnsent: value !== start,
     foundFrom: entry && value !== start && !isOnlyChosen(key) && entry.begun <= opened.turn ? entry.at : null,
-    over: (start) => ({ changed: changedFields(entry, start) ?? {}, isOutdated: isReplaced(entry, start) }),
+    over: (start) => ({ changed: changedFields(entry, start) ?? {}, isOvertaken: isReplaced(entry, start) }),
     overrule: () =>
       entry && setEntry(key, { ...entry, from: fingerprintsOf(start as Entry['fields'], Object.keys(entry.fields)) }),
     sent: (value) => takeSent(key, leftBy(key, start, value, typedOn)),

@@ -86,7 +86,7 @@ test('only what was changed is sent, and a colleague’s change of the same is r
       .save()
       .catch(() => {}),
   );
-  expect([stored.budget, form().isOutdated, form().value.budget]).toEqual([200, true, '30']);
+  expect([stored.budget, form().isOvertaken, form().value.budget]).toEqual([200, true, '30']);
   await expect(form().save()).rejects.toThrow('Somebody has saved this.');
   act(() => form().overrule());
   await act(() => form().save());
@@ -101,7 +101,7 @@ test('whoever may change it no more sees what is in force, and their own text ap
   expect(form()).toMatchObject({
     value: { title: 'Plan', budget: '25' },
     isUnsent: false,
-    isOutdated: false,
+    isOvertaken: false,
     stranded: 'My own plan',
   });
 
@@ -136,10 +136,10 @@ test('what one saves in a window is no conflict in another, where one goes on fr
   answer();
   await act(() => saving);
   // It has heard of the save once it goes on from that.
-  await waitFor(() => expect(second.form().over(formOf(stored)).isOutdated).toBe(false));
+  await waitFor(() => expect(second.form().over(formOf(stored)).isOvertaken).toBe(false));
   act(store);
   for (const { form } of [first, second]) {
-    expect([form().value.title, form().isOutdated]).toEqual(['Fix it soon', false]);
+    expect([form().value.title, form().isOvertaken]).toEqual(['Fix it soon', false]);
   }
   await act(() => second.form().save());
   expect(stored.title).toBe('Fix it soon');

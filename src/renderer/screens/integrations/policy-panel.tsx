@@ -236,7 +236,7 @@ function ListCard({
       <Button
         size="sm"
         className="self-end"
-        disabled={!canManage || draft.isOutdated}
+        disabled={!canManage || draft.isOvertaken}
         onClick={() => report(draft.save)}
       >
         Save

@@ -101,7 +101,7 @@ export function IssueDetailPage() {
           <IssueActions
             issue={issue}
             action={action}
-            isOutdated={isWriteupOpen && draft.isOutdated}
+            isOvertaken={isWriteupOpen && draft.isOvertaken}
             saveEdits={saveEdits}
             onChanged={show}
           />

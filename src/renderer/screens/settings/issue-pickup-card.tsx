@@ -80,12 +80,12 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
       {canManage && (
         <footer className="flex items-center gap-3 px-4 py-3">
           <StatusLine error={error} notice={saved ? 'Pickup settings saved' : ''} />
-          <ChooseFirst isOutdated={draft.isOutdated} />
+          <ChooseFirst isOvertaken={draft.isOvertaken} />
           <Button
             variant="primary"
             className="ml-auto"
             busy={pending}
-            disabled={!settings.data || draft.isOutdated}
+            disabled={!settings.data || draft.isOvertaken}
             onClick={save}
           >
             {pending ? 'Saving…' : 'Save pickup'}

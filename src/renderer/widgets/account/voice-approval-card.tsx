@@ -105,7 +105,7 @@ export function VoiceApprovalCard() {
             variant="primary"
             className="ml-auto"
             busy={isSaving}
-            disabled={!record || draft.isOutdated}
+            disabled={!record || draft.isOvertaken}
             onClick={save}
           >
             {isSaving ? 'Saving…' : 'Save phone'}

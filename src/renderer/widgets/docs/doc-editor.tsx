@@ -119,7 +119,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
         <Button disabled={isSaving} onClick={async () => (await mayLeave()) && onCancel()}>
           Cancel
         </Button>
-        <Button variant="primary" busy={isSaving} disabled={uploads > 0 || draft.isOutdated} onClick={save}>
+        <Button variant="primary" busy={isSaving} disabled={uploads > 0 || draft.isOvertaken} onClick={save}>
           {isSaving ? 'Saving…' : doc ? 'Save changes' : 'Create doc'}
         </Button>
       </header>
@@ -194,7 +194,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
       {/* Outside what scrolls, so that it is seen from the save button. */}
       <div className="mx-auto flex w-full max-w-205 flex-col gap-1 px-5 py-3 empty:hidden">
         <StatusLine error={error} className="text-ui" />
-        <ChooseFirst isOutdated={draft.isOutdated} />
+        <ChooseFirst isOvertaken={draft.isOvertaken} />
       </div>
       <input
         ref={picker}

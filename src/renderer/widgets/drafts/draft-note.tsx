@@ -10,7 +10,7 @@ import type { RecordDraft } from '../../state/record-form';
 
 interface Props {
   draft: Pick<Draft<object>, 'foundFrom' | 'isUnsent' | 'discard'> &
-    Partial<Pick<RecordDraft<object>, 'isOutdated' | 'overrule' | 'stranded'>>;
+    Partial<Pick<RecordDraft<object>, 'isOvertaken' | 'overrule' | 'stranded'>>;
   what?: 'Unsaved text' | 'Unsaved changes' | 'Unsent text' | 'Your text';
   /** What has been saved meanwhile, to be read beside one's own. */
   saved?: string;
@@ -84,8 +84,8 @@ export function LeftText({ at, isMarkdown, thing }: { at: string; isMarkdown?: b
 }
 
 /** Why a button waits, where the note that asks for the choice may be out of view: it stands `where` on the page. */
-export const ChooseFirst = ({ isOutdated, where = 'above' }: { isOutdated: boolean; where?: string }) =>
-  isOutdated && <span className="text-sm text-warning-text">{`Choose ${where} whose changes to keep.`}</span>;
+export const ChooseFirst = ({ isOvertaken, where = 'above' }: { isOvertaken: boolean; where?: string }) =>
+  isOvertaken && <span className="text-sm text-warning-text">{`Choose ${where} whose changes to keep.`}</span>;
 
 /** Stands beside a text that was written earlier and is back: where it comes from, and the way to be rid of it. */
 export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Props) {
@@ -97,7 +97,7 @@ export function DraftNote({ draft, what = 'Unsaved text', saved, className }: Pr
   };
 
   if (draft.stranded) return <StrandedText draft={draft} text={draft.stranded} className={className} />;
-  if (draft.isOutdated) {
+  if (draft.isOvertaken) {
     return (
       <div className={cn('flex flex-col gap-1', className)}>
         <Banner

@@ -103,7 +103,7 @@ function EditorDialog(props: Props) {
         <>
           <StatusLine error={error} className="flex-1 self-center" />
           <Button onClick={onClose}>Cancel</Button>
-          <Button variant="primary" busy={pending} disabled={draft.isOutdated} onClick={save}>
+          <Button variant="primary" busy={pending} disabled={draft.isOvertaken} onClick={save}>
             {pending ? 'Saving…' : initial ? 'Save changes' : 'Save memory'}
           </Button>
         </>

@@ -111,7 +111,7 @@ function HeaderActions({
         <Button
           variant="primary"
           icon={Play}
-          disabled={!enabled || (showsSettings && draft.isOutdated)}
+          disabled={!enabled || (showsSettings && draft.isOvertaken)}
           busy={isBusy('run')}
           onClick={() => act('run', runNow, onStarted)}
         >
@@ -134,7 +134,7 @@ function HeaderActions({
         busy={isBusy('delete')}
         onClick={remove}
       />
-      {showsSettings && <ChooseFirst isOutdated={draft.isOutdated} where="below" />}
+      {showsSettings && <ChooseFirst isOvertaken={draft.isOvertaken} where="below" />}
     </fieldset>
   );
 }

@@ -36,7 +36,7 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
   const form = draft.value;
   const edit: FormProps['edit'] = draft.change;
   const isSaving = controls.isBusy('save');
-  const canSave = draft.isUnsent && !draft.isOutdated;
+  const canSave = draft.isUnsent && !draft.isOvertaken;
   const changePrompt: FormProps['changePrompt'] = (change) =>
     draft.change(({ prompt }) => ({ prompt: change(prompt) }));
   const card = { ...props, form, edit, changePrompt };
@@ -77,7 +77,7 @@ export function AutomationSettingsPanel(props: PanelProps & { orgId?: string }) 
               ? 'Changes apply to the next run. In-flight runs keep their current settings.'
               : 'Only the owner or a team admin can edit this automation.'}
           </p>
-          <ChooseFirst isOutdated={draft.isOutdated} />
+          <ChooseFirst isOvertaken={draft.isOvertaken} />
           <Button
             variant="primary"
             busy={isSaving}

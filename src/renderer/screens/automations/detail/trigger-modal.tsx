@@ -63,7 +63,7 @@ export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onC
       <Button disabled={save.pending} onClick={onClose}>
         Cancel
       </Button>
-      <Button variant="primary" busy={save.pending} disabled={unsaved.isOutdated} onClick={submit}>
+      <Button variant="primary" busy={save.pending} disabled={unsaved.isOvertaken} onClick={submit}>
         {save.pending ? 'Saving…' : trigger ? 'Save trigger' : 'Add trigger'}
       </Button>
     </>

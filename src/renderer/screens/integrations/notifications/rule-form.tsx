@@ -120,14 +120,14 @@ export function EventNotificationRuleForm({ orgId, rule, rooms, onClose, onChang
   const footer = (
     <>
       <StatusLine error={action.error} className="w-full" />
-      <ChooseFirst isOutdated={unsaved.isOutdated} />
+      <ChooseFirst isOvertaken={unsaved.isOvertaken} />
       {rule && (
         <Button variant="danger" className="mr-auto" disabled={action.pending} onClick={() => remove(rule)}>
           Delete
         </Button>
       )}
       <Button onClick={onClose}>Cancel</Button>
-      <Button variant="primary" busy={action.pending} disabled={unsaved.isOutdated} onClick={save}>
+      <Button variant="primary" busy={action.pending} disabled={unsaved.isOvertaken} onClick={save}>
         {action.pending ? 'Saving…' : rule ? 'Save rule' : 'Create rule'}
       </Button>
     </>

@@ -61,14 +61,14 @@ interface Props {
   issue: Issue;
   action: Action;
   /** The next attempt reads it, so that waits until one has chosen whose text counts. */
-  isOutdated: boolean;
+  isOvertaken: boolean;
   /** Stores what was typed into the writeup. */
   saveEdits: () => Promise<void>;
   onChanged: (issue: Issue) => void;
 }
 
 /** The buttons that the issue's status allows. */
-export function IssueActions({ issue, action: { run, pending }, isOutdated, saveEdits, onChanged }: Props) {
+export function IssueActions({ issue, action: { run, pending }, isOvertaken, saveEdits, onChanged }: Props) {
   const router = useRouter();
   const askArdix = useAskArdix();
   const confirm = useConfirm();
@@ -107,7 +107,7 @@ export function IssueActions({ issue, action: { run, pending }, isOutdated, save
           key={label}
           {...(isMain && !issue.prUrl && { variant: 'primary' })}
           {...look}
-          disabled={pending || (startsAttempt && isOutdated)}
+          disabled={pending || (startsAttempt && isOvertaken)}
           onClick={() => act(request, startsAttempt)}
         >
           {label}
@@ -118,7 +118,7 @@ export function IssueActions({ issue, action: { run, pending }, isOutdated, save
           Review PR
         </ButtonLink>
       )}
-      {actions.some(({ startsAttempt }) => startsAttempt) && <ChooseFirst isOutdated={isOutdated} where="below" />}
+      {actions.some(({ startsAttempt }) => startsAttempt) && <ChooseFirst isOvertaken={isOvertaken} where="below" />}
     </>
   );
 }

@@ -39,7 +39,7 @@ export function IssueWriteup({
   return (
     <section aria-label="Writeup">
       <SectionHeader title="Writeup" actions={toggle} />
-      {status === 'needs_input' && !draft.isOutdated && (
+      {status === 'needs_input' && !draft.isOvertaken && (
         <p className="mb-2 text-sm text-warning-text">Write your answer below the question, then press Retry.</p>
       )}
       <DraftNote draft={draft} saved={writeupMd} className="mb-2" />
@@ -53,7 +53,7 @@ export function IssueWriteup({
             value={draft.value.writeupMd}
             onChange={(event) => draft.change({ writeupMd: event.target.value })}
           />
-          <Button className="mt-2" disabled={busy || draft.isOutdated} onClick={onSave}>
+          <Button className="mt-2" disabled={busy || draft.isOvertaken} onClick={onSave}>
             Save writeup
           </Button>
         </>

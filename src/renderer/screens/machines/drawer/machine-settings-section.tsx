@@ -87,7 +87,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
         </>
       )}
       <div className="flex flex-wrap items-center gap-2">
-        <Button variant="primary" busy={pending} disabled={!isUnsent || unsaved.isOutdated} onClick={save}>
+        <Button variant="primary" busy={pending} disabled={!isUnsent || unsaved.isOvertaken} onClick={save}>
           {pending ? 'Saving…' : 'Save changes'}
         </Button>
         {/* What was found here has its own in the note. */}
@@ -99,7 +99,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
         <span role="status" className="text-sm text-success-text">
           {saved && 'Saved'}
         </span>
-        <ChooseFirst isOutdated={unsaved.isOutdated} />
+        <ChooseFirst isOvertaken={unsaved.isOvertaken} />
         <StatusLine error={error} />
       </div>
     </div>

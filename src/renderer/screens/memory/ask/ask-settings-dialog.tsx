@@ -92,7 +92,7 @@ export function AskSettingsDialog({ orgId, response, onClose, onSaved }: Props) 
               )}
             </div>
             {canManage && (
-              <Button variant="primary" busy={saving.pending} disabled={edited.isOutdated} onClick={save}>
+              <Button variant="primary" busy={saving.pending} disabled={edited.isOvertaken} onClick={save}>
                 Save
               </Button>
             )}

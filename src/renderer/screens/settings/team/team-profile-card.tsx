@@ -87,7 +87,7 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
               type="submit"
               variant="primary"
               className="ml-auto"
-              disabled={action.pending.length > 0 || draft.isOutdated}
+              disabled={action.pending.length > 0 || draft.isOvertaken}
             >
               Save changes
             </Button>

@@ -61,7 +61,7 @@ export function EditorHeader({ editing, onSaved, onDeleted, onCancel }: EditorCa
         <Button
           variant="primary"
           busy={isSaving}
-          disabled={!draft.name.trim() || editing.unsaved.isOutdated}
+          disabled={!draft.name.trim() || editing.unsaved.isOvertaken}
           onClick={() => editing.save(onSaved)}
         >
           {skill ? 'Save' : 'Create skill'}

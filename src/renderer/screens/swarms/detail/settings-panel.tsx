@@ -104,7 +104,7 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
         />
       </fieldset>
       <div className="flex gap-2">
-        <Button type="submit" busy={busy} disabled={hasEnded || isUnreadable || draft.isOutdated}>
+        <Button type="submit" busy={busy} disabled={hasEnded || isUnreadable || draft.isOvertaken}>
           {busy ? 'Saving…' : 'Save'}
         </Button>
         {!hasEnded && <Button onClick={onChoosePlace}>Change where it runs</Button>}
