@@ -101,12 +101,21 @@ test('a mailed invite works once, and each address is judged alone', async () =>
   expect([await orgNames(guest), await orgNames(friend)]).toEqual([['Personal', 'Team'], ['Personal']]);
 });
 
-test('an invite whose mail was taken without an answer still lets its reader in', async () => {
-  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+test('an invite whose mail was taken without an answer still lets its reader in, and one person however often it is sent', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const emails = ['silent@example.com'];
-  const { body } = await owner.call('POST', `/orgs/${team}/invites/email`, { emails, role: 'member' });
-  expect(body).toMatchObject({ sent: [], failed: [{ error: expect.stringMatching(/may have arrived$/) }] });
-  expect(await (await fetch(server.url + (await mailTo('silent@example.com')))).text()).toContain('Join Team');
+  for (const _ of [1, 2]) {
+    const { body } = await owner.call('POST', `/orgs/${team}/invites/email`, { emails, role: 'member' });
+    expect(body).toMatchObject({ sent: [], failed: [{ error: expect.stringMatching(/may have arrived$/) }] });
+  }
+  error.mockRestore();
+  const path = await mailTo('silent@example.com');
+  expect(await (await fetch(server.url + path)).text()).toContain('Join Team');
+  const reader = await server.person('Reader');
+  await reader.call('POST', `/orgs/invites/${path.split('/').at(-1)}/join`);
+  expect(await orgNames(reader)).toEqual(['Personal', 'Team']);
+  const { invites } = (await owner.call('GET', `/orgs/${team}/invites`)).body;
+  expect(invites.filter(({ email }: { email: string }) => email === emails[0])).toEqual([]);
 });
 
 test('nobody sends the world mail by inviting it', async () => {

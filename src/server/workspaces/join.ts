@@ -99,7 +99,10 @@ export function joinByInvite(ctx: ServerContext, personId: string, code: string)
       throw forbidden('You were removed from this workspace. Ask for a new invite.');
     }
     join(ctx, orgId, personId, invite.role);
-    if (invite.email) db.prepare('UPDATE org_invites SET used_by = ? WHERE code = ?').run(personId, code);
+    // A mailed one goes out again where nobody knows whether it has arrived.
+    db.prepare(
+      'UPDATE org_invites SET used_by = ? WHERE org_id = ? AND email = ? AND role = ? AND used_by IS NULL',
+    ).run(personId, orgId, invite.email, invite.role);
     return orgId;
   });
 }

@@ -42,6 +42,15 @@ test('an address that is typed while others are sent stays', async () => {
   expect(field.value).toBe('nonsense, b@example.com');
 });
 
+test('an invite that may have arrived is listed, so that it can be taken back', async () => {
+  const failed = [{ email: 'a@example.com', error: 'The mail server didn’t answer, so it may have arrived' }];
+  const onSent = vi.fn();
+  render(<InviteEmailForm place="r" onSend={async () => ({ sent: [], failed })} onSent={onSent} />);
+  type('a@example.com');
+  await screen.findByRole('alert');
+  expect(onSent).toHaveBeenCalledOnce();
+});
+
 test('a send that fails as a whole keeps what was typed', async () => {
   const onSent = vi.fn();
   render(<InviteEmailForm place="r" onSend={() => Promise.reject(new Error('No mail today.'))} onSent={onSent} />);

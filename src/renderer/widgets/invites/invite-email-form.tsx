@@ -12,7 +12,7 @@ interface Props {
   /** What the people are invited to. */
   place: string;
   onSend: (emails: string[]) => Promise<InviteEmailResult>;
-  /** At least one address was sent its invite. */
+  /** Also one that is reported as failed may have arrived. */
   onSent?: () => void;
   compact?: boolean;
 }
@@ -38,7 +38,7 @@ export function InviteEmailForm({ place, onSend, onSent, compact = false }: Prop
         draft.sent({ text });
         const failed = result.failed.map(({ email }) => email);
         if (failed.length > 0) draft.change((now) => ({ text: [...failed, ...splitEmails(now.text)].join(', ') }));
-        if (result.sent.length > 0) onSent?.();
+        onSent?.();
       },
     );
   };
