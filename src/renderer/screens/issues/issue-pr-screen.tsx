@@ -35,12 +35,7 @@ export function IssuePrScreen() {
               Back to issue
             </ButtonLink>
           </IssueHeader>
-          <PullRequestPanel
-            issueId={id}
-            prUrl={issue.prUrl || null}
-            isAtWork={issue.status === 'running'}
-            onMerged={reload}
-          />
+          <PullRequestPanel issueId={id} prUrl={issue.prUrl || null} status={issue.status} onMerged={reload} />
         </>
       ) : (
         <>

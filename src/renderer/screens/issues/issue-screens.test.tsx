@@ -597,7 +597,27 @@ describe('the pull request', () => {
     await merge({ merged: true });
     screen.getByText('Done');
     screen.getByText('Merged just now.');
+    load.mockClear();
     await settle(90_000);
-    expect(load).toHaveBeenCalledOnce();
+    expect(load).not.toHaveBeenCalled();
   });
+
+  test.each(['the issue', 'a refusal'])(
+    'a colleague’s merge is on screen as soon as %s tells of it',
+    async (teller) => {
+      serveBundle({});
+      await open(IssuePrScreen, '/issues/i1/pr');
+      serveBundle({}, { state: 'merged', mergedAt: Date.now() });
+      if (teller === 'the issue') {
+        serve('GET /issues/i1', issue({ status: 'done', prUrl: `${REPO}/pull/4` }));
+        await settle(10_000);
+      } else {
+        serve('POST /issues/i1/pull/merge', new Refusal('This pull request is merged already.', 409));
+        await press('Merge');
+        fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Merge' }));
+        await settle(500);
+      }
+      screen.getByText(/^Merged just now/);
+    },
+  );
 });

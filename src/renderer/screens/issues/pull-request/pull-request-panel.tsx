@@ -1,10 +1,12 @@
 import { useMemo, useRef, useState } from 'react';
+import type { IssueStatus } from '../../../../common/issues';
 import type { PullRequestBundle } from '../../../../common/pull-requests';
 import { fetchIssuePullRequest } from '../../../api/issues';
 import { Banner } from '../../../kit/banner';
 import { LoadError } from '../../../kit/load-error';
 import { Tabs } from '../../../kit/tabs';
-import { type Resource, useResource } from '../../../lib/resource';
+import type { Resource } from '../../../lib/resource';
+import { useRefreshed } from '../../../lib/use-refreshed';
 import { ChecksTab } from './checks-tab';
 import { cleanBody } from './clean-body';
 import { ConversationTab } from './conversation-tab';
@@ -21,23 +23,24 @@ const pollTime = (pull: PullRequestBundle | null) =>
 interface Props {
   issueId: string;
   prUrl: string | null;
-  isAtWork: boolean;
+  /** Of the issue, which may hear first that somebody has merged. */
+  status: IssueStatus;
   onMerged: () => void;
 }
 
-export function PullRequestPanel({ issueId, prUrl, isAtWork, onMerged }: Props) {
+export function PullRequestPanel({ issueId, prUrl, status, onMerged }: Props) {
   const isRefresh = useRef(false);
   const load = () => {
     const fresh = isRefresh.current;
     isRefresh.current = false;
     return fetchIssuePullRequest(issueId, { fresh });
   };
-  const pull = useResource(prUrl, load, { every: pollTime });
+  const pull = useRefreshed(prUrl, load, status, { every: pollTime });
   const refresh = () => {
     isRefresh.current = true;
     return pull.reload();
   };
-  const review = { ...useReview(issueId, pull.reload, onMerged), isAtWork };
+  const review = { ...useReview(issueId, pull.reload, onMerged), isAtWork: status === 'running' };
 
   if (!prUrl) {
     return <p className="text-muted">This issue has no pull request yet. The agent opens one when the run finishes.</p>;
@@ -85,7 +88,7 @@ function PullRequestView({ bundle, pull, refresh, review }: ViewProps) {
           { id: 'checks', label: checkRollup.total > 0 ? `Checks (${checkRollup.total})` : 'Checks' },
         ]}
       />
-      {pull.error && <LoadError message={pull.error} onRetry={pull.reload} />}
+      {pull.error && pull.error !== outcome && <LoadError message={pull.error} onRetry={pull.reload} />}
       {outcome && (
         <div key={`${review.presses} ${outcome}`} ref={reveal} className="scroll-my-3">
           <Banner tone={review.error ? 'danger' : 'info'}>{outcome}</Banner>

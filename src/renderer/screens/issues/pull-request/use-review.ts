@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { isFailure } from '../../../../common/failure-codes';
 import type { MergeMethod, PullRequestBundle, ReviewVerdict } from '../../../../common/pull-requests';
 import { mergeIssuePullRequest, submitIssuePullRequestReview } from '../../../api/issues';
 import { useAction } from '../../../lib/use-action';
@@ -32,10 +31,10 @@ export function useReview(issueId: string, reload: () => Promise<void>, onMerged
     merging.setError('');
   };
 
-  /** When others pushed meanwhile, their commits are on screen before the sentence that names them. */
+  /** When others pushed or merged meanwhile, that is on screen before the sentence that names it. */
   const send = <T>(request: Promise<T>) =>
     request.catch(async (failure) => {
-      if (isFailure(failure, 'pull_request_moved')) await reload();
+      await reload();
       throw failure;
     });
 
