@@ -17,6 +17,7 @@ import { swarmClock } from './clock';
 import { costOf, runSize } from './cost';
 import { type CycleRow, completionOf, updateCycle } from './cycle';
 import { addSwarmEvent, eventsOf } from './event';
+import { openGates } from './gates';
 import { ledgerOf } from './ledger';
 import { dueTurns, MAX_BACKOFF_MS } from './schedule';
 import { loadState, obstacleOf } from './state';
@@ -191,7 +192,9 @@ function countStall(ctx: ServerContext, orchestrator: AgentRow, cycle: CycleRow)
   if (stalls === STALLS_TO_REPLAN) addSwarmEvent(db, swarm.id, 'stall', text);
   if (stalls < STALLS_TO_PAUSE || !isActive) return;
   const focus = progress?.nextFocus ? `\n\nWhat it meant to do next: ${progress.nextFocus}` : '';
-  askForHelp(ctx, swarm, `${text}${focus}\n\nPost a directive to say how to go on.`);
+  const gates = openGates(db, swarm).map((gate) => `- ${gate}`);
+  const missing = gates.length > 0 ? `\n\nWhat keeps it from ending:\n${gates.join('\n')}` : '';
+  askForHelp(ctx, swarm, `${text}${focus}${missing}\n\nPost a directive to say how to go on.`);
 }
 
 function askForHelp(ctx: ServerContext, swarm: SwarmRow, bodyMd: string): void {

@@ -227,7 +227,8 @@ test('an orchestrator that gets nowhere is told so, then the swarm asks a person
   expect(prompts.map((prompt) => prompt.includes('Write another plan'))).toEqual([false, false, true, true]);
   expect(await swarm.events('stall')).toHaveLength(1);
   expect(await swarm.standing()).toBe('paused: needs_input');
-  expect((await swarm.read()).posts).toMatchObject([{ authorRole: 'system', channel: 'questions' }]);
+  const bodyMd = expect.stringContaining('What keeps it from ending:\n- There is no report');
+  expect((await swarm.read()).posts).toMatchObject([{ authorRole: 'system', channel: 'questions', bodyMd }]);
 
   await swarm.direct('Look at the cache.');
   const lead = await swarm.next();
