@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ReviewPing, RoomInfo } from '../../../common/rooms';
 import { agent, message } from '../../testing/room-server';
 import type { LiveRoom } from '../live/live-room';
@@ -7,6 +7,10 @@ import { EMPTY_ROOM, type RoomSocketState, withChange } from '../live/room-state
 import { createRoomStore } from './room-store';
 import type { RoomFrame } from './room-view';
 import { readRoomViewPrefs, writeRoomViewPrefs } from './view-prefs';
+
+/** Where the person has written something. */
+const written = vi.hoisted((): string[] => []);
+vi.mock('../../state/drafts', () => ({ writtenBelow: () => written }));
 
 const info = (more: Partial<RoomInfo> = {}) => ({ id: 'r', name: 'Room', ownerId: 'owner', ...more }) as RoomInfo;
 
@@ -44,7 +48,10 @@ function open(given: Partial<RoomFrame> = {}) {
   };
 }
 
-beforeEach(() => localStorage.clear());
+beforeEach(() => {
+  localStorage.clear();
+  written.length = 0;
+});
 
 test('a room opens at the agent that it was left at, and shows the first that works until that one is there', () => {
   writeRoomViewPrefs('r', { selectedAgentId: 'c' });
@@ -82,8 +89,13 @@ test('agents stand side by side as the person chose, else all of them', () => {
   expect(view()).toMatchObject({ splitActive: true, visibleIds: ['a', 'b', 'c'] });
   store.choose({ visibleIds: ['b', 'c'] });
   expect(opened().view()).toMatchObject({ splitActive: true, visibleIds: ['b', 'c'] });
-  // One that was stopped has no pane at the next opening.
-  expect(opened({}, agents.with(1, agent('b', { status: 'stopped' }))).view().visibleIds).toEqual(['c']);
+  // One that was stopped has no pane at the next opening, unless it holds what it didn't take.
+  const isStopped = agents.with(1, agent('b', { status: 'stopped' }));
+  expect(opened({}, isStopped).view().visibleIds).toEqual(['c']);
+  written.push('me:room:r:space', 'me:room:r:b');
+  expect(opened({}, isStopped).view().visibleIds).toEqual(['b', 'c']);
+  writeRoomViewPrefs('r', { visibleIds: [] });
+  expect(opened({}, isStopped).view().visibleIds).toEqual(['b', 'a', 'c']);
   store.choose({ viewMode: 'tabs' });
   expect(view().splitActive).toBe(false);
   expect(opened().view().splitActive).toBe(false);

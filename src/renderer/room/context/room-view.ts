@@ -14,6 +14,7 @@ import type {
 } from '../../../common/rooms';
 import type { ModelOption } from '../../../common/worker';
 import { isPersonalOrganizationId } from '../../../common/workspaces';
+import { writtenBelow } from '../../state/drafts';
 import type { RoomSnapshotInfo } from '../../state/room-snapshots';
 import { type AgentRunStatus, resolveAgentRunStatus } from '../live/agent-status';
 import { driveRequestId, drivesAgent, type RoomSocketState } from '../live/room-state';
@@ -271,7 +272,7 @@ function selectedIn(agents: RoomAgent[], chosen: string | null, shown: string | 
  * between, whatever others do to the agents, everything stays where somebody may be writing.
  */
 function layOut(
-  { variant, ...room }: Pick<RoomView, 'variant' | 'agents' | 'isLive' | 'roomInfo'>,
+  { variant, roomId, userId = '', ...room }: RoomFrame & Pick<RoomView, 'agents' | 'isLive'>,
   choices: RoomChoices,
   poolIds: string[],
   former: RoomView | undefined,
@@ -284,10 +285,13 @@ function layOut(
   const isSplit = isNew ? isMultiAgent(room) : former.splitActive;
   // A pane also stays when its agent has been stopped.
   const held = !isNew && isSplit ? former.visibleIds.filter((id) => room.agents.some((agent) => agent.id === id)) : [];
+  // Nothing else leads to what a stopped one didn't take.
+  const written = isNew ? writtenBelow(`${userId}:room:${roomId}:`).map((place) => place.split(':').at(-1)!) : [];
+  const unsent = written.filter((id) => isStoppedAgent(room.agents, id));
   const wanted = choices.visibleIds.length > 0 ? choices.visibleIds : held;
   return {
     splitActive: isSplit && variant !== 'tile' && choices.viewMode === 'split',
-    visibleIds: poolIds.length > 0 ? syncVisibleIds(wanted, [...held, ...poolIds]) : wanted,
+    visibleIds: poolIds.length > 0 ? syncVisibleIds(wanted, [...new Set([...held, ...unsent, ...poolIds])]) : wanted,
   };
 }
 
