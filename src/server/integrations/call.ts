@@ -119,8 +119,9 @@ export async function callOutsideTool(
     recordCall(ctx, caller, name, found, 'blocked', { error, wasHeld });
     throw forbidden(error);
   }
-  if (wasHeld && !found) refuse('The connection that this was held for can’t be used any more.');
-  if (!found) refuse(whyMissing(ctx, caller, name));
+  if (!found) {
+    refuse((approvedFor && whyWithdrawn(ctx.db, caller, approvedFor, name)) || whyMissing(ctx, caller, name));
+  }
   if (found.refusal) refuse(found.refusal);
   if (!found.tool.is_write) return carryOut(ctx, caller, found, args, { signal, isUnheard });
 
