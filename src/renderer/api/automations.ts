@@ -69,8 +69,14 @@ export async function uploadAutomationFile(file: File) {
   return (await untilBack(upload)).attachment;
 }
 
-export const runAutomation = (id: string) =>
-  call('POST /automations/:id/run', { params: { id }, body: {}, fallback: 'Failed to start run' });
+/** `lastRunId` is the newest that the person sees. */
+export const runAutomation = (id: string, lastRunId: string | undefined) =>
+  call('POST /automations/:id/run', {
+    once: { after: lastRunId },
+    params: { id },
+    body: {},
+    fallback: 'Failed to start run',
+  });
 
 export const cancelAutomationRun = (runId: string) =>
   call('POST /automations/runs/:runId/cancel', { params: { runId }, body: {}, fallback: 'Failed to cancel run' });

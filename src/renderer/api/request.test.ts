@@ -152,4 +152,11 @@ it('makes the same thing under the same id until there is an answer, and then an
   await uploaded;
   vi.useRealTimers();
   expect(ids[11]).toBe(ids[10]);
+
+  // What may be done again is, once the first one was seen.
+  outcomes.push(new TypeError('Failed to fetch'), new TypeError('Failed to fetch'));
+  for (const after of ['run 1', 'run 1', 'run 2']) {
+    await apiJson('/run', { method: 'POST', body: {}, once: { after } }).catch(() => {});
+  }
+  expect(ids.slice(-3).map((id) => ids.indexOf(id))).toEqual([12, 12, 14]);
 });

@@ -51,9 +51,9 @@ export interface ApiRequest {
   failure?: 'notice' | 'quiet' | 'fixed';
   /**
    * Makes something out of what a person wrote: there is only one of it, also when they have to try again after a lost
-   * line. Not for what may rightly be done a second time.
+   * line. What may rightly be done a second time names what is there before it: after that, the same is meant anew.
    */
-  once?: true;
+  once?: true | { after: string | undefined };
   /** For what is sent again by itself: the server carries out once what comes under the same one. */
   requestId?: string;
   /** Announces JSON although there is no body. */
@@ -142,7 +142,7 @@ const readJson = (response: Response, request?: ApiRequest) =>
 /** The parsed answer; nothing for an answer without content. */
 export async function apiJson<T>(path: string, request?: ApiRequest): Promise<T> {
   if (request?.revalidate) return (await apiRevalidated(path, request)) as T;
-  const asking = request?.once && requestIdFor(path, request.body);
+  const asking = request?.once && requestIdFor(path, [request.body, request.once]);
   const answer = await apiFetch(path, asking ? { ...request, requestId: asking.id } : request);
   const data = answer.status === 204 ? undefined : await readJson(answer, request);
   asking?.onMade();

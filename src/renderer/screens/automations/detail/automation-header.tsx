@@ -86,7 +86,7 @@ function HeaderActions({
   // It runs what the person sees. Changes that lie on another tab, perhaps for days, wait there.
   const runNow = async () => {
     if (draft.isUnsent && showsSettings) await draft.save();
-    const answer = await runAutomation(id);
+    const answer = await runAutomation(id, snapshot.runs[0]?.id);
     if (draft.isUnsent && !showsSettings) {
       showToast('This run goes by the saved settings. Your unsaved changes are still under Overview.');
     }
