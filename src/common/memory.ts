@@ -82,6 +82,8 @@ export interface SimilarMemoryHit {
   /** From 0 to 1. */
   similarity: number;
   memoryId?: string;
+  /** Of the memory. */
+  updatedAt?: number;
 }
 
 /** Which memories one run of an agent was given. */

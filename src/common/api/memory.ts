@@ -57,8 +57,12 @@ export type MemoryInput = z.output<typeof memoryInput>;
 const memoryPatch = z.object({ title: text, content: text, kind, pinned: z.boolean() }).partial().extend(editedFrom);
 export type MemoryPatch = z.output<typeof memoryPatch>;
 
-/** `version` is the `updatedAt` of the proposal that was on screen. Older apps don't name it. */
-const acceptance = z.object({ supersedesId: z.string().nullish(), version: z.number().optional() });
+/** The versions are the `updatedAt` of what was on screen: the proposal, and what it replaces. Older apps don't name them. */
+const acceptance = z.object({
+  supersedesId: z.string().nullish(),
+  supersedesVersion: z.number().optional(),
+  version: z.number().optional(),
+});
 export type Acceptance = z.output<typeof acceptance>;
 
 const promoteTarget = z.object({

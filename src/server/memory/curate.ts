@@ -112,18 +112,18 @@ export function acceptProposal(
   ctx: ServerContext,
   curator: Curator,
   row: MemoryRow,
-  { supersedesId, version = row.created_at }: Acceptance,
+  { supersedesId, supersedesVersion = Date.now(), version = row.created_at }: Acceptance,
 ): void {
   requireWriter(ctx, curator, row.tag);
   if (row.status === 'active') return;
   if (isRetired(row)) throw conflict('That proposal was rejected already.');
-  if (isRevisedSince(row, version)) {
+  const replaced = supersedesId ? memoryFor(ctx.db, curator, supersedesId) : undefined;
+  if (isRevisedSince(row, version) || (replaced && isRevisedSince(replaced, supersedesVersion))) {
     throw conflict(
-      'This proposal was changed after you opened it. Read it again before you accept it.',
+      'This proposal, or what it replaces, was changed after you opened it. Read both again before you accept it.',
       'memory_changed',
     );
   }
-  const replaced = supersedesId ? memoryFor(ctx.db, curator, supersedesId) : undefined;
   if (replaced) requireWriter(ctx, curator, replaced.tag);
   if (replaced && replaced.status !== 'active') throw conflict('Only an active memory can be replaced.');
   transaction(ctx, () => {

@@ -139,5 +139,6 @@ export async function similarTo(ctx: ServerContext, reader: Reader, row: MemoryR
       text: clip(found.content, SIMILAR.excerpt),
       similarity,
       memoryId: found.row?.id,
+      updatedAt: found.row?.updated_at,
     }));
 }

@@ -84,7 +84,12 @@ test('a member’s suggestion waits for an admin, beside what it would replace, 
   expect((await brain(member, 'PATCH', `/memories/${id}`, { kind: 'decision' })).status).toBe(200);
   expect((await brain(member, 'POST', `/memories/${id}/accept`, {})).status).toBe(403);
   expect((await brain(member, 'PATCH', `/memories/${old.id}`, { pinned: true })).status).toBe(403);
-  expect((await brain(owner, 'GET', `/memories/${id}/similar`)).body.hits).toMatchObject([{ memoryId: old.id }]);
+  const read = (await brain(owner, 'GET', `/memories/${id}/similar`)).body.hits;
+  expect(read).toMatchObject([{ memoryId: old.id }]);
+  // Nobody takes out of force what they haven't read.
+  await brain(owner, 'PATCH', `/memories/${old.id}`, { content: 'Payouts are retried three times, says the bank' });
+  const outdated = { supersedesId: old.id, supersedesVersion: read[0].updatedAt };
+  expect((await brain(owner, 'POST', `/memories/${id}/accept`, outdated)).body.code).toBe('memory_changed');
 
   const own = await write('Mine', { scope: 'user' }, member);
   expect((await brain(owner, 'POST', `/memories/${id}/accept`, { supersedesId: own.id })).status).toBe(404);

@@ -222,14 +222,16 @@ describe('the learned feed', () => {
     const hit = { text: 'Alike', similarity: 0.876 };
     serveBrain('GET /memories/p/similar', {
       hits: [
-        { ...hit, id: '1', memoryId: 'old' },
+        { ...hit, id: '1', memoryId: 'old', updatedAt: 7 },
         { ...hit, id: '2' },
       ],
     });
     await press('Try again', 'button', within(screen.getByRole('region', { name: 'Similar active memories' })));
     expect(screen.getAllByText('88% similar')).toHaveLength(2);
     await press('Accept & supersede');
-    expect(writes()).toEqual([['POST /memories/p/accept', { version: memory('p').updatedAt, supersedesId: 'old' }]]);
+    expect(writes()).toEqual([
+      ['POST /memories/p/accept', { version: memory('p').updatedAt, supersedesId: 'old', supersedesVersion: 7 }],
+    ]);
     expect(screen.queryByRole('dialog')).toBeNull();
   });
 

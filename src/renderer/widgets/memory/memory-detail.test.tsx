@@ -28,8 +28,8 @@ function Opened() {
 test('that a proposal was changed meanwhile is said of that one alone', async () => {
   render(<Opened />);
   fireEvent.click(await screen.findByRole('button', { name: 'Accept as new memory' }));
-  await screen.findByText(/^This was changed after you opened it/);
+  await screen.findByText(/was changed after you opened it/);
   fireEvent.click(screen.getByRole('button', { name: 'Memory two' }));
   await screen.findByText('Title of two');
-  expect(screen.queryByText(/^This was changed after you opened it/)).toBeNull();
+  expect(screen.queryByText(/was changed after you opened it/)).toBeNull();
 });

@@ -1,6 +1,6 @@
 import { ExternalLink, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { MemoryItem } from '../../../common/memory';
+import type { MemoryItem, SimilarMemoryHit } from '../../../common/memory';
 import { withoutMarkdownSigns } from '../../../common/notification-preview';
 import { getMemory, memoryReceipts, similarMemories } from '../../api/memories';
 import { Markdown } from '../../content/markdown/markdown';
@@ -22,6 +22,8 @@ import { isWebAddress, placeLink, runKindLabel, textBelow } from './memory-label
 const MAX_RECEIPTS = 12;
 const LINK = 'break-all text-left text-ui text-accent-text hover:underline';
 
+type Accept = (memory: MemoryItem, replaced?: SimilarMemoryHit) => Promise<boolean>;
+
 interface Props {
   orgId: string;
   /** Open while there is one. */
@@ -30,7 +32,7 @@ interface Props {
   /** A link inside leads to another memory. */
   onOpen: (id: string) => void;
   /** Without it a proposal can only be read. Answers whether it was changed meanwhile, and so not accepted. */
-  onAccept?: (memory: MemoryItem, supersedesId?: string) => Promise<boolean>;
+  onAccept?: Accept;
   /** Whether the person is an owner or admin, who alone accept what is for everybody. */
   canManage?: boolean;
 }
@@ -47,10 +49,13 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept, canManage }: P
   const { data: memory, error, reload } = useResource(id, () => getMemory(orgId, id));
   const [changedId, setChangedId] = useState<string>();
   const isForAdmins = onAccept && !canManage && memory?.status === 'proposed' && isForEverybody(memory);
-  const accept = async (shown: MemoryItem, supersedesId?: string) => {
-    if (!(await onAccept!(shown, supersedesId))) return;
-    await reload();
-    setChangedId(shown.id);
+  const accept: Accept = async (shown, replaced) => {
+    const isChanged = await onAccept!(shown, replaced);
+    if (isChanged) {
+      await reload();
+      setChangedId(shown.id);
+    }
+    return isChanged;
   };
   return (
     <Sheet
@@ -72,7 +77,9 @@ function Drawer({ id, orgId, memoryId, onClose, onOpen, onAccept, canManage }: P
       <div className="flex flex-col gap-6">
         {error && <LoadError message={error} onRetry={reload} />}
         {changedId === id && (
-          <Banner tone="warning">This was changed after you opened it, so it isn’t accepted yet. Read it again.</Banner>
+          <Banner tone="warning">
+            This, or what it replaces, was changed after you opened it, so it isn’t accepted yet. Read it again.
+          </Banner>
         )}
         {memory && (
           <>
@@ -125,11 +132,14 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
 
 type SimilarProps = Pick<Props, 'orgId' | 'onOpen'> & {
   memory: MemoryItem;
-  onAccept?: (memory: MemoryItem, supersedesId?: string) => void;
+  onAccept?: Accept;
 };
 
 function Similar({ orgId, memory, onOpen, onAccept }: SimilarProps) {
   const { data: hits, error, loading, reload } = useResource(memory.id, (id) => similarMemories(orgId, id));
+  const accept = async (replaced?: SimilarMemoryHit) => {
+    if (await onAccept!(memory, replaced)) await reload();
+  };
   return (
     <Section title="Similar active memories">
       {loading && (
@@ -140,30 +150,33 @@ function Similar({ orgId, memory, onOpen, onAccept }: SimilarProps) {
       )}
       {error && <LoadError message={error} onRetry={reload} />}
       {hits?.length === 0 && <p className="text-ui text-muted">No close matches — safe to accept as new.</p>}
-      {hits?.map(({ id, title, text, similarity, memoryId }) => (
-        <div key={id} className="rounded-md border border-line bg-page px-3 py-2.5">
-          <div className="flex items-baseline justify-between gap-3">
-            <span className="truncate font-medium text-ink">{title || 'Supermemory match'}</span>
-            <span className="shrink-0 text-xs text-muted tabular-nums">
-              {memoryId && memoryId === memory.supersedesId && 'To be replaced · '}
-              {Math.round(similarity * 100)}% similar
-            </span>
-          </div>
-          <p className="mt-0.5 line-clamp-3 text-ui break-words text-muted">{withoutMarkdownSigns(text)}</p>
-          {memoryId && onAccept && (
-            <div className="mt-2 flex gap-1.5">
-              <Button size="sm" variant="success" onClick={() => onAccept(memory, memoryId)}>
-                Accept & supersede
-              </Button>
-              <Button size="sm" variant="ghost" onClick={() => onOpen(memoryId)}>
-                Open
-              </Button>
+      {hits?.map((hit) => {
+        const { id, title, text, similarity, memoryId } = hit;
+        return (
+          <div key={id} className="rounded-md border border-line bg-page px-3 py-2.5">
+            <div className="flex items-baseline justify-between gap-3">
+              <span className="truncate font-medium text-ink">{title || 'Supermemory match'}</span>
+              <span className="shrink-0 text-xs text-muted tabular-nums">
+                {memoryId && memoryId === memory.supersedesId && 'To be replaced · '}
+                {Math.round(similarity * 100)}% similar
+              </span>
             </div>
-          )}
-        </div>
-      ))}
+            <p className="mt-0.5 line-clamp-3 text-ui break-words text-muted">{withoutMarkdownSigns(text)}</p>
+            {memoryId && onAccept && (
+              <div className="mt-2 flex gap-1.5">
+                <Button size="sm" variant="success" onClick={() => accept(hit)}>
+                  Accept & supersede
+                </Button>
+                <Button size="sm" variant="ghost" onClick={() => onOpen(memoryId)}>
+                  Open
+                </Button>
+              </div>
+            )}
+          </div>
+        );
+      })}
       {onAccept && (
-        <Button variant="success" className="self-start" onClick={() => onAccept(memory)}>
+        <Button variant="success" className="self-start" onClick={() => accept()}>
           Accept as new memory
         </Button>
       )}

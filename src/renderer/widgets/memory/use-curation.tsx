@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import type { MemoryItem } from '../../../common/memory';
+import type { MemoryItem, SimilarMemoryHit } from '../../../common/memory';
 import { createMemory, getMemory, updateMemory } from '../../api/memories';
 import { newPlace } from '../../state/drafts';
 import { useCanManageOrg } from '../../state/orgs-store';
@@ -52,8 +52,8 @@ export function useCuration(options: Options) {
   );
 
   const showEdited = (latest: MemoryItem) => setEditing((open) => (open && open !== 'new' ? latest : open));
-  const accept = async (memory: MemoryItem, supersedesId?: string) => {
-    const isChanged = await actions.accept(memory, supersedesId);
+  const accept = async (memory: MemoryItem, replaced?: SimilarMemoryHit) => {
+    const isChanged = await actions.accept(memory, replaced);
     if (!isChanged) setOpenId((id) => (id === memory.id ? null : id));
     return isChanged;
   };

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useRef } from 'react';
 import type { PromoteTarget } from '../../../common/api/memory';
 import { isFailure } from '../../../common/failure-codes';
-import type { MemoryItem } from '../../../common/memory';
+import type { MemoryItem, SimilarMemoryHit } from '../../../common/memory';
 import { getMemory, memoryAction, promoteMemory, updateMemory } from '../../api/memories';
 import { useConfirm } from '../../kit/use-confirm';
 import { useActions } from '../../lib/use-action';
@@ -45,8 +45,13 @@ export function useMemoryActions(orgId: string, onChanged: OnMemory) {
       /** Archives what was learned. `onDone` stands in for `onChanged`. */
       forget: ({ id, title }: MemoryItem, onDone: OnMemory) =>
         archiveIf(id, `Forget “${title}”? Agents will stop using it and it won't be re-learned.`, 'Forget', onDone),
-      accept: ({ id, updatedAt: version }: MemoryItem, supersedesId?: string) =>
-        run(id, () => memoryAction(orgId, id, 'accept', { version, ...(supersedesId && { supersedesId }) })),
+      accept: ({ id, updatedAt: version }: MemoryItem, replaced?: SimilarMemoryHit) =>
+        run(id, () =>
+          memoryAction(orgId, id, 'accept', {
+            version,
+            ...(replaced && { supersedesId: replaced.memoryId, supersedesVersion: replaced.updatedAt }),
+          }),
+        ),
       reject: ({ id }: MemoryItem) => run(id, () => memoryAction(orgId, id, 'reject')),
       promote: ({ id, updatedAt: version }: MemoryItem, target: PromoteTarget) =>
         run(id, () => promoteMemory(orgId, id, { ...target, version })),
