@@ -77,7 +77,7 @@ test('agents stand side by side as the person chose, else all of them', () => {
   const agents = [agent('a'), agent('b'), agent('c')];
   const opened = (given?: Partial<RoomFrame>, present = agents) => {
     const room = open(given);
-    room.update({ agents: present, isLive: true });
+    room.update({ agents: present, isLive: true, messages: [message('question', 1, { agentId: 'b' })] });
     return room;
   };
   expect(opened({}, [agent('a'), agent('int', { kind: 'integrator' })]).view().splitActive).toBe(false);
@@ -92,8 +92,10 @@ test('agents stand side by side as the person chose, else all of them', () => {
   // One that was stopped has no pane at the next opening, unless it holds what it didn't take.
   const isStopped = agents.with(1, agent('b', { status: 'stopped' }));
   expect(opened({}, isStopped).view().visibleIds).toEqual(['c']);
-  written.push('me:room:r:space', 'me:room:r:b');
-  expect(opened({}, isStopped).view().visibleIds).toEqual(['b', 'c']);
+  for (const place of ['b', 'answers:question']) {
+    written.splice(0, 2, 'me:room:r:space:x', `me:room:r:${place}`);
+    expect(opened({}, isStopped).view().visibleIds).toEqual(['b', 'c']);
+  }
   writeRoomViewPrefs('r', { visibleIds: [] });
   expect(opened({}, isStopped).view().visibleIds).toEqual(['b', 'a', 'c']);
   store.choose({ viewMode: 'tabs' });

@@ -267,12 +267,21 @@ function selectedIn(agents: RoomAgent[], chosen: string | null, shown: string | 
   return (live.find(isFeatureAgent) ?? live[0])?.id ?? null;
 }
 
+/** Nothing else leads to what they didn't take, in their composer or as answers to their questions. */
+function stoppedWithText(room: Pick<RoomView, 'roomId' | 'userId' | 'agents' | 'messages'>): string[] {
+  const { roomId, userId = '', agents, messages } = room;
+  const key = `${userId}:room:${roomId}:`;
+  const whose = (chat: string) => messages.find(({ id }) => chat === `answers:${id}`)?.agentId ?? chat;
+  const written = writtenBelow(key).map((place) => whose(place.slice(key.length)));
+  return written.filter((id) => isStoppedAgent(agents, id));
+}
+
 /**
  * Which agents stand side by side, if any. That is worked out when the room opens and when the person lays it out; in
  * between, whatever others do to the agents, everything stays where somebody may be writing.
  */
 function layOut(
-  { variant, roomId, userId = '', ...room }: RoomFrame & Pick<RoomView, 'agents' | 'isLive'>,
+  { variant, ...room }: RoomFrame & Pick<RoomView, 'agents' | 'isLive' | 'messages'>,
   choices: RoomChoices,
   poolIds: string[],
   former: RoomView | undefined,
@@ -285,9 +294,7 @@ function layOut(
   const isSplit = isNew ? isMultiAgent(room) : former.splitActive;
   // A pane also stays when its agent has been stopped.
   const held = !isNew && isSplit ? former.visibleIds.filter((id) => room.agents.some((agent) => agent.id === id)) : [];
-  // Nothing else leads to what a stopped one didn't take.
-  const written = isNew ? writtenBelow(`${userId}:room:${roomId}:`).map((place) => place.split(':').at(-1)!) : [];
-  const unsent = written.filter((id) => isStoppedAgent(room.agents, id));
+  const unsent = isNew ? stoppedWithText(room) : [];
   const wanted = choices.visibleIds.length > 0 ? choices.visibleIds : held;
   return {
     splitActive: isSplit && variant !== 'tile' && choices.viewMode === 'split',
