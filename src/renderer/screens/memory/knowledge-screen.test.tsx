@@ -24,6 +24,7 @@ stubResizeObserver();
 const { alerts, open: openTab, press, settle, type, typed } = await import('../../testing/screen-tab');
 const { clearOrgs } = await import('../../state/orgs-store');
 const { useWorkspaceSocket } = await import('../../state/use-workspace-socket');
+const { changeDraft } = await import('../../state/drafts');
 const { KnowledgePage } = await import('./knowledge-screen');
 
 const SETTINGS = { supermemoryConfigured: true, keySource: 'server', autoMemory: 'auto', searchThreshold: 0.25 };
@@ -75,6 +76,16 @@ test.each([
   await open(query);
   expect(screen.getByRole('tab', { selected: true }).textContent).toBe(tab);
   expect(screen.queryByRole('dialog') !== null).toBe(hasDrawer);
+});
+
+test('what was written in a memory that somebody has archived meanwhile is shown, and only that', async () => {
+  for (const id of ['archived', 'active', 'elsewhere']) {
+    changeDraft(`me:memory:${id}`, { content: '' }, { content: `Written in ${id}` });
+  }
+  serveMemories(memory('archived', { status: 'archived' }), memory('active'));
+  await open('tab=activity');
+  const left = screen.getAllByRole('region', { name: 'What you wrote' });
+  expect(left.map(({ textContent }) => textContent)).toEqual([expect.stringMatching(/Written in archived$/)]);
 });
 
 describe('the browser', () => {

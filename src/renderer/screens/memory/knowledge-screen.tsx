@@ -1,7 +1,9 @@
+import { getMemory } from '../../api/memories';
+import { Refusal } from '../../api/request';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { canManageOrg } from '../../state/workspace-roles';
-import { LeftForWorkspaces } from '../../widgets/drafts/left-in-list';
+import { LeftInList } from '../../widgets/drafts/left-in-list';
 import { useMemoryService } from '../../widgets/memory/use-memory-service';
 import { AwaitedWorkspace } from '../../widgets/page/awaited-workspace';
 import { DashboardShell } from '../../widgets/page/dashboard-shell';
@@ -9,6 +11,12 @@ import { SignedIn } from '../../widgets/page/signed-in';
 import { KnowledgeTabs } from './knowledge/knowledge-tabs';
 import { tabOf } from './knowledge/tabs';
 import { useMemoryPage } from './use-memory-page';
+
+/** An archived memory takes no changes any more. One that isn't found may be another workspace's. */
+async function askIfOpen(orgId: string, id: string): Promise<void> {
+  const memory = await getMemory(orgId, id).catch(() => null);
+  if (memory?.status === 'archived') throw new Refusal('That memory was archived.', 404);
+}
 
 /** Where a workspace looks after its team memory. */
 export const KnowledgePage = () => (
@@ -36,7 +44,7 @@ function KnowledgeBody() {
           title="Knowledge"
           description={`The team brain every agent reads from — workspace decisions, repository facts, room handoffs, and your personal notes${hasService ? ', stored in Supermemory' : ''}.`}
         />
-        <LeftForWorkspaces kind="memory" />
+        {orgId && <LeftInList key={orgId} kind="memory" listed={[]} ask={(id) => askIfOpen(orgId, id)} />}
         {orgId ? (
           <KnowledgeTabs
             key={orgId}

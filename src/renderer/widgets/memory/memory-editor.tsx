@@ -11,6 +11,7 @@ import { Textarea } from '../../kit/textarea';
 import { Toggle } from '../../kit/toggle';
 import { useAction } from '../../lib/use-action';
 import { useOpening } from '../../lib/use-opening';
+import { useDraftName } from '../../state/drafts';
 import { useRecordForm } from '../../state/record-form';
 import { DraftNote } from '../drafts/draft-note';
 import { KindChip } from './kind-chip';
@@ -49,6 +50,7 @@ export function MemoryEditor(props: Props) {
 
 function EditorDialog(props: Props) {
   const { open, place, onClose, create, update, initial, scopes, defaultRepoUrl, canManage, hasService } = props;
+  useDraftName(`memory:${initial?.id}`, initial?.title);
   const formOf = useCallback(
     (memory?: MemoryItem) => ({
       kind: memory?.kind ?? 'decision',
