@@ -53,7 +53,7 @@ export interface ShownCall {
   outside?: OutsideTool;
 }
 
-const rowOfQuestion = (db: Database, runId: string, question: string) =>
+export const rowOfQuestion = (db: Database, runId: string, question: string) =>
   db.prepare<string[], ApprovalRow>('SELECT * FROM approvals WHERE run_id = ? AND question = ?').get(runId, question);
 
 /** A call that the room has been shown, whose tool asks again: what it saw and decided stands. */

@@ -1,5 +1,5 @@
 import { AGENT_TOOLS } from '../../common/agent-tools';
-import { askRoom, settle } from '../approvals/approvals';
+import { askRoom, rowOfQuestion, settle } from '../approvals/approvals';
 import { type ApprovalRow, OWN_PROGRAMS } from '../approvals/request';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
@@ -30,18 +30,16 @@ function isSameProject(seat: Project, other: Project): boolean {
 
 /** Whether the tool has worked on the project there before, or somebody has allowed its programs. */
 function isTrusted(db: Database, { backend }: RunRow, seat: SeatRow): boolean {
-  const isKnown = db.prepare<object[], unknown>(
-    `SELECT 1 FROM runs
-     WHERE room_id = @room_id AND agent_id = @id AND backend = @backend AND state IN ('running', 'done')
-     UNION ALL SELECT 1 FROM approvals
-     WHERE room_id = @room_id AND agent_id = @id AND question = '${OWN_PROGRAMS}' AND status = 'approved'`,
-  );
   return db
-    .prepare<[SeatRow], Project>(
-      `SELECT id, room_id, repo_path, repo_url, origin_url FROM seats WHERE ${BESIDE[seat.runtime]}`,
+    .prepare<[object], Project>(
+      `SELECT DISTINCT repo_path, repo_url, origin_url FROM seats s WHERE ${BESIDE[seat.runtime]} AND EXISTS (
+         SELECT 1 FROM runs
+         WHERE room_id = s.room_id AND agent_id = s.id AND backend = @backend AND state IN ('running', 'done')
+         UNION ALL SELECT 1 FROM approvals
+         WHERE room_id = s.room_id AND agent_id = s.id AND question = '${OWN_PROGRAMS}' AND status = 'approved')`,
     )
-    .all(seat)
-    .some((other) => isSameProject(seat, other) && isKnown.get({ ...other, backend }));
+    .all({ ...seat, backend })
+    .some((other) => isSameProject(seat, other));
 }
 
 /**
@@ -65,14 +63,12 @@ export async function requireTrust(ctx: ServerContext, run: RunRow, seat: SeatRo
 /** Several agents may have been asked to work on the project at once. */
 function answerOthers(ctx: ServerContext, run: RunRow): void {
   const { db } = ctx;
-  const answered = db
-    .prepare<string[], ApprovalRow>('SELECT * FROM approvals WHERE run_id = ? AND question = ?')
-    .get(run.id, OWN_PROGRAMS);
+  const decidedByName = rowOfQuestion(db, run.id, OWN_PROGRAMS)?.decided_by_name ?? undefined;
   const waiting = db
     .prepare<string[], ApprovalRow>("SELECT * FROM approvals WHERE status = 'pending' AND question = ?")
     .all(OWN_PROGRAMS);
   for (const { id, run_id, room_id, agent_id } of waiting) {
     if (!isTrusted(db, runById(db, run_id)!, seatOf(db, room_id, agent_id))) continue;
-    settle(ctx, id, 'approved', { decidedByName: answered?.decided_by_name ?? undefined });
+    settle(ctx, id, 'approved', { decidedByName });
   }
 }
