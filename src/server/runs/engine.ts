@@ -7,7 +7,7 @@ import { clearLater } from '../workspaces/clearing';
 import { receiveAgentEvents } from './agent-events';
 import { liveRuns, liveRunsOn } from './live-run';
 import type { NewRun } from './run';
-import { endLostRun, endRun, flushRun } from './save-run';
+import { endLostRun, endRun, flushRuns } from './save-run';
 import { requireMachine, startRun } from './start-run';
 import { watchRuns } from './watch-runs';
 
@@ -16,9 +16,7 @@ export const runEngine = perServer((ctx) => {
   const live = liveRuns(ctx);
   receiveAgentEvents(ctx);
   watchRuns(ctx);
-  ctx.onClose(() => {
-    for (const run of live.values()) flushRun(ctx, run);
-  });
+  ctx.onClose(() => flushRuns(ctx, [...live.values()]));
   ctx.events.on('workspace-ending', (orgId) => dropRunsOf(ctx, orgId));
   runBooks(ctx).push({ countOn: (machineId) => liveRunsOn(ctx, machineId).length });
 
@@ -56,7 +54,8 @@ export const runEngine = perServer((ctx) => {
 
     /** Brings what is being written in a room into the store, for whoever reads it there. */
     flush(roomId: string): void {
-      for (const run of live.values()) if (run.row.room_id === roomId) flushRun(ctx, run);
+      const inRoom = [...live.values()].filter(({ row }) => row.room_id === roomId);
+      flushRuns(ctx, inRoom);
     },
 
     /** Whether anything runs there. */

@@ -101,8 +101,14 @@ export function scheduleBatch(ctx: ServerContext, run: LiveRun): void {
 }
 
 function flushDueRuns(ctx: ServerContext): void {
-  const runs = [...dueRuns(ctx)].filter(({ batch }) => batch);
+  const runs = [...dueRuns(ctx)];
   dueRuns(ctx).clear();
+  flushRuns(ctx, runs);
+}
+
+/** Brings the waiting batches of these runs into the store at once. */
+export function flushRuns(ctx: ServerContext, all: LiveRun[]): void {
+  const runs = all.filter(({ batch }) => batch);
   if (runs.length === 0 || !ctx.db.open) return;
   try {
     transaction(ctx, () => {
@@ -110,23 +116,10 @@ function flushDueRuns(ctx: ServerContext): void {
     });
   } catch (error) {
     // Nothing is acknowledged until it is stored. Each tries again by itself.
-    for (const run of runs) run.batch = setTimeout(flushRun, RETRY_MS, ctx, run);
+    for (const run of runs) run.batch = setTimeout(flushRuns, RETRY_MS, ctx, [run]);
     throw error;
   }
   runs.forEach(acknowledge);
-}
-
-/** Brings the waiting batch into the store at once. */
-export function flushRun(ctx: ServerContext, run: LiveRun): void {
-  if (!run.batch || !ctx.db.open) return;
-  try {
-    transaction(ctx, () => saveProgress(ctx, run));
-  } catch (error) {
-    // Nothing is acknowledged until it is stored.
-    run.batch = setTimeout(flushRun, RETRY_MS, ctx, run);
-    throw error;
-  }
-  acknowledge(run);
 }
 
 /** Tells the machine that all events received so far are stored. */
