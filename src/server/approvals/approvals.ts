@@ -18,7 +18,7 @@ import { seatOf } from '../rooms/seat';
 import { addMessage, changeMessage, newMessageId, roomChannel, toChannel } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
 import { allowForSession, type OutsideTool } from './allowed-tools';
-import { type ApprovalRow, outsideOf, requestRecord } from './request';
+import { type ApprovalRow, outsideOf, pendingRows, requestRecord } from './request';
 import { runDriver } from './run-approvals';
 
 type Outcome = Exclude<ToolApprovalRequest['status'], 'pending'>;
@@ -261,14 +261,8 @@ export function decideApproval(
 
 /** After a restart: the tools that can ask again will, the calls of all others were refused when the server went away. */
 export function resumeApprovals(ctx: ServerContext): void {
-  const open = ctx.db
-    .prepare<[], { id: string; comesBack: number }>(
-      `SELECT a.id, a.question IS NOT NULL AND r.id IS NOT NULL AS comesBack
-       FROM approvals a LEFT JOIN runs r ON r.id = a.run_id AND r.ended_at IS NULL WHERE a.status = 'pending'`,
-    )
-    .all();
-  for (const { id, comesBack } of open) {
-    if (comesBack) expireUnlessAsked(ctx, id);
+  for (const { id, run_id, question } of pendingRows(ctx.db)) {
+    if (question && runById(ctx.db, run_id)?.ended_at === null) expireUnlessAsked(ctx, id);
     else settle(ctx, id, 'expired');
   }
 }

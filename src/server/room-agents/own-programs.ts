@@ -1,6 +1,6 @@
 import { AGENT_TOOLS } from '../../common/agent-tools';
 import { askRoom, rowOfQuestion, settle } from '../approvals/approvals';
-import { type ApprovalRow, OWN_PROGRAMS } from '../approvals/request';
+import { OWN_PROGRAMS, pendingRows } from '../approvals/request';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
@@ -64,10 +64,7 @@ export async function requireTrust(ctx: ServerContext, run: RunRow, seat: SeatRo
 function answerOthers(ctx: ServerContext, run: RunRow): void {
   const { db } = ctx;
   const decidedByName = rowOfQuestion(db, run.id, OWN_PROGRAMS)?.decided_by_name ?? undefined;
-  const waiting = db
-    .prepare<string[], ApprovalRow>("SELECT * FROM approvals WHERE status = 'pending' AND question = ?")
-    .all(OWN_PROGRAMS);
-  for (const { id, run_id, room_id, agent_id } of waiting) {
+  for (const { id, run_id, room_id, agent_id } of pendingRows(db, 'question = ?', OWN_PROGRAMS)) {
     if (!isTrusted(db, runById(db, run_id)!, seatOf(db, room_id, agent_id))) continue;
     settle(ctx, id, 'approved', { decidedByName });
   }
