@@ -1,5 +1,6 @@
 import type { Database } from '../core/database';
 import { receiptOfRun } from '../memory/receipt';
+import { runBefore } from '../runs/conversation';
 import { messageRow } from '../runs/messages';
 import { type RunRow, runById } from '../runs/run';
 import { hasAsked } from './ask-questions';
@@ -9,14 +10,6 @@ import { isAsWritten } from './unheard';
 const ASSENT =
   /^(?:(?:yes|yep|yeah|ok|okay|sure|please|thanks|go|ahead|on|do|it|that|continue|proceed|try|again|sounds|looks|good)\b[\s,.!]*){1,8}$/i;
 const MAX_STEPS_BACK = 5;
-
-const runBefore = (db: Database, { id, room_id, agent_id }: RunRow) =>
-  db
-    .prepare<string[], RunRow>(
-      `SELECT * FROM runs WHERE room_id = ? AND agent_id = ? AND rowid < (SELECT rowid FROM runs WHERE id = ?)
-       ORDER BY started_at DESC, rowid DESC LIMIT 1`,
-    )
-    .get(room_id, agent_id, id);
 
 /**
  * What people wanted of a run, in their own words. An approved plan, a "yes" and the answers to an agent's questions go
