@@ -263,16 +263,5 @@ export const wasReviewedSinceStart = (db: Database, id: string): boolean =>
     )
     .get({ id }) !== undefined;
 
-/**
- * Those with a pull request that wait for people, or whose next attempt waits or is at work, which may take long. And of
- * those that ended since `closedAfter`, the ones that were marked done and whose pull request may still be merged, or
- * that ended with it.
- */
-export const issuesWithPull = (db: Database, closedAfter: number) =>
-  db
-    .prepare<[number], IssueRow>(
-      `SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('in_review', 'needs_input', 'queued', 'running')
-       UNION ALL SELECT * FROM issues WHERE pr_url IS NOT NULL AND status IN ('done', 'cancelled') AND finished_at > ?
-         AND (pull_end = 'closed' OR (pull_end IS NULL AND status = 'done'))`,
-    )
-    .all(closedAfter);
+export const issuesWithPull = (db: Database, url: string) =>
+  db.prepare<[string], IssueRow>('SELECT * FROM issues WHERE pr_url = ?').all(url);

@@ -28,12 +28,13 @@ export function locate(ctx: ServerContext, issue: IssueRow) {
 export async function loadPullRequest(ctx: ServerContext, issue: IssueRow, options?: { fresh: boolean }) {
   const { repository, number } = locate(ctx, issue);
   const pull = await readPullRequest(repository, number, options);
-  notePullState(ctx.db, pull);
   if (pull.state === 'merged')
     finishIssue(ctx, issue.id, `Pull request #${number} was merged on GitHub`, pull.mergedAt);
   else if (pull.state === 'closed')
     dropIssue(ctx, issue.id, `Pull request #${number} was closed on GitHub without merging`);
   else reopenIssue(ctx, issue.id, `Pull request #${number} was opened again on GitHub`);
+  // Last, so that a failure has it looked at again. Its repository may have another name by now.
+  notePullState(ctx.db, { ...pull, url: issue.pr_url! });
   return { repository, pull };
 }
 
@@ -145,8 +146,8 @@ export async function mergeIssue(
   if (now && now.state === 'merged') return { merged: false, message: 'Somebody else has just merged it.' };
   if (now) await requireHead(ctx, repository, now, pull.headSha);
   if (result.merged) {
-    notePullState(ctx.db, { ...pull, state: 'merged', mergedAt: Date.now() });
     finishIssue(ctx, issue.id, `${person.name} merged pull request #${pull.number}`);
+    notePullState(ctx.db, { ...pull, url: issue.pr_url!, state: 'merged', mergedAt: Date.now() });
   }
   return result;
 }
