@@ -22,7 +22,7 @@ export function confirmAction(
   };
   if (asks?.agentsIn) {
     const place = asks.agentsIn === 'repository' ? seat.repo_path : seatFolder(seat);
-    const names = agentsAtWork(ctx, room.id, machine.id, place ?? '').map(({ label }) => label);
+    const names = agentsAtWork(ctx, room.id, machine.id, place ?? '');
     const who = names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${names.at(-1)} are` : `${names[0]} is`;
     if (names.length > 0) ask(`${who} working in this folder.`);
   }

@@ -112,8 +112,8 @@ export async function integrateAgent(
   saveJob(ctx, roomId, begun);
   if (neighbour) {
     // Its end has the queue looked at again.
-    note(ctx, seat, `Bringing in the work of ${seat.label} waits for ${neighbour.label} to end its run.`);
-    return { status: 'queued', queuedBehind: { label: neighbour.label }, ...shownState(ctx, roomId) };
+    note(ctx, seat, `Bringing in the work of ${seat.label} waits for ${neighbour} to end its run.`);
+    return { status: 'queued', queuedBehind: { label: neighbour }, ...shownState(ctx, roomId) };
   }
   try {
     await takeStep(ctx, room, begun, begin);

@@ -7,7 +7,7 @@ import { deliveryAbsence } from '../jobs/absence';
 import { outlast } from '../jobs/outage';
 import { isAway } from '../machines/away';
 import { MachineAway, machineLink } from '../machines/link';
-import { type AtWork, agentsAtWork } from '../rooms/at-work';
+import { agentsAtWork } from '../rooms/at-work';
 import { broadcastAgents } from '../rooms/info';
 import { type RoomRow, roomById } from '../rooms/room';
 import { pullOwnerOf, type SeatRow, seatOf, updateSeat } from '../rooms/seat';
@@ -22,7 +22,7 @@ export const note = (ctx: ServerContext, { room_id, id }: Pick<SeatRow, 'room_id
   roomById(ctx.db, room_id) && addMessage(ctx, { roomId: room_id, agentId: id, role: 'system', content });
 
 /** Everybody whose half-finished files would be pushed along with those of the agents. */
-export const atWorkIn = (ctx: ServerContext, ...seats: (SeatRow | undefined)[]): AtWork[] =>
+export const atWorkIn = (ctx: ServerContext, ...seats: (SeatRow | undefined)[]): string[] =>
   seats.flatMap((seat) => (seat?.machine_id ? agentsAtWork(ctx, seat.room_id, seat.machine_id, seat.repo_path!) : []));
 
 /** Stops here when this server does: the next one goes on. */
