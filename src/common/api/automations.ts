@@ -178,9 +178,9 @@ export const automationEndpoints = {
   'POST /automations/:id/triggers': { body: triggerInput, answer: snapshot },
   'PATCH /automations/:id/triggers/:triggerId': { body: triggerChange, answer: snapshot },
   'DELETE /automations/:id/triggers/:triggerId': { answer: snapshot },
-  // Newest first.
   // All that it still has. A snapshot holds the newest.
   'GET /automations/:id/activity': { answer: answer<{ events: AutomationEvent[] }>() },
+  // Newest first.
   'GET /automations/:id/deliveries': { answer: answer<{ deliveries: AutomationDelivery[] }>() },
   'POST /automations/deliveries/:deliveryId/retry': { body: nothing },
   'GET /automations/runs/:runId': { answer: answer<AutomationRunDetail>() },

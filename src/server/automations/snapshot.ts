@@ -37,7 +37,6 @@ import { automationRunById, RUN_HEAD, type RunHead } from './run';
 import { type TriggerRow, triggerRecord, triggersOf } from './trigger';
 
 const MAX_RUNS = 50;
-/** Of decisions, and as many of all else. */
 /** Left out or cancelled before its turn: no run that people would look for. */
 const NEVER_BEGAN = "status = 'cancelled' AND started_at IS NULL";
 /** For a result, at each poll. */
