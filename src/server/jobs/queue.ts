@@ -1,3 +1,4 @@
+import { HOUR_MS } from '../../common/durations';
 import { isFailure } from '../../common/failure-codes';
 import type { ServerContext } from '../core/app';
 import { clockBack } from '../core/clock-back';
@@ -29,6 +30,8 @@ const MAX_WRITES = 50;
 const RETRY_MS = 1000;
 /** How often a machine may go away while it gets a job ready: that may be what makes it go. The pauses grow to minutes. */
 const MAX_CUT_OFFS = 5;
+/** So long after the last time it is another reason. */
+const APART_MS = 12 * HOUR_MS;
 
 /** The jobs of one place run one after the other. */
 const placeKey = (db: Database, job: JobRow) =>
@@ -120,7 +123,8 @@ export const jobQueue = perServer((ctx) => {
 });
 
 function prepareLater(ctx: ServerContext, job: JobRow): void {
-  const cutOffs = job.cut_offs + 1;
+  const now = Date.now();
+  const cutOffs = now - (job.not_before ?? 0) < APART_MS ? job.cut_offs + 1 : 1;
   const what = `The connection to ${machineName(ctx, job.machine_id!)} broke off while the agent’s folder was made ready there`;
   if (cutOffs === MAX_CUT_OFFS) {
     const advice = 'See to that computer’s network or choose another place to run, then start again.';
@@ -130,7 +134,7 @@ function prepareLater(ctx: ServerContext, job: JobRow): void {
   // The first time a laptop was closed, most likely, and it is enough that it is back.
   const pause = cutOffs === 1 ? 0 : jobPatience(ctx).retryMs * 5 ** cutOffs;
   transaction(ctx, () => {
-    updateJob(ctx.db, job.id, { cut_offs: cutOffs, not_before: Date.now() + pause });
+    updateJob(ctx.db, job.id, { cut_offs: cutOffs, not_before: now + pause });
     holdJob(ctx, job, 'machine_offline', `${what}. That is tried again.`);
   });
 }
