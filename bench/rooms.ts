@@ -114,12 +114,12 @@ function answerFolders(machine: Socket): void {
   machine.on('worker:list-dirs', ({ requestId, path }) =>
     machine.emit('worker:dirs-listed', { requestId, listing: { path, parent: null, roots: [], entries: [] } }),
   );
-  for (const [request, answer] of [
-    ['worker:workspace-git', 'worker:workspace-git-result'],
-    ['worker:workspace-dir', 'worker:workspace-dir-result'],
-  ] as const) {
-    machine.on(request, ({ requestId }) => machine.emit(answer, { requestId, error: 'There is nothing here' }));
-  }
+  machine.on('worker:workspace-git', ({ requestId }) =>
+    machine.emit('worker:workspace-git-result', { requestId, error: 'There is nothing here' }),
+  );
+  machine.on('worker:workspace-dir', ({ requestId }) =>
+    machine.emit('worker:workspace-dir-result', { requestId, entries: [] }),
+  );
 }
 
 /** The middle times of reading all rows of a room, and of opening it up to the first full view. */

@@ -7,9 +7,13 @@ export async function addPlayedAgent(editor: Pick<Teammate, 'call' | 'socket'>, 
   machine.on('worker:list-dirs', ({ requestId, path }) =>
     machine.emit('worker:dirs-listed', { requestId, listing: { path, parent: null, roots: [], entries: [] } }),
   );
-  for (const request of ['worker:workspace-git', 'worker:workspace-dir']) {
-    machine.on(request, ({ requestId }) => machine.emit(`${request}-result`, { requestId, error: 'Nothing here' }));
-  }
+  machine.on('worker:workspace-git', ({ requestId }) =>
+    machine.emit('worker:workspace-git-result', { requestId, error: 'Nothing here' }),
+  );
+  // Before its first run the server asks what the project would start by itself.
+  machine.on('worker:workspace-dir', ({ requestId }) =>
+    machine.emit('worker:workspace-dir-result', { requestId, entries: [] }),
+  );
   machine.emit('worker:ready', workerReady(machineId));
   await new Promise((ready) => machine.once('worker:settings', ready));
   const seat = {
