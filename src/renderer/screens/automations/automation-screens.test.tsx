@@ -12,15 +12,7 @@ vi.mock('../../api/request', async (original) => ({
 }));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'me' } }) }));
 vi.mock('../../lib/read-file', () => ({ readAsDataUrl: async () => 'data:,' }));
-vi.mock('../../room/prompt/rich-text-field', () => ({
-  RichTextField: (props: { ariaLabel: string; value: string; onChange: (text: string) => void }) => (
-    <textarea
-      aria-label={props.ariaLabel}
-      value={props.value}
-      onChange={({ target }) => props.onChange(target.value)}
-    />
-  ),
-}));
+vi.mock('../../room/prompt/rich-text-field', () => import('../../testing/plain-text-field'));
 
 const { readSelectedWorkspace } = await import('../../api/workspace-scope');
 const { Toasts } = await import('../../kit/toast');

@@ -24,15 +24,7 @@ vi.mock('../../api/request', async (original) => ({
   apiJson: (path: string, { method = 'GET' } = {}) =>
     method === 'GET' ? (known[/\/[^/]*$/.exec(path.split('?')[0]!)![0]] ?? never()) : answerLater(),
 }));
-vi.mock('../../room/prompt/rich-text-field', () => ({
-  RichTextField: (props: { ariaLabel: string; value: string; onChange: (text: string) => void }) => (
-    <textarea
-      aria-label={props.ariaLabel}
-      value={props.value}
-      onChange={({ target }) => props.onChange(target.value)}
-    />
-  ),
-}));
+vi.mock('../../room/prompt/rich-text-field', () => import('../../testing/plain-text-field'));
 vi.mock('../../state/auth', () => ({ useAuth: () => ({ user: { id: 'mia' }, isSignedIn: true }) }));
 
 const no = () => {};
