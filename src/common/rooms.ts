@@ -105,6 +105,8 @@ export interface RoomMember {
   role: RoomRole;
   online: boolean;
   drivingAgentIds?: string[];
+  /** Not in the room's workspace. */
+  isGuest?: true;
 }
 
 /** One connected window of a person in a room. */

@@ -67,6 +67,25 @@ test('a team’s room is open to the team, and to others by invite', async () =>
   ]);
 });
 
+test('colleagues hear when a guest has joined their workspace', async () => {
+  const newcomer = await server.person('Newcomer');
+  await join(newcomer, await invite());
+  const { socket } = await enter(owner, roomId);
+  const guests = () =>
+    new Promise<string[]>((done) =>
+      socket.once('members-updated', (members: RoomMember[]) =>
+        done(members.filter(({ isGuest }) => isGuest).map(({ name }) => name)),
+      ),
+    );
+  const [before, window] = await Promise.all([guests(), enter(newcomer, roomId)]);
+  expect(before).toEqual(['Newcomer']);
+  const { code } = (await owner.call('POST', `/orgs/${team}/invites`, {})).body.invite;
+  const after = guests();
+  await newcomer.call('POST', `/orgs/invites/${code}/join`);
+  expect(await after).toEqual([]);
+  window.socket.close();
+});
+
 test('a room that turns private keeps those who were invited', async () => {
   await join(guest, await invite());
   const [uninvited, invited] = await Promise.all([enter(editor, roomId), enter(guest, roomId)]);

@@ -46,6 +46,7 @@ interface MemberRow {
   email: string;
   picture_id: string | null;
   role: RoomRole;
+  isGuest: 0 | 1;
 }
 
 /** The roster: the host, then the others in the order in which they came. */
@@ -54,11 +55,13 @@ export function membersOfRoom(ctx: ServerContext, roomId: string): RoomMember[] 
   const driven = seatsOf(ctx.db, roomId).filter(({ driver_id }) => driver_id);
   return ctx.db
     .prepare<[string], MemberRow>(
-      `SELECT p.id, p.name, p.email, p.picture_id, m.role FROM room_members m JOIN people p ON p.id = m.person_id
+      `SELECT p.id, p.name, p.email, p.picture_id, m.role, o.role IS NULL AS isGuest
+       FROM room_members m JOIN people p ON p.id = m.person_id JOIN rooms r ON r.id = m.room_id
+         LEFT JOIN members o ON o.org_id = r.org_id AND o.person_id = p.id
        WHERE m.room_id = ? ORDER BY m.role <> 'owner', m.joined_at, p.id`,
     )
     .all(roomId)
-    .map(({ id, name, email, picture_id, role }) => ({
+    .map(({ id, name, email, picture_id, role, isGuest }) => ({
       userId: id,
       name,
       email,
@@ -66,6 +69,7 @@ export function membersOfRoom(ctx: ServerContext, roomId: string): RoomMember[] 
       role,
       online: online.has(id),
       drivingAgentIds: driven.filter(({ driver_id }) => driver_id === id).map((seat) => seat.id),
+      ...(isGuest && { isGuest: true }),
     }));
 }
 

@@ -75,10 +75,10 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
     // Somebody who joined after the inbox was loaded.
     if (!conversations.some((peer) => peer.userId === peerOf(message, userId))) void reload();
   });
-  // Who isn't there yet may have joined, or is a guest, who may become a member.
+  // Guests are in no load, until they join the workspace.
   useRoomEvent('members-updated', (members) => {
     const isKnown = (id: string) => id === userId || conversations.some((peer) => peer.userId === id);
-    if (inbox.data && members.some((member) => !isKnown(member.userId))) void reload();
+    if (inbox.data && members.some((member) => !member.isGuest && !isKnown(member.userId))) void reload();
   });
 
   const clear = useCallback(

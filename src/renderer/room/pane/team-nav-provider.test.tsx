@@ -143,7 +143,7 @@ test('new members, the first message of one, and what a lost connection missed a
   await waitFor(() => expect(now.dm.totalUnread).toBe(1));
 
   api.fetchDmConversations.mockResolvedValue([peer('one'), peer('new'), peer('newer')]);
-  server.io.emit('members-updated', [{ userId: 'newer' }, { userId: 'guest' }] as RoomMember[]);
+  server.io.emit('members-updated', [{ userId: 'newer' }, { userId: 'guest', isGuest: true }] as RoomMember[]);
   await waitFor(() => expect(now.dm.conversations).toHaveLength(3));
   api.fetchDmConversations.mockResolvedValue([peer('one'), peer('new'), peer('newer'), peer('guest')]);
   server.io.emit('members-updated', [{ userId: 'newer' }, { userId: 'guest' }] as RoomMember[]);
