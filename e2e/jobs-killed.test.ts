@@ -32,7 +32,7 @@ exec '${flag('wrapped')}/git' "$@"`,
     'claude',
     `echo "$*" >> '${flag('prompts')}'
 case "$*" in
-*'refused the server’s commit'*)
+*'Your work in this folder is finished'*)
   ${hold('commit')}
   git add -A; git -c user.name=Agent -c user.email=agent@example.com commit -qm 'feat: work' ;;
 *)

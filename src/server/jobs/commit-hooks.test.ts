@@ -32,7 +32,7 @@ test.each<[string, string, string, string[]]>([
   [
     'leaves a conflict',
     `git checkout -qb other; echo x > x; commit x; git checkout -q -; echo y > x; commit y; git merge other || true`,
-    'echo x > x; commit both',
+    `echo "$PROMPT" | grep -q 'left conflicts in x' && { echo x > x; commit both; }`,
     ['both', 'x', 'y'],
   ],
   [

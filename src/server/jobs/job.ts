@@ -32,6 +32,8 @@ export interface JobRow {
   run_id: string | null;
   /** The run that did the work, once another one has to mend what keeps that from being pushed. */
   worked_run_id: string | null;
+  /** What that other run has to mend, as people read it. */
+  refusal: string;
   deadline_at: number | null;
   was_interrupted: number;
   found_changes: number;

@@ -133,11 +133,13 @@ export const briefs = perServer(() => new Map<string, Brief>());
 export const ownerOf = (ctx: ServerContext, { origin }: Pick<JobRow, 'origin'>): JobOwner =>
   jobOwners(ctx).get(origin)!;
 
-const MEND =
-  'Your work in this folder is finished, but the server can’t push it as it is: a merge or rebase may be unfinished, a folder may be a repository or worktree of its own, GitHub’s branch may have commits that yours lacks, or a hook of the repository refused the server’s commit. Mend that, and commit all that belongs to the change by yourself, with messages as this repository has them. Never skip its hooks, do nothing else, and end.';
+const mendingPrompt = ({ refusal }: JobRow) =>
+  `Your work in this folder is finished, but the server can’t push it as it is:\n\n${refusal}\n\nMend that so that nothing of others’ work is lost, and commit all that belongs to the change by yourself, with messages as this repository has them. Never skip its hooks, do nothing else, and end.`;
 
 /** What the job's next run is told. */
 export const briefFor = async (ctx: ServerContext, job: JobRow): Promise<Brief> =>
-  job.worked_run_id ? { prompt: MEND, voices: voicesOf(ctx.db, job.worked_run_id) } : ownerOf(ctx, job).brief(job);
+  job.worked_run_id
+    ? { prompt: mendingPrompt(job), voices: voicesOf(ctx.db, job.worked_run_id) }
+    : ownerOf(ctx, job).brief(job);
 
 export const emitJobEvent = (ctx: ServerContext, job: JobRow, event: JobEvent) => ownerOf(ctx, job).onEvent(job, event);

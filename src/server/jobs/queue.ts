@@ -144,10 +144,10 @@ const mayBeMended = (db: Database, job: JobRow, error: unknown): error is Error 
 
 /** Has the agent itself mend what keeps its finished work from being pushed, once. */
 function mendLater(ctx: ServerContext, job: JobRow, { message }: Error): void {
-  const why = withoutSecrets(ctx, job, message.split('\n', 1)[0]!);
+  const refusal = withoutSecrets(ctx, job, message.split('\n', 1)[0]!);
   transaction(ctx, () => {
-    updateJob(ctx.db, job.id, { worked_run_id: job.run_id, was_interrupted: 0 });
-    holdJob(ctx, job, 'unpushed', `${why} The agent sees to that now.`);
+    updateJob(ctx.db, job.id, { worked_run_id: job.run_id, refusal, was_interrupted: 0 });
+    holdJob(ctx, job, 'unpushed', `${refusal} The agent sees to that now.`);
   });
 }
 

@@ -104,4 +104,5 @@ export const jobAdditions = [
   'ALTER TABLE jobs ADD COLUMN cut_offs INTEGER NOT NULL DEFAULT 0;',
   `-- The run that did the work, once another one has to commit it.
    ALTER TABLE jobs ADD COLUMN worked_run_id TEXT;`,
+  "ALTER TABLE jobs ADD COLUMN refusal TEXT NOT NULL DEFAULT '';",
 ];
