@@ -244,36 +244,40 @@ test('a branch whose pull request was refused at first counts as changed once', 
   expect(head()).toBe(1);
 });
 
-test('an engineer whose commit a hook refuses commits it in a short run, also in a second one if that is cut off', async () => {
-  const { github, server } = world;
-  const repository = 'team/strict';
-  const { person, machine } = await colleague('strict');
-  let deliveries = 0;
-  const deliver = ({ socket }: PlayedMachine) =>
-    socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
-      const refusal = { error: 'A hook refused it: connection refused', code: 'needs_run' };
-      if (++deliveries > 1) github.commitFiles(repository, branch, { b: 'b' });
-      const delivered = deliveries > 1 && { pushed: true, branch, sha: github.headOf(repository, branch) };
-      socket.emit('worker:git-finalized', { requestId, ...(delivered || refusal) });
-    });
-  deliver(machine);
-  const { swarm, smith } = await builtBy(person, machine, repository);
-  const before = (await swarm.read()).swarm.spentUsd;
-  const done = { kind: 'done', result: 'Done.', usage: { ...NO_TOKENS, costUsd: 1 } } as const;
-  const commitRun = ({ prompts }: PlayedMachine) =>
-    vi.waitUntil(() => prompts.find(({ prompt }) => prompt.startsWith('Your work in this folder')));
-  machine.say(smith.run, done);
-  await commitRun(machine);
-  runPatience(server.ctx).missingMs = 0;
-  const again = await world.connect(person, machine.id);
-  deliver(again);
-  again.say(await commitRun(again), done);
-  await expect.poll(async () => (await swarm.read()).tasks[0]!.status).toBe('done');
-  const { agents, swarm: now } = await swarm.read();
-  expect(agents.map(({ lastError }) => lastError)).toEqual([undefined, undefined]);
-  expect(now.spentUsd - before).toBeCloseTo(2, 1);
-  expect([deliveries, await swarm.events('delivery_refused')]).toEqual([2, [expect.anything()]]);
-});
+test.each(['active', 'paused'])(
+  'an engineer whose commit a hook refuses commits it in a short run, also in a second one if that is cut off (%s swarm)',
+  async (state) => {
+    const { github, server } = world;
+    const repository = `team/strict-${state}`;
+    const { person, machine } = await colleague(state);
+    let deliveries = 0;
+    const deliver = ({ socket }: PlayedMachine) =>
+      socket.off('worker:finalize-git').on('worker:finalize-git', ({ requestId, branch }) => {
+        const refusal = { error: 'A hook refused it: connection refused', code: 'needs_run' };
+        if (++deliveries > 1) github.commitFiles(repository, branch, { b: 'b' });
+        const delivered = deliveries > 1 && { pushed: true, branch, sha: github.headOf(repository, branch) };
+        socket.emit('worker:git-finalized', { requestId, ...(delivered || refusal) });
+      });
+    deliver(machine);
+    const { swarm, smith } = await builtBy(person, machine, repository);
+    const before = (await swarm.read()).swarm.spentUsd;
+    const done = { kind: 'done', result: 'Done.', usage: { ...NO_TOKENS, costUsd: 1 } } as const;
+    const commitRun = ({ prompts }: PlayedMachine) =>
+      vi.waitUntil(() => prompts.find(({ prompt }) => prompt.startsWith('Your work in this folder')));
+    if (state === 'paused') await swarm.act('pause');
+    machine.say(smith.run, done);
+    await commitRun(machine);
+    runPatience(server.ctx).missingMs = 0;
+    const again = await world.connect(person, machine.id);
+    deliver(again);
+    again.say(await commitRun(again), done);
+    await expect.poll(async () => (await swarm.read()).tasks[0]!.status).toBe('done');
+    const { agents, swarm: now } = await swarm.read();
+    expect(agents.map(({ lastError }) => lastError)).toEqual([undefined, undefined]);
+    expect(now.spentUsd - before).toBeCloseTo(2, 1);
+    expect([deliveries, await swarm.events('delivery_refused')]).toEqual([2, [expect.anything()]]);
+  },
+);
 
 test.each([
   ['opens another pull request once people have merged the first', 'merged', 2],

@@ -46,8 +46,8 @@ export function notifyFollowers(
 
 /** Calls off the cycles whose agent hasn't begun. Their reasons stay, so they come again. */
 export function cancelWaitingCycles(ctx: ServerContext, swarmId: string): void {
-  for (const { id, step } of openJobsOf(ctx.db, swarmId)) {
-    if (step === 'waiting' || step === 'preparing') cancelJob(ctx, id);
+  for (const { id, step, worked_run_id } of openJobsOf(ctx.db, swarmId)) {
+    if (!worked_run_id && (step === 'waiting' || step === 'preparing')) cancelJob(ctx, id);
   }
 }
 
