@@ -69,3 +69,12 @@ test('where the agent breaks off before it has committed, people read that its w
   const { status, error } = await world.attempt(world.repository(), `${LINT}echo x > x`, undefined, 'false');
   expect([status, error]).toEqual(['failed', expect.stringMatching(/^The agent had finished.* The script failed\.$/)]);
 });
+
+test('finished work that its agent couldn’t mend either is named when the issue goes on elsewhere', async () => {
+  const work = 'echo x > x; commit x; git worktree add -q ../more; cd ../more; echo y > y; commit y';
+  const issue = await world.attempt(world.repository(), work, undefined, 'false');
+  expect(issue.error).toMatch(/^The agent had finished/);
+  await world.attempt(issue, 'echo z > z', null);
+  const named = async () => (await world.read(issue)).events!.filter(({ kind }) => kind === 'folder_stays');
+  await expect.poll(named).toHaveLength(1);
+});

@@ -9,7 +9,7 @@ import { cutOffGithub, type IssueWorld, PATIENT, playCheckouts, startIssueWorld 
 import { playAgents } from '../testing/room';
 import { workerReady } from '../testing/worker-ready';
 import { absenceOfJobs } from './absence';
-import { type JobRow, jobById, type NewJob } from './job';
+import { type JobRow, jobById, type NewJob, updateJob } from './job';
 import { obstacleOn } from './obstacle';
 import { heldUp } from './outage';
 import { type JobEnd, type JobEvent, type JobOwner, jobOwners } from './owner';
@@ -242,10 +242,13 @@ test('rights are asked again at the start, and what runs for somebody who is rem
     add({ personId: member.id, machineId: 'theirs' }),
   ];
   await world.agentOf(running, theirs);
+  updateJob(world.server.ctx.db, ofLeaver.jobId, { worked_run_id: 'run_before' });
   await owner.call('DELETE', `/orgs/${orgId}/members/${member.id}`);
   await owner.call('DELETE', '/machines/gone');
   expect((await onRemoved.end()).error).toContain('was removed');
   for (const job of [ofLeaver, running]) expect((await job.end()).error).toContain('no longer a member');
+  // Its work still had to be mended.
+  expect((await ofLeaver.end()).error).toMatch(/^The agent had finished/);
   await vi.waitUntil(() => theirs.aborts.length > 0, PATIENT);
 });
 

@@ -91,7 +91,7 @@ export const holdsWork = (db: Database, place: PlaceRow): boolean =>
   place.is_unpushed === 1 &&
   db
     .prepare<[PlaceRow], number>(
-      `SELECT r.state NOT IN ('failed', 'aborted') OR j.found_changes OR EXISTS (
+      `SELECT r.state NOT IN ('failed', 'aborted') OR j.found_changes OR j.worked_run_id IS NOT NULL OR EXISTS (
          SELECT 1 FROM messages WHERE run_id = r.id AND call_id IS NOT NULL)
        FROM jobs j JOIN runs r ON r.id = j.run_id
        WHERE j.owner_id = @owner_id AND j.place_id = @id ORDER BY j.rowid DESC LIMIT 1`,

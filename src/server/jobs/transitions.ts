@@ -132,7 +132,7 @@ export function endJob(ctx: ServerContext, id: string, { isOutside, ...end }: En
     updateJob(db, id, { step: end.outcome, ended_at: Date.now(), can_deliver: +canDeliver });
     if (job.run_id && runById(db, job.run_id)?.ended_at === null) runEngine(ctx).abort(job.owner_id, job.agent_id);
     const reply = replyOf(ctx, job);
-    const isUnpushed = job.step === 'running' && job.worked_run_id;
+    const isUnpushed = job.step !== 'delivering' && job.worked_run_id;
     const error = `${isUnpushed ? 'The agent had finished, but its work couldn’t be pushed as it was. ' : ''}${end.error}`;
     emitJobEvent(ctx, job, {
       ...end,
