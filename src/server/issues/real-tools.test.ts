@@ -50,7 +50,7 @@ describe.skipIf(!bin)('from filing to pull request with the real tools', () => {
     const lint = `#!/bin/sh\ngrep -q '^feat: ' "$1" || { echo 'type may not be empty' >&2; exit 1; }\n`;
     const install = `printf %s '${lint.replaceAll("'", `'\\''`)}' > .git/hooks/commit-msg; chmod +x .git/hooks/commit-msg`;
     model.play(({ prompt, earlier }) =>
-      prompt.includes('refused the server’s commit')
+      prompt.includes('Your work in this folder is finished')
         ? [{ shell: "git add retry.txt && git commit -m 'feat: retry payouts'" }, `Committed after ${earlier.length}.`]
         : [{ shell: `${install}; echo three times > retry.txt` }, 'Payouts are retried.'],
     );

@@ -114,13 +114,16 @@ export class CodexSession {
     }
   }
 
-  /** The file of a new thread may not be there yet. */
+  /** The file of a new thread may not be there yet, and its first command is known by it. */
   private async search(): Promise<void> {
     if (this.isSearching) return;
     this.isSearching = true;
     // What Codex has printed so far goes first.
     await nextTurn();
-    this.file = await findFile(this.threadId, this.env);
+    for (const until = Date.now() + WAIT_MS; ; await delay(LOOK_EVERY_MS, undefined, { ref: false })) {
+      this.file = await findFile(this.threadId, this.env);
+      if (this.file || Date.now() > until) break;
+    }
     this.isSearching = false;
   }
 
