@@ -11,19 +11,27 @@ const DASHBOARD_MS = 5000;
 const HOST_MS = 30_000;
 const LINE = 'More words. ';
 
+const connect = (url, token, query) => io(url, { query, auth: { token }, transports: ['websocket'], forceNew: true });
+
+/** A worker in whose folders no project would start anything by itself, which the server asks before a first run. */
+async function startWorker(url, token, ready) {
+  const worker = connect(`${url}/worker`, token);
+  worker.on('worker:workspace-dir', ({ requestId }) =>
+    worker.emit('worker:workspace-dir-result', { requestId, entries: [] }),
+  );
+  worker.emit('worker:ready', ready);
+  await new Promise((done) => worker.once('worker:settings', done));
+  return worker;
+}
+
 /** Streams a reply in each room and listens to it there; answers each message with the delays since the last. */
 async function agents({ url, runs }) {
   let delays = [];
-  const connect = (namespace, token, query) =>
-    io(url + namespace, { query, auth: { token }, transports: ['websocket'], forceNew: true });
-  const event = (socket, name) => new Promise((done) => socket.once(name, done));
   for (const { token, roomId, agentId, ready } of runs) {
-    const worker = connect('/worker', token);
-    worker.emit('worker:ready', ready);
-    await event(worker, 'worker:settings');
-    const window = connect('', token, { roomId });
+    const worker = await startWorker(url, token, ready);
+    const window = connect(url, token, { roomId });
     window.emit('plove-message', agentId, 'Write', null);
-    const { runId } = await event(worker, 'worker:run-prompt');
+    const { runId } = await new Promise((done) => worker.once('worker:run-prompt', done));
     /** When each delta left, oldest first; it has arrived with the first text that holds it. */
     const waiting = [];
     window.on('chat-delta', (_id, text) => {
@@ -77,7 +85,7 @@ async function windows({ url, orgId, tokens, rooms = [] }) {
   }
   for (const [index, token] of tokens.entries()) {
     const roomId = rooms[index % rooms.length];
-    if (roomId) io(url, { query: { roomId }, auth: { token }, transports: ['websocket'], forceNew: true });
+    if (roomId) connect(url, token, { roomId });
     poll(token, '&archived=0', SIDEBAR_MS);
     poll(token, '&archived=0', HOST_MS);
     if (index % 5 === 0) poll(token, '', DASHBOARD_MS);
@@ -103,15 +111,13 @@ function attacker({ url, token, ready, agent }) {
     };
   /** Has the server read the folder of a machine that says this about it. */
   const look = (found) => async () => {
-    const worker = io(`${url}/worker`, { auth: { token }, transports: ['websocket'], forceNew: true });
+    const worker = await startWorker(url, token, agent.ready);
     worker.on('worker:workspace-git', ({ requestId }) =>
       worker.emit('worker:workspace-git-result', {
         requestId,
         snapshot: { ...agent.git, ...found },
       }),
     );
-    worker.emit('worker:ready', agent.ready);
-    await new Promise((done) => worker.once('worker:settings', done));
     const path = `/api/rooms/${agent.roomId}/agents/${agent.agentId}/workspace/git`;
     await (await fetch(url + path, { headers: { authorization: `Bearer ${token}` } })).text();
     // The server goes on for a while with what it was told.
@@ -120,15 +126,8 @@ function attacker({ url, token, ready, agent }) {
   };
   /** Has an agent on that machine report these events, of which the server makes messages. */
   const report = (events) => async () => {
-    const worker = io(`${url}/worker`, { auth: { token }, transports: ['websocket'], forceNew: true });
-    worker.emit('worker:ready', agent.ready);
-    await new Promise((done) => worker.once('worker:settings', done));
-    const window = io(url, {
-      query: { roomId: agent.roomId },
-      auth: { token },
-      transports: ['websocket'],
-      forceNew: true,
-    });
+    const worker = await startWorker(url, token, agent.ready);
+    const window = connect(url, token, { roomId: agent.roomId });
     window.emit('plove-message', agent.agentId, 'Write', null);
     const { runId } = await new Promise((done) => worker.once('worker:run-prompt', done));
     for (const event of events) {
