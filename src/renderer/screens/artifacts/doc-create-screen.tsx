@@ -2,7 +2,7 @@ import { useId } from 'react';
 import { docPath } from '../../../common/docs';
 import { fetchRooms } from '../../api/rooms';
 import { Breadcrumb } from '../../kit/breadcrumb';
-import { Select } from '../../kit/select';
+import { Choice } from '../../kit/choice';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useResource } from '../../lib/resource';
 import { useRouter } from '../../navigation/router';
@@ -32,23 +32,16 @@ export function DocCreateScreen() {
         <label htmlFor={roomField} className="shrink-0 text-ui font-medium text-secondary">
           Room (optional)
         </label>
-        <Select
+        <Choice
           id={roomField}
           value={roomId}
           disabled={rooms.loading}
-          onChange={(event) => choice.change({ roomId: event.target.value })}
+          // One that was chosen before, and isn't listed any more or not yet. Without it the whole team would see the doc.
+          empty="The chosen room"
+          options={[['', 'No room'], ...(rooms.data ?? []).map(({ id, name }) => [id, name] as const)]}
+          onChange={(roomId) => choice.change({ roomId })}
           boxClassName="w-60 shrink-0"
-        >
-          <option value="">No room</option>
-          {rooms.loading && <option disabled>Loading rooms…</option>}
-          {rooms.data?.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name}
-            </option>
-          ))}
-          {/* One that was chosen before, and isn't listed any more or not yet. Without it the whole team would see the doc. */}
-          {roomId && !rooms.data?.some(({ id }) => id === roomId) && <option value={roomId}>The chosen room</option>}
-        </Select>
+        />
         <StatusLine error={rooms.error} />
       </div>
       <div className="min-h-0 flex-1 overflow-hidden rounded-lg border border-line">

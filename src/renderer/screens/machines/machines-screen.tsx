@@ -4,10 +4,10 @@ import type { WorkerStatus } from '../../../common/desktop';
 import type { Machine } from '../../../common/workspaces';
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
+import { Choice } from '../../kit/choice';
 import { LoadError } from '../../kit/load-error';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
-import { Select } from '../../kit/select';
 import { Spinner } from '../../kit/spinner';
 import { useWorkspaceScope } from '../../state/use-workspace-scope';
 import { useWorkerStatus } from '../../state/worker-status';
@@ -25,11 +25,11 @@ import { useMachinesOverview } from './use-machines-overview';
 
 const WORKER_OFF: WorkerStatus = { state: 'off', activeRuns: [] };
 
-const SORT_LABELS: Record<MachineSort, string> = {
-  recent: 'Recently seen',
-  free: 'Most free space',
-  busy: 'Least busy',
-};
+const SORTS: [MachineSort, string][] = [
+  ['recent', 'Recently seen'],
+  ['free', 'Most free space'],
+  ['busy', 'Least busy'],
+];
 
 export function MachinesScreen() {
   const workspace = useWorkspaceScope();
@@ -105,18 +105,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, whyNoMachine, sort, onSo
         }
         actions={
           <>
-            <Select
-              aria-label="Sort"
-              value={sort}
-              onChange={(event) => onSort(event.target.value as MachineSort)}
-              boxClassName="w-38"
-            >
-              {Object.entries(SORT_LABELS).map(([value, label]) => (
-                <option key={value} value={value}>
-                  {label}
-                </option>
-              ))}
-            </Select>
+            <Choice aria-label="Sort" value={sort} options={SORTS} onChange={onSort} boxClassName="w-38" />
             <Button variant="primary" icon={Plus} onClick={add}>
               Add machine
             </Button>

@@ -1,45 +1,32 @@
 import { ExternalLink } from 'lucide-react';
-import type { ComponentProps } from 'react';
 import type { SkillCatalog, SkillVisibility } from '../../../common/skills';
-import { Select } from '../../kit/select';
+import { Choice, type ChoiceProps } from '../../kit/choice';
 import { Link } from '../../navigation/router';
 
-type Choice<Value> = Omit<ComponentProps<typeof Select>, 'value' | 'onChange'> & {
-  value: Value;
-  onChange: (value: Value) => void;
-};
+type Props<V extends string> = Omit<ChoiceProps<V>, 'options'>;
 
-export function CategorySelect({
+export const CategorySelect = ({
   catalog,
   noneLabel,
-  onChange,
   ...rest
-}: Choice<string> & { catalog: SkillCatalog | null; noneLabel: string }) {
-  return (
-    <Select onChange={(event) => onChange(event.target.value)} {...rest}>
-      <option value="">{noneLabel}</option>
-      {catalog?.categories.map(({ id, name }) => (
-        <option key={id} value={id}>
-          {name}
-        </option>
-      ))}
-    </Select>
-  );
-}
+}: Props<string> & { catalog: SkillCatalog | null; noneLabel: string }) => (
+  <Choice
+    empty={noneLabel}
+    options={[['', noneLabel], ...(catalog?.categories ?? []).map(({ id, name }) => [id, name] as const)]}
+    {...rest}
+  />
+);
 
-export function VisibilitySelect({
-  publicLabel,
-  onChange,
-  ...rest
-}: Choice<SkillVisibility> & { publicLabel: string }) {
-  return (
-    <Select onChange={(event) => onChange(event.target.value as SkillVisibility)} {...rest}>
-      <option value="private">Private — only you</option>
-      <option value="workspace">Workspace — your team</option>
-      <option value="public">{publicLabel}</option>
-    </Select>
-  );
-}
+export const VisibilitySelect = ({ publicLabel, ...rest }: Props<SkillVisibility> & { publicLabel: string }) => (
+  <Choice
+    options={[
+      ['private', 'Private — only you'],
+      ['workspace', 'Workspace — your team'],
+      ['public', publicLabel],
+    ]}
+    {...rest}
+  />
+);
 
 export function TagList({ tags }: { tags: string[] }) {
   if (tags.length === 0) return null;

@@ -1,7 +1,7 @@
+import { ChoiceField } from '../../../kit/choice';
 import { LoadError } from '../../../kit/load-error';
 import { RadioCards } from '../../../kit/radio-cards';
 import { StatusLine } from '../../../kit/settings/status-line';
-import { ChoiceField } from '../../../widgets/automations/choice-field';
 import { FreshAgentFields } from '../form/fresh-agent-fields';
 import type { Runner } from './use-runner';
 

@@ -1,10 +1,10 @@
 import { MAX_AUTOMATION_NAME_LENGTH } from '../../../../common/automations';
 import { updateAutomation } from '../../../api/automations';
 import { Button } from '../../../kit/button';
+import { InputField } from '../../../kit/input-field';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { cn } from '../../../lib/cn';
 import { AutomationActionsFields } from '../../../widgets/automations/actions/actions-fields';
-import { InputField } from '../../../widgets/automations/input-field';
 import { useRunTargets } from '../../../widgets/automations/use-run-targets';
 import { ChooseFirst, DraftNote } from '../../../widgets/drafts/draft-note';
 import { useCloudBackends } from '../../../widgets/machines/use-cloud-backends';

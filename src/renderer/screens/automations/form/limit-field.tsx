@@ -1,5 +1,5 @@
 import { type AutomationPolicy, MAX_AUTOMATION_POLICY } from '../../../../common/automations';
-import { InputField } from '../../../widgets/automations/input-field';
+import { InputField } from '../../../kit/input-field';
 
 interface Props<Name extends keyof AutomationPolicy> {
   label: string;

@@ -4,10 +4,10 @@ import type { IntegrationConnection, IntegrationPolicy } from '../../../../commo
 import { requestLease } from '../../../api/integrations';
 import { fetchRooms } from '../../../api/rooms';
 import { Button } from '../../../kit/button';
+import { Choice } from '../../../kit/choice';
 import { Dialog } from '../../../kit/dialog';
 import { Input } from '../../../kit/input';
 import { LoadError } from '../../../kit/load-error';
-import { Select } from '../../../kit/select';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useResource } from '../../../lib/resource';
 import { useAction } from '../../../lib/use-action';
@@ -80,20 +80,17 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
           value={reason}
           onChange={(event) => draft.change({ reason: event.target.value })}
         />
-        <Select
+        <Choice
           aria-label="Where it holds"
           value={roomId}
-          onChange={(event) => draft.change({ roomId: event.target.value })}
-        >
-          <option value="">In any session</option>
-          {rooms.data?.map(({ id, name }) => (
-            <option key={id} value={id}>{`Only in “${name}”`}</option>
-          ))}
-          {/* One that was chosen before, and isn't listed any more or not yet. */}
-          {roomId && !rooms.data?.some(({ id }) => id === roomId) && (
-            <option value={roomId}>Only in one session</option>
-          )}
-        </Select>
+          // One that was chosen before, and isn't listed any more or not yet.
+          empty="Only in one session"
+          options={[
+            ['', 'In any session'],
+            ...(rooms.data ?? []).map(({ id, name }) => [id, `Only in “${name}”`] as const),
+          ]}
+          onChange={(roomId) => draft.change({ roomId })}
+        />
         {rooms.error && <LoadError message={rooms.error} onRetry={rooms.reload} />}
         <StatusLine error={error} />
       </form>

@@ -7,9 +7,9 @@ import {
 } from '../../../../common/integration-catalog';
 import type { ConnectionScope } from '../../../../common/integrations';
 import { Button } from '../../../kit/button';
+import { Choice } from '../../../kit/choice';
 import { Panel } from '../../../kit/panel';
 import { SearchInput } from '../../../kit/search-input';
-import { Select } from '../../../kit/select';
 import { Spinner } from '../../../kit/spinner';
 import { cn } from '../../../lib/cn';
 import type { TabProps } from '../tab-props';
@@ -124,16 +124,17 @@ function Toolbar({
       </span>
       <div className="flex items-center gap-2 pl-1 text-ui text-muted">
         Sort
-        <Select
+        <Choice
           aria-label="Sort marketplace apps"
           boxClassName="w-32"
           className="bg-surface"
           value={catalog.query.sort}
-          onChange={(event) => catalog.change({ sort: event.target.value === 'name' ? 'name' : 'popular' })}
-        >
-          <option value="popular">Popular</option>
-          <option value="name">Name (A–Z)</option>
-        </Select>
+          options={[
+            ['popular', 'Popular'],
+            ['name', 'Name (A–Z)'],
+          ]}
+          onChange={(sort) => catalog.change({ sort })}
+        />
       </div>
     </div>
   );

@@ -9,12 +9,12 @@ import { fetchIssueSettings, importLinearIssues } from '../../../api/issues';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { Checkbox } from '../../../kit/checkbox';
+import { ChoiceField } from '../../../kit/choice';
 import { DialogFrame } from '../../../kit/dialog-frame';
 import { Field } from '../../../kit/field';
-import { Input } from '../../../kit/input';
+import { InputField } from '../../../kit/input-field';
 import { Modal } from '../../../kit/modal';
 import { Popover } from '../../../kit/popover';
-import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { showToast } from '../../../kit/toast';
 import { useResource } from '../../../lib/resource';
@@ -136,15 +136,11 @@ export function IssueImportLinearModal({ orgId, workspaceName, onClose, onImport
           <LinearSearch orgId={orgId} selection={selection} onChange={(selection) => draft.change({ selection })} />
           <RepoField repos={repos} value={repoUrl} onChange={(pickedRepo) => draft.change({ pickedRepo })} />
           <div className="grid grid-cols-2 items-end gap-4">
-            <Field label="Base branch">
-              {(control) => (
-                <Input
-                  {...control}
-                  value={startingRef}
-                  onChange={(event) => draft.change({ startingRef: event.target.value })}
-                />
-              )}
-            </Field>
+            <InputField
+              label="Base branch"
+              value={startingRef}
+              onChange={(startingRef) => draft.change({ startingRef })}
+            />
             {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is inside */}
             <label className="flex h-8 items-center gap-2 text-ui text-secondary">
               <Checkbox checked={autoStart} onChange={(pickedAutoStart) => draft.change({ pickedAutoStart })} />
@@ -163,28 +159,20 @@ interface RepoFieldProps {
   onChange: (url: string) => void;
 }
 
-function RepoField({ repos, value, onChange }: RepoFieldProps) {
-  const field = { value, onChange: ({ target }: { target: { value: string } }) => onChange(target.value) };
+function RepoField({ repos, ...field }: RepoFieldProps) {
+  const label = 'GitHub repo';
+  if (repos.length === 0) return <InputField label={label} placeholder="https://github.com/owner/repo" {...field} />;
+  if (areManyRepos(repos)) {
+    return <Field label={label}>{({ id }) => <SearchedRepos id={id} repos={repos} {...field} />}</Field>;
+  }
   return (
-    <Field label="GitHub repo">
-      {(control) =>
-        repos.length === 0 ? (
-          <Input {...control} {...field} placeholder="https://github.com/owner/repo" />
-        ) : areManyRepos(repos) ? (
-          <SearchedRepos id={control.id} repos={repos} value={value} onChange={onChange} />
-        ) : (
-          <Select {...control} {...field}>
-            {/* One that was typed before the list came, or that is gone from it. */}
-            {!repos.some(({ url }) => url === value) && <option value={value}>{repoLabel(value)}</option>}
-            {repos.map(({ url, fullName }) => (
-              <option key={url} value={url}>
-                {fullName || url}
-              </option>
-            ))}
-          </Select>
-        )
-      }
-    </Field>
+    <ChoiceField
+      label={label}
+      // One that was typed before the list came, or that is gone from it.
+      empty={repoLabel(field.value)}
+      options={repos.map(({ url, fullName }) => [url, fullName || url])}
+      {...field}
+    />
   );
 }
 

@@ -8,9 +8,9 @@ import {
   type ReviewVerdict,
 } from '../../../../common/pull-requests';
 import { Button, type ButtonLook } from '../../../kit/button';
+import { Choice } from '../../../kit/choice';
 import { Label } from '../../../kit/label';
 import { Panel } from '../../../kit/panel';
-import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { useConfirm } from '../../../kit/use-confirm';
 import { cn } from '../../../lib/cn';
@@ -135,18 +135,13 @@ function MergeControls({ bundle: { detail, reviewer }, review: { draft, merge, i
   };
   return (
     <div className="ml-auto flex gap-2">
-      <Select
+      <Choice
         aria-label="Merge method"
         boxClassName="w-48"
         value={method}
-        onChange={(event) => setMethod(event.target.value as MergeMethod)}
-      >
-        {MERGE_METHODS.map((each) => (
-          <option key={each} value={each}>
-            {METHOD_LABELS[each]}
-          </option>
-        ))}
-      </Select>
+        options={MERGE_METHODS.map((each) => [each, METHOD_LABELS[each]])}
+        onChange={setMethod}
+      />
       <span className="flex" title={isRefused ? 'GitHub reports this pull request cannot be merged yet' : undefined}>
         <Button
           variant="success"

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
+import { InputField } from '../../../kit/input-field';
 import { CheckField } from '../field-group';
 import { MachineAccessFields } from '../machine-access-fields';
 import { MAX_MACHINE_NAME } from '../machine-name-editor';
@@ -18,17 +18,14 @@ export function SettingsStep({ orgId, form, onChange }: Props) {
   const [typedCount, setTypedCount] = useState<string | null>(null);
   return (
     <div className="flex flex-col gap-4">
-      <Field label="Name" hint="Leave empty to use the machine's hostname.">
-        {(control) => (
-          <Input
-            {...control}
-            maxLength={MAX_MACHINE_NAME}
-            placeholder={isTeam ? 'e.g. build-server' : 'e.g. my-azure-vm'}
-            value={form.name}
-            onChange={(event) => onChange({ name: event.target.value })}
-          />
-        )}
-      </Field>
+      <InputField
+        label="Name"
+        hint="Leave empty to use the machine's hostname."
+        maxLength={MAX_MACHINE_NAME}
+        placeholder={isTeam ? 'e.g. build-server' : 'e.g. my-azure-vm'}
+        value={form.name}
+        onChange={(name) => onChange({ name })}
+      />
       {isTeam && orgId && <MachineAccessFields orgId={orgId} {...form} onChange={onChange} />}
       <div className="flex items-center gap-3 rounded-md border border-line px-2.5 py-2.5">
         <CheckField

@@ -4,12 +4,12 @@ import type { MemoryItem, MemoryKind, MemoryRepo } from '../../../../common/memo
 import { nameSome } from '../../../../common/names';
 import { fetchPinnedInPart, listMemories, type MemoryQuery } from '../../../api/memories';
 import { Button } from '../../../kit/button';
+import { Choice } from '../../../kit/choice';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { Label } from '../../../kit/label';
 import { PageGrid } from '../../../kit/page-grid';
 import { SearchInput } from '../../../kit/search-input';
 import { Segmented } from '../../../kit/segmented';
-import { Select } from '../../../kit/select';
 import { Skeleton } from '../../../kit/skeleton';
 import { useRefreshed } from '../../../lib/use-refreshed';
 import { KindChip } from '../../../widgets/memory/kind-chip';
@@ -85,20 +85,17 @@ export function MemoryBrowser(props: Props) {
         />
         <Segmented label="Status" value={status} options={STATUS_FILTERS} onChange={setStatus} />
         {repos.length > 0 && (
-          <Select
+          <Choice
             aria-label="Repository filter"
             value={repo}
-            onChange={({ target }) => setRepo(target.value)}
+            options={[
+              ['', 'All repositories'],
+              ...repos.map((each) => [each.repoKey, `${repoLabel(each)} (${each.count})`] as const),
+            ]}
+            onChange={setRepo}
             className="bg-surface"
             boxClassName="w-44"
-          >
-            <option value="">All repositories</option>
-            {repos.map((each) => (
-              <option key={each.repoKey} value={each.repoKey}>
-                {repoLabel(each)} ({each.count})
-              </option>
-            ))}
-          </Select>
+          />
         )}
         <RefreshButton list={list} />
         <Button variant="primary" icon={Plus} onClick={curation.writeNew}>

@@ -1,26 +1,14 @@
 import type { OrgInvite } from '../../../../common/workspaces';
-import { Select } from '../../../kit/select';
+import { Choice, type ChoiceProps } from '../../../kit/choice';
 
 /** The roles that can be given; ownership is transferred instead. */
 export type GivenRole = OrgInvite['role'];
 
-interface Props {
-  label: string;
-  value: GivenRole;
-  disabled?: boolean;
-  onChange: (role: GivenRole) => void;
-}
+const ROLES: [GivenRole, string][] = [
+  ['member', 'Member'],
+  ['admin', 'Admin'],
+];
 
-export function RoleSelect({ label, onChange, ...rest }: Props) {
-  return (
-    <Select
-      aria-label={label}
-      boxClassName="w-26 shrink-0"
-      onChange={(event) => onChange(event.target.value as GivenRole)}
-      {...rest}
-    >
-      <option value="member">Member</option>
-      <option value="admin">Admin</option>
-    </Select>
-  );
-}
+export const RoleSelect = ({ label, ...rest }: Omit<ChoiceProps<GivenRole>, 'options'> & { label: string }) => (
+  <Choice aria-label={label} boxClassName="w-26 shrink-0" options={ROLES} {...rest} />
+);

@@ -3,8 +3,7 @@ import { editOf } from '../../../../common/fingerprint';
 import type { Org } from '../../../../common/workspaces';
 import { fetchOrg, updateOrg } from '../../../api/orgs';
 import { Button } from '../../../kit/button';
-import { Field } from '../../../kit/field';
-import { Input } from '../../../kit/input';
+import { InputField } from '../../../kit/input-field';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { useRecordForm } from '../../../state/record-form';
@@ -50,35 +49,25 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
       >
         <SettingsBlock>
           <DraftNote draft={draft} />
-          <Field label="Workspace name">
-            {(control) => (
-              <Input
-                {...control}
-                disabled={!canManage}
-                value={name}
-                onChange={(event) => draft.change({ name: event.target.value })}
-              />
-            )}
-          </Field>
-          <Field
+          <InputField
+            label="Workspace name"
+            disabled={!canManage}
+            value={name}
+            onChange={(name) => draft.change({ name })}
+          />
+          <InputField
             label="Allowed email domains"
             hint={
               mailEnabled === false
                 ? 'This server sends no email to confirm an address, so nobody can join by their domain.'
                 : 'People who sign up with these email domains join the workspace automatically.'
             }
-          >
-            {(control) => (
-              <Input
-                {...control}
-                disabled={!canManage}
-                spellCheck={false}
-                placeholder="example.com, example.org"
-                value={domains}
-                onChange={(event) => draft.change({ domains: event.target.value })}
-              />
-            )}
-          </Field>
+            disabled={!canManage}
+            spellCheck={false}
+            placeholder="example.com, example.org"
+            value={domains}
+            onChange={(domains) => draft.change({ domains })}
+          />
         </SettingsBlock>
         {canManage && (
           <SettingsBlock className="flex-row items-center py-3">

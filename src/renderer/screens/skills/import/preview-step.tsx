@@ -1,7 +1,7 @@
 import type { SkillCatalog, SkillImportPreview, SkillVisibility } from '../../../../common/skills';
 import { Banner } from '../../../kit/banner';
 import { Field } from '../../../kit/field';
-import { Input } from '../../../kit/input';
+import { InputField } from '../../../kit/input-field';
 import { Textarea } from '../../../kit/textarea';
 import { counted } from '../../../lib/counted';
 import { CategoryPill, PublisherMark, SkillSourceBadge } from '../../../widgets/skills/skill-badges';
@@ -28,16 +28,7 @@ export function PreviewStep({ choice, catalog, onChange }: Props) {
   return (
     <>
       <SourceCard preview={preview} />
-      <Field label="Name">
-        {(control) => (
-          <Input
-            {...control}
-            autoFocus
-            value={choice.name}
-            onChange={(event) => onChange({ name: event.target.value })}
-          />
-        )}
-      </Field>
+      <InputField label="Name" autoFocus value={choice.name} onChange={(name) => onChange({ name })} />
       <Field label="Description">
         {(control) => (
           <Textarea

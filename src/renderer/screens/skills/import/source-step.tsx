@@ -1,8 +1,7 @@
 import { FileArchive, GitBranch, Upload } from 'lucide-react';
 import { useRef } from 'react';
 import { SKILL_ENTRY_FILE, SKILL_IMPORT_MAX_BYTES } from '../../../../common/skill-files';
-import { Field } from '../../../kit/field';
-import { Input } from '../../../kit/input';
+import { InputField } from '../../../kit/input-field';
 import { Segmented } from '../../../kit/segmented';
 
 export interface ImportSource {
@@ -41,20 +40,16 @@ export function SourceStep({ source, isBusy, onChange, onChooseFile }: Props) {
       />
       {source.mode === 'github' ? (
         <>
-          <Field label="Repository or skill URL">
-            {(control) => (
-              <Input
-                {...control}
-                autoFocus
-                spellCheck={false}
-                readOnly={isBusy}
-                placeholder="https://github.com/owner/repository/tree/main/skills/my-skill"
-                value={source.url}
-                onChange={(event) => onChange({ url: event.target.value })}
-              />
-            )}
-          </Field>
-          <Field
+          <InputField
+            label="Repository or skill URL"
+            autoFocus
+            spellCheck={false}
+            readOnly={isBusy}
+            placeholder="https://github.com/owner/repository/tree/main/skills/my-skill"
+            value={source.url}
+            onChange={(url) => onChange({ url })}
+          />
+          <InputField
             label="Skill folder (optional)"
             hint={
               <>
@@ -62,18 +57,12 @@ export function SourceStep({ source, isBusy, onChange, onChooseFile }: Props) {
                 {entryFile}.
               </>
             }
-          >
-            {(control) => (
-              <Input
-                {...control}
-                spellCheck={false}
-                readOnly={isBusy}
-                placeholder="skills/my-skill"
-                value={source.folder}
-                onChange={(event) => onChange({ folder: event.target.value })}
-              />
-            )}
-          </Field>
+            spellCheck={false}
+            readOnly={isBusy}
+            placeholder="skills/my-skill"
+            value={source.folder}
+            onChange={(folder) => onChange({ folder })}
+          />
         </>
       ) : (
         <div>

@@ -2,17 +2,17 @@ import { BookOpen, X } from 'lucide-react';
 import { useDeferredValue, useMemo } from 'react';
 import { type Skill, type SkillCatalog, skillMatches } from '../../../../common/skills';
 import { Button } from '../../../kit/button';
+import { Choice } from '../../../kit/choice';
 import { EmptyHint } from '../../../kit/empty-hint';
 import { Label } from '../../../kit/label';
 import { PageGrid } from '../../../kit/page-grid';
 import { SearchInput } from '../../../kit/search-input';
-import { Select } from '../../../kit/select';
 import { Skeleton } from '../../../kit/skeleton';
 import { Tabs } from '../../../kit/tabs';
 import { PublisherMark } from '../../../widgets/skills/skill-badges';
 import { FilterChoices } from './filter-choices';
 import { CARD_HEIGHT, SkillCard } from './skill-card';
-import { SKILL_TABS, type SkillSort, type SkillView, skillMatchesTab, sortSkills, withCounts } from './skill-view';
+import { SKILL_SORTS, SKILL_TABS, type SkillView, skillMatchesTab, sortSkills, withCounts } from './skill-view';
 
 interface Props {
   org: string;
@@ -91,17 +91,14 @@ export function SkillBrowser({ org, skills, catalog, view, onChange }: Props) {
                 Clear
               </Button>
             )}
-            <Select
+            <Choice
               aria-label="Sort skills"
               value={view.sort}
-              onChange={(event) => onChange({ sort: event.target.value as SkillSort })}
+              options={SKILL_SORTS}
+              onChange={(sort) => onChange({ sort })}
               className="bg-surface"
               boxClassName="w-40 shrink-0"
-            >
-              <option value="recommended">Recommended</option>
-              <option value="updated">Recently updated</option>
-              <option value="name">Name</option>
-            </Select>
+            />
           </div>
           <FilterChoices
             {...byCategory}

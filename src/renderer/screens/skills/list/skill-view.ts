@@ -9,7 +9,12 @@ export const SKILL_TABS = [
 ] as const;
 
 export type SkillTab = (typeof SKILL_TABS)[number]['id'];
-export type SkillSort = 'recommended' | 'updated' | 'name';
+export const SKILL_SORTS = [
+  ['recommended', 'Recommended'],
+  ['updated', 'Recently updated'],
+  ['name', 'Name'],
+] as const;
+export type SkillSort = (typeof SKILL_SORTS)[number][0];
 
 /** Which skills the list shows, and in which order. An empty filter lets all through. */
 export interface SkillView {

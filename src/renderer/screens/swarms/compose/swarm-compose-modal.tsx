@@ -8,12 +8,12 @@ import { createSwarm } from '../../../api/swarms';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { Checkbox } from '../../../kit/checkbox';
+import { ChoiceField } from '../../../kit/choice';
 import { Dialog } from '../../../kit/dialog';
 import { Field } from '../../../kit/field';
 import { Input } from '../../../kit/input';
 import { MenuItem } from '../../../kit/menu-item';
 import { Popover } from '../../../kit/popover';
-import { Select } from '../../../kit/select';
 import { Textarea } from '../../../kit/textarea';
 import { moneyText } from '../../../lib/money';
 import { isSubmitKey } from '../../../lib/submit-key';
@@ -27,12 +27,13 @@ import { ComposeTitle } from '../../../widgets/page/compose-title';
 import { Stepper } from './stepper';
 import { type SwarmForm, useSwarmForm } from './use-swarm-form';
 
-const DEADLINES = [
-  { hours: 6, label: '6 hours' },
-  { hours: 12, label: '12 hours' },
-  { hours: 24, label: '1 day' },
-  { hours: 72, label: '3 days' },
-  { hours: 168, label: '1 week' },
+/** In hours. */
+const DEADLINES: [number, string][] = [
+  [6, '6 hours'],
+  [12, '12 hours'],
+  [24, '1 day'],
+  [72, '3 days'],
+  [168, '1 week'],
 ];
 
 const EXAMPLES = [
@@ -253,21 +254,12 @@ function LimitFields({ form: { budget, deadlineHours, maxWorkers, maxRunning, se
           </span>
         )}
       </Field>
-      <Field label="Keep going for">
-        {(control) => (
-          <Select
-            {...control}
-            value={deadlineHours}
-            onChange={(event) => set({ deadlineHours: Number(event.target.value) })}
-          >
-            {DEADLINES.map(({ hours, label }) => (
-              <option key={hours} value={hours}>
-                {label}
-              </option>
-            ))}
-          </Select>
-        )}
-      </Field>
+      <ChoiceField
+        label="Keep going for"
+        value={deadlineHours}
+        options={DEADLINES}
+        onChange={(deadlineHours) => set({ deadlineHours })}
+      />
       <Stepper
         label="Max workers"
         value={maxWorkers}

@@ -11,9 +11,8 @@ import {
 } from '../../../../common/swarms';
 import { updateSwarm } from '../../../api/swarms';
 import { Button } from '../../../kit/button';
-import { Field } from '../../../kit/field';
-import { Input } from '../../../kit/input';
-import { Select } from '../../../kit/select';
+import { ChoiceField } from '../../../kit/choice';
+import { InputField } from '../../../kit/input-field';
 import { cn } from '../../../lib/cn';
 import { moneyText, readMoney } from '../../../lib/money';
 import { useRecordForm } from '../../../state/record-form';
@@ -41,6 +40,8 @@ const patchOf = ({ budget, deadline, ...limits }: ReturnType<typeof formOf>, { b
   deadlineHours: deadline.hours ? Number(deadline.hours) : undefined,
 });
 
+const upTo = (max: number) => Array.from({ length: max }, (_, index) => [index + 1, `${index + 1}`] as const);
+
 export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
   const draft = useRecordForm({
     place: `swarm:${swarm.id}:settings`,
@@ -67,38 +68,28 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
     <form aria-label="Limits" onSubmit={save} className={cn(CARD, 'flex animate-rise flex-col gap-4 p-4')}>
       <DraftNote draft={draft} />
       <fieldset disabled={hasEnded} className="grid grid-cols-2 gap-3 @4xl:grid-cols-4">
-        <Field label="Budget (USD)">
-          {(control) => (
-            <Input
-              {...control}
-              inputMode="decimal"
-              value={budget}
-              onChange={(event) => draft.change({ budget: moneyText(event.target.value) })}
-            />
-          )}
-        </Field>
-        <Field label="New deadline (hours from now)">
-          {(control) => (
-            <Input
-              {...control}
-              inputMode="numeric"
-              placeholder={swarm.deadlineAt ? deadlineText(swarm) : 'e.g. 24'}
-              value={deadline.hours}
-              onChange={(event) =>
-                draft.change({ deadline: { ...formOf(swarm).deadline, hours: event.target.value.replace(/\D/g, '') } })
-              }
-            />
-          )}
-        </Field>
-        <CountField
+        <InputField
+          label="Budget (USD)"
+          inputMode="decimal"
+          value={budget}
+          onChange={(text) => draft.change({ budget: moneyText(text) })}
+        />
+        <InputField
+          label="New deadline (hours from now)"
+          inputMode="numeric"
+          placeholder={swarm.deadlineAt ? deadlineText(swarm) : 'e.g. 24'}
+          value={deadline.hours}
+          onChange={(text) => draft.change({ deadline: { ...formOf(swarm).deadline, hours: text.replace(/\D/g, '') } })}
+        />
+        <ChoiceField
           label="Max workers"
-          max={MAX_SWARM_WORKERS}
+          options={upTo(MAX_SWARM_WORKERS)}
           value={maxWorkers}
           onChange={(maxWorkers) => draft.change({ maxWorkers })}
         />
-        <CountField
+        <ChoiceField
           label="Run in parallel"
-          max={MAX_SWARM_RUNNING}
+          options={upTo(MAX_SWARM_RUNNING)}
           value={maxRunning}
           onChange={(maxRunning) => draft.change({ maxRunning })}
         />
@@ -115,20 +106,5 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
         )}
       </div>
     </form>
-  );
-}
-
-function CountField(props: { label: string; max: number; value: number; onChange: (value: number) => void }) {
-  const { label, max, value, onChange } = props;
-  return (
-    <Field label={label}>
-      {(control) => (
-        <Select {...control} value={value} onChange={(event) => onChange(Number(event.target.value))}>
-          {Array.from({ length: max }, (_, index) => index + 1).map((count) => (
-            <option key={count}>{count}</option>
-          ))}
-        </Select>
-      )}
-    </Field>
   );
 }

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import type { SwarmDirective } from '../../../../common/api/swarms';
 import { giveUpDirective, postSwarmDirective } from '../../../api/swarms';
 import { Button } from '../../../kit/button';
-import { Select } from '../../../kit/select';
+import { Choice } from '../../../kit/choice';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { Textarea } from '../../../kit/textarea';
 import { isSubmitKey } from '../../../lib/submit-key';
@@ -60,15 +60,16 @@ export function BoardComposer({ swarmId, onPosted }: BoardComposerProps) {
         onKeyDown={(event) => isSubmitKey(event) && post()}
       />
       <div className="flex items-center gap-3">
-        <Select
+        <Choice
           aria-label="Channel"
           boxClassName="w-auto shrink-0"
           value={channel}
-          onChange={(event) => draft.change({ channel: event.target.value === 'questions' ? 'questions' : 'plan' })}
-        >
-          <option value="plan">Directive → #plan</option>
-          <option value="questions">Answer → #questions</option>
-        </Select>
+          options={[
+            ['plan', 'Directive → #plan'],
+            ['questions', 'Answer → #questions'],
+          ]}
+          onChange={(channel) => draft.change({ channel })}
+        />
         <StatusLine error={error} />
         <Button
           variant="primary"

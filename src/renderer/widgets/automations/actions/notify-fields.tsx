@@ -2,10 +2,10 @@ import { Check } from 'lucide-react';
 import type { NotifyAction } from '../../../../common/automations';
 import { fetchOrgMembers } from '../../../api/orgs';
 import { Button } from '../../../kit/button';
+import { ChoiceField } from '../../../kit/choice';
 import { LoadError } from '../../../kit/load-error';
 import { useResource } from '../../../lib/resource';
 import { CheckboxRow } from '../checkbox-row';
-import { ChoiceField } from '../choice-field';
 import type { TemplatePath } from './event-templates';
 import { TemplateField } from './template-field';
 

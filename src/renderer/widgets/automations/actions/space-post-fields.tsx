@@ -1,9 +1,9 @@
 import type { RunTargetRoom, SpacePostAction } from '../../../../common/automations';
 import { GENERAL } from '../../../../common/spaces';
 import { fetchSpaces } from '../../../api/spaces';
+import { ChoiceField } from '../../../kit/choice';
 import { LoadError } from '../../../kit/load-error';
 import { type Resource, useResource } from '../../../lib/resource';
-import { ChoiceField } from '../choice-field';
 import type { TemplatePath } from './event-templates';
 import { TemplateField } from './template-field';
 

@@ -1,5 +1,5 @@
-import { ChoiceField } from '../choice-field';
-import { InputField } from '../input-field';
+import { ChoiceField } from '../../../kit/choice';
+import { InputField } from '../../../kit/input-field';
 import type { DraftProps } from './trigger-draft';
 
 const PRESETS = [

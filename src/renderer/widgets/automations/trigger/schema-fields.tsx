@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../../../../common/json-record';
+import { InputField } from '../../../kit/input-field';
 import { asText } from '../as-text';
 import { CheckboxRow } from '../checkbox-row';
-import { InputField } from '../input-field';
 
 const FIELD_TYPES: unknown[] = ['string', 'number', 'integer', 'boolean'];
 

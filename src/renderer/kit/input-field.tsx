@@ -1,10 +1,10 @@
-import type { ComponentProps } from 'react';
-import { Field } from '../../kit/field';
-import { Input } from '../../kit/input';
+import type { ComponentProps, ReactNode } from 'react';
+import { Field } from './field';
+import { Input } from './input';
 
 interface Props extends Omit<ComponentProps<'input'>, 'onChange'> {
   label: string;
-  hint?: string;
+  hint?: ReactNode;
   onChange: (text: string) => void;
 }
 
