@@ -4,6 +4,7 @@ import { fetchDoc, fetchDocs } from '../../api/docs';
 import { Button } from '../../kit/button';
 import { ButtonLink } from '../../kit/button-link';
 import { EmptyHint } from '../../kit/empty-hint';
+import { Form } from '../../kit/form';
 import { PageHeader } from '../../kit/page-header';
 import { SearchInput } from '../../kit/search-input';
 import { Tabs } from '../../kit/tabs';
@@ -74,13 +75,7 @@ export function ArtifactsScreen() {
 function SearchRow({ initial, onSearch }: { initial: string; onSearch: (text: string) => void }) {
   const [text, setText] = useState(initial);
   return (
-    <form
-      className="mb-4 flex gap-2"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSearch(text.trim());
-      }}
-    >
+    <Form className="mb-4 flex gap-2" onSubmit={() => onSearch(text.trim())}>
       <SearchInput
         label="Search docs"
         placeholder="Search docs…"
@@ -89,6 +84,6 @@ function SearchRow({ initial, onSearch }: { initial: string; onSearch: (text: st
         onClear={() => onSearch('')}
       />
       <Button type="submit">Search</Button>
-    </form>
+    </Form>
   );
 }

@@ -1,5 +1,5 @@
 import { Lock, Users } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import {
   APPROVAL_MODES,
   type ApprovalMode,
@@ -14,6 +14,7 @@ import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
 import { ChoiceField } from '../../kit/choice';
 import { Dialog } from '../../kit/dialog';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
 import { type RadioCard, RadioCards } from '../../kit/radio-cards';
 import { trackSessionCreated } from '../../lib/analytics';
@@ -106,10 +107,6 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       },
     );
   };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    create();
-  };
   const submitByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
     event.preventDefault();
@@ -132,7 +129,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
         </>
       }
     >
-      <form id="new-session" onSubmit={submit} className="flex flex-col gap-4 [@media(max-height:600px)]:gap-3">
+      <Form id="new-session" onSubmit={create} className="flex flex-col gap-4 [@media(max-height:600px)]:gap-3">
         <DraftNote draft={draft} />
         <Input
           autoFocus
@@ -191,7 +188,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
           />
         </div>
         {error && <Banner tone="danger">{error}</Banner>}
-      </form>
+      </Form>
     </Dialog>
   );
 }

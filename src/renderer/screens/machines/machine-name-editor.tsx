@@ -1,5 +1,6 @@
 import { Check, Pencil, X } from 'lucide-react';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { Form } from '../../kit/form';
 import { IconButton } from '../../kit/icon-button';
 import { Input } from '../../kit/input';
 import { StatusLine } from '../../kit/settings/status-line';
@@ -59,8 +60,7 @@ function NameForm({ name, onRename, onClose }: Props & { onClose: () => void }) 
   }, [pending]);
   useEffect(() => field.current?.select(), []);
 
-  function save(event: FormEvent) {
-    event.preventDefault();
+  function save() {
     const wanted = draft.trim();
     if (!wanted || wanted === name || wanted === renamed.before()) return onClose();
     const theirs = renamed.look();
@@ -69,8 +69,8 @@ function NameForm({ name, onRename, onClose }: Props & { onClose: () => void }) 
   }
 
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: only keeps clicks from the card around it
-    <form onSubmit={save} onClick={(event) => event.stopPropagation()} className="w-full max-w-64">
+    // Clicks in it aren't for the card around it.
+    <Form onSubmit={save} onClick={(event) => event.stopPropagation()} className="w-full max-w-64">
       <div className="flex items-center gap-0.5">
         <Input
           ref={field}
@@ -86,6 +86,6 @@ function NameForm({ name, onRename, onClose }: Props & { onClose: () => void }) 
         <IconButton icon={X} label="Cancel" size="sm" onClick={onClose} />
       </div>
       <StatusLine error={error} />
-    </form>
+    </Form>
   );
 }

@@ -9,6 +9,7 @@ import {
   setSandboxAccountEnabled,
 } from '../../api/keys';
 import { Button } from '../../kit/button';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
 import { SettingsCard } from '../../kit/settings/settings-card';
 import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
@@ -21,7 +22,7 @@ import { useRefreshed } from '../../lib/use-refreshed';
 import { useCanManageOrg } from '../../state/orgs-store';
 import { toolNames } from '../../widgets/machines/agent-backends';
 import { CardLoading } from './card-loading';
-import { SecretForm, SecretInput } from './secret-form';
+import { SecretInput } from './secret-input';
 
 /** Whether cloud agents run on the workspace's own account at the sandbox provider. */
 export function CloudSandboxCard({ orgId }: { orgId?: string }) {
@@ -112,7 +113,7 @@ function AccountRows({ orgId, account, onChange }: RowsProps) {
         below={
           <>
             {canManage ? (
-              <SecretForm onSave={save}>
+              <Form className="flex flex-wrap gap-2" onSubmit={save}>
                 <Input
                   aria-label="Workspace slug"
                   placeholder="Workspace slug"
@@ -141,7 +142,7 @@ function AccountRows({ orgId, account, onChange }: RowsProps) {
                     Remove
                   </Button>
                 )}
-              </SecretForm>
+              </Form>
             ) : (
               <p className="text-sm text-muted">Only workspace admins can change this.</p>
             )}

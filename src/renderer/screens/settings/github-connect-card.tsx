@@ -11,6 +11,7 @@ import {
 } from '../../api/github';
 import { desktop } from '../../api/platform';
 import { Button } from '../../kit/button';
+import { Form } from '../../kit/form';
 import { Picture } from '../../kit/picture';
 import { SettingsBlock, SettingsCard } from '../../kit/settings/settings-card';
 import { RowIcon, SettingsRow } from '../../kit/settings/settings-row';
@@ -18,7 +19,7 @@ import { StatusLine } from '../../kit/settings/status-line';
 import { StatusPill } from '../../kit/settings/status-pill';
 import { useConfirm } from '../../kit/use-confirm';
 import { useActions } from '../../lib/use-action';
-import { SecretForm, SecretInput } from './secret-form';
+import { SecretInput } from './secret-input';
 
 interface Props {
   orgId?: string;
@@ -186,7 +187,7 @@ function ConnectRows({ status: { oauthAvailable }, actions }: RowProps) {
         }
         below={
           <>
-            <SecretForm onSave={() => actions.saveToken(token.trim(), () => setToken(''))}>
+            <Form className="flex flex-wrap gap-2" onSubmit={() => actions.saveToken(token.trim(), () => setToken(''))}>
               <SecretInput
                 aria-label="Personal access token"
                 placeholder="ghp_… or github_pat_…"
@@ -196,7 +197,7 @@ function ConnectRows({ status: { oauthAvailable }, actions }: RowProps) {
               <Button type="submit" disabled={actions.busy || !token.trim()}>
                 Save token
               </Button>
-            </SecretForm>
+            </Form>
             {actions.errorAt('token')}
           </>
         }

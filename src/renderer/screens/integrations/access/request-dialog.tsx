@@ -6,6 +6,7 @@ import { fetchRooms } from '../../../api/rooms';
 import { Button } from '../../../kit/button';
 import { Choice } from '../../../kit/choice';
 import { Dialog } from '../../../kit/dialog';
+import { Form } from '../../../kit/form';
 import { Input } from '../../../kit/input';
 import { LoadError } from '../../../kit/load-error';
 import { StatusLine } from '../../../kit/settings/status-line';
@@ -64,14 +65,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
         </>
       }
     >
-      <form
-        id={formId}
-        className="flex flex-col gap-2"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void send();
-        }}
-      >
+      <Form id={formId} className="flex flex-col gap-2" onSubmit={send}>
         <DraftNote draft={draft} what="Unsent text" />
         <Input
           autoFocus
@@ -93,7 +87,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
         />
         {rooms.error && <LoadError message={rooms.error} onRetry={rooms.reload} />}
         <StatusLine error={error} />
-      </form>
+      </Form>
     </Dialog>
   );
 }

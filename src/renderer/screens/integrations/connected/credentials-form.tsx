@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { ConnectionPatch } from '../../../../common/api/integrations';
 import { Button } from '../../../kit/button';
+import { Form } from '../../../kit/form';
 import { Input } from '../../../kit/input';
 
 interface Props {
@@ -23,10 +24,9 @@ export function CredentialsForm({ mcpUrl, isKeyOfOther, busy, onSave }: Props) {
   const isReady = isMoved ? address !== '' && (!needsKey || token !== '') : token !== '';
   const keyLabel = needsKey ? 'Key for this address' : 'Rotate token';
   return (
-    <form
+    <Form
       className="flex flex-wrap gap-2"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         onSave({ ...(isMoved && { mcpUrl: address }), ...(token && { token }) }, () => {
           setUrl(null);
           setToken('');
@@ -55,6 +55,6 @@ export function CredentialsForm({ mcpUrl, isKeyOfOther, busy, onSave }: Props) {
       <Button type="submit" busy={busy} disabled={!isReady}>
         Save
       </Button>
-    </form>
+    </Form>
   );
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react';
 import { Button } from '../../../kit/button';
 import { Dialog } from '../../../kit/dialog';
+import { Form } from '../../../kit/form';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { ProviderMark, type ProviderMarkItem } from '../provider-mark';
 
@@ -55,16 +56,9 @@ export function ConnectFrame({
         </>
       }
     >
-      <form
-        id={formId}
-        className="flex flex-col gap-3.5"
-        onSubmit={(event) => {
-          event.preventDefault();
-          onSubmit();
-        }}
-      >
+      <Form id={formId} className="flex flex-col gap-3.5" onSubmit={onSubmit}>
         {children}
-      </form>
+      </Form>
     </Dialog>
   );
 }

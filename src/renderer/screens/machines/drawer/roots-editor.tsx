@@ -1,6 +1,7 @@
 import { Folder, X } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { Button } from '../../../kit/button';
+import { Form } from '../../../kit/form';
 import { IconButton } from '../../../kit/icon-button';
 import { Input } from '../../../kit/input';
 
@@ -8,8 +9,7 @@ export function RootsEditor({ roots, onChange }: { roots: string[]; onChange: (r
   const [text, setText] = useState('');
   const typed = text.trim();
 
-  function add(event: FormEvent) {
-    event.preventDefault();
+  function add() {
     if (!typed || roots.includes(typed)) return;
     onChange([...roots, typed]);
     setText('');
@@ -40,7 +40,7 @@ export function RootsEditor({ roots, onChange }: { roots: string[]; onChange: (r
           />
         </div>
       ))}
-      <form onSubmit={add} className="flex gap-2">
+      <Form onSubmit={add} className="flex gap-2">
         <Input
           aria-label="Folder to allow"
           placeholder="/home/azureuser/code"
@@ -52,7 +52,7 @@ export function RootsEditor({ roots, onChange }: { roots: string[]; onChange: (r
         <Button type="submit" disabled={!typed}>
           Add
         </Button>
-      </form>
+      </Form>
     </>
   );
 }

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { AGENT_BACKENDS, AGENT_TOOLS, type KeyProvider } from '../../../../common/agent-tools';
 import type { ProviderKey } from '../../../../common/workspaces';
 import { Button } from '../../../kit/button';
+import { Form } from '../../../kit/form';
 import { SettingsCard } from '../../../kit/settings/settings-card';
 import { RowIcon, SettingsRow } from '../../../kit/settings/settings-row';
 import { StatusLine } from '../../../kit/settings/status-line';
@@ -10,7 +11,7 @@ import { useConfirm } from '../../../kit/use-confirm';
 import { useActions } from '../../../lib/use-action';
 import { type ModelProvider, ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
 import { toolNames } from '../../../widgets/machines/agent-backends';
-import { SecretForm, SecretInput } from '../secret-form';
+import { SecretInput } from '../secret-input';
 import { isTeamSlot, type SlotState, slotRequests } from './key-slots';
 
 const LOGOS: Record<KeyProvider, ModelProvider> = { cursor: 'cursor', anthropic: 'claude', openai: 'codex' };
@@ -116,7 +117,7 @@ function KeyRow({ orgId, slot, onChange }: { orgId: string; slot: ProviderKey; o
       below={
         <>
           {canManage && (
-            <SecretForm onSave={save}>
+            <Form className="flex flex-wrap gap-2" onSubmit={save}>
               <SecretInput
                 aria-label={name}
                 aria-invalid={error ? true : undefined}
@@ -132,7 +133,7 @@ function KeyRow({ orgId, slot, onChange }: { orgId: string; slot: ProviderKey; o
                   Remove
                 </Button>
               )}
-            </SecretForm>
+            </Form>
           )}
           <StatusLine error={error} />
         </>

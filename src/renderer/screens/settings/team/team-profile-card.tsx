@@ -1,8 +1,8 @@
-import type { FormEvent } from 'react';
 import { editOf } from '../../../../common/fingerprint';
 import type { Org } from '../../../../common/workspaces';
 import { fetchOrg, updateOrg } from '../../../api/orgs';
 import { Button } from '../../../kit/button';
+import { Form } from '../../../kit/form';
 import { InputField } from '../../../kit/input-field';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
 import { StatusLine } from '../../../kit/settings/status-line';
@@ -32,13 +32,10 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
   const { name, domains } = draft.value;
   const mailEnabled = useMailEnabled();
 
-  const save = (event: FormEvent) => {
-    event.preventDefault();
-    void action.run('profile', 'Failed to save', () => draft.save().then(() => 'Workspace settings saved'));
-  };
+  const save = () => action.run('profile', 'Failed to save', () => draft.save().then(() => 'Workspace settings saved'));
 
   return (
-    <form onSubmit={save}>
+    <Form onSubmit={save}>
       <SettingsCard
         title="Workspace profile"
         description={
@@ -83,6 +80,6 @@ export function TeamProfileCard({ org, canManage, action, setOrg }: Team) {
           </SettingsBlock>
         )}
       </SettingsCard>
-    </form>
+    </Form>
   );
 }

@@ -17,10 +17,11 @@ import {
   Webhook,
   Zap,
 } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import type { Entitlements } from '../../../../common/api/keys';
 import { creditWorkspaceWallet, fetchEntitlements } from '../../../api/keys';
 import { Button } from '../../../kit/button';
+import { Form } from '../../../kit/form';
 import { Input } from '../../../kit/input';
 import { Progress } from '../../../kit/progress';
 import { SettingsBlock, SettingsCard } from '../../../kit/settings/settings-card';
@@ -123,8 +124,7 @@ function CreditForm({ orgId, onCredited }: CreditProps) {
   const { run, pending, error } = useAction(orgId, 'Couldn’t add credit');
   const amount = readMoney(text);
   const canAdd = amount > 0;
-  const credit = (event: FormEvent) => {
-    event.preventDefault();
+  const credit = () => {
     if (!orgId || !canAdd) return;
     void run(
       () => creditWorkspaceWallet(orgId, amount),
@@ -136,7 +136,7 @@ function CreditForm({ orgId, onCredited }: CreditProps) {
     );
   };
   return (
-    <form onSubmit={credit} className="flex flex-col gap-1">
+    <Form onSubmit={credit} className="flex flex-col gap-1">
       <div className="flex gap-1.5">
         <Input
           aria-label="Credit in dollars"
@@ -151,6 +151,6 @@ function CreditForm({ orgId, onCredited }: CreditProps) {
         </Button>
       </div>
       <StatusLine error={error} />
-    </form>
+    </Form>
   );
 }

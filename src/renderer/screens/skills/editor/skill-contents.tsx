@@ -2,6 +2,7 @@ import { ChevronDown, ChevronRight, FileText, Folder, FolderOpen, Plus } from 'l
 import { type ReactNode, useState } from 'react';
 import { normalizeSkillPath, sortSkillFiles } from '../../../../common/skill-files';
 import { Button } from '../../../kit/button';
+import { Form } from '../../../kit/form';
 import { Input } from '../../../kit/input';
 import { counted } from '../../../lib/counted';
 import { parentDirs } from '../../../lib/paths';
@@ -106,10 +107,9 @@ function AddFile({ onAdd, onCancel }: { onAdd: (path: string) => boolean; onCanc
     );
   }
   return (
-    <form
+    <Form
       className="flex w-80 min-w-0 gap-1.5"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (onAdd(path)) setPath(null);
       }}
     >
@@ -130,7 +130,7 @@ function AddFile({ onAdd, onCancel }: { onAdd: (path: string) => boolean; onCanc
       <Button type="submit" size="sm">
         Add
       </Button>
-    </form>
+    </Form>
   );
 }
 

@@ -1,11 +1,12 @@
 import { Import } from 'lucide-react';
-import { type FormEvent, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import { ARCHIVE_TOO_LARGE, SKILL_IMPORT_MAX_BYTES } from '../../../../common/skill-files';
 import type { Skill, SkillCatalog } from '../../../../common/skills';
 import { commitSkillImport, previewGithubSkillImport, previewUploadedSkillImport } from '../../../api/skills';
 import { Banner } from '../../../kit/banner';
 import { Button } from '../../../kit/button';
 import { Dialog } from '../../../kit/dialog';
+import { Form } from '../../../kit/form';
 import { cn } from '../../../lib/cn';
 import { readAsDataUrl } from '../../../lib/read-file';
 import { createLoadFor } from '../../../lib/resource';
@@ -88,10 +89,7 @@ export function SkillImportDialog({ open, org, catalog, onClose, onImported }: P
     );
 
   const isReady = Boolean(choice ? choice.name.trim() : source.mode === 'github' ? source.url.trim() : source.archive);
-  function submit(event: FormEvent) {
-    event.preventDefault();
-    if (isReady) void (choice ? runCommit(choice) : runPreview(source));
-  }
+  const submit = () => isReady && (choice ? runCommit(choice) : runPreview(source));
 
   return (
     <Dialog
@@ -130,13 +128,13 @@ export function SkillImportDialog({ open, org, catalog, onClose, onImported }: P
         </>
       }
     >
-      <form id={formId} onSubmit={submit} className="flex flex-col gap-3">
+      <Form id={formId} onSubmit={submit} className="flex flex-col gap-3">
         {choice ? (
           <PreviewStep choice={choice} catalog={catalog} onChange={(change) => setChoice({ ...choice, ...change })} />
         ) : (
           <SourceStep source={source} isBusy={isBusy} onChange={changeSource} onChooseFile={chooseFile} />
         )}
-      </form>
+      </Form>
     </Dialog>
   );
 }

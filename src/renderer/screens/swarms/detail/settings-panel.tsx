@@ -1,5 +1,4 @@
 import { Trash2 } from 'lucide-react';
-import type { FormEvent } from 'react';
 import { editOf } from '../../../../common/fingerprint';
 import {
   canDeleteSwarm,
@@ -12,6 +11,7 @@ import {
 import { updateSwarm } from '../../../api/swarms';
 import { Button } from '../../../kit/button';
 import { ChoiceField } from '../../../kit/choice';
+import { Form } from '../../../kit/form';
 import { InputField } from '../../../kit/input-field';
 import { cn } from '../../../lib/cn';
 import { moneyText, readMoney } from '../../../lib/money';
@@ -59,13 +59,12 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
   const hasEnded = !canStopSwarm(swarm.status);
   const isUnreadable = budget !== '' && Number.isNaN(readMoney(budget));
 
-  const save = (event: FormEvent) => {
-    event.preventDefault();
-    void controls.saveSettings(draft.save);
-  };
-
   return (
-    <form aria-label="Limits" onSubmit={save} className={cn(CARD, 'flex animate-rise flex-col gap-4 p-4')}>
+    <Form
+      aria-label="Limits"
+      onSubmit={() => controls.saveSettings(draft.save)}
+      className={cn(CARD, 'flex animate-rise flex-col gap-4 p-4')}
+    >
       <DraftNote draft={draft} />
       <fieldset disabled={hasEnded} className="grid grid-cols-2 gap-3 @4xl:grid-cols-4">
         <InputField
@@ -105,6 +104,6 @@ export function SettingsPanel({ swarm, controls, onChoosePlace }: Props) {
           </Button>
         )}
       </div>
-    </form>
+    </Form>
   );
 }

@@ -10,6 +10,7 @@ import {
   testSupermemory,
 } from '../../../../api/memories';
 import { Button } from '../../../../kit/button';
+import { Form } from '../../../../kit/form';
 import { Input } from '../../../../kit/input';
 import { StatusPill } from '../../../../kit/settings/status-pill';
 import type { Actions } from '../../../../lib/use-action';
@@ -70,13 +71,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
           title="Team API key (BYOK)"
           description="Overrides the Nuvra-managed project. Encrypted at rest like other team keys."
         >
-          <form
-            className="flex items-center gap-2"
-            onSubmit={(event) => {
-              event.preventDefault();
-              void run('key', 'Failed', saveKey);
-            }}
-          >
+          <Form className="flex items-center gap-2" onSubmit={() => run('key', 'Failed', saveKey)}>
             <Input
               type="password"
               autoComplete="off"
@@ -89,7 +84,7 @@ export function ConnectionGroup(props: Props & { onStored: (settings: BrainSetti
             <Button type="submit" size="sm" variant="primary" disabled={!key.trim() || pending.includes('key')}>
               Save
             </Button>
-          </form>
+          </Form>
           {settings.keySource === 'org' && (
             <Button
               size="sm"

@@ -13,17 +13,3 @@ export function SecretInput(props: ComponentProps<'input'>) {
     />
   );
 }
-
-/** The line of a secret's field and its buttons; Enter submits it. */
-export function SecretForm({ onSave, ...rest }: { onSave: () => void } & ComponentProps<'form'>) {
-  return (
-    <form
-      className="flex flex-wrap gap-2"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSave();
-      }}
-      {...rest}
-    />
-  );
-}
