@@ -3,13 +3,20 @@ import { STILL_STARTING } from '../lib/no-answer';
 import { Banner } from './banner';
 import { Button } from './button';
 
+interface Props {
+  message: string;
+  onRetry: () => void;
+  className?: string;
+}
+
 /** A load that failed: its sentence and another try, above the last good list when there is one. */
-export function LoadError({ message, onRetry }: { message: string; onRetry: () => void }) {
+export function LoadError({ message, onRetry, className }: Props) {
   // Nothing is broken then.
   const isFailure = message !== STILL_STARTING;
   return (
     <Banner
       tone={isFailure ? 'danger' : 'neutral'}
+      className={className}
       action={
         <Button
           size="sm"

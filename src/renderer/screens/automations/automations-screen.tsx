@@ -62,11 +62,7 @@ export function AutomationsScreen() {
             </>
           }
         />
-        {error && (
-          <div className="mb-4">
-            <LoadError message={error} onRetry={reload} />
-          </div>
-        )}
+        {error && <LoadError className="mb-4" message={error} onRetry={reload} />}
         <LeftInList kind="automation" listed={listed} ask={fetchAutomation} isMarkdown={(rest) => rest === ''} />
         {loading && [1, 2, 3].map((row) => <Skeleton key={row} className="mb-2 h-14" />)}
         {data?.length === 0 && (

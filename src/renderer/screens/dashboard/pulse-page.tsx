@@ -20,9 +20,7 @@ export function PulsePage() {
   const people = useResource(workspace.orgId ?? null, keeping(fetchOrgMembers), { every: POLL_MS });
   const error = rooms.error || people.error;
   const failure = error && (
-    <div className="mb-4">
-      <LoadError message={error} onRetry={() => Promise.all([rooms.reload(), people.reload()])} />
-    </div>
+    <LoadError className="mb-4" message={error} onRetry={() => Promise.all([rooms.reload(), people.reload()])} />
   );
   return (
     <DashboardShell workspace={workspace}>

@@ -165,11 +165,7 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
           setNotice(`Joined team “${team.name}”`);
         }}
       />
-      {sessions.error && (
-        <div className="mb-4">
-          <LoadError message={sessions.error} onRetry={sessions.reload} />
-        </div>
-      )}
+      {sessions.error && <LoadError className="mb-4" message={sessions.error} onRetry={sessions.reload} />}
       {address.peerId && sessions.data && (
         <Banner tone="info" className="mb-4">
           Direct messages are read in a session. Open or create one.

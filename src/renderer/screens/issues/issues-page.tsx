@@ -59,11 +59,7 @@ export function IssuesPage() {
             </>
           }
         />
-        {issues.error && (
-          <div className="mb-4">
-            <LoadError message={issues.error} onRetry={issues.reload} />
-          </div>
-        )}
+        {issues.error && <LoadError className="mb-4" message={issues.error} onRetry={issues.reload} />}
         <LeftInList kind="issue" listed={issues.data} ask={fetchIssue} />
         <LeftForWorkspaces kind="linear" />
         {issues.loading && [1, 2, 3, 4, 5].map((row) => <Skeleton key={row} className="mb-2 h-14" />)}

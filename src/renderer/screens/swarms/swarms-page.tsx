@@ -48,11 +48,7 @@ export function SwarmsPage() {
             </Button>
           }
         />
-        {swarms.error && (
-          <div className="mb-4">
-            <LoadError message={swarms.error} onRetry={swarms.reload} />
-          </div>
-        )}
+        {swarms.error && <LoadError className="mb-4" message={swarms.error} onRetry={swarms.reload} />}
         <LeftInList kind="swarm" listed={swarms.data} ask={fetchSwarm} />
         {swarms.loading && [1, 2, 3].map((row) => <Skeleton key={row} className="mb-2 h-16" />)}
         {swarms.data?.length === 0 && (

@@ -35,11 +35,7 @@ export function RunsPanel({ snapshot, controls, orgId, expandedRunId, onExpand }
   return (
     <section>
       <SectionHeader icon={Play} title="Runs" />
-      {older.error && (
-        <div className="mb-3">
-          <LoadError message={older.error} onRetry={older.reload} />
-        </div>
-      )}
+      {older.error && <LoadError className="mb-3" message={older.error} onRetry={older.reload} />}
       {runs.length === 0 && <EmptyHint icon={Play} title="No runs" />}
       <Panel className="divide-y divide-line overflow-clip empty:hidden">
         {runs.map((run) => {
