@@ -6,7 +6,7 @@ import { Badge } from '../../kit/badge';
 import { Input, inputClass } from '../../kit/input';
 import { LongList } from '../../kit/long-list';
 import { menuRowClass } from '../../kit/menu-item';
-import { Popover } from '../../kit/popover';
+import { Popover, useClosePopover } from '../../kit/popover';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { settingsHref } from '../../navigation/settings-href';
@@ -84,10 +84,7 @@ export function GithubRepoList({
             github={github}
             selectedUrl={selectedUrl}
             startingRef={startingRef}
-            onSelect={(choice) => {
-              setOpen(false);
-              onSelect(choice);
-            }}
+            onSelect={onSelect}
           />
         </Popover>
         <span className="relative w-40">
@@ -126,9 +123,10 @@ interface SearchProps extends Pick<Props, 'repos' | 'selectedUrl' | 'onSelect'> 
   startingRef?: string;
 }
 
-/** A list of repositories that is searched by typing. It fills a popover. */
+/** A list of repositories that is searched by typing. It fills a popover, and closes it. */
 export function RepoSearch({ repos, error, github, selectedUrl, startingRef, onSelect }: SearchProps) {
   const listId = useId();
+  const close = useClosePopover();
   const [search, setSearch] = useState('');
   const pasted = startingRef === undefined ? null : pastedRepo(search, repos, startingRef);
   const found = pasted ? [pasted, ...filterAgentRepos(repos, search)] : filterAgentRepos(repos, search);
@@ -140,11 +138,15 @@ export function RepoSearch({ repos, error, github, selectedUrl, startingRef, onS
     ),
   );
 
+  const choose = (repo: RepoChoice) => {
+    close();
+    onSelect(repo);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === 'ArrowDown') setCursor(Math.min(cursor + 1, found.length - 1));
     else if (event.key === 'ArrowUp') setCursor(Math.max(cursor - 1, 0));
-    else if (event.key === 'Enter') found[cursor] && onSelect(found[cursor]);
+    else if (event.key === 'Enter') found[cursor] && choose(found[cursor]);
     else return;
     event.preventDefault();
   };
@@ -186,7 +188,7 @@ export function RepoSearch({ repos, error, github, selectedUrl, startingRef, onS
               selected={repo.url === selectedUrl}
               current={index === cursor}
               isPasted={repo === pasted}
-              onClick={() => onSelect(repo)}
+              onClick={() => choose(repo)}
             />
           );
         }}

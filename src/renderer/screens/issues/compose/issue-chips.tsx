@@ -1,5 +1,5 @@
 import { ChevronDown, CircleDashed, FolderGit2, Timer, TriangleAlert, Zap } from 'lucide-react';
-import { type ComponentProps, type ReactNode, useState } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { MenuItem } from '../../../kit/menu-item';
 import { Popover } from '../../../kit/popover';
 import { cn } from '../../../lib/cn';
@@ -125,13 +125,10 @@ function IssueAgentChip({ choices }: { choices: IssueChoices }) {
 }
 
 function RepoChip({ orgId, choices }: { orgId?: string; choices: IssueChoices }) {
-  const [open, setOpen] = useState(false);
   const { repos, repo, pick } = choices;
   const isLong = areManyRepos(repos.data);
   return (
     <Popover
-      open={open}
-      onOpenChange={setOpen}
       label="Repository"
       role={isLong ? 'dialog' : 'menu'}
       className={isLong ? 'w-90 overflow-hidden p-0' : 'max-w-90'}
@@ -141,10 +138,7 @@ function RepoChip({ orgId, choices }: { orgId?: string; choices: IssueChoices })
         <RepoSearch
           repos={asRepoChoices(repos.data!)}
           selectedUrl={repo?.url ?? ''}
-          onSelect={(choice) => {
-            setOpen(false);
-            pick({ repoUrl: listedUrl(repos.data!, choice) });
-          }}
+          onSelect={(choice) => pick({ repoUrl: listedUrl(repos.data!, choice) })}
         />
       ) : (
         <RepoMenu orgId={orgId} choices={choices} />

@@ -177,7 +177,6 @@ function RepoField({ repos, ...field }: RepoFieldProps) {
 }
 
 function SearchedRepos({ id, repos, value, onChange }: RepoFieldProps & { id: string }) {
-  const [open, setOpen] = useState(false);
   const chosen = repos.find(({ url }) => url === value);
   const trigger = (
     <Button id={id} className="justify-between">
@@ -191,16 +190,11 @@ function SearchedRepos({ id, repos, value, onChange }: RepoFieldProps & { id: st
       label="GitHub repo"
       className="w-(--radix-popover-trigger-width) overflow-hidden p-0"
       trigger={trigger}
-      open={open}
-      onOpenChange={setOpen}
     >
       <RepoSearch
         repos={asRepoChoices(repos)}
         selectedUrl={value}
-        onSelect={(choice) => {
-          setOpen(false);
-          onChange(listedUrl(repos, choice));
-        }}
+        onSelect={(choice) => onChange(listedUrl(repos, choice))}
       />
     </Popover>
   );

@@ -1,5 +1,4 @@
 import { ChevronDown, GitBranch } from 'lucide-react';
-import { useState } from 'react';
 import { isFailure } from '../../../../common/failure-codes';
 import { repoLabel } from '../../../../common/github-repo';
 import { MAX_SWARM_RUNNING, MAX_SWARM_WORKERS } from '../../../../common/swarms';
@@ -172,7 +171,6 @@ function MissionFields({ form: { title, goal, set } }: { form: SwarmForm }) {
 }
 
 function RepositoryField({ form: { repos, repo, repoUrl, set } }: { form: SwarmForm }) {
-  const [open, setOpen] = useState(false);
   const isLong = areManyRepos(repos.data);
   const trigger = (
     <Button icon={GitBranch} className="max-w-72">
@@ -188,20 +186,13 @@ function RepositoryField({ form: { repos, repo, repoUrl, set } }: { form: SwarmF
         label="Repository"
         role={isLong ? 'dialog' : 'menu'}
         className={isLong ? 'w-96 overflow-hidden p-0' : 'max-w-96'}
-        open={open}
-        onOpenChange={(isOpen) => {
-          setOpen(isOpen);
-          if (isOpen && repos.error) void repos.reload();
-        }}
+        onOpenChange={(isOpen) => isOpen && repos.error && void repos.reload()}
       >
         {isLong ? (
           <RepoSearch
             repos={[NO_REPOSITORY, ...asRepoChoices(repos.data!)]}
             selectedUrl={repoUrl}
-            onSelect={(choice) => {
-              setOpen(false);
-              set({ repoUrl: listedUrl(repos.data!, choice) });
-            }}
+            onSelect={(choice) => set({ repoUrl: listedUrl(repos.data!, choice) })}
           />
         ) : (
           <>
