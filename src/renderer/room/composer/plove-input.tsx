@@ -18,6 +18,7 @@ import type { ArdixContext } from '../../chat/ardix/ardix-context';
 import { ArdixContextCard } from '../../chat/ardix/ardix-context-card';
 import { docViewerFile, roomViewerFile } from '../../content/files/attachments';
 import { Badge } from '../../kit/badge';
+import { FileInput } from '../../kit/file-input';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import { useAuth } from '../../state/auth';
@@ -457,17 +458,7 @@ export const PloveInput = memo(function PloveInput({
       )}
       {roomId && (
         <>
-          <input
-            ref={filePicker}
-            type="file"
-            multiple
-            hidden
-            onChange={({ currentTarget }) => {
-              void uploads.add([...(currentTarget.files ?? [])]);
-              // The same file can be picked again.
-              currentTarget.value = '';
-            }}
-          />
+          <FileInput ref={filePicker} multiple onFiles={uploads.add} />
           <DrawingStudio
             roomId={roomId}
             open={isDrawing}

@@ -1,6 +1,7 @@
 import { Camera, LoaderCircle, Trash2 } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { Button } from '../../kit/button';
+import { FileInput } from '../../kit/file-input';
 import { Panel } from '../../kit/panel';
 import { StatusLine } from '../../kit/settings/status-line';
 import { toAvatarDataUrl } from '../../lib/to-avatar-data-url';
@@ -69,17 +70,10 @@ export function PicturePanel(props: Props) {
         {children}
         {canChange && (
           <div className="mt-2.5 flex flex-wrap items-center gap-2">
-            <input
+            <FileInput
               ref={chooser}
-              type="file"
               accept="image/png,image/jpeg,image/webp,image/gif"
-              hidden
-              onChange={({ target }) => {
-                const file = target.files?.[0];
-                // So that the same file can be chosen again.
-                target.value = '';
-                if (file) void choose(file);
-              }}
+              onFiles={([file]) => file && choose(file)}
             />
             <Button size="sm" icon={Camera} disabled={isBusy} onClick={() => chooser.current?.click()}>
               {url ? 'Change' : 'Upload'} {noun}

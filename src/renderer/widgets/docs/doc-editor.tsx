@@ -6,6 +6,7 @@ import { uploadRoomFile } from '../../api/room-files';
 import { DocContent } from '../../content/markdown/doc-content';
 import { Button } from '../../kit/button';
 import { Field } from '../../kit/field';
+import { FileInput } from '../../kit/file-input';
 import { Input } from '../../kit/input';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useLeaveGuard } from '../../kit/use-leave-guard';
@@ -196,18 +197,7 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
         <StatusLine error={error} className="text-ui" />
         <ChooseFirst isOvertaken={draft.isOvertaken} />
       </div>
-      <input
-        ref={picker}
-        type="file"
-        accept="image/*"
-        hidden
-        onChange={({ currentTarget }) => {
-          const file = currentTarget.files?.[0];
-          // The same file can be picked again.
-          currentTarget.value = '';
-          if (file) void uploadImage(file);
-        }}
-      />
+      <FileInput ref={picker} accept="image/*" onFiles={([file]) => file && uploadImage(file)} />
     </div>
   );
 }

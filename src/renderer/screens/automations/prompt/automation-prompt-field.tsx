@@ -1,6 +1,6 @@
-import { Image, LoaderCircle, type LucideIcon, Paperclip } from 'lucide-react';
+import { Image, LoaderCircle, Paperclip } from 'lucide-react';
 import { type DragEvent, type Ref, useImperativeHandle, useMemo, useRef, useState } from 'react';
-import { IconButton } from '../../../kit/icon-button';
+import { FileButton } from '../../../kit/file-input';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { cn } from '../../../lib/cn';
 import { FILE_ACCEPT, IMAGE_ACCEPT } from '../../../room/composer/use-uploads';
@@ -71,8 +71,16 @@ export function AutomationPromptField({ ref, orgId, ariaLabel = 'What should it 
           <span aria-hidden className="mx-1 h-4 w-px bg-line" />
           <ReferencePicker kind="skill" orgId={orgId} onChoose={add} />
           <ReferencePicker kind="doc" orgId={orgId} onChoose={add} />
-          <FileButton label="Add image" icon={Image} accept={IMAGE_ACCEPT} disabled={isUploading} onFiles={upload} />
           <FileButton
+            size="sm"
+            label="Add image"
+            icon={Image}
+            accept={IMAGE_ACCEPT}
+            disabled={isUploading}
+            onFiles={upload}
+          />
+          <FileButton
+            size="sm"
             label="Add file"
             icon={Paperclip}
             accept={FILE_ACCEPT}
@@ -115,35 +123,5 @@ export function AutomationPromptField({ ref, orgId, ariaLabel = 'What should it 
       </p>
       <StatusLine error={error} />
     </div>
-  );
-}
-
-interface FileButtonProps {
-  label: string;
-  icon: LucideIcon;
-  accept: string;
-  multiple?: boolean;
-  disabled: boolean;
-  onFiles: (files: File[]) => void;
-}
-
-function FileButton({ accept, multiple, onFiles, ...button }: FileButtonProps) {
-  const chooser = useRef<HTMLInputElement>(null);
-  return (
-    <>
-      <IconButton size="sm" {...button} onClick={() => chooser.current?.click()} />
-      <input
-        ref={chooser}
-        hidden
-        type="file"
-        accept={accept}
-        multiple={multiple}
-        onChange={({ target }) => {
-          onFiles([...(target.files ?? [])]);
-          // So that the same file can be chosen again.
-          target.value = '';
-        }}
-      />
-    </>
   );
 }

@@ -1,7 +1,7 @@
 import { FileText, Paperclip, X } from 'lucide-react';
-import { useRef } from 'react';
 import { MAX_ISSUE_ATTACHMENTS } from '../../../../common/issues';
 import { Chip } from '../../../kit/chip';
+import { FileButton } from '../../../kit/file-input';
 import { IconButton } from '../../../kit/icon-button';
 import { useObjectUrl } from '../../../lib/use-object-url';
 import { fileKey, withFiles } from './issue-draft';
@@ -12,23 +12,16 @@ interface Props {
 }
 
 export function AttachButton({ files, onChange }: Props) {
-  const picker = useRef<HTMLInputElement>(null);
   return (
     <div className="mr-auto -ml-2 flex items-center gap-1 text-xs text-muted tabular-nums">
-      <IconButton icon={Paperclip} label="Attach files" onClick={() => picker.current?.click()} />
-      {files.length > 0 && `${files.length}/${MAX_ISSUE_ATTACHMENTS} attached`}
-      <input
-        ref={picker}
-        type="file"
-        hidden
+      <FileButton
+        icon={Paperclip}
+        label="Attach files"
         multiple
         accept="image/*,.pdf,.txt,.md,.json"
-        onChange={({ target }) => {
-          onChange(withFiles(files, [...(target.files ?? [])]));
-          // So that the same file can be picked again.
-          target.value = '';
-        }}
+        onFiles={(picked) => onChange(withFiles(files, picked))}
       />
+      {files.length > 0 && `${files.length}/${MAX_ISSUE_ATTACHMENTS} attached`}
     </div>
   );
 }

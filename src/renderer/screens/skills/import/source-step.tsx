@@ -1,6 +1,7 @@
 import { FileArchive, GitBranch, Upload } from 'lucide-react';
 import { useRef } from 'react';
 import { SKILL_ENTRY_FILE, SKILL_IMPORT_MAX_BYTES } from '../../../../common/skill-files';
+import { FileInput } from '../../../kit/file-input';
 import { InputField } from '../../../kit/input-field';
 import { Segmented } from '../../../kit/segmented';
 
@@ -66,17 +67,7 @@ export function SourceStep({ source, isBusy, onChange, onChooseFile }: Props) {
         </>
       ) : (
         <div>
-          <input
-            ref={chooser}
-            type="file"
-            hidden
-            accept=".zip,application/zip"
-            onChange={({ target }) => {
-              onChooseFile(target.files?.[0]);
-              // Else the same file, zipped anew, couldn't be chosen again.
-              target.value = '';
-            }}
-          />
+          <FileInput ref={chooser} accept=".zip,application/zip" onFiles={([file]) => onChooseFile(file)} />
           <button
             type="button"
             disabled={isBusy}
