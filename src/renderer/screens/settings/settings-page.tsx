@@ -4,6 +4,7 @@ import { useSearchParams } from '../../api/tab-nav';
 import { PAGE_COLUMN_CLASS } from '../../kit/page-column';
 import { PageHeader } from '../../kit/page-header';
 import { StatusLine } from '../../kit/settings/status-line';
+import { counted } from '../../lib/counted';
 import { useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { orgRoleLabel } from '../../state/workspace-roles';
@@ -14,7 +15,6 @@ import { readSettingsAddress, type SettingsAddress } from './settings-address';
 import { SettingsCards } from './settings-cards';
 import { type Identity, SettingsNav } from './settings-nav';
 import { parseSettingsTab, type SettingsTab, settingsTabMeta } from './settings-tabs';
-import { memberCount } from './team/member-count';
 
 /** The selected workspace's settings and the person's own. */
 export const SettingsPage = () => <SignedIn path="/settings">{(user) => <SettingsBody user={user} />}</SignedIn>;
@@ -59,7 +59,7 @@ function SettingsBody({ user }: { user: AuthUser }) {
           name: activeOrg?.name || 'Workspace',
           seed: workspace.scope,
           pictureUrl: activeOrg?.avatarUrl ?? null,
-          roleLine: activeOrg ? `${orgRoleLabel(activeOrg.role)} · ${memberCount(activeOrg.memberCount)}` : '',
+          roleLine: activeOrg ? `${orgRoleLabel(activeOrg.role)} · ${counted(activeOrg.memberCount, 'member')}` : '',
         }
       : { name: 'Personal', seed: `personal:${user.email}`, pictureUrl: null, roleLine: 'Just you' }),
   };

@@ -3,6 +3,7 @@ import type { Machine } from '../../../../common/workspaces';
 import { fetchMachines, updateMachine } from '../../../api/machines';
 import { Button } from '../../../kit/button';
 import { StatusLine } from '../../../kit/settings/status-line';
+import { counted } from '../../../lib/counted';
 import { useAction } from '../../../lib/use-action';
 import { useFlash } from '../../../lib/use-flash';
 import { useRecordForm } from '../../../state/record-form';
@@ -56,9 +57,7 @@ export function MachineSettingsSection({ machine, onSaved }: Props) {
             onChange={(event) => change({ maxConcurrent: event.target.valueAsNumber })}
             className="h-7 flex-1 accent-accent outline-offset-2 outline-focus focus-visible:outline-2!"
           />
-          <span className="w-16 text-right text-ui tabular-nums">
-            {draft.maxConcurrent} {draft.maxConcurrent === 1 ? 'agent' : 'agents'}
-          </span>
+          <span className="w-16 text-right text-ui tabular-nums">{counted(draft.maxConcurrent, 'agent')}</span>
         </div>
       </FieldGroup>
       {isServerOrTeam(machine) && (

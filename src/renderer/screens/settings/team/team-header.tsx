@@ -1,8 +1,8 @@
 import { removeOrgAvatar, uploadOrgAvatar } from '../../../api/orgs';
 import { UserAvatar } from '../../../kit/user-avatar';
 import { WorkspaceMark } from '../../../kit/workspace-mark';
+import { counted } from '../../../lib/counted';
 import { PicturePanel } from '../../../widgets/account/picture-panel';
-import { memberCount } from './member-count';
 import { RoleBadge } from './role-badge';
 import { memberName, type Team } from './team';
 
@@ -42,7 +42,7 @@ export function TeamHeader({ org, members, canManage, setOrg }: Team) {
             />
           ))}
         </span>
-        {memberCount(members.length)}
+        {counted(members.length, 'member')}
       </div>
     </PicturePanel>
   );
