@@ -3,6 +3,7 @@ import { tooOldText } from '../../../common/agent-tools';
 import type { Machine } from '../../../common/workspaces';
 import { Progress } from '../../kit/progress';
 import { cn } from '../../lib/cn';
+import { isEqual } from '../../lib/keep-unchanged';
 import { ModelProviderLogo } from '../../widgets/logos/model-provider-logo';
 import { MachineAvatar } from '../../widgets/machines/machine-avatar';
 import {
@@ -27,18 +28,9 @@ interface Props {
 const DOTS = { online: 'animate-live bg-online', busy: 'bg-busy', offline: 'bg-offline' };
 
 /** Every poll brings all machines as new objects, so a card compares by content. Its status line also ages by itself. */
-export const MachineCard = ({ machine, ...rest }: Props) => (
-  <Card json={JSON.stringify(machine)} line={statusLine(machine)} {...rest} />
-);
+export const MachineCard = (props: Props) => <Card line={statusLine(props.machine)} {...props} />;
 
-const Card = memo(function Card({
-  json,
-  line,
-  isThisComputer = false,
-  onOpen,
-  onRename,
-}: Omit<Props, 'machine'> & { json: string; line: string }) {
-  const machine: Machine = JSON.parse(json);
+const Card = memo(function Card({ machine, line, isThisComputer = false, onOpen, onRename }: Props & { line: string }) {
   const status = machineStatus(machine);
   const access = machine.kind === 'team' ? accessLabel(machine) : null;
   const about = [machineOsLabel(machine.os), connectionLabel(machine), access].filter(Boolean).join(' · ');
@@ -82,7 +74,7 @@ const Card = memo(function Card({
       </div>
     </div>
   );
-});
+}, isEqual);
 
 function ToolTiles({ agents }: Pick<Machine, 'agents'>) {
   const installed = agents.filter((tool) => tool.installed);

@@ -4,10 +4,11 @@ import { GhostRows } from '../../../kit/ghost-rows';
 import { PageGrid } from '../../../kit/page-grid';
 import { cn } from '../../../lib/cn';
 import { counted } from '../../../lib/counted';
+import { isEqual } from '../../../lib/keep-unchanged';
 import { Link } from '../../../navigation/router';
 import { BackendMark, SeatFace } from '../faces';
 import { firstName } from '../labels';
-import { type PulseCluster, type PulseMember, sameContent } from './pulse-floor';
+import type { PulseCluster, PulseMember } from './pulse-floor';
 
 const CARD = 'rounded-lg border border-line bg-surface px-3';
 const CARD_HEADER = 'flex h-11 items-center justify-between gap-3 px-1';
@@ -17,6 +18,7 @@ function stateOf({ needsYou, workingCount }: PulseCluster): [label: string, tone
   return workingCount > 0 ? [`${workingCount} working`, 'text-success-text'] : ['Idle', 'text-faint'];
 }
 
+/** Every answer builds the floor anew, so its parts are compared by what they say. */
 export const SessionCluster = memo(function SessionCluster({ cluster }: { cluster: PulseCluster }) {
   const [label, tone] = stateOf(cluster);
   return (
@@ -38,7 +40,7 @@ export const SessionCluster = memo(function SessionCluster({ cluster }: { cluste
       )}
     </section>
   );
-}, sameContent);
+}, isEqual);
 
 export const AvailablePeople = ({ people }: { people: PulseMember[] }) => (
   <section aria-label="Available" className={cn(CARD, 'mb-3')}>
@@ -101,4 +103,4 @@ const PresenceNode = memo(function PresenceNode({ member }: { member: PulseMembe
       {content}
     </div>
   );
-}, sameContent);
+}, isEqual);

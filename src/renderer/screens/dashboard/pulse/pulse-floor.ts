@@ -153,6 +153,3 @@ export function filterClusters(clusters: PulseCluster[], filter: PulseFilter): P
 
 export const railMeta = ({ workingCount, availableCount, needsYou }: PulseCluster): string =>
   `${workingCount} working · ${availableCount} available${needsYou ? ' · needs you' : ''}`;
-
-/** For `memo`: every answer builds the floor anew, so its parts are compared by what they say. */
-export const sameContent = (a: object, b: object): boolean => JSON.stringify(a) === JSON.stringify(b);

@@ -2,8 +2,9 @@ import { memo } from 'react';
 import { Label } from '../../../kit/label';
 import { LongList } from '../../../kit/long-list';
 import { cn } from '../../../lib/cn';
+import { isEqual } from '../../../lib/keep-unchanged';
 import { SeatFace } from '../faces';
-import { type PulseFloor, type PulseMember, railMeta, sameContent } from './pulse-floor';
+import { type PulseFloor, type PulseMember, railMeta } from './pulse-floor';
 
 const MAX_FACES = 8;
 
@@ -11,7 +12,6 @@ interface Props {
   floor: PulseFloor;
   /** Null for everyone. */
   selectedId: string | null;
-  /** Must stay the same function: rows are compared by their content. */
   onSelect: (roomId: string | null) => void;
 }
 
@@ -97,4 +97,4 @@ const RailRow = memo(function RailRow({ roomId, title, meta, active, needsYou, m
       <span className="w-full truncate text-sm text-muted tabular-nums">{meta}</span>
     </button>
   );
-}, sameContent);
+}, isEqual);
