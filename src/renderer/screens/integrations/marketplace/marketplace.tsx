@@ -8,10 +8,10 @@ import {
 import type { ConnectionScope } from '../../../../common/integrations';
 import { Button } from '../../../kit/button';
 import { Choice } from '../../../kit/choice';
+import { FilterChoices } from '../../../kit/filter-choices';
 import { Panel } from '../../../kit/panel';
 import { SearchInput } from '../../../kit/search-input';
 import { Spinner } from '../../../kit/spinner';
-import { cn } from '../../../lib/cn';
 import type { TabProps } from '../tab-props';
 import { AppRow } from './app-row';
 import { HostedActions, useInstantTools } from './hosted-actions';
@@ -145,23 +145,13 @@ function CategoryChips({ catalog: { page, source, query, change } }: { catalog: 
     .filter(({ count = 0 }) => count > 0)
     .map(({ id, name, count }) => ({ id, name: source === 'composio' ? `${name} (${count})` : name }));
   return (
-    <fieldset aria-label="Marketplace categories" className="flex flex-wrap gap-1.5">
-      {[{ id: 'all', name: 'All' }, ...chips].map(({ id, name }) => (
-        <button
-          key={id}
-          type="button"
-          aria-pressed={id === query.category}
-          onClick={() => change({ category: id })}
-          className={cn(
-            'h-7 rounded-md border px-2.5 text-xs transition-colors duration-(--time-hover)',
-            id === query.category
-              ? 'border-accent-line bg-accent-soft text-accent-text'
-              : 'border-line bg-surface text-secondary hover:bg-control',
-          )}
-        >
-          {name}
-        </button>
-      ))}
-    </fieldset>
+    <FilterChoices
+      label="Marketplace categories"
+      look="chips"
+      choices={[{ id: 'all', name: 'All' }, ...chips]}
+      chosen={query.category}
+      onChoose={(category) => change({ category })}
+      className="*:px-2.5 *:text-xs"
+    />
   );
 }

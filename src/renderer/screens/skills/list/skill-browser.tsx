@@ -4,13 +4,13 @@ import { type Skill, type SkillCatalog, skillMatches } from '../../../../common/
 import { Button } from '../../../kit/button';
 import { Choice } from '../../../kit/choice';
 import { EmptyHint } from '../../../kit/empty-hint';
+import { FilterChoices } from '../../../kit/filter-choices';
 import { Label } from '../../../kit/label';
 import { PageGrid } from '../../../kit/page-grid';
 import { SearchInput } from '../../../kit/search-input';
 import { Skeleton } from '../../../kit/skeleton';
 import { Tabs } from '../../../kit/tabs';
 import { PublisherMark } from '../../../widgets/skills/skill-badges';
-import { FilterChoices } from './filter-choices';
 import { CARD_HEIGHT, SkillCard } from './skill-card';
 import { SKILL_SORTS, SKILL_TABS, type SkillView, skillMatchesTab, sortSkills, withCounts } from './skill-view';
 

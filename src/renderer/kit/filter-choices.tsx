@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { cn } from '../../../lib/cn';
+import { cn } from '../lib/cn';
 
 interface FilterChoice {
   /** Empty for the choice that clears the filter. */
@@ -31,6 +31,7 @@ interface Props {
   className?: string;
 }
 
+/** One filter out of many: chips that wrap, or rows below each other. */
 export function FilterChoices({ label, look, choices, chosen, onChoose, className }: Props) {
   return (
     <fieldset aria-label={label} className={cn('flex min-w-0', LOOKS[look].box, className)}>
