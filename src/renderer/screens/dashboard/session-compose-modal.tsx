@@ -1,5 +1,5 @@
 import { Lock, Users } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   APPROVAL_MODES,
   type ApprovalMode,
@@ -19,6 +19,7 @@ import { Input } from '../../kit/input';
 import { type RadioCard, RadioCards } from '../../kit/radio-cards';
 import { trackSessionCreated } from '../../lib/analytics';
 import { useResource } from '../../lib/resource';
+import { onSubmitKey } from '../../lib/submit-key';
 import { useAction } from '../../lib/use-action';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
@@ -107,11 +108,6 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
       },
     );
   };
-  const submitByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
-    event.preventDefault();
-    create();
-  };
 
   return (
     <Dialog
@@ -141,7 +137,7 @@ export function SessionComposeModal({ startingWorkspace, workspaceName, onClose 
             draft.change({ text: event.target.value });
             setError('');
           }}
-          onKeyDown={submitByKey}
+          onKeyDown={onSubmitKey(create)}
         />
         <p className="text-sm text-muted">
           A session starts with just the conversation. Add one or more agents after it opens — each agent picks its own

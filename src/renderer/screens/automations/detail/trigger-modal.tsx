@@ -5,7 +5,7 @@ import { MOD_KEY } from '../../../api/platform';
 import { Button } from '../../../kit/button';
 import { Dialog } from '../../../kit/dialog';
 import { StatusLine } from '../../../kit/settings/status-line';
-import { isSubmitKey } from '../../../lib/submit-key';
+import { onSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
 import { useRecordForm } from '../../../state/record-form';
 import { CheckboxRow } from '../../../widgets/automations/checkbox-row';
@@ -69,13 +69,7 @@ export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onC
     </>
   );
   return (
-    <div
-      onKeyDownCapture={(event) => {
-        if (!isSubmitKey(event)) return;
-        event.preventDefault();
-        void submit();
-      }}
-    >
+    <div onKeyDownCapture={onSubmitKey(submit)}>
       <Dialog
         open
         isQuestion

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { ISSUE_ATTACHMENTS_TOO_LARGE, MAX_ISSUE_ATTACHMENT_BYTES } from '../../../../common/issues';
 import { nameSome } from '../../../../common/names';
 import { createIssue } from '../../../api/issues';
@@ -9,7 +9,7 @@ import { Input } from '../../../kit/input';
 import { Switch } from '../../../kit/switch';
 import { Textarea } from '../../../kit/textarea';
 import { fileToBase64 } from '../../../lib/read-file';
-import { isSubmitKey } from '../../../lib/submit-key';
+import { onSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
 import { useNewThing } from '../../../state/drafts';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
@@ -90,9 +90,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
       onCreated(id, createMore);
     });
   };
-  const submitByKey = (event: KeyboardEvent) => {
-    if (isSubmitKey(event)) submit();
-  };
+  const submitByKey = onSubmitKey(submit);
 
   return (
     <Dialog

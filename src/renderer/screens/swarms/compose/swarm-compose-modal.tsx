@@ -15,7 +15,7 @@ import { MenuItem } from '../../../kit/menu-item';
 import { Popover } from '../../../kit/popover';
 import { Textarea } from '../../../kit/textarea';
 import { moneyText } from '../../../lib/money';
-import { isSubmitKey } from '../../../lib/submit-key';
+import { onSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
 import { RepoSearch } from '../../../room/setup/github-repo-list';
 import { areManyRepos, asRepoChoices, listedUrl, type RepoChoice } from '../../../room/setup/repo-choices';
@@ -66,7 +66,7 @@ export function SwarmComposeModal({ orgId, workspaceName, onClose, onCreated }: 
 
   return (
     // Events bubble out of the dialog's portal, from its footer too.
-    <div className="contents" onKeyDownCapture={(event) => isSubmitKey(event) && submit()}>
+    <div className="contents" onKeyDownCapture={onSubmitKey(submit)}>
       <Dialog
         open
         onClose={onClose}

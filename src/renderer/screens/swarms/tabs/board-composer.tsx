@@ -6,7 +6,7 @@ import { Button } from '../../../kit/button';
 import { Choice } from '../../../kit/choice';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { Textarea } from '../../../kit/textarea';
-import { isSubmitKey } from '../../../lib/submit-key';
+import { onSubmitKey } from '../../../lib/submit-key';
 import { useAction } from '../../../lib/use-action';
 import { useDraft } from '../../../state/drafts';
 import { DraftNote } from '../../../widgets/drafts/draft-note';
@@ -57,7 +57,7 @@ export function BoardComposer({ swarmId, onPosted }: BoardComposerProps) {
         className="field-sizing-content max-h-60 min-h-10 resize-none rounded-none border-0 bg-transparent px-1 py-0 text-base"
         value={draft.value.text}
         onChange={(event) => draft.change({ text: event.target.value })}
-        onKeyDown={(event) => isSubmitKey(event) && post()}
+        onKeyDown={onSubmitKey(post)}
       />
       <div className="flex items-center gap-3">
         <Choice
