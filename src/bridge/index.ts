@@ -4,7 +4,7 @@
  * holds the browser's page menu back.
  */
 import type { BridgeSetup } from '../common/bridge';
-import type { LaunchConfig } from '../common/desktop';
+import { type LaunchConfig, ploveDesktop } from '../common/desktop';
 import { restrainBrowser } from './browser-habits';
 import { openConnection } from './connection';
 import { offerEditMenu } from './edit-menu';
@@ -12,7 +12,6 @@ import { createFinder } from './find';
 import { pickFolder } from './folder-dialog';
 import { showMessage } from './message-box';
 import { captureDialogKeys } from './modal';
-import { ploveDesktop } from './plove-desktop';
 import { watchWindow } from './window-state';
 
 /** The shell wraps this script in a function that is called with the window's own data. */

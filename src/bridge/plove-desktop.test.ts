@@ -1,8 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { FromPage, ToPage } from '../common/bridge';
-import type { LaunchConfig } from '../common/desktop';
+import { type LaunchConfig, ploveDesktop } from '../common/desktop';
 import { openConnection } from './connection';
-import { ploveDesktop } from './plove-desktop';
 
 function bridge() {
   const sent: FromPage[] = [];

@@ -219,82 +219,104 @@ export type HostRequestName = keyof HostRequests;
 export type HostMessageName = keyof HostMessages;
 export type HostPushName = keyof HostPushes;
 
-type Answer<K extends HostRequestName> = Promise<ReturnType<HostRequests[K]>>;
-type Push<K extends HostPushName> = (callback: (payload: HostPushes[K]) => void) => () => void;
+/** The page's private way to the host. */
+interface HostConnection {
+  request<Result>(channel: string, args: unknown[]): Promise<Result>;
+  sendMessage(channel: string, args: unknown[]): void;
+  subscribe(channel: string, callback: (payload: never) => void): () => void;
+}
 
-/** The object that the bridge script publishes into every page of ours. */
-export interface PloveDesktop {
-  platform: string;
-  launch: LaunchConfig;
-  bootstrap(): Answer<'app:bootstrap'>;
-  auth: {
-    signIn(): Answer<'auth:sign-in'>;
-    signOut(): Answer<'auth:sign-out'>;
-    onChange: Push<'auth:changed'>;
-    onError: Push<'auth:error'>;
-  };
-  switchToOwnServer(): Answer<'server:use-own'>;
-  settings: {
-    update(patch: Partial<DesktopSettings>): Answer<'settings:update'>;
-    onChange: Push<'settings:changed'>;
-  };
-  onSessions: Push<'sessions:summary'>;
-  onConnection: Push<'connection:state'>;
-  onServerFailure: Push<'server:failure'>;
-  onNavigate: Push<'navigate'>;
-  reportActivePath(path: string | null): void;
-  reportTabs(tabs: PersistedTabs): void;
-  reportAtStake(lost: string): void;
-  /** Keeps what is being written until the browser has stored it. */
-  keepUnsent(...unsent: UnsentText): void;
-  find: {
-    start(text: string, options?: Partial<FindOptions>): void;
-    stop(): void;
-    onResult: Push<'find:result'>;
-  };
-  worker: {
-    status(): Answer<'worker:status'>;
-    logs(): Answer<'worker:logs'>;
-    checkTools(): Answer<'worker:tools'>;
-    loginCursor(): Answer<'worker:cursor-login'>;
-    /** The server can be reached again: the worker needn't wait for its next try. */
-    wake(): void;
-    onStatus: Push<'worker:status'>;
-    onLog: Push<'worker:log'>;
-  };
-  updates: {
-    ready(): Answer<'update:ready'>;
-    install(): Answer<'update:install'>;
-    check(): Answer<'update:check'>;
-    onReady: Push<'update:ready'>;
-  };
-  openExternal(url: string): Answer<'shell:open-external'>;
-  openWindow(path?: string): Answer<'window:open'>;
-  closeWindow(): void;
-  isFullscreen(): Answer<'window:fullscreen'>;
-  onFullscreen: Push<'window:fullscreen'>;
-  setTheme(dark: boolean): void;
-  /** Carries out an entry of `HOST_MENU`. */
-  selectMenu(action: HostMenuAction): void;
-  onShortcut: Push<'shortcut'>;
-  onWindowFocus: Push<'window:focus'>;
-  offline: {
-    listRooms(scopeKey: string): Answer<'offline:list-rooms'>;
-    getRoom(roomId: string): Answer<'offline:get-room'>;
-    getChat(roomId: string, before?: { ts: number; id: string }): Answer<'offline:get-chat'>;
-    saveRooms(rooms: RoomToSave[], replaceScopeKey?: string): Answer<'offline:save-rooms'>;
-    touchRoom(roomId: string): Answer<'offline:touch-room'>;
-    upsertMessages(
-      roomId: string,
-      messages: ChatMessage[],
-      patch?: OfflineUpsertPatch,
-    ): Answer<'offline:upsert-messages'>;
-    commitTranscript(
-      roomId: string,
-      messages: ChatMessage[],
-      opts: TranscriptCommitOptions,
-    ): Answer<'offline:commit-transcript'>;
-    listBackfillRoomIds(limit: number): Answer<'offline:list-backfill'>;
-    copyRoom(roomId: string): Answer<'offline:copy-room'>;
+/** What the bridge script publishes into every page of ours. */
+export type PloveDesktop = ReturnType<typeof ploveDesktop>;
+
+/**
+ * The object through which pages reach the host. Each member passes on its own arguments only, so that a page may hand
+ * it to a button as it is.
+ */
+export function ploveDesktop(connection: HostConnection, platform: string, launch: LaunchConfig) {
+  async function request<K extends HostRequestName>(channel: K, ...args: Parameters<HostRequests[K]>) {
+    try {
+      return await connection.request<ReturnType<HostRequests[K]>>(channel, args);
+    } catch (error) {
+      // Pages cut off everything before the sentence.
+      throw new Error(`Error invoking remote method '${channel}': ${error}`);
+    }
+  }
+  const send = <K extends HostMessageName>(channel: K, ...args: Parameters<HostMessages[K]>) =>
+    connection.sendMessage(channel, args);
+  const on =
+    <K extends HostPushName>(channel: K) =>
+    (callback: (payload: HostPushes[K]) => void) =>
+      connection.subscribe(channel, callback);
+
+  return {
+    platform,
+    launch,
+    bootstrap: () => request('app:bootstrap'),
+    auth: {
+      signIn: () => request('auth:sign-in'),
+      signOut: () => request('auth:sign-out'),
+      onChange: on('auth:changed'),
+      onError: on('auth:error'),
+    },
+    switchToOwnServer: () => request('server:use-own'),
+    settings: {
+      update: (patch: Partial<DesktopSettings>) => request('settings:update', patch),
+      onChange: on('settings:changed'),
+    },
+    onSessions: on('sessions:summary'),
+    onConnection: on('connection:state'),
+    onServerFailure: on('server:failure'),
+    onNavigate: on('navigate'),
+    reportActivePath: (path: string | null) => send('window:active-path', path),
+    reportTabs: (tabs: PersistedTabs) => send('window:tabs', tabs),
+    reportAtStake: (lost: string) => send('window:at-stake', lost),
+    /** Keeps what is being written until the browser has stored it. */
+    keepUnsent: (place: string, text: string) => send('unsent:keep', place, text),
+    find: {
+      start: (text: string, options?: Partial<FindOptions>) => send('find:start', { ...options, text }),
+      stop: () => send('find:stop'),
+      onResult: on('find:result'),
+    },
+    worker: {
+      status: () => request('worker:status'),
+      logs: () => request('worker:logs'),
+      checkTools: () => request('worker:tools'),
+      loginCursor: () => request('worker:cursor-login'),
+      /** The server can be reached again: the worker needn't wait for its next try. */
+      wake: () => send('worker:wake'),
+      onStatus: on('worker:status'),
+      onLog: on('worker:log'),
+    },
+    updates: {
+      ready: () => request('update:ready'),
+      install: () => request('update:install'),
+      check: () => request('update:check'),
+      onReady: on('update:ready'),
+    },
+    /** Carries out an entry of `HOST_MENU`. */
+    selectMenu: (action: HostMenuAction) => send('menu:select', action),
+    openExternal: (url: string) => request('shell:open-external', url),
+    openWindow: (path?: string) => request('window:open', path),
+    closeWindow: () => send('window:close'),
+    isFullscreen: () => request('window:fullscreen'),
+    onFullscreen: on('window:fullscreen'),
+    setTheme: (dark: boolean) => send('window:theme', dark),
+    onShortcut: on('shortcut'),
+    onWindowFocus: on('window:focus'),
+    offline: {
+      listRooms: (scopeKey: string) => request('offline:list-rooms', scopeKey),
+      getRoom: (roomId: string) => request('offline:get-room', roomId),
+      getChat: (roomId: string, before?: { ts: number; id: string }) => request('offline:get-chat', roomId, before),
+      saveRooms: (rooms: RoomToSave[], replaceScopeKey?: string) =>
+        request('offline:save-rooms', rooms, replaceScopeKey),
+      touchRoom: (roomId: string) => request('offline:touch-room', roomId),
+      upsertMessages: (roomId: string, messages: ChatMessage[], patch?: OfflineUpsertPatch) =>
+        request('offline:upsert-messages', roomId, messages, patch),
+      commitTranscript: (roomId: string, messages: ChatMessage[], opts: TranscriptCommitOptions) =>
+        request('offline:commit-transcript', roomId, messages, opts),
+      listBackfillRoomIds: (limit: number) => request('offline:list-backfill', limit),
+      copyRoom: (roomId: string) => request('offline:copy-room', roomId),
+    },
   };
 }
