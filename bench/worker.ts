@@ -66,10 +66,10 @@ async function startCosts(): Promise<{ alone: number; driven: number }> {
       });
     const driven = () =>
       runAgentWithHandle({
-        repoPath: folder,
+        cwd: folder,
         prompt: 'Hello',
         modelId: 'auto',
-        backendKind: 'claude-code',
+        backend: 'claude-code',
         onEvent() {},
       }).promise;
     const times: Record<'alone' | 'driven', number[]> = { alone: [], driven: [] };

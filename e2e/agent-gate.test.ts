@@ -98,11 +98,11 @@ describe.each<AgentBackendKind>(['claude-code', 'codex', 'opencode'])('%s with a
     appendFileSync(join(home.path, '.codex', 'config.toml'), trust);
     const events: AgentEvent[] = [];
     await runAgentWithHandle({
-      repoPath: folder,
+      cwd: folder,
       prompt: 'Write a greeting file',
       modelId: 'auto',
-      backendKind,
-      runEnv,
+      backend: backendKind,
+      env: runEnv,
       gate: { url: `${url}/gate`, token: 'gate-secret' },
       mcpServers: { room: { url: `${url}/mcp`, headers: { Authorization: 'Bearer room-secret' } } },
       onEvent: (event) => events.push(event),

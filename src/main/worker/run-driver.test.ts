@@ -23,10 +23,10 @@ afterEach(() => home.remove());
 function start(options: Partial<AgentRunOptions> = {}) {
   const events: AgentEvent[] = [];
   const handle = runAgentWithHandle({
-    repoPath: folder,
+    cwd: folder,
     prompt: 'Say hello',
     modelId: 'auto',
-    backendKind: 'claude-code',
+    backend: 'claude-code',
     onEvent: (event) => events.push(event),
     ...options,
   });
@@ -77,7 +77,7 @@ describe('the end of a run', () => {
     process.env.PATH = '/usr/bin:/bin';
     writeFileSync(join(home.path, '.profile'), '');
     expect(await start().outcome).toMatch(/^claude CLI not found/);
-    expect(await start({ repoPath: join(folder, 'gone') }).outcome).toBe('Repository folder not found');
+    expect(await start({ cwd: join(folder, 'gone') }).outcome).toBe('Repository folder not found');
   });
 
   it('does not wait for what the tool left running in the background', async () => {
@@ -105,7 +105,7 @@ describe('the end of a run', () => {
     home.program('opencode', `touch started; ${awaits('one')}; ${first}; ${awaits('two')}; ${more}; ${stop}`);
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     onTestFinished(() => void vi.useRealTimers());
-    const run = start({ backendKind: 'opencode' });
+    const run = start({ backend: 'opencode' });
     while (!existsSync(join(folder, 'started'))) await delay(10);
     vi.advanceTimersByTime(2200);
     writeFileSync(join(folder, 'one'), '');
@@ -117,7 +117,7 @@ describe('the end of a run', () => {
   });
 });
 
-it.each<[AgentRunOptions['backendKind'], string, string]>([
+it.each<[AgentRunOptions['backend'], string, string]>([
   [
     'claude-code',
     'claude',
@@ -127,15 +127,15 @@ it.each<[AgentRunOptions['backendKind'], string, string]>([
   ['codex', 'codex', 'echo "Error: thread/resume failed: no rollout found for thread id s1 (code -32600)" >&2'],
   // In colours, as it does without a terminal too.
   ['opencode', 'opencode', "printf '\\033[91m\\033[1mError: \\033[0mSession not found\\n' >&2"],
-])('%s begins a new conversation where the old one is gone, and says so', async (backendKind, command, refusal) => {
+])('%s begins a new conversation where the old one is gone, and says so', async (backend, command, refusal) => {
   const answers = {
     'claude-code': result('Hello'),
     codex: line({ type: 'turn.completed' }),
     opencode: line({ type: 'step_finish', part: { reason: 'stop' } }),
   };
-  const answer = answers[backendKind as 'codex'];
+  const answer = answers[backend as 'codex'];
   home.program(command, `case "$*" in *resume*s1* | *--session*s1*) ${refusal}; exit 1 ;; esac\n${answer}`);
-  const run = start({ backendKind, sessionId: 's1' });
+  const run = start({ backend, sessionId: 's1' });
   expect(await run.outcome).toBe('well');
   expect(run.events.filter(({ kind }) => kind !== 'session')).toEqual([
     { kind: 'forgotten' },
@@ -150,7 +150,7 @@ it.each(['2', ' say "no tax" ', '-- @notes.txt\n'.repeat(20_000)])(
       'opencode',
       `echo "$*" > given; cat > input; ${line({ type: 'step_finish', part: { reason: 'stop' } })}`,
     );
-    expect(await start({ backendKind: 'opencode', prompt }).outcome).toBe('well');
+    expect(await start({ backend: 'opencode', prompt }).outcome).toBe('well');
     expect(readFileSync(join(folder, 'given'), 'utf8')).not.toContain(prompt);
     expect(readFileSync(join(folder, 'input'), 'utf8')).toBe(prompt);
   },
@@ -172,7 +172,7 @@ it.each([
     ${line({ type: 'text', part: { id: 'a', text: 'Hello' } })}
     ${line({ type: 'step_finish', part: { reason: 'stop' } })}`;
   writeFileSync(join(home.path, 'bin', 'opencode'), script, { mode: 0o755 });
-  const run = start({ backendKind: 'opencode' });
+  const run = start({ backend: 'opencode' });
   expect(await run.outcome).toBe('well');
   expect(run.events.at(-1)).toMatchObject({ kind: 'done', result: 'Hello' });
   const words = ['run', '--format', 'json', given].filter(Boolean);
@@ -217,7 +217,7 @@ describe('what the tool says and hears', () => {
     appendFileSync(join(home.path, '.profile'), theirs);
     home.program('claude', 'for last; do :; done; printf "%s" "$last" > prompt; env > env; pwd > pwd');
     const prompt = `--help "it's" $HOME \`id\`\n\n\\n 'quoted' ; rm -rf . ünd 🦊`;
-    await start({ prompt, runEnv: { OPENAI_API_KEY: ' ', ANTHROPIC_API_KEY: '', GREETING: "it's" } }).outcome;
+    await start({ prompt, env: { OPENAI_API_KEY: ' ', ANTHROPIC_API_KEY: '', GREETING: "it's" } }).outcome;
     const secret = ['OPENAI_API_KEY', ...Object.keys(ofServer)];
     for (const name of secret) delete process.env[name];
     expect(readFileSync(join(folder, 'prompt'), 'utf8')).toBe(prompt);
@@ -243,7 +243,7 @@ describe('what the tool says and hears', () => {
     onTestFinished(() => void vi.unstubAllEnvs());
     home.program('claude', 'printf "%s %s" "$ANTHROPIC_API_KEY" "$ANTHROPIC_BASE_URL" > told');
     const blank = { ANTHROPIC_AUTH_TOKEN: '', CLAUDE_CODE_USE_BEDROCK: '' };
-    await start({ runEnv: { ANTHROPIC_API_KEY: 'team-key', ...blank } }).outcome;
+    await start({ env: { ANTHROPIC_API_KEY: 'team-key', ...blank } }).outcome;
     expect(readFileSync(join(folder, 'told'), 'utf8')).toBe(`team-key ${isKept ? 'http://own' : ''}`);
   });
 
@@ -323,7 +323,7 @@ describe('abort', () => {
     const script = `
       import { existsSync } from 'node:fs';
       const { runAgentWithHandle } = await import(${JSON.stringify(new URL('./run-driver.ts', import.meta.url).href)});
-      runAgentWithHandle({ repoPath: '.', prompt: 'Hi', modelId: 'auto', backendKind: 'claude-code', onEvent() {} });
+      runAgentWithHandle({ cwd: '.', prompt: 'Hi', modelId: 'auto', backend: 'claude-code', onEvent() {} });
       setInterval(() => existsSync('pid') && process.exit(), 20);`;
     const tsx = import.meta.resolve('tsx');
     const env = { ...process.env, TMPDIR: home.path };
@@ -335,7 +335,7 @@ describe('abort', () => {
 
   it('keeps a run that is still being prepared from starting', async () => {
     home.program('opencode', `echo "$*" >> calls; ${awaits('aborted')}; echo "[]"`);
-    const run = start({ backendKind: 'opencode', sessionId: 'ses_1' });
+    const run = start({ backend: 'opencode', sessionId: 'ses_1' });
     await vi.waitFor(() => expect(readFileSync(join(folder, 'calls'), 'utf8')).toContain('session'));
     run.abort();
     writeFileSync(join(folder, 'aborted'), '');

@@ -8,11 +8,8 @@ import {
   type AgentBackend,
   type AgentBackendKind,
   type AgentEvent,
-  type BackendBuildOptions,
   LostConversation,
-  type McpServerSpec,
-  type RunGate,
-  type RunMode,
+  type RunOrder,
   type StreamParseContext,
   type ToolStart,
 } from './backend';
@@ -33,25 +30,14 @@ const FLUSH_AFTER_MS = 2500;
 /** How long a tool may stay after it has told its failure: the run is over then, and nobody sees what it still does. */
 const LEAVE_AFTER_ERROR_MS = 3000;
 
-export interface AgentRunOptions {
-  /** The folder in which the tool runs. */
-  repoPath: string;
-  prompt: string;
+export interface AgentRunOptions extends RunOrder {
+  backend?: AgentBackendKind;
   /** Asked for where the conversation is lost that this prompt goes on with. */
   wholePrompt?(): Promise<string>;
-  modelId: string;
   /** Gets every event in the order of the tool's output. */
   onEvent(event: AgentEvent): void;
   /** Finds out what each edit has changed. */
   edits?: RunEdits;
-  sessionId?: string | null;
-  /** The conversation is known to be one of this folder, which saves asking. */
-  isSessionHere?: boolean;
-  backendKind?: AgentBackendKind;
-  mode?: RunMode;
-  mcpServers?: Record<string, McpServerSpec>;
-  runEnv?: Record<string, string>;
-  gate?: RunGate;
   gateFolders?: ExtraFolders;
 }
 
@@ -91,7 +77,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
   /** Tools keep conversations for some weeks only, and not on another computer: then a new one begins. */
   async function run(): Promise<void> {
     if (!options.sessionId) return attempt(options);
-    const { lostConversation } = getBackend(options.backendKind);
+    const { lostConversation } = getBackend(options.backend);
     let isLost = false;
     const onEvent = (event: AgentEvent) => {
       isLost ||= event.kind === 'error' && Boolean(lostConversation?.test(event.message));
@@ -114,13 +100,13 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
     let restore: ToolStart['restore'];
     let relay: ToolRelay | undefined;
     try {
-      const backend = getBackend(options.backendKind);
+      const backend = getBackend(options.backend);
       relay = await startToolRelay(options.mcpServers, { isOff: backend.sharesServers });
       const start = await prepare(backend, { ...options, mcpServers: relay.servers }, runDir);
       const { tool, args, input, env } = start;
       restore = start.restore;
       requireWanted();
-      child = spawnTool(tool, args, { cwd: options.repoPath, env, runEnv: options.runEnv, input });
+      child = spawnTool(tool, args, { cwd: options.cwd, env, runEnv: options.env, input });
       endWithThisProcess(child, runDir);
       const events = withLastCall(backend, options.onEvent);
       const { edits } = options;
@@ -141,28 +127,15 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
 
 /** The command line and the environment of a run, with the files that its tool needs in place. */
 async function prepare(backend: AgentBackend, options: AgentRunOptions, runDir: string) {
-  const { repoPath: cwd, prompt, modelId, mode = 'agent', mcpServers, runEnv, gate } = options;
+  const { cwd, prompt, gate } = options;
   await assertFolder(cwd);
 
   const tool = await toolForRun(backend.kind, gate !== undefined);
-  const env: NodeJS.ProcessEnv = { ...agentRunEnv(runEnv), PWD: cwd };
+  const env: NodeJS.ProcessEnv = { ...agentRunEnv(options.env), PWD: cwd };
   const readsPrompt = promptDelivery(tool.kind, prompt) === 'input';
-  const build: BackendBuildOptions = {
-    prompt,
-    readsPrompt,
-    modelId,
-    sessionId: options.sessionId || null,
-    isSessionHere: options.isSessionHere,
-    mode,
-    cwd,
-    mcpServers,
-    env: runEnv,
-    gate: gate && (await withFolders(gate, cwd, env, options.gateFolders)),
-    runDir,
-  };
-  const start: ToolStart = backend.prepare
-    ? await backend.prepare(build, tool, env)
-    : { args: backend.buildArgs(build), env: backend.buildEnv?.(build) };
+  const localGate = gate && (await withFolders(gate, cwd, env, options.gateFolders));
+  const build = { ...options, readsPrompt, gate: localGate, runDir };
+  const start = await backend.prepare(build, tool, env);
   return { ...start, tool, input: readsPrompt ? prompt : undefined, env: { ...env, ...start.env } };
 }
 

@@ -210,20 +210,15 @@ export function createRuns(options: {
     const edits = trackEdits(cwd, (callId) => editId(runName, callId));
     let handled = Promise.resolve();
     const handle = runAgentWithHandle({
-      repoPath: cwd,
+      ...request,
+      cwd,
       prompt: given,
       wholePrompt: async () => {
         const whole = request.wholePrompt && (await readWholePrompt(request.wholePrompt));
         return whole ? deliverable(request, cwd, withoutNuls(whole)) : given;
       },
-      modelId: request.modelId,
       sessionId,
       isSessionHere: sessionId === lastSession,
-      backendKind: backend,
-      mode: request.mode,
-      mcpServers: request.mcpServers,
-      runEnv: request.env,
-      gate: request.gate,
       gateFolders: options.gateFolders,
       edits,
       onEvent: (event) => {

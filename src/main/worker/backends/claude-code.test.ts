@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { SUMMING_UP } from '../events/waiting-status';
 import { newContext, replay } from '../fixtures/replay';
 import { ClaudeCodeBackend } from './claude-code';
+import { claudeArgs } from './claude-command';
 
 const read = (lines: unknown[], stderr = '') => replay(new ClaudeCodeBackend(), lines, newContext(stderr));
 const stream = (event: object) => ({ type: 'stream_event', event });
@@ -299,7 +300,7 @@ describe('the command line', () => {
   afterEach(() => rmSync(runDir, { recursive: true }));
 
   it('keeps the secrets of tool servers and of the gate in files of the owner', () => {
-    const args = new ClaudeCodeBackend().buildArgs({
+    const args = claudeArgs({
       prompt: '-v',
       modelId: 'opus',
       sessionId: 's',
@@ -327,7 +328,7 @@ describe('the command line', () => {
   it('has the run’s key hold over those of the person’s own settings', () => {
     const options = { prompt: 'Hi', modelId: 'auto', sessionId: null, mode: 'agent' as const, cwd: '/x', runDir };
     const settingsFor = (env: Record<string, string>) => {
-      const args = new ClaudeCodeBackend().buildArgs({ ...options, env });
+      const args = claudeArgs({ ...options, env });
       return args.includes('--settings') && JSON.parse(readFileSync(args[args.indexOf('--settings') + 1]!, 'utf8'));
     };
     const write = (own: object) => writeFileSync(join(runDir, 'settings.json'), JSON.stringify(own));

@@ -1,7 +1,6 @@
-import { AGENT_TOOLS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord, parseJson } from '../../../common/json-record';
 import type { AgentEvent, RunUsage } from '../../../common/worker';
-import type { AgentBackend, StreamParseContext } from '../backend';
+import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
 import { diffFromToolArgs, isEditTool } from '../events/edit-diffs';
 import { asCount, asRecord, asText, compactJson, firstText, messageText, toolPath } from '../events/json';
 import { extractThinkingText } from '../events/thinking';
@@ -55,8 +54,6 @@ interface MessageSegment {
  */
 export class ClaudeCodeBackend implements AgentBackend {
   readonly kind = 'claude-code';
-  readonly available = true;
-  readonly command = AGENT_TOOLS['claude-code'].program;
   readonly lostConversation = /No conversation found with session ID/;
 
   private readonly pendingTools = new Map<string, PendingTool>();
@@ -74,9 +71,7 @@ export class ClaudeCodeBackend implements AgentBackend {
   /** How often in a row the vendor has refused the key or login. */
   private refusals = 0;
 
-  buildArgs = claudeArgs;
-
-  buildEnv = () => CLAUDE_ENV;
+  prepare = async (options: BackendBuildOptions) => ({ args: claudeArgs(options), env: CLAUDE_ENV });
 
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
     const line = asRecord(value);

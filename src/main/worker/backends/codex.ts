@@ -1,15 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { AGENT_TOOLS, ONLY_GIVEN_KEYS } from '../../../common/agent-tools';
+import { ONLY_GIVEN_KEYS } from '../../../common/agent-tools';
 import { withoutShell } from '../../../common/handed-command';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
+import { resolveMcpToolRef } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, LastCall, StreamParseContext, ToolStart } from '../backend';
 import { fileCallId } from '../events/edit-diffs';
-import { codexToolIntegration } from '../events/integrations';
-import { asCount, asRecord, asText, compactJson, isBlank, toolPath } from '../events/json';
+import { asCount, asRecord, asText, compactJson, firstText, isBlank, toolPath } from '../events/json';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
@@ -46,8 +46,6 @@ function hasOtherVendor(): boolean {
 
 export class CodexBackend implements AgentBackend {
   readonly kind = 'codex';
-  readonly available = true;
-  readonly command = AGENT_TOOLS.codex.program;
   readonly lostConversation = /no rollout found for thread id/;
 
   private threadId = '';
@@ -258,12 +256,11 @@ function parseItem(item: JsonRecord, stage: ItemStage, context: StreamParseConte
       );
     }
     case 'mcp_tool_call': {
-      const server = typeof item.server === 'string' ? item.server : 'mcp';
-      const tool = typeof item.tool === 'string' ? item.tool : 'tool';
+      const [server = '', tool = ''] = [firstText(item, ['server']), firstText(item, ['tool'])];
       const args = item.arguments === null ? '' : compactJson(item.arguments);
-      const integration = codexToolIntegration(item);
-      const call = { callId, name: `mcp__${server}__${tool}`, ...(integration && { integration }) };
-      return toolEvents(item, stage, call, args || tool, () => cut(mcpResultText(item) || args || 'Done'));
+      const integration = resolveMcpToolRef(server, tool, item.arguments);
+      const call = { callId, name: `mcp__${server || 'mcp'}__${tool || 'tool'}`, ...(integration && { integration }) };
+      return toolEvents(item, stage, call, args || tool || 'tool', () => cut(mcpResultText(item) || args || 'Done'));
     }
     case 'file_change':
       return (pathsOf(item) ?? [undefined]).flatMap((path, n) => {

@@ -1,10 +1,9 @@
-import { AGENT_TOOLS } from '../../../common/agent-tools';
 import { isObject, type JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
-import type { AgentEvent, McpToolRef } from '../../../common/worker';
-import type { AgentBackend, BackendBuildOptions, StreamParseContext } from '../backend';
+import { resolveMcpToolRef } from '../../../common/tool-names';
+import type { AgentEvent } from '../../../common/worker';
+import type { AgentBackend, BackendBuildOptions, StreamParseContext, ToolStart } from '../backend';
 import { diffFromToolArgs, diffFromToolEvent, diffFromToolResult, isEditTool } from '../events/edit-diffs';
-import { cursorToolIntegration } from '../events/integrations';
 import { asRecord, asText, firstPresent, firstText, messageText, toolPath } from '../events/json';
 import { isQuestionTool, questionsFromToolCall } from '../events/questions';
 import { appendAssistantText, mergeAssistantText } from '../events/reply';
@@ -15,16 +14,13 @@ import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { displayToolName, toolDetail, toolInfo } from './cursor-calls';
 import { mountCursorProjectMcp } from './cursor-mcp';
 
-/** Keeps nothing between lines, so that all runs share one: what a run has said so far is in its context. */
-const cursorAgentBackend: AgentBackend = {
-  kind: 'cursor',
-  available: true,
-  command: AGENT_TOOLS.cursor.program,
-  sharesServers: true,
+export class CursorBackend implements AgentBackend {
+  readonly kind = 'cursor';
+  readonly sharesServers = true;
 
-  async prepare(options) {
+  async prepare(options: BackendBuildOptions): Promise<ToolStart> {
     return { args: this.buildArgs(options), ...(await mountCursorProjectMcp(options)) };
-  },
+  }
 
   buildArgs({ prompt, modelId, sessionId, mode, mcpServers = {} }: BackendBuildOptions): string[] {
     const args = [
@@ -41,7 +37,7 @@ const cursorAgentBackend: AgentBackend = {
     if (sessionId) args.push('--resume', sessionId);
     if (Object.keys(mcpServers).length > 0) args.push('--approve-mcps');
     return [...args, ...(prompt.startsWith('-') ? ['--'] : []), prompt];
-  },
+  }
 
   parseLine(value: unknown, context: StreamParseContext): AgentEvent[] {
     const line = asRecord(value);
@@ -64,26 +60,7 @@ const cursorAgentBackend: AgentBackend = {
       default:
         return [];
     }
-  },
-};
-
-/** The backend of Cursor runs: calls to outside tools say which provider they reached. */
-export const taggedCursorBackend: AgentBackend = {
-  ...cursorAgentBackend,
-  parseLine(value, context) {
-    const events = cursorAgentBackend.parseLine(value, context);
-    const integration = cursorStreamLineIntegration(value);
-    if (!integration) return events;
-    return events.map((event) =>
-      event.kind === 'tool_start' || event.kind === 'tool_done' ? { ...event, integration } : event,
-    );
-  },
-};
-
-function cursorStreamLineIntegration(value: unknown): McpToolRef | undefined {
-  const line = asRecord(value);
-  const call = line?.type === 'tool_call' ? asRecord(asRecord(line.tool_call)?.mcpToolCall) : undefined;
-  return call && cursorToolIntegration('mcp', firstPresent(call, ['args', 'input', 'parameters']));
+  }
 }
 
 function sessionEvents(line: JsonRecord): AgentEvent[] {
@@ -140,6 +117,9 @@ function startedCall(callId: string, name: string, args: unknown): StartedCall {
   };
 }
 
+const integrationOf = (args: JsonRecord = {}) =>
+  resolveMcpToolRef(firstText(args, ['providerIdentifier']) ?? '', firstText(args, ['toolName']) ?? '', args.args);
+
 function toolCallEvents(line: JsonRecord, context: StreamParseContext): AgentEvent[] {
   const callId = asText(line.call_id);
   const { name, detail, path, args, result } = toolInfo(line.tool_call);
@@ -149,7 +129,12 @@ function toolCallEvents(line: JsonRecord, context: StreamParseContext): AgentEve
   const display = displayToolName(name, todos);
   const isRenamedQuestion = display === name && questions.length > 0 && !isQuestionTool(name);
   const shown = isRenamedQuestion ? 'AskUserQuestion' : display;
-  const extras = { ...(todos.length > 0 && { todos }), ...(questions.length > 0 && { questions }) };
+  const integration = name === 'mcp' ? integrationOf(args) : undefined;
+  const extras = {
+    ...(todos.length > 0 && { todos }),
+    ...(questions.length > 0 && { questions }),
+    ...(integration && { integration }),
+  };
 
   if (line.subtype === 'started') {
     context.thinkingBuf.value = '';

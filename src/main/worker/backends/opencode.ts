@@ -1,4 +1,3 @@
-import { AGENT_TOOLS } from '../../../common/agent-tools';
 import type { JsonRecord } from '../../../common/json-record';
 import { todosFromToolArgs } from '../../../common/todos';
 import { opencodeToolIntegration } from '../../../common/tool-names';
@@ -60,8 +59,6 @@ const TOOL_NAMES = new Map([
  */
 export class OpencodeBackend implements AgentBackend {
   readonly kind = 'opencode';
-  readonly available = true;
-  readonly command = AGENT_TOOLS.opencode.program;
   readonly lostConversation = /^Error: Session not found/;
 
   private sessionEmitted = false;
