@@ -108,11 +108,7 @@ export function runAgentWithHandle(options: AgentRunOptions): AgentRunHandle {
       requireWanted();
       child = spawnTool(tool, args, { cwd: options.cwd, env, runEnv: options.env, input });
       endWithThisProcess(child, runDir);
-      const events = withLastCall(backend, options.onEvent);
-      const { edits } = options;
-      await follow(child, tool, backend, env, events.emit, edits).finally(() =>
-        Promise.all([events.drained(), edits?.settled()]),
-      );
+      await follow(child, tool, backend, env, options).finally(options.edits?.settled);
     } finally {
       child = undefined;
       relay?.close();
@@ -139,21 +135,6 @@ async function prepare(backend: AgentBackend, options: AgentRunOptions, runDir: 
   return { ...start, tool, input: readsPrompt ? prompt : undefined, env: { ...env, ...start.env } };
 }
 
-/** Holds a run's `done`, and what follows it, back until the backend has read up on the last call. */
-function withLastCall(backend: AgentBackend, onEvent: (event: AgentEvent) => void) {
-  let held: Promise<void> | undefined;
-  return {
-    emit(event: AgentEvent): void {
-      if (event.kind === 'done' && event.usage && backend.readLastCall && !held) {
-        const { usage } = event;
-        held = backend.readLastCall().then((lastCall) => onEvent({ ...event, usage: { ...usage, ...lastCall } }));
-      } else if (held) held = held.then(() => onEvent(event));
-      else onEvent(event);
-    },
-    drained: () => held,
-  };
-}
-
 const saysError = (words: string) => /^error\b/im.test(words);
 
 /** For a tool whose output has changed so much that nothing of its end can be read. */
@@ -168,8 +149,7 @@ function follow(
   tool: InstalledTool,
   backend: AgentBackend,
   env: NodeJS.ProcessEnv,
-  onEvent: (event: AgentEvent) => void,
-  edits?: RunEdits,
+  { onEvent, edits }: AgentRunOptions,
 ): Promise<void> {
   const context: StreamParseContext = {
     assistantBuf: { value: '' },

@@ -137,9 +137,8 @@ it('tells what only its session file says of this run: a summary, the model and 
   expect(say(second)).toHaveLength(1);
   const usage = { input_tokens: 10, cached_input_tokens: 4, output_tokens: 2 };
   expect(replay(second, [{ type: 'turn.completed', usage }])).toMatchObject([
-    { kind: 'done', usage: { inputTokens: 6, outputTokens: 2 } },
+    { kind: 'done', usage: { inputTokens: 6, outputTokens: 2, contextTokens: 1264, contextWindowTokens: 9000 } },
   ]);
-  expect(await second.readLastCall()).toEqual({ contextTokens: 1264, contextWindowTokens: 9000 });
 });
 
 it('tells failures in words', () => {
