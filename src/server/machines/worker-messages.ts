@@ -6,6 +6,7 @@ import type {
   ActiveRun,
   AgentEvent,
   AgentToolInfo,
+  AnswerEvents,
   ClarifyingQuestion,
   MachineStats,
   TodoItem,
@@ -161,7 +162,7 @@ const agentEvent = z.discriminatedUnion('kind', [
   }),
 ]);
 
-type Reports = Omit<WorkerToServer, WorkerRequests[WorkerRequestName]['answer']>;
+type Reports = Omit<WorkerToServer, keyof AnswerEvents>;
 type Report<E extends keyof Reports> = Parameters<Reports[E]>[0];
 
 /** What a worker tells without being asked. */
