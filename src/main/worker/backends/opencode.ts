@@ -269,52 +269,35 @@ export class OpencodeBackend implements AgentBackend {
     return { ...tokens, ...(costUsd > 0 && { costUsd }), contextTokens, modelId };
   }
 
+  /** Adds what is new of a part's text to the reply or the thought. */
   private addText(
     isThought: boolean,
     partId: string,
     text: unknown,
     isWhole: boolean,
-    context: StreamParseContext,
+    { assistantBuf, thinkingBuf }: StreamParseContext,
   ): AgentEvent[] {
     if (typeof text !== 'string' || !text) return [];
-    if (isThought) return this.emitThinking(partId, text, isWhole, context);
-    const reply = this.appendText('reply', partId, text, isWhole, context);
-    return reply ? [{ kind: 'assistant_delta', text: reply }] : [];
-  }
-
-  /** Adds what is new of a part's text to the reply or the thought; answers the whole, or nothing without news. */
-  private appendText(
-    to: 'reply' | 'thought',
-    partId: string,
-    incoming: string,
-    isWhole: boolean,
-    { assistantBuf, thinkingBuf }: StreamParseContext,
-  ): string {
-    const sent = to === 'reply' ? this.textSent : this.thinkingSent;
-    const received = sent.get(partId) ?? '';
-    let piece = incoming;
-    if (isWhole && incoming.startsWith(received)) piece = incoming.slice(received.length);
-    else if (isWhole && received.startsWith(incoming)) piece = '';
-    sent.set(partId, isWhole ? incoming : received + incoming);
-    if (!piece) return '';
-    const buffer = to === 'reply' ? assistantBuf : thinkingBuf;
-    // Parts read as paragraphs.
-    const isNewParagraph = to === 'reply' && !received && /\S$/.test(buffer.value.slice(-1)) && /^\S/.test(piece);
-    buffer.value += isNewParagraph ? `\n\n${piece}` : piece;
-    return buffer.value;
-  }
-
-  private emitThinking(partId: string, text: string, isWhole: boolean, context: StreamParseContext): AgentEvent[] {
     const events: AgentEvent[] = [];
-    const { thinkingBuf } = context;
-    if (this.thinkingPartId && this.thinkingPartId !== partId && thinkingBuf.value) {
-      events.push({ kind: 'thinking_final', text: thinkingBuf.value });
-      thinkingBuf.value = '';
+    if (isThought && this.thinkingPartId !== partId) {
+      if (this.thinkingPartId && thinkingBuf.value) {
+        events.push({ kind: 'thinking_final', text: thinkingBuf.value });
+        thinkingBuf.value = '';
+      }
+      this.thinkingPartId = partId;
     }
-    this.thinkingPartId = partId;
-    const thought = this.appendText('thought', partId, text, isWhole, context);
-    if (thought) events.push({ kind: 'thinking_delta', text: thought });
-    return events;
+    const sent = isThought ? this.thinkingSent : this.textSent;
+    const received = sent.get(partId) ?? '';
+    let piece = text;
+    if (isWhole && text.startsWith(received)) piece = text.slice(received.length);
+    else if (isWhole && received.startsWith(text)) piece = '';
+    sent.set(partId, isWhole ? text : received + text);
+    if (!piece) return events;
+    const buffer = isThought ? thinkingBuf : assistantBuf;
+    // Parts read as paragraphs.
+    const isNewParagraph = !isThought && !received && /\S$/.test(buffer.value.slice(-1)) && /^\S/.test(piece);
+    buffer.value += isNewParagraph ? `\n\n${piece}` : piece;
+    return [...events, { kind: isThought ? 'thinking_delta' : 'assistant_delta', text: buffer.value }];
   }
 
   private parseTool(part: JsonRecord, context: StreamParseContext): AgentEvent[] {
