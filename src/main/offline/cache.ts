@@ -8,7 +8,7 @@ import {
 import { parseJson } from '../../common/json-record';
 import type { RoomInfo } from '../../common/rooms';
 import { isPersonalWorkspace } from '../../common/workspaces';
-import { type Connection, type OfflineDatabase, withTx } from './database';
+import type { Connection, OfflineDatabase } from './database';
 import { asMessages, insertMessages, trimMessages } from './messages';
 
 const BACKFILL_FRESH_MS = 15 * 60_000;
@@ -169,26 +169,24 @@ export function offlineCache(database: OfflineDatabase) {
 
     /** Stores rooms; with a replace key they are all that its workspace still has. */
     saveOfflineRooms(userId: string, list: unknown, replaceScopeKey = ''): void {
-      database.use(undefined, (db) =>
-        withTx(db, () => {
-          const write = roomWriter(db, userId, replaceScopeKey, true);
-          for (const room of asRooms(list).slice(0, MAX_OFFLINE_ROOMS)) write(room);
-          if (!replaceScopeKey) return;
-          const places = new Map((Array.isArray(list) ? list : []).map((room, place) => [room?.id ?? room, place]));
-          const date = db.prepare('UPDATE rooms SET updated_at = ? WHERE user_id = ? AND room_id = ?');
-          const now = Date.now();
-          const held = db
-            .prepare<string[], string>('SELECT room_id FROM rooms WHERE user_id = ? AND scope_key = ?')
-            .pluck()
-            .all(userId, replaceScopeKey);
-          for (const roomId of held) {
-            const place = places.get(roomId);
-            if (place === undefined) deleteRoomData(db, userId, roomId);
-            // Each counts as older than the one before it, which keeps the list's order.
-            else date.run(now - place, userId, roomId);
-          }
-        }),
-      );
+      database.change(undefined, (db) => {
+        const write = roomWriter(db, userId, replaceScopeKey, true);
+        for (const room of asRooms(list).slice(0, MAX_OFFLINE_ROOMS)) write(room);
+        if (!replaceScopeKey) return;
+        const places = new Map((Array.isArray(list) ? list : []).map((room, place) => [room?.id ?? room, place]));
+        const date = db.prepare('UPDATE rooms SET updated_at = ? WHERE user_id = ? AND room_id = ?');
+        const now = Date.now();
+        const held = db
+          .prepare<string[], string>('SELECT room_id FROM rooms WHERE user_id = ? AND scope_key = ?')
+          .pluck()
+          .all(userId, replaceScopeKey);
+        for (const roomId of held) {
+          const place = places.get(roomId);
+          if (place === undefined) deleteRoomData(db, userId, roomId);
+          // Each counts as older than the one before it, which keeps the list's order.
+          else date.run(now - place, userId, roomId);
+        }
+      });
     },
 
     /** Notes that a page opened the room now. */
@@ -205,12 +203,10 @@ export function offlineCache(database: OfflineDatabase) {
     upsertOfflineMessages(userId: string, roomId: string, list: unknown, patch: OfflineUpsertPatch = {}): void {
       if (!roomIdOk(roomId)) return;
       const messages = asMessages(list);
-      database.use(undefined, (db) =>
-        withTx(db, () => {
-          const cut = insertMessages(db, userId, roomId, messages) > 0 && trimMessages(db, userId, roomId);
-          applyPatch(db, userId, roomId, cut ? { ...patch, hasMoreHistory: true } : patch);
-        }),
-      );
+      database.change(undefined, (db) => {
+        const cut = insertMessages(db, userId, roomId, messages) > 0 && trimMessages(db, userId, roomId);
+        applyPatch(db, userId, roomId, cut ? { ...patch, hasMoreHistory: true } : patch);
+      });
     },
 
     /** The copy is as new as the server's; false where there is none. */
@@ -228,29 +224,27 @@ export function offlineCache(database: OfflineDatabase) {
       if (!roomIdOk(roomId)) return;
       const { complete, room, agents } = options;
       const messages = asMessages(list);
-      database.use(undefined, (db) =>
-        withTx(db, () => {
-          if (room?.id === roomId) roomWriter(db, userId, '', false)(room);
-          insertMessages(db, userId, roomId, messages);
-          if (complete) {
-            const given = new Set(messages.map(({ message }) => message.id));
-            const newest = messages.reduce((ts, { message }) => Math.max(ts, message.ts), Number.NEGATIVE_INFINITY);
-            const held = db
-              .prepare<unknown[], string>(
-                `SELECT message_id FROM messages WHERE user_id = ? AND room_id = ? ${given.size ? 'AND ts <= ?' : ''}`,
-              )
-              .pluck()
-              .all(userId, roomId, ...(given.size ? [newest] : []));
-            const remove = db.prepare('DELETE FROM messages WHERE user_id = ? AND room_id = ? AND message_id = ?');
-            for (const id of held) {
-              if (!given.has(id)) remove.run(userId, roomId, id);
-            }
+      database.change(undefined, (db) => {
+        if (room?.id === roomId) roomWriter(db, userId, '', false)(room);
+        insertMessages(db, userId, roomId, messages);
+        if (complete) {
+          const given = new Set(messages.map(({ message }) => message.id));
+          const newest = messages.reduce((ts, { message }) => Math.max(ts, message.ts), Number.NEGATIVE_INFINITY);
+          const held = db
+            .prepare<unknown[], string>(
+              `SELECT message_id FROM messages WHERE user_id = ? AND room_id = ? ${given.size ? 'AND ts <= ?' : ''}`,
+            )
+            .pluck()
+            .all(userId, roomId, ...(given.size ? [newest] : []));
+          const remove = db.prepare('DELETE FROM messages WHERE user_id = ? AND room_id = ? AND message_id = ?');
+          for (const id of held) {
+            if (!given.has(id)) remove.run(userId, roomId, id);
           }
-          const cut = trimMessages(db, userId, roomId);
-          const patch = { agents, hasMoreHistory: cut || !complete, clearHasMoreByAgent: complete && !cut };
-          applyPatch(db, userId, roomId, patch, Date.now());
-        }),
-      );
+        }
+        const cut = trimMessages(db, userId, roomId);
+        const patch = { agents, hasMoreHistory: cut || !complete, clearHasMoreByAgent: complete && !cut };
+        applyPatch(db, userId, roomId, patch, Date.now());
+      });
     },
 
     /**
@@ -260,33 +254,29 @@ export function offlineCache(database: OfflineDatabase) {
     claimOfflineBackfill(userId: string, limit: number): string[] {
       const count = Math.min(5, Math.max(1, Math.floor(limit) || 1));
       const now = Date.now();
-      return database.use([], (db) =>
-        withTx(db, () => {
-          const claimed = db
-            .prepare<unknown[], string>(
-              `SELECT room_id FROM (
-                 SELECT * FROM room_state WHERE user_id = ? AND opened_at > 0 ORDER BY opened_at DESC LIMIT 25)
-               WHERE synced_at < ? AND attempted_at < ?
-               ORDER BY synced_at, opened_at DESC LIMIT ?`,
-            )
-            .pluck()
-            .all(userId, now - BACKFILL_FRESH_MS, now - BACKFILL_RETRY_MS, count)
-            .filter(roomIdOk);
-          const mark = db.prepare('UPDATE room_state SET attempted_at = ? WHERE user_id = ? AND room_id = ?');
-          for (const roomId of claimed) mark.run(now, userId, roomId);
-          return claimed;
-        }),
-      );
+      return database.change([], (db) => {
+        const claimed = db
+          .prepare<unknown[], string>(
+            `SELECT room_id FROM (
+               SELECT * FROM room_state WHERE user_id = ? AND opened_at > 0 ORDER BY opened_at DESC LIMIT 25)
+             WHERE synced_at < ? AND attempted_at < ?
+             ORDER BY synced_at, opened_at DESC LIMIT ?`,
+          )
+          .pluck()
+          .all(userId, now - BACKFILL_FRESH_MS, now - BACKFILL_RETRY_MS, count)
+          .filter(roomIdOk);
+        const mark = db.prepare('UPDATE room_state SET attempted_at = ? WHERE user_id = ? AND room_id = ?');
+        for (const roomId of claimed) mark.run(now, userId, roomId);
+        return claimed;
+      });
     },
 
     wipeOfflineUser(userId: string): void {
-      database.use(undefined, (db) =>
-        withTx(db, () => {
-          for (const table of ['messages', 'room_state', 'rooms']) {
-            db.prepare(`DELETE FROM ${table} WHERE user_id = ?`).run(userId);
-          }
-        }),
-      );
+      database.change(undefined, (db) => {
+        for (const table of ['messages', 'room_state', 'rooms']) {
+          db.prepare(`DELETE FROM ${table} WHERE user_id = ?`).run(userId);
+        }
+      });
     },
   };
 }

@@ -106,27 +106,26 @@ export function offlineDatabase(dbPath: string) {
     }
   }
 
+  /** Runs one step on the cache; `none` is the answer while there is no database. */
+  function use<T>(none: T, step: (db: Connection) => T): T {
+    const connection = available();
+    if (!connection) return none;
+    try {
+      return step(connection);
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+      console.error('[offline] the database is damaged, starting a fresh one', error);
+      moveAside();
+      const fresh = available();
+      return fresh ? step(fresh) : none;
+    }
+  }
+
   return {
     closeOfflineDb,
+    use,
 
-    /** Runs one step on the cache; `none` is the answer while there is no database. */
-    use<T>(none: T, step: (db: Connection) => T): T {
-      const connection = available();
-      if (!connection) return none;
-      try {
-        return step(connection);
-      } catch (error) {
-        if (!isDamage(error)) throw error;
-        console.error('[offline] the database is damaged, starting a fresh one', error);
-        moveAside();
-        const fresh = available();
-        return fresh ? step(fresh) : none;
-      }
-    },
+    /** The same as one transaction that takes the write lock at its start: all of it is stored or nothing. */
+    change: <T>(none: T, step: (db: Connection) => T): T => use(none, (db) => db.transaction(step).immediate(db)),
   };
-}
-
-/** Runs the step as one transaction that takes the write lock at its start: all of it is stored or nothing. */
-export function withTx<T>(db: Connection, step: () => T): T {
-  return db.transaction(step).immediate();
 }
