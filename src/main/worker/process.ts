@@ -22,9 +22,7 @@ export interface CliOptions {
   input?: string;
 }
 
-export interface ExecCliOptions {
-  cwd?: string;
-  env?: NodeJS.ProcessEnv;
+export interface ExecCliOptions extends Pick<CliOptions, 'cwd' | 'env'> {
   /** Milliseconds; none means no limit. */
   timeout?: number;
   /** Most characters of standard output. */
@@ -45,7 +43,6 @@ export function spawnCli(command: string, args: string[], { input, ...options }:
     detached: !isWindows(),
     windowsHide: true,
   });
-  if (!isWindows()) groupLeaders.add(child);
   // Whoever ends without reading it all has said why.
   if (input !== undefined) child.stdin?.on('error', () => {}).end(input);
   return child;
@@ -133,21 +130,16 @@ export function whenEnded(child: ChildProcess, callback: (code: number | null) =
   });
 }
 
-const groupLeaders = new WeakSet<ChildProcess>();
 /** Process groups that were asked to end and may still be there, with the time at which they are forced. */
 const endingGroups = new Map<number, number>();
 let endingTimer: NodeJS.Timeout | undefined;
 
-/** Ends a process with everything it started: asked first, forced after a few seconds. */
+/** Ends what `spawnCli` has started, with all that this started in turn: asked first, forced after a few seconds. */
 export function killCli(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined) return;
   if (isWindows()) {
     spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on('error', () => {});
-    return;
-  }
-  if (!groupLeaders.has(child)) {
-    child.kill('SIGTERM');
     return;
   }
   const deadline = Date.now() + FORCE_AFTER_MS;
