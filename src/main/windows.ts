@@ -104,13 +104,6 @@ export function createWindows(options: {
     window.on('closed', write);
   }
 
-  /** A secondary window that the person closes isn't opened again at the next start. */
-  function trackSecondaryWindow(window: ShellWindow): void {
-    window.on('closed', () => {
-      if (!quitting) tabsByWindow.delete(window.id);
-    });
-  }
-
   function createAppWindow(wanted: AppWindowOptions = {}): ShellWindow {
     const isPrimary = wanted.primary ?? !getPrimaryWindow();
     const launch: LaunchConfig = {
@@ -138,11 +131,10 @@ export function createWindows(options: {
     if (isPrimary) {
       primary = window;
       rememberBounds(window);
-    } else {
-      if (wanted.initialTabs) tabsByWindow.set(window.id, wanted.initialTabs);
-      trackSecondaryWindow(window);
-    }
+    } else if (wanted.initialTabs) tabsByWindow.set(window.id, wanted.initialTabs);
     window.on('closed', () => {
+      // What the person closes isn't opened again at the next start.
+      if (!quitting) tabsByWindow.delete(window.id);
       atStake.delete(window.id);
       pageIsThere();
       onClosed(window);
