@@ -73,8 +73,8 @@ export function createLocalWorker(options: {
         log: logger,
         client: 'desktop',
         toolsFound,
-        onStatus: ({ state, message, workerId, activeRuns }) => {
-          if (mine === epoch) setStatus({ state, message, workerId, activeRuns });
+        onStatus: (next) => {
+          if (mine === epoch) setStatus(next);
         },
         // It doesn't come back by itself, so until its next start this computer is no machine.
         onRevoked: (message) => {

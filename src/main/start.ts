@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { roomInAppLink } from '../common/room-link';
 import type { DesktopShell } from '../platform/shell';
-import type { UpdateFacility } from '../platform/update-facility';
+import type { UpdateFacility } from '../platform/update';
 import { createAuth } from './auth';
 import { broadcastTo } from './broadcast';
 import { registerIpc } from './channels';

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { resolve } from 'node:path';
 import type { UpdateReadyState } from '../common/desktop';
 import type { DesktopShell, MessageBox } from '../platform/shell';
-import type { UpdateFacility } from '../platform/update-facility';
+import type { UpdateFacility } from '../platform/update';
 import type { Broadcast } from './broadcast';
 import { type HostConfig, hasUpdates } from './host-config';
 

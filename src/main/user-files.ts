@@ -1,19 +1,10 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-export interface UserFiles {
-  /** The path of a file in the user-data folder. */
-  settingsPath(name: string): string;
-  /** Null when the file is missing, unreadable or no JSON. */
-  readJson(name: string): unknown;
-  writeJson(name: string, value: unknown): void;
-  /** Replaces a whole file, which only this person may read from its first byte on. */
-  writePrivate(name: string, text: string): void;
-  remove(name: string): void;
-}
+export type UserFiles = ReturnType<typeof userFiles>;
 
 /** The small files of the user-data folder. A write that fails or is cut short leaves the old content in place. */
-export function userFiles(folder: string): UserFiles {
+export function userFiles(folder: string) {
   const settingsPath = (name: string) => join(folder, name);
 
   const replace = (name: string, text: string, mode: number) => {
@@ -32,15 +23,17 @@ export function userFiles(folder: string): UserFiles {
 
   return {
     settingsPath,
-    readJson(name) {
+    /** Null when the file is missing, unreadable or no JSON. */
+    readJson(name: string): unknown {
       try {
         return JSON.parse(readFileSync(settingsPath(name), 'utf8'));
       } catch {
         return null;
       }
     },
-    writeJson: (name, value) => replace(name, JSON.stringify(value, null, 2), 0o644),
-    writePrivate: (name, text) => replace(name, text, 0o600),
-    remove: (name) => rmSync(settingsPath(name), { force: true }),
+    writeJson: (name: string, value: unknown) => replace(name, JSON.stringify(value, null, 2), 0o644),
+    /** Only this person may read the file, from its first byte on. */
+    writePrivate: (name: string, text: string) => replace(name, text, 0o600),
+    remove: (name: string) => rmSync(settingsPath(name), { force: true }),
   };
 }

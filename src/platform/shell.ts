@@ -135,8 +135,6 @@ export interface ShellOptions {
 }
 
 export interface DesktopShell {
-  /** The origin of our pages. */
-  readonly pageOrigin: string;
   /** False when another instance holds the lock; it has then been given our command line. */
   requestLock(): Promise<boolean>;
   on<K extends keyof ShellEvents>(event: K, listener: ShellEvents[K]): () => void;

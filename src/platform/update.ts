@@ -10,7 +10,6 @@ import { pipeline } from 'node:stream/promises';
 import { httpRequest } from './http-request';
 import { runCommand } from './run-command';
 import { SWAP_FOLDERS } from './swap-folders';
-import type { CreateUpdateFacility } from './update-facility';
 
 const FEED_MS = 30_000;
 const UNPACK_MS = 10 * 60_000;
@@ -68,8 +67,21 @@ async function fetchPackage(url: URL, file: string): Promise<string> {
   return hash.digest('base64');
 }
 
-/** Reads a feed of packages (tar, gzipped) and swaps the application's whole folder for the one in the package. */
-export const createUpdateFacility: CreateUpdateFacility = ({ feedUrl, appFolder, relaunch }) => {
+export type UpdateFacility = ReturnType<typeof createUpdateFacility>;
+
+/**
+ * Reads a feed of packages (tar, gzipped) and swaps the application's whole folder for the one in the package. It decides
+ * nothing: when to look, to download and to install is the host's business. What fails does so with a sentence.
+ */
+export function createUpdateFacility(options: {
+  /** The folder that holds the feed and the installers, without a slash at its end. */
+  feedUrl: string;
+  /** The folder of the running application, the one that is replaced. */
+  appFolder: string;
+  /** The command line that starts the application again. */
+  relaunch: string[];
+}) {
+  const { feedUrl, appFolder, relaunch } = options;
   // Beside the running folder, so that the swap is a matter of two names.
   const staging = `${appFolder}.update`;
   const restartMark = join(staging, 'restart');
@@ -101,12 +113,17 @@ export const createUpdateFacility: CreateUpdateFacility = ({ feedUrl, appFolder,
   }
 
   return {
-    async check() {
+    /** The version that the feed names, null when it names none. */
+    async check(): Promise<{ version: string } | null> {
       found = await readFeed(feedUrl);
       return found && { version: found.version };
     },
 
-    download() {
+    /**
+     * Downloads the version that the last check found and verifies it by the feed's SHA-512 before anything of it is
+     * unpacked or run. A version that is already here isn't fetched again.
+     */
+    download(): Promise<void> {
       if (!found) return Promise.reject(new Error('No update is known.'));
       downloading ??= download(found).finally(() => {
         downloading = null;
@@ -114,7 +131,11 @@ export const createUpdateFacility: CreateUpdateFacility = ({ feedUrl, appFolder,
       return downloading;
     },
 
-    async installOnExit({ restart }) {
+    /**
+     * Arranges that the downloaded version takes the place of this one as soon as this process has ended, and starts
+     * then when `restart` is set. A second call only changes `restart`.
+     */
+    async installOnExit({ restart }: { restart: boolean }): Promise<void> {
       if (!ready) throw new Error('No update has been downloaded.');
       if (restart) await writeFile(restartMark, '');
       else await rm(restartMark, { force: true });
@@ -140,4 +161,4 @@ export const createUpdateFacility: CreateUpdateFacility = ({ feedUrl, appFolder,
       isArranged = true;
     },
   };
-};
+}

@@ -84,7 +84,6 @@ export class FakeWindow implements ShellWindow {
 
 /** The desktop shell of the host's tests: no browser, no desktop, everything asked of it on record. */
 export class FakeShell implements DesktopShell {
-  readonly pageOrigin = 'http://nuvra.localhost';
   readonly opened: FakeWindow[] = [];
   readonly external: string[] = [];
   readonly notices: NativeNotice[] = [];

@@ -56,7 +56,7 @@ export interface WorkerOptions {
   client?: 'desktop' | 'cli';
   /** Settled once programs can be found. Whatever starts any waits for it; the connection doesn't. */
   toolsFound?: Promise<void>;
-  onStatus?(status: WorkerState): void;
+  onStatus?(status: WorkerStatus): void;
 
   /** The rest is for workers that are installed by themselves: the id that the machine got with its setup token. */
   machineId?: string;
@@ -75,14 +75,9 @@ export interface WorkerOptions {
   onRemoved?(): void;
 }
 
-interface WorkerState extends WorkerStatus {
-  workerId: string;
-  serverUrl: string;
-}
-
 export interface WorkerHandle {
   workerId: string;
-  status(): WorkerState;
+  status(): WorkerStatus;
   /** Somebody is back at this computer, which may have slept: a lost connection is noticed and tried at once. */
   wake(): void;
   /** Whether a terminal runs more than its shell. */
@@ -222,8 +217,8 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
     });
   }
 
-  function status(): WorkerState {
-    return { state, message: stateMessage, workerId, serverUrl, activeRuns: runs.list() };
+  function status(): WorkerStatus {
+    return { state, message: stateMessage, workerId, activeRuns: runs.list() };
   }
 
   function reportStatus(): void {

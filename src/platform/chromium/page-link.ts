@@ -18,20 +18,14 @@ export interface PageLinkOptions {
   onCrashed(): void;
 }
 
-export interface PageLink {
-  /** The browser has taken everything that the page must find at its start. */
-  prepared: Promise<unknown>;
-  send(message: ToPage): void;
-  run<K extends PageTaskName>(name: K, ...args: Parameters<PageTasks[K]>): Promise<PageTaskResult<K>>;
-  end(): void;
-}
+export type PageLink = ReturnType<typeof linkPage>;
 
 /**
  * Ties a page that waits for its start to the shell: the bridge goes in before the page's first script, calls are
  * taken from the top frame of our own origin alone, the page can't wander off, and the workspace server's answers get
  * the headers that let the page read them.
  */
-export function linkPage(options: PageLinkOptions): PageLink {
+export function linkPage(options: PageLinkOptions) {
   const { session, targetId, setup, serverOrigin } = options;
   const tasks = new Map<number, { resolve: (value: never) => void; reject: (error: Error) => void }>();
   let lastTask = 0;
@@ -123,9 +117,10 @@ export function linkPage(options: PageLinkOptions): PageLink {
   }
 
   return {
+    /** The browser has taken everything that the page must find at its start. */
     prepared,
     send: deliver,
-    run(name, ...args) {
+    run<K extends PageTaskName>(name: K, ...args: Parameters<PageTasks[K]>): Promise<PageTaskResult<K>> {
       if (world === null) return Promise.reject(new Error('The page is not ready.'));
       const id = ++lastTask;
       deliver({ type: 'task', id, name, args });

@@ -63,10 +63,7 @@ function pageFile(folder: string, path: string): string {
   return inside && /\.[a-z0-9]+$/i.test(target) ? target : join(folder, 'index.html');
 }
 
-export interface PageServer {
-  port: number;
-  close(): void;
-}
+export type PageServer = Awaited<ReturnType<typeof servePages>>;
 
 /** Serves the page files to the browser, and to nobody who comes under another host's name. */
 export async function servePages(options: {
@@ -76,7 +73,7 @@ export async function servePages(options: {
   webOrigin?: Promise<string>;
   /** A window's first request names the window; it is answered once this is done. */
   whenPrepared?(windowId: string): Promise<void> | undefined;
-}): Promise<PageServer> {
+}) {
   const folder = resolve(options.pages);
   const index = join(folder, 'index.html');
 

@@ -6,21 +6,11 @@ import { cursorGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { headerVariable } from './mcp-headers';
 import { holdProjectFile, parseRecord } from './project-file';
 
-/** What a Cursor run adds to the project's ".cursor" folder for its time. */
-export interface CursorMcpMount {
-  /** For the tool's environment, laid over everything else. */
-  env: Record<string, string>;
-  /** Takes the run's part out again, when the run has finished, however it ended. */
-  restore(): Promise<void>;
-}
-
 /**
  * Cursor takes tool servers and checks only from files of the project: they are changed from just before the tool
  * starts until `restore`. Runs without either leave the project alone.
  */
-export async function mountCursorProjectMcp(
-  run: Pick<BackendBuildOptions, 'cwd' | 'mcpServers' | 'gate' | 'runDir'>,
-): Promise<CursorMcpMount> {
+export async function mountCursorProjectMcp(run: Pick<BackendBuildOptions, 'cwd' | 'mcpServers' | 'gate' | 'runDir'>) {
   const { cwd, mcpServers = {}, gate, runDir } = run;
   const env: Record<string, string> = {};
   const releases: (() => void)[] = [];
