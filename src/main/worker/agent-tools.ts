@@ -10,6 +10,7 @@ import {
   tooOldText,
   versionNumber,
 } from '../../common/agent-tools';
+import { succeeds } from '../../common/succeeds';
 import type { AgentToolInfo } from '../../common/worker';
 import { readLoginPathAgain } from './search-path';
 import { isNewer } from './self-update';
@@ -98,10 +99,7 @@ async function ageOf({ kind, path }: InstalledTool, version: string): Promise<To
   const tooOld = isBefore(oldest.runs) ? 'to run' : isBefore(oldest.asks) ? 'to ask' : undefined;
   if (!tooOld) return { version };
   const file = await realpath(path).catch(() => path);
-  const isOwn = await access(dirname(file), constants.W_OK).then(
-    () => true,
-    () => false,
-  );
+  const isOwn = await succeeds(access(dirname(file), constants.W_OK));
   return { version, tooOld, update: updateCommand(kind, path, file, isOwn) };
 }
 

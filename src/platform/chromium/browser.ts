@@ -4,6 +4,7 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { succeeds } from '../../common/succeeds';
 import { openPipe, type Pipe } from './pipe';
 import { prepareProfile } from './profile';
 
@@ -154,10 +155,7 @@ async function launch(
     state = 'ended';
   });
 
-  const answered = pipe.send('Browser.getVersion').then(
-    () => true,
-    () => false,
-  );
+  const answered = succeeds(pipe.send('Browser.getVersion'));
   if (child.pid === undefined) await failed;
   if (!(await answered)) return null;
   state = 'running';

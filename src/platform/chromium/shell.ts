@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HostMessageName, HostRequestName } from '../../common/desktop';
+import { succeeds } from '../../common/succeeds';
 import { setBadge } from '../dbus/badge';
 import { createNotices } from '../dbus/notices';
 import { sessionBus } from '../dbus/session-bus';
@@ -264,14 +265,7 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
   }
 
   async function openSignIn(url: string): Promise<void> {
-    const isOutside = await shell
-      .registerScheme()
-      .then(() => openOutside(url))
-      .then(
-        () => true,
-        () => false,
-      );
-    if (isOutside) return;
+    if (await succeeds(shell.registerScheme().then(() => openOutside(url)))) return;
     if (!/^https?:\/\//i.test(url) || !URL.canParse(url)) throw new Error('The sign-in page has no web address.');
     signInWindow?.close();
     const onLink = (link: string) => events.emit('open-url', link);

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { realPath } from '../work-roots';
-import { codedError } from './coded-error';
+import { needsRun } from './coded-error';
 import { commitAt, countCommits, FROM_GITHUB } from './commits';
 import { excluded, gitChecked, gitIfAny, listGit, literal, queryGit, TO_ITS_END } from './git';
 import { readNewFiles } from './git-status';
@@ -64,11 +64,8 @@ export async function assertNoInnerWork(top: string, isOwnClone: boolean): Promi
   if (missing.length > 0) {
     const names = missing.map(({ path, kind }) => `“${path}” (${KINDS[kind]})`).join(' and ');
     const isPointer = missing.some(({ kind }) => kind !== 'worktree');
-    throw codedError(
-      isPointer
-        ? `Nothing was pushed: GitHub would only get a pointer to ${names}.`
-        : `Nothing was pushed: the agent’s branch lacks what is in ${names}.`,
-      'needs_run',
+    throw needsRun(
+      isPointer ? `GitHub would only get a pointer to ${names}.` : `the agent’s branch lacks what is in ${names}.`,
     );
   }
   const named = found.map(({ path, newFiles: [first, ...others] }) => {

@@ -1,5 +1,5 @@
 import { currentBranch } from './branches';
-import { codedError } from './coded-error';
+import { needsRun } from './coded-error';
 import { type CommitIdentity, identityOptions } from './commit-identity';
 import { commitAt, contains, countCommits, FROM_GITHUB } from './commits';
 import { type GitOptions, gitChecked, gitIfAny, listGit, queryGit, TO_ITS_END, WITH_HOOK } from './git';
@@ -108,10 +108,7 @@ async function mergePending(checkout: Checkout, branch: string, commit: () => Pr
   for (const ref of refs) {
     const name = ref.replace('refs/heads/', '');
     await merge(checkout, ref, 'the work that a restart cut off').catch((error: Error) => {
-      throw codedError(
-        `Nothing was pushed: ${name} has to be merged into ${branch} first. ${error.message}`,
-        'needs_run',
-      );
+      throw needsRun(`${name} has to be merged into ${branch} first. ${error.message}`);
     });
     await gitChecked(folder, ['update-ref', '-d', ref]);
   }
@@ -186,10 +183,8 @@ async function moveOnto(
     await pointTo(from, head);
     if (work) await gitChecked(folder, ['update-ref', '-d', pendingRef(branch, work)]);
     const where = from ? `on ${from}` : 'on no branch';
-    throw codedError(
-      `Nothing was pushed: the agent worked ${where}, and that can’t be brought onto ${branch}. ${(error as Error).message}`,
-      'needs_run',
-    );
+    const { message } = error as Error;
+    throw needsRun(`the agent worked ${where}, and that can’t be brought onto ${branch}. ${message}`);
   }
 }
 
@@ -212,10 +207,7 @@ async function leaveOut(checkout: Checkout, branch: string, takenOut: string): P
     await replay(checkout, takenOut, onGithub(branch));
   } catch {
     if (hasMerged) await gitChecked(folder, ['reset', '-q', '--soft', head]);
-    throw codedError(
-      `Nothing was pushed: somebody has rewritten ${branch} on GitHub, and the agent’s new commits don’t fit on that.`,
-      'needs_run',
-    );
+    throw needsRun(`somebody has rewritten ${branch} on GitHub, and the agent’s new commits don’t fit on that.`);
   }
 }
 
@@ -227,8 +219,7 @@ async function keepBase(checkout: Checkout, branch: string, pushed: string, base
   // The agent's own commits may be in the base by now, and are what it has made anew.
   if (!start || (await contains(folder, 'HEAD', start)) || isMadeHere(await readMoves(folder), start)) return;
   await merge(checkout, start, `what ${branch} had of ${base}`).catch((error: Error) => {
-    const sentence = `Nothing was pushed: ${base} has to be merged into ${branch} again.`;
-    throw codedError(`${sentence} ${error.message}`, 'needs_run');
+    throw needsRun(`${base} has to be merged into ${branch} again. ${error.message}`);
   });
 }
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { succeeds } from '../../../common/succeeds';
 import { ATTACHMENT_DIR, addExcludeRule } from '../git-exclude';
 import { commitAt } from './commits';
 import { gitChecked, gitIfAny, listGit } from './git';
@@ -49,11 +50,7 @@ async function findStart(folder: string, signIn: string[], starts: string[]): Pr
   ) ?? ['', ''];
   for (const name of new Set([...starts, ...(first ? [first] : [])])) {
     const fetch = [...signIn, 'fetch', '-q', '--depth', String(DEPTH), 'origin', name];
-    const isThere = await gitChecked(folder, fetch, REMOTE).then(
-      () => true,
-      () => false,
-    );
-    if (isThere) heads.push(await commitAt(folder, 'FETCH_HEAD'));
+    if (await succeeds(gitChecked(folder, fetch, REMOTE))) heads.push(await commitAt(folder, 'FETCH_HEAD'));
   }
   if (heads.length === 0) throw new Error('The agent has removed its repository, and GitHub has no branch of it.');
   addExcludeRule(join(folder, '.git/info/exclude'), `${ATTACHMENT_DIR}/`);

@@ -2,12 +2,13 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import { nameSome } from '../../../common/names';
+import { succeeds } from '../../../common/succeeds';
 import type { WorkerRequests } from '../../../common/worker';
 import { credentialHelper, gitCredentialsPath, rememberGithubToken, withGithubToken } from '../git-credentials';
 import { OUTSIDE_ROOTS, type WorkRoots } from '../work-roots';
 import { currentBranch } from './branches';
 import { findInTheWayOnGithub, isInTheWay, makeRoomFor } from './branches-in-the-way';
-import { codedError } from './coded-error';
+import { codedError, needsRun } from './coded-error';
 import {
   type CommitIdentity,
   FALLBACK_IDENTITY,
@@ -90,11 +91,8 @@ async function clone(path: string, url: string, ref: string | null, signIn: stri
   await mkdir(parent, { recursive: true });
   // Where nobody named a branch and there is no "main", the repository's own first one is the start.
   for (const start of ref ? [['--branch', ref]] : [['--branch', DEFAULT_REF], []]) {
-    const quick = await gitChecked(parent, [...signIn, 'clone', ...DEPTH, ...start, '--', url, path], REMOTE).then(
-      () => true,
-      () => false,
-    );
-    if (quick) return followAllBranches(path);
+    const command = [...signIn, 'clone', ...DEPTH, ...start, '--', url, path];
+    if (await succeeds(gitChecked(parent, command, REMOTE))) return followAllBranches(path);
   }
 
   // A commit can't be cloned by its id, nor a branch of an empty repository by its name.
@@ -245,9 +243,8 @@ async function deliver(checkout: Checkout, request: Finalize['payload']): Promis
   if (next && (await startAgain(checkout, next))) branch = next.branch;
   const before = await followGithub(checkout, branch, true, base);
   if (before && !(await contains(folder, 'HEAD', before))) {
-    throw codedError(
-      `Nothing was pushed: ${branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,
-      'needs_run',
+    throw needsRun(
+      `${branch} has commits on GitHub that the agent’s checkout lacks. Its next run has to fetch and merge them.`,
     );
   }
   const sha = await commitAt(folder, 'HEAD');
