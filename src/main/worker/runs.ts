@@ -77,8 +77,6 @@ type Speaker = Pick<RunRequest, 'roomId' | 'agentId' | 'runId'>;
 
 /** One accepted run. It lives until its tool has ended, or until it is aborted. */
 interface RunState extends Speaker {
-  /** The file that a running call named at its start. */
-  pendingCallPaths: Map<string, string>;
   /** What lets the run's tools into the server; worthless once it has ended. */
   tokens: string[];
   emittedTerminal: boolean;
@@ -139,7 +137,6 @@ export function createRuns(options: {
 
     const run: RunState = {
       ...seat,
-      pendingCallPaths: new Map(),
       tokens: tokensOf(request),
       emittedTerminal: false,
       aborted: false,
@@ -291,17 +288,14 @@ export function createRuns(options: {
     switch (event.kind) {
       case 'tool_start':
         log.warn(`  ▸ ${event.name} ${firstWords(event.detail)}`);
-        if (event.path && event.callId) run.pendingCallPaths.set(event.callId, event.path);
         break;
       case 'tool_done': {
-        const path = event.path || run.pendingCallPaths.get(event.callId);
-        run.pendingCallPaths.delete(event.callId);
-        log.success(`  ✓ ${event.name} ${path || firstWords(event.detail)}`);
+        log.success(`  ✓ ${event.name} ${event.path || firstWords(event.detail)}`);
         const edit = await edits.take(event.callId);
         if (run.aborted) return;
-        if (!path || !edit) break;
-        outgoing = { ...event, path, diffPatch: undefined, ...edit };
-        if (edit.diffPatch) sendDiff(run, event.callId, event.name || 'edit', path, edit.diffPatch);
+        if (!edit) break;
+        outgoing = { ...event, diffPatch: undefined, ...edit };
+        if (edit.diffPatch) sendDiff(run, event.callId, event.name || 'edit', edit.path, edit.diffPatch);
         break;
       }
       case 'assistant_final':
