@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import Database from 'better-sqlite3';
+import { parseJson } from '../common/json-record';
 
 /** How long a second start waits for one that is just coming up or going down. */
 const WAIT_MS = 12_000;
@@ -53,12 +54,8 @@ function lockFolder(folder: string): { release(): void } | null {
 }
 
 function commandLine(text: string): string[] | null {
-  try {
-    const argv: unknown = JSON.parse(text);
-    return Array.isArray(argv) ? argv.map(String).filter((argument) => argument !== NEW_VERSION) : null;
-  } catch {
-    return null;
-  }
+  const argv = parseJson(text);
+  return Array.isArray(argv) ? argv.map(String).filter((argument) => argument !== NEW_VERSION) : null;
 }
 
 function listen(address: string, onHandover: OnHandover): Promise<Server> {

@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { CursorChatSession } from '../../common/worker';
+import { parseRecord } from './events/json';
 
 /** The name under which Cursor keeps the chats of a folder. */
 function workspaceChatHash(folder: string): string {
@@ -24,13 +25,8 @@ export async function listChatSessions(repoPath: string): Promise<CursorChatSess
 }
 
 async function readSession(chats: string, id: string, folder: string): Promise<CursorChatSession | null> {
-  let meta: Record<string, unknown>;
-  try {
-    meta = JSON.parse(await readFile(join(chats, id, 'meta.json'), 'utf8'));
-  } catch {
-    return null;
-  }
-  if (typeof meta !== 'object' || meta === null) return null;
+  const meta = parseRecord(await readFile(join(chats, id, 'meta.json'), 'utf8').catch(() => null));
+  if (!meta) return null;
   if (typeof meta.cwd === 'string' && meta.cwd && resolve(meta.cwd) !== folder) return null;
   const createdAt = Number(meta.createdAtMs) || 0;
   return {

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import spawn from 'cross-spawn';
+import { parseRecord, readText } from './events/json';
 import { execCli } from './process';
 import type { WorkerLogger } from './worker-logger';
 
@@ -65,12 +65,8 @@ async function checkForUpdate(packageName: string): Promise<UpdateCheck> {
 export function installedVersion(packageName: string, from: string): string | null {
   let folder = from;
   for (let level = 0; level < 8; level++) {
-    try {
-      const { name, version } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
-      if (name === packageName && typeof version === 'string') return version;
-    } catch {
-      // Not this folder.
-    }
+    const { name, version } = parseRecord(readText(join(folder, 'package.json'))) ?? {};
+    if (name === packageName && typeof version === 'string') return version;
     if (dirname(folder) === folder) break;
     folder = dirname(folder);
   }

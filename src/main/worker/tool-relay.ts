@@ -5,8 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { AGE_HEADER, CALL_HEADER, REPEATED_HEADER } from '../../common/worker';
 import type { McpServerSpec } from './backend';
-import { parseRecord } from './backends/project-file';
-import { asText, compactJson } from './events/json';
+import { asText, compactJson, parseRecord } from './events/json';
 
 // Agent tools give up a call as soon as its line is lost, and some of them all later calls too. So they call here, and
 // what they ask is brought to the workspace again until that has answered. It does each call once.

@@ -3,10 +3,9 @@ import { CLAUDE_SIGN_INS } from '../../../common/agent-tools';
 import type { JsonRecord } from '../../../common/json-record';
 import type { BackendBuildOptions } from '../backend';
 import { claudeFolder } from '../config-dir';
-import { asRecord, compactJson } from '../events/json';
+import { asRecord, compactJson, parseRecord, readText } from '../events/json';
 import { claudeGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { writePrivateFile } from './private-file';
-import { parseRecord, readText } from './project-file';
 
 const GATED_TOOLS = 'Bash|PowerShell|Monitor|Edit|MultiEdit|Write|NotebookEdit|Read|Grep|Glob';
 const OTHER_SERVERS = '^mcp__(?!plove_(room|hub)__).*';

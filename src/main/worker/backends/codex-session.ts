@@ -7,9 +7,8 @@ import type { JsonRecord } from '../../../common/json-record';
 import type { RunUsage } from '../../../common/worker';
 import type { AgentEvent, StreamParseContext } from '../backend';
 import type { EditReport } from '../edits/told-edit';
-import { asCount, asRecord, asText } from '../events/json';
+import { asCount, asRecord, asText, parseRecord } from '../events/json';
 import { formatToolResultDetail } from '../events/tool-results';
-import { parseRecord } from './project-file';
 
 /** A change is written down at about the time that it is printed. */
 const WAIT_MS = 2000;

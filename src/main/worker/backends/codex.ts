@@ -1,15 +1,14 @@
-import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { ONLY_GIVEN_KEYS } from '../../../common/agent-tools';
 import { withoutShell } from '../../../common/handed-command';
-import { isObject, type JsonRecord } from '../../../common/json-record';
+import { isObject, type JsonRecord, parseJson } from '../../../common/json-record';
 import { TOOL_RESULT_DETAIL_LIMIT } from '../../../common/tool-detail';
 import { resolveMcpToolRef } from '../../../common/tool-names';
 import type { AgentEvent, RunUsage, TodoItem } from '../../../common/worker';
 import type { AgentBackend, BackendBuildOptions, StreamParseContext, ToolStart } from '../backend';
 import { fileCallId } from '../events/edit-diffs';
-import { asCount, asRecord, asText, compactJson, firstText, isBlank, toolPath } from '../events/json';
+import { asCount, asRecord, asText, compactJson, firstText, isBlank, readText, toolPath } from '../events/json';
 import { extractThinkingText, mergeThinkingText } from '../events/thinking';
 import { formatToolResultDetail } from '../events/tool-results';
 import { firstTelling, stringifyUnknown } from '../events/unknown-text';
@@ -35,13 +34,9 @@ const ENDED_WITH_TURN =
 const OPENAI = 'model_provider="openai"';
 
 function hasOtherVendor(): boolean {
-  const file = join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml');
-  try {
-    const [topLevel] = readFileSync(file, 'utf8').split(/^\s*\[/m);
-    return /^\s*model_provider\s*=\s*["'](?!openai["'])/m.test(topLevel!);
-  } catch {
-    return false;
-  }
+  const settings = readText(join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml')) ?? '';
+  const [topLevel] = settings.split(/^\s*\[/m);
+  return /^\s*model_provider\s*=\s*["'](?!openai["'])/m.test(topLevel!);
 }
 
 export class CodexBackend implements AgentBackend {
@@ -211,15 +206,8 @@ function reconnecting(message: string): AgentEvent[] | undefined {
 }
 
 /** Codex passes the vendor's answer on as it came: the sentence for people is inside its JSON. */
-function withoutJson(message: string): string {
-  return message.replace(/\{.*\}/s, (json) => {
-    try {
-      return stringifyUnknown(JSON.parse(json), json);
-    } catch {
-      return json;
-    }
-  });
-}
+const withoutJson = (message: string): string =>
+  message.replace(/\{.*\}/s, (json) => stringifyUnknown(parseJson(json), json));
 
 function failed(told: unknown[], fallback: string, context: StreamParseContext): AgentEvent[] {
   context.gotTerminalEvent.value = true;

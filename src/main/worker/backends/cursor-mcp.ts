@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import type { BackendBuildOptions, McpServerSpec } from '../backend';
-import { asRecord, compactJson } from '../events/json';
+import { asRecord, compactJson, parseRecord } from '../events/json';
 import { excludeFileOf } from '../git-exclude';
 import { cursorGate, GATE_TIMEOUT_SECONDS } from './gate-client';
 import { headerVariable } from './mcp-headers';
-import { holdProjectFile, parseRecord } from './project-file';
+import { holdProjectFile } from './project-file';
 
 /**
  * Cursor takes tool servers and checks only from files of the project: they are changed from just before the tool

@@ -4,8 +4,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { applyEdits, modify, type ParseError, parse } from 'jsonc-parser';
 import { type JsonRecord, parseJson } from '../../../common/json-record';
-import { asRecord, asText, compactJson, isBlank } from '../events/json';
-import { parseRecord } from './project-file';
+import { asRecord, asText, compactJson, isBlank, parseRecord } from '../events/json';
 
 /** Carries the provider block from `buildEnv` to `placeOpencodeProvider`; OpenCode itself never sees it. */
 export const PROVIDER_VARIABLE = 'NUVRA_OPENCODE_PROVIDER_CONFIG';

@@ -16,9 +16,8 @@ import {
 import { uptime } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { type JsonRecord, parseJson } from '../../../common/json-record';
 import { getConfigDir } from '../config-dir';
-import { asRecord, compactJson } from '../events/json';
+import { asRecord, compactJson, parseRecord, readText } from '../events/json';
 import { addExcludeRule, removeExcludeRule } from '../git-exclude';
 import { isRunning } from '../process';
 
@@ -150,16 +149,6 @@ function takeBack(now: unknown, ours: unknown, before: unknown): unknown {
   const old = asRecord(before);
   const entries = Object.entries(current).map(([key, value]) => [key, takeBack(value, changed[key], old?.[key])]);
   return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
-}
-
-export const parseRecord = (text: string | null): JsonRecord | undefined => asRecord(parseJson(text));
-
-export function readText(file: string): string | null {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch {
-    return null;
-  }
 }
 
 function readState(file: string): Note['before'] {

@@ -1,7 +1,8 @@
-import { readFileSync, renameSync, rmSync } from 'node:fs';
+import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writePrivateFile } from '../backends/private-file';
 import { getConfigDir } from '../config-dir';
+import { parseRecord, readText } from '../events/json';
 
 /** What a machine gets for its setup token. */
 export interface MachineCredential {
@@ -25,13 +26,7 @@ export function parseCredential(value: unknown): MachineCredential | null {
   return isWhole ? { server, machineId, credential } : null;
 }
 
-export function readCredential(): MachineCredential | null {
-  try {
-    return parseCredential(JSON.parse(readFileSync(credentialFile(), 'utf8')));
-  } catch {
-    return null;
-  }
-}
+export const readCredential = (): MachineCredential | null => parseCredential(parseRecord(readText(credentialFile())));
 
 export function requireCredential(): MachineCredential {
   const stored = readCredential();

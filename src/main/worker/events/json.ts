@@ -1,13 +1,26 @@
 /**
- * Reading what the agent tools print: any value may sit where a text or a record is expected, so every reader here
- * answers with something usable and none throws.
+ * Reading what the agent tools print or keep in files: any value may sit where a text or a record is expected, so every
+ * reader here answers with something usable and none throws.
  */
 
-import { isObject, isRecord, type JsonRecord } from '../../../common/json-record';
+import { readFileSync } from 'node:fs';
+import { isObject, isRecord, type JsonRecord, parseJson } from '../../../common/json-record';
 
 /** The value when it is an object and no list. */
 export function asRecord(value: unknown): JsonRecord | undefined {
   return isRecord(value) ? value : undefined;
+}
+
+/** The record that a JSON text holds. */
+export const parseRecord = (text: string | null): JsonRecord | undefined => asRecord(parseJson(text));
+
+/** A file's text, or nothing where it can't be read. */
+export function readText(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return null;
+  }
 }
 
 /** The value as text: nothing for an absent one, JSON for an object. */
