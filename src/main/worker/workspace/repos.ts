@@ -59,10 +59,9 @@ export async function prepareRepo(roots: WorkRoots, request: Prepare['payload'])
   }
   const path = roots.allowed(join(roots.workRoot, dir));
   if (!path) throw new Error("The work folder is outside this machine's allowed folders");
-  await inTurnWithToken(path, token, async () => {
-    if (repoUrl) await prepareCheckout(path, { ...request, repoUrl });
-    else await prepareEmpty(path);
-  });
+  await signedIn(path, token, (signIn) =>
+    repoUrl ? prepareCheckout(path, { ...request, repoUrl }, signIn) : prepareEmpty(path),
+  );
   return { path };
 }
 
@@ -71,19 +70,21 @@ async function prepareEmpty(path: string): Promise<void> {
   if (!existsSync(join(path, '.git'))) await gitChecked(path, ['init', '-q'], LOCAL);
 }
 
-async function prepareCheckout(path: string, request: Prepare['payload'] & { repoUrl: string }): Promise<void> {
+async function prepareCheckout(
+  path: string,
+  request: Prepare['payload'] & { repoUrl: string },
+  signIn: string[],
+): Promise<void> {
   const url = assertRepoUrl(request.repoUrl);
   const ref = request.ref?.trim() ? assertGitRef(request.ref) : null;
   const branch = request.branch?.trim() ? assertGitRef(request.branch) : null;
-  await withGithubToken(request.token, async (signIn) => {
-    if (existsSync(join(path, '.git'))) await refresh(path, url, ref, signIn);
-    else if (await isFilled(path)) await reconnect({ folder: path, signIn }, url, [branch ?? ref ?? DEFAULT_REF, ref]);
-    else await clone(path, url, ref, signIn);
-    if (request.history) await fetchWholeHistory({ folder: path, signIn });
-    await removeStaleLocks(path, LOCK_MS);
-    const author = await findAuthor(path, request.token);
-    if (branch) await startBranch({ folder: path, signIn, author }, branch, ref ?? DEFAULT_REF);
-  });
+  if (existsSync(join(path, '.git'))) await refresh(path, url, ref, signIn);
+  else if (await isFilled(path)) await reconnect({ folder: path, signIn }, url, [branch ?? ref ?? DEFAULT_REF, ref]);
+  else await clone(path, url, ref, signIn);
+  if (request.history) await fetchWholeHistory({ folder: path, signIn });
+  await removeStaleLocks(path, LOCK_MS);
+  const author = await findAuthor(path, request.token);
+  if (branch) await startBranch({ folder: path, signIn, author }, branch, ref ?? DEFAULT_REF);
 }
 
 async function clone(path: string, url: string, ref: string | null, signIn: string[]): Promise<void> {
@@ -162,21 +163,19 @@ export async function finalizeGit(roots: WorkRoots, request: Finalize['payload']
   if (!folder) throw new Error(OUTSIDE_ROOTS);
   await assertFolder(folder);
   const branch = assertGitRef(request.branch);
-  return inTurnWithToken(folder, token, () =>
-    withGithubToken(token, async (signIn) => {
-      if (request.repoUrl) {
-        await reconnect({ folder, signIn }, request.repoUrl, [branch, request.base]);
-        await removeStaleLocks(folder, LOCK_MS);
-      }
-      await dropOldPointers(folder);
-      const isOwnClone = request.repoUrl !== undefined;
-      const newFiles = await assertNoInnerWork(folder, isOwnClone);
-      const others = isOwnClone ? [await nameHiddenEdits(folder), await nameStash(folder)] : [];
-      const leftOut = [newFiles, ...others].filter(Boolean).join(' ');
-      const checkout = { folder, signIn, author: await findAuthor(folder, token) };
-      return { ...(await deliver(checkout, { ...request, branch })), ...(leftOut && { leftOut }) };
-    }),
-  );
+  return signedIn(folder, token, async (signIn) => {
+    if (request.repoUrl) {
+      await reconnect({ folder, signIn }, request.repoUrl, [branch, request.base]);
+      await removeStaleLocks(folder, LOCK_MS);
+    }
+    await dropOldPointers(folder);
+    const isOwnClone = request.repoUrl !== undefined;
+    const newFiles = await assertNoInnerWork(folder, isOwnClone);
+    const others = isOwnClone ? [await nameHiddenEdits(folder), await nameStash(folder)] : [];
+    const leftOut = [newFiles, ...others].filter(Boolean).join(' ');
+    const checkout = { folder, signIn, author: await findAuthor(folder, token) };
+    return { ...(await deliver(checkout, { ...request, branch })), ...(leftOut && { leftOut }) };
+  });
 }
 
 /** A sentence about edits that git was told to overlook. */
@@ -196,13 +195,11 @@ export async function saveLeftovers(roots: WorkRoots, request: Leftovers['payloa
   if (!folder) throw new Error(OUTSIDE_ROOTS);
   if (!(await isFilled(folder))) return { branches: [] };
   const [branch, name] = [assertGitRef(request.branch), assertGitRef(request.name)];
-  return inTurnWithToken(folder, token, () =>
-    withGithubToken(token, async (signIn) => {
-      await reconnect({ folder, signIn }, request.repoUrl, [branch]);
-      const checkout = { folder, signIn, author: await findAuthor(folder, token) };
-      return { branches: await pushLeftovers(checkout, { ...request, branch, name }) };
-    }),
-  );
+  return signedIn(folder, token, async (signIn) => {
+    await reconnect({ folder, signIn }, request.repoUrl, [branch]);
+    const checkout = { folder, signIn, author: await findAuthor(folder, token) };
+    return { branches: await pushLeftovers(checkout, { ...request, branch, name }) };
+  });
 }
 
 async function deliver(checkout: Checkout, request: Finalize['payload']): Promise<Finalize['result']> {
@@ -301,23 +298,18 @@ async function findAuthor(folder: string, token: string | undefined): Promise<Co
 }
 
 /**
- * Keeps the token for later git commands in the folder, whatever came of the work. A server that was restarted asks again
- * while its first request still runs here, and git takes one at a time.
+ * Gives the work the options that sign git in, and keeps the token for later git commands in the folder, whatever came of
+ * it. A server that was restarted asks again while its first request still runs here, and git takes one at a time.
  */
-const inTurnWithToken = <T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> =>
-  inTurn(folder, () => thenSaveToken(folder, token, work));
-
-async function thenSaveToken<T>(folder: string, token: string | undefined, work: () => Promise<T>): Promise<T> {
-  let result: T;
-  try {
-    result = await work();
-  } catch (error) {
-    await saveToken(folder, token).catch(() => {});
-    throw maskedError(error, token);
-  }
-  await saveToken(folder, token);
-  return result;
-}
+const signedIn = <T>(folder: string, token: string | undefined, work: (signIn: string[]) => Promise<T>): Promise<T> =>
+  inTurn(folder, async () => {
+    const result = await withGithubToken(token, work).catch(async (error) => {
+      await saveToken(folder, token).catch(() => {});
+      throw maskedError(error, token);
+    });
+    await saveToken(folder, token);
+    return result;
+  });
 
 async function saveToken(folder: string, token: string | undefined): Promise<void> {
   if (!token?.trim() || !existsSync(join(folder, '.git'))) return;
