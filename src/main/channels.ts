@@ -83,8 +83,8 @@ export function registerIpc(services: Services): void {
     'window:fullscreen': (from) => from.fullscreen,
   };
 
-  const messages: MessageHandlers = {
-    'window:active-path': (from, path) => hub.setActivePath(from, typeof path === 'string' ? path : null),
+  // Where the person is, each window knows by itself.
+  const messages: Omit<MessageHandlers, 'window:active-path'> = {
     'window:tabs': windows.rememberWindowTabs,
     'window:at-stake': windows.rememberAtStake,
     'unsent:keep': (from, place, text) => unsent.keep(from.id, place, text),

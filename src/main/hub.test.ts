@@ -185,11 +185,11 @@ test('a notice is shown unless it is unwanted or on screen, and a click opens it
   await send({ kind: 'event' }, 8);
 
   const page = openPage();
-  hub.setActivePath(page, '/issues/7');
+  page.path = '/issues/7';
   await send({ href: '/issues/7?tab=1' }, 8);
-  hub.setActivePath(page, '/dashboard');
+  page.path = '/dashboard';
   await send({ href: '/dashboard?org=team&dm=colleague', kind: 'message' }, 9);
-  hub.setActivePath(page, '/issues/7');
+  page.path = '/issues/7';
   shell.blur();
   await send({ href: '/issues/7?tab=1' }, 10);
 });

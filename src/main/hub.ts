@@ -6,7 +6,7 @@ import { applyChanges, LIST_CHANGES, type ListChanges } from '../common/list-cha
 import { noticeTerms, notificationHref } from '../common/notices';
 import type { UserNotification } from '../common/workspaces';
 import { emitter } from '../platform/emitter';
-import type { DesktopShell, ShellWindow } from '../platform/shell';
+import type { DesktopShell } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Broadcast } from './broadcast';
 import { serverRequest } from './server-request';
@@ -61,7 +61,6 @@ export function createHub(options: {
 }) {
   const { serverUrl, auth, settings, shell, broadcast, openPage } = options;
   const events = emitter<{ changed: () => void }>();
-  const activePaths = new Map<string, string>();
 
   /** Counts the sign-ins served so far: what was asked for an earlier one is dropped when it comes. */
   let epoch = 0;
@@ -167,7 +166,7 @@ export function createHub(options: {
     const focused = shell.focusedWindow();
     const path = target?.split('?')[0];
     // The home itself shows nothing that a notice is about: it leads on to that.
-    const onScreen = focused && path !== undefined && path !== '/dashboard' && activePaths.get(focused.id) === path;
+    const onScreen = focused && path !== undefined && path !== '/dashboard' && focused.path === path;
     if (onScreen || (preference && !settings.getSettings()[preference])) return;
     void shell.notify({
       title: notice.title,
@@ -267,11 +266,5 @@ export function createHub(options: {
     pendingApprovalCount,
 
     onHubChange: (listener: () => void) => events.on('changed', listener),
-
-    /** Records which page a window shows, so that nothing is announced that the person is looking at. */
-    setActivePath(window: ShellWindow, path: string | null): void {
-      if (path === null) activePaths.delete(window.id);
-      else activePaths.set(window.id, path);
-    },
   };
 }

@@ -55,7 +55,6 @@ export function start(options: {
       localWorker.wake();
       hub.wake();
     },
-    onClosed: (window) => hub.setActivePath(window, null),
   });
   const toolsFound = windows.firstPage.then(loadLoginShellPath);
   const localWorker = createLocalWorker({

@@ -29,7 +29,7 @@ const config = {
   updateUrl: '',
   version: '1.2.3',
 };
-const setUp = () => createWindows({ config, files: userFiles(folder), shell, onFocus: () => {}, onClosed: () => {} });
+const setUp = () => createWindows({ config, files: userFiles(folder), shell, onFocus: () => {} });
 const stored = (name: string) => JSON.parse(readFileSync(join(folder, name), 'utf8'));
 const tabs = (...hrefs: string[]) => ({ hrefs, activeIndex: 0, pinned: hrefs.map(() => false) });
 

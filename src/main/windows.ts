@@ -68,9 +68,8 @@ export function createWindows(options: {
   files: UserFiles;
   shell: DesktopShell;
   onFocus(): void;
-  onClosed(window: ShellWindow): void;
 }) {
-  const { config, files, shell, onFocus, onClosed } = options;
+  const { config, files, shell, onFocus } = options;
   const tabsByWindow = new Map<string, PersistedTabs>();
   /** What each window would lose, for those that would lose something. */
   const atStake = new Map<string, string>();
@@ -137,7 +136,6 @@ export function createWindows(options: {
       if (!quitting) tabsByWindow.delete(window.id);
       atStake.delete(window.id);
       pageIsThere();
-      onClosed(window);
     });
     window.on('focus', () => {
       window.push('window:focus', undefined);

@@ -46,6 +46,7 @@ export class ChromiumWindow implements ShellWindow {
   maximized: boolean;
   fullscreen = false;
   focused = false;
+  path: string | null = null;
   normalBounds: Rect;
 
   private readonly events = emitter<WindowEvents>();
@@ -55,7 +56,6 @@ export class ChromiumWindow implements ShellWindow {
   private background: string;
   private isLoaded = false;
   private isEnding = false;
-  private path: string | null = null;
   private tabs: PersistedTabs | null = null;
   private crashes: number[] = [];
   private prepared!: { done: Promise<void>; finish(): void };
