@@ -46,6 +46,10 @@ export interface SpaceTyper {
 }
 
 export type TerminalState = 'connecting' | 'open' | 'closed' | 'error';
+type TerminalStatus = { state: TerminalState; message?: string };
+type TerminalSize = { cols: number; rows: number };
+type SandboxTerminal = { agentId: string; terminalId: string };
+type MachineTerminal = { machineId: string; terminalId: string };
 
 /** What a person may send along with a message. */
 export interface PloveExtras {
@@ -123,20 +127,10 @@ export interface RoomServerEvents {
   'dm-message': (message: DirectMessage) => void;
   /** The person has read what that one wrote, here or in another window. */
   'dm-read': (conversation: { orgId: string; peerId: string }) => void;
-  'sandbox-terminal-output': (output: { agentId: string; terminalId: string; data: string }) => void;
-  'sandbox-terminal-status': (status: {
-    agentId: string;
-    terminalId: string;
-    state: TerminalState;
-    message?: string;
-  }) => void;
-  'machine-terminal-output': (output: { machineId: string; terminalId: string; data: string }) => void;
-  'machine-terminal-status': (status: {
-    machineId: string;
-    terminalId: string;
-    state: TerminalState;
-    message?: string;
-  }) => void;
+  'sandbox-terminal-output': (output: SandboxTerminal & { data: string }) => void;
+  'sandbox-terminal-status': (status: SandboxTerminal & TerminalStatus) => void;
+  'machine-terminal-output': (output: MachineTerminal & { data: string }) => void;
+  'machine-terminal-status': (status: MachineTerminal & TerminalStatus) => void;
   'memory-updated': () => void;
   'memory-proposal': () => void;
   'memory-receipt': (receipt: MemoryReceipt) => void;
@@ -190,26 +184,14 @@ export interface RoomClientEvents {
   'leave-room': () => void;
   'remove-member': (userId: string) => void;
   'space-typing': (typing: boolean, threadId?: string | null) => void;
-  'sandbox-terminal-open': (open: { agentId: string; terminalId: string; cols: number; rows: number }) => void;
-  'sandbox-terminal-input': (input: { agentId: string; terminalId: string; data: string }) => void;
-  'sandbox-terminal-resize': (size: { agentId: string; terminalId: string; cols: number; rows: number }) => void;
+  'sandbox-terminal-open': (open: SandboxTerminal & TerminalSize) => void;
+  'sandbox-terminal-input': (input: SandboxTerminal & { data: string }) => void;
+  'sandbox-terminal-resize': (size: SandboxTerminal & TerminalSize) => void;
   /** Detaches; with `end` the shell ends too, unless somebody else shows it. */
-  'sandbox-terminal-close': (terminal: { agentId: string; terminalId: string; end?: boolean }) => void;
-  'machine-terminal-open': (open: {
-    machineId: string;
-    terminalId: string;
-    agentId?: string;
-    cwd?: string;
-    cols: number;
-    rows: number;
-  }) => void;
-  'machine-terminal-input': (input: { machineId: string; terminalId: string; data: string }) => void;
-  'machine-terminal-resize': (size: { machineId: string; terminalId: string; cols: number; rows: number }) => void;
-  'machine-terminal-close': (terminal: {
-    machineId: string;
-    terminalId: string;
-    /** Both only to end the shell; without them it waits for its person to come back. */
-    end?: boolean;
-    agentId?: string;
-  }) => void;
+  'sandbox-terminal-close': (terminal: SandboxTerminal & { end?: boolean }) => void;
+  'machine-terminal-open': (open: MachineTerminal & TerminalSize & { agentId?: string; cwd?: string }) => void;
+  'machine-terminal-input': (input: MachineTerminal & { data: string }) => void;
+  'machine-terminal-resize': (size: MachineTerminal & TerminalSize) => void;
+  /** Both others only to end the shell; without them it waits for its person to come back. */
+  'machine-terminal-close': (terminal: MachineTerminal & { end?: boolean; agentId?: string }) => void;
 }

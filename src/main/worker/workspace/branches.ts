@@ -1,4 +1,5 @@
 import { codedError } from './coded-error';
+import { refExists } from './commits';
 import { gitChecked, gitIfAny, queryGit, TO_ITS_END } from './git';
 import { assertGitBranchName } from './git-input';
 import { assertNothingInProgress } from './git-progress';
@@ -7,10 +8,6 @@ import { hasUncommittedWork } from './git-status';
 /** The branch that is checked out, or nothing. */
 export async function currentBranch(folder: string): Promise<string> {
   return (await gitIfAny(folder, ['symbolic-ref', '--short', '-q', 'HEAD'])).trim();
-}
-
-export async function refExists(folder: string, ref: string): Promise<boolean> {
-  return (await gitIfAny(folder, ['rev-parse', '-q', '--verify', ref])).trim() !== '';
 }
 
 /** How many commits only a checkout without a branch holds: git forgets them once something else is checked out. */

@@ -1,5 +1,9 @@
 import { gitIfAny, queryGit } from './git';
 
+/** Whether a name, such as "HEAD" or "refs/stash", stands for anything. */
+export const refExists = async (folder: string, ref: string): Promise<boolean> =>
+  (await gitIfAny(folder, ['rev-parse', '-q', '--verify', ref])) !== '';
+
 /** The id of the commit that a name stands for, or nothing. */
 export const commitAt = async (folder: string, name: string): Promise<string> =>
   (await gitIfAny(folder, ['rev-parse', '-q', '--verify', `${name}^{commit}`])).trim();

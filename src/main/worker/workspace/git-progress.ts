@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { refExists } from './commits';
 import { gitIfAny, listGit, literal } from './git';
 import { conflictPaths, type GitFileChange, readRepositoryChanges } from './git-status';
 
@@ -10,8 +11,7 @@ export async function rebaseInProgress(folder: string): Promise<boolean> {
 }
 
 /** Whether a merge waits for its commit. */
-export const mergeInProgress = async (folder: string): Promise<boolean> =>
-  (await gitIfAny(folder, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])) !== '';
+export const mergeInProgress = (folder: string) => refExists(folder, 'MERGE_HEAD');
 
 /** Switching now would end either half way and forget what it was about. */
 export async function assertNothingInProgress(folder: string, before: string): Promise<void> {
@@ -34,8 +34,7 @@ const changedFiles = async (folder: string, ...range: string[]) => {
 };
 
 /** What git had put together when a merge or a rebase stopped. Older versions keep no record of it. */
-const hasAutoMerge = async (folder: string) =>
-  (await gitIfAny(folder, ['rev-parse', '-q', '--verify', 'AUTO_MERGE'])) !== '';
+const hasAutoMerge = (folder: string) => refExists(folder, 'AUTO_MERGE');
 
 /** The files that a stopped merge or rebase has changed, named from the repository's top. */
 export async function broughtByStop(folder: string): Promise<Set<string>> {

@@ -1,4 +1,5 @@
-import { currentBranch, refExists } from './branches';
+import { currentBranch } from './branches';
+import { refExists } from './commits';
 import { requireConfirmation } from './confirmation';
 import { gitChecked, queryGit, TO_ITS_END } from './git';
 import { assertNothingInProgress } from './git-progress';

@@ -1,7 +1,7 @@
 import { nameSome } from '../../../common/names';
-import { currentBranch, refExists } from './branches';
+import { currentBranch } from './branches';
 import { identityOptions, resolveCommitIdentity } from './commit-identity';
-import { contains } from './commits';
+import { contains, countCommits, refExists } from './commits';
 import { requireChoice } from './confirmation';
 import { gitChecked, gitIfAny, listGit, queryGit, TO_ITS_END } from './git';
 import { assertGitBranchName } from './git-input';
@@ -87,10 +87,9 @@ async function mergeOrRebase(folder: string, target: string, confirmed: string[]
 
 /** A rebase drops what somebody changed in a merge commit, and makes commits anew that others may have. */
 async function canRebase(folder: string, target: string, findOverwritten: FindOverwritten): Promise<boolean> {
-  const count = async (...range: string[]) => Number(await queryGit(folder, ['rev-list', '--count', ...range]));
-  const own = await count('HEAD', '--not', target);
-  if (own === 0 || (await count('--merges', 'HEAD', '--not', target)) > 0) return false;
-  if ((await count('HEAD', '--not', target, '--remotes')) < own) return false;
+  const own = await countCommits(folder, 'HEAD', '--not', target);
+  if (own === 0 || (await countCommits(folder, '--merges', 'HEAD', '--not', target)) > 0) return false;
+  if ((await countCommits(folder, 'HEAD', '--not', target, '--remotes')) < own) return false;
   return !(await findOverwritten(await writtenByRebase(folder, target, target)));
 }
 
