@@ -4,7 +4,6 @@ import { createWriteStream } from 'node:fs';
 import { access, constants, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { dirname, join } from 'node:path';
-import { Transform } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { httpRequest } from './http-request';
@@ -57,13 +56,8 @@ async function readFeed(feedUrl: string): Promise<Release | null> {
 async function fetchPackage(url: URL, file: string): Promise<string> {
   const response = await get(url);
   const hash = createHash('sha512');
-  const hashing = new Transform({
-    transform(chunk, _encoding, done) {
-      hash.update(chunk);
-      done(null, chunk);
-    },
-  });
-  await pipeline(response, hashing, createWriteStream(file));
+  response.on('data', (chunk) => hash.update(chunk));
+  await pipeline(response, createWriteStream(file));
   return hash.digest('base64');
 }
 

@@ -34,9 +34,10 @@ export function startAutoUpdate(packageName: string, log: WorkerLogger, isIdle: 
 }
 
 async function update(packageName: string, log: WorkerLogger, isIdle: () => boolean): Promise<void> {
-  const { current, latest, updateAvailable } = await checkForUpdate(packageName);
+  const current = installedVersion(packageName, process.argv[1] ? dirname(process.argv[1]) : process.cwd());
+  const latest = await publishedVersion(packageName);
   // A run may have begun during the check.
-  if (!updateAvailable || !isIdle()) return;
+  if (!current || !latest || !isNewer(latest, current) || !isIdle()) return;
   log.info(`Updating Nuvra CLI ${current} → ${latest}…`);
   const { ok, output } = installLatest(packageName);
   if (!ok) {
@@ -47,18 +48,6 @@ async function update(packageName: string, log: WorkerLogger, isIdle: () => bool
   }
   log.success(`Updated to ${latest}. Restarting the worker…`);
   setTimeout(() => process.exit(RESTART_STATUS), 500);
-}
-
-interface UpdateCheck {
-  current: string | null;
-  latest: string | null;
-  updateAvailable: boolean;
-}
-
-async function checkForUpdate(packageName: string): Promise<UpdateCheck> {
-  const current = installedVersion(packageName, process.argv[1] ? dirname(process.argv[1]) : process.cwd());
-  const latest = await publishedVersion(packageName);
-  return { current, latest, updateAvailable: current !== null && latest !== null && isNewer(latest, current) };
 }
 
 /** The version in the package's own package.json, at the folder or above it. */
