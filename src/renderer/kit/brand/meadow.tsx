@@ -9,7 +9,7 @@ export function Meadow({ className }: { className?: string }) {
   const [drawing, setDrawing] = useState('');
   useEffect(() => {
     let gone = false;
-    import('./meadow.svg?raw').then(
+    import('../../../common/meadow.svg?raw').then(
       ({ default: svg }) => gone || setDrawing(svg),
       () => {},
     );

@@ -1,7 +1,7 @@
 import type { FastifyReply } from 'fastify';
+import meadow from '../../../common/meadow.svg?raw';
 import { Html, html } from './html';
 import mark from './mark.svg?raw';
-import meadow from './meadow.svg?raw';
 import frameStyle from './page.css?raw';
 
 export interface Page {
