@@ -85,75 +85,64 @@ const MAX_STATEMENTS = 1000;
  */
 function reuseStatements(db: Database): void {
   const prepare = db.prepare.bind(db);
-  const known = new Map<string, Shared>();
+  const known = new Map<string, Statements>();
   db.prepare = ((sql: string) => {
-    const shared = known.get(sql) ?? { statement: prepare(sql), shape: 'object' };
+    const statements = known.get(sql) ?? {};
     // The latest used stay.
     known.delete(sql);
-    known.set(sql, shared);
+    known.set(sql, statements);
     if (known.size > MAX_STATEMENTS) known.delete(known.keys().next().value!);
-    return new Prepared(shared, () => prepare(sql));
+    return new Prepared(() => prepare(sql), statements);
   }) as unknown as Database['prepare'];
 }
 
-type Shape = 'object' | 'pluck' | 'raw';
-interface Shared {
-  statement: Sqlite.Statement<unknown[]>;
-  /** Of its rows, as it was last asked for them. */
-  shape: Shape;
-}
+/** By the shape in which they give their rows. */
+type Statements = Partial<Record<'object' | 'pluck' | 'raw', Sqlite.Statement<unknown[]>>>;
 
 /** A statement as one caller uses it: another one may want the same rows in another shape. */
 class Prepared {
-  private shape: Shape = 'object';
-
   constructor(
-    private readonly shared: Shared,
-    private readonly prepareAnew: () => Sqlite.Statement<unknown[]>,
+    private readonly prepare: () => Sqlite.Statement<unknown[]>,
+    private readonly known: Statements,
+    private readonly shape: keyof Statements = 'object',
   ) {}
 
-  pluck(): this {
-    this.shape = 'pluck';
-    return this;
+  pluck() {
+    return new Prepared(this.prepare, this.known, 'pluck');
   }
 
-  raw(): this {
-    this.shape = 'raw';
-    return this;
+  raw() {
+    return new Prepared(this.prepare, this.known, 'raw');
   }
 
   run(...values: unknown[]) {
-    return this.shared.statement.run(...values);
+    return this.statement().run(...values);
   }
 
   get(...values: unknown[]) {
-    const statement = this.shaped();
+    const statement = this.statement();
     // What writes is stored only at its end: left at its first row, it wouldn't say that a full disk took nothing.
     return statement.readonly ? statement.get(...values) : statement.all(...values)[0];
   }
 
   all(...values: unknown[]) {
-    return this.shaped().all(...values);
+    return this.statement().all(...values);
   }
 
   /** It stays open between two rows, so it needs a statement of its own. */
   iterate(...values: unknown[]) {
-    return shapeRows({ statement: this.prepareAnew(), shape: 'object' }, this.shape).iterate(...values);
+    return this.make().iterate(...values);
   }
 
-  private shaped() {
-    return shapeRows(this.shared, this.shape);
+  private statement() {
+    this.known[this.shape] ??= this.make();
+    return this.known[this.shape]!;
   }
-}
 
-function shapeRows(shared: Shared, shape: Shape) {
-  const { statement } = shared;
-  if (shared.shape !== shape) {
-    if (shape === 'object') statement[shared.shape as 'pluck' | 'raw'](false);
-    else statement[shape]();
-    shared.shape = shape;
+  private make() {
+    const statement = this.prepare();
+    return this.shape === 'object' ? statement : statement[this.shape]();
   }
-  return statement;
 }
 
 /** Whether the store takes nothing at the moment, as with a full disk: the same may go well later. */
