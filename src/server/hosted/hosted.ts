@@ -222,33 +222,11 @@ function writeFallbackAuthor(home: string): void {
 }
 
 async function untilConnected(ctx: ServerContext, machineId: string, child: ChildProcess): Promise<void> {
-  const stop = new AbortController();
-  const { events } = machineLink(ctx);
-  const ready = new Promise<void>((done) => {
-    const onReady = (id: string) => id === machineId && done();
-    events.on('ready', onReady);
-    stop.signal.addEventListener('abort', () => events.off('ready', onReady));
-  });
-  const failed = Promise.race([
-    once(child, 'exit', { signal: stop.signal }),
-    new Promise((late) => {
-      const timer = setTimeout(late, START_MS);
-      stop.signal.addEventListener('abort', () => clearTimeout(timer));
-    }),
-  ]).then(
-    () => {
-      throw new Failure(500, 'The agent’s worker couldn’t be started on the server.');
-    },
-    () => {},
-  );
-  try {
-    await Promise.race([ready, failed]);
-  } catch (error) {
-    child.kill();
-    throw error;
-  } finally {
-    stop.abort();
-  }
+  const isGone = () => false;
+  const ended = once(child, 'exit').then(isGone, isGone);
+  if (await Promise.race([machineLink(ctx).connects(machineId, START_MS), ended])) return;
+  child.kill();
+  throw new Failure(500, 'The agent’s worker couldn’t be started on the server.');
 }
 
 /** Ends the agent's worker; its folder stays. */

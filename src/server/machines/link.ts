@@ -62,6 +62,8 @@ export interface MachineLink {
   online(machineId: string): boolean;
   /** Whether its worker, when it was last here, was of an early version, which can't take back a single edit. */
   isOutdated(machineId: string): boolean;
+  /** Waits until a machine connects the next time, and says whether it did so in time. */
+  connects(machineId: string, ms: number): Promise<boolean>;
   /** Waits for a machine that is away, for a moment: after a start or an outage pages are back before it. */
   comesBack(machineId: string): Promise<void>;
   /** Sends what has no answer. False when the machine is away: nothing is kept for later. */
@@ -292,20 +294,20 @@ export const machineLink = perServer((ctx): MachineLink => {
     events,
     online: (machineId) => isOnline(ctx, machineId),
     isOutdated: (machineId) => outdated.has(machineId),
-    comesBack: (machineId) =>
+    connects: (machineId, ms) =>
       new Promise((done) => {
-        if (link.online(machineId)) return done();
-        const onReady = (id: string) => {
-          if (id === machineId) end();
-        };
-        const end = () => {
+        const onReady = (id: string) => id === machineId && end(true);
+        const end = (isThere: boolean) => {
           clearTimeout(timer);
           events.off('ready', onReady);
-          done();
+          done(isThere);
         };
-        const timer = setTimeout(end, returnPatience(ctx).ms).unref();
+        const timer = setTimeout(end, ms, false).unref();
         events.on('ready', onReady);
       }),
+    async comesBack(machineId) {
+      if (!link.online(machineId)) await link.connects(machineId, returnPatience(ctx).ms);
+    },
     send(machineId, event, payload) {
       if (!link.online(machineId)) return false;
       (workers(ctx).in(machineRoom(machineId)) as { emit(event: string, payload: unknown): void }).emit(event, payload);
