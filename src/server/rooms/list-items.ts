@@ -39,8 +39,6 @@ interface ListedSeat {
 
 const MAX_FACES = 12;
 
-const byRoom = <Row>(rows: Row[], roomOf: (row: Row) => string) => new Map(grouped(rows, roomOf));
-
 /**
  * These rooms as the list shows them to everybody, in a few statements however many they are. A table that is newly
  * read here needs its trigger in `list-cache.ts`.
@@ -54,54 +52,35 @@ export function listItems(ctx: ServerContext, roomIds: string[]): Omit<RoomListI
        FROM rooms r JOIN orgs o ON o.id = r.org_id WHERE r.id IN (SELECT value FROM json_each(?))`,
     )
     .all(ids);
-  const asking = byRoom(
-    db
-      .prepare<[string], [string, string]>(
-        `SELECT room_id, agent_id FROM approvals
-         WHERE status = 'pending' AND room_id IN (SELECT value FROM json_each(?))`,
-      )
-      .raw()
-      .all(ids),
-    ([roomId]) => roomId,
+  const readByRoom = <Row extends { room_id: string }>(sql: string) =>
+    new Map(grouped(db.prepare<[string], Row>(sql).all(ids), ({ room_id }) => room_id));
+  const asking = readByRoom<{ room_id: string; agent_id: string }>(
+    `SELECT room_id, agent_id FROM approvals WHERE status = 'pending' AND room_id IN (SELECT value FROM json_each(?))`,
   );
-  const seats = byRoom(
-    db
-      .prepare<[string], ListedSeat>(
-        `SELECT id, room_id, label, kind, status, backend, runtime, auth_mode, repo_url, repo_path, pr_url, model_id,
-           focus, asks, ifnull(driver_id, instructed_by) AS person_id
-         FROM seats WHERE room_id IN (SELECT value FROM json_each(?)) ORDER BY room_id, created_at, rowid`,
-      )
-      .all(ids),
-    ({ room_id }) => room_id,
+  const seats = readByRoom<ListedSeat>(
+    `SELECT id, room_id, label, kind, status, backend, runtime, auth_mode, repo_url, repo_path, pr_url, model_id,
+       focus, asks, ifnull(driver_id, instructed_by) AS person_id
+     FROM seats WHERE room_id IN (SELECT value FROM json_each(?)) ORDER BY room_id, created_at, rowid`,
   );
-  const members = byRoom(
-    db
-      .prepare<[string], [string, string]>(
-        `SELECT room_id, person_id FROM room_members WHERE room_id IN (SELECT value FROM json_each(?))
-         ORDER BY room_id, joined_at, person_id`,
-      )
-      .raw()
-      .all(ids),
-    ([roomId]) => roomId,
+  const members = readByRoom<{ room_id: string; person_id: string }>(
+    `SELECT room_id, person_id FROM room_members WHERE room_id IN (SELECT value FROM json_each(?))
+     ORDER BY room_id, joined_at, person_id`,
   );
   // The same few people are in most rooms.
   const people = new Map<string, ListedPerson & { avatarUrl: string | null }>();
-  const named = new Set([
-    ...[...members.values()].flat().map(([, personId]) => personId),
-    ...[...seats.values()].flat().flatMap(({ person_id }) => person_id ?? []),
-  ]);
+  const named = [...members.values(), ...seats.values()].flat().flatMap(({ person_id }) => person_id ?? []);
   for (const person of db
     .prepare<[string], ListedPerson>(
       'SELECT id, name, picture_id FROM people WHERE id IN (SELECT value FROM json_each(?))',
     )
-    .all(JSON.stringify([...named]))) {
+    .all(JSON.stringify([...new Set(named)]))) {
     people.set(person.id, { ...person, avatarUrl: pictureUrl(ctx, person.picture_id) });
   }
   return rooms.map((room) => {
     const online = peopleOnline(ctx, room.id);
     const own = seats.get(room.id) ?? [];
-    const askers = (asking.get(room.id) ?? []).map(([, agentId]) => agentId);
-    const roster = (members.get(room.id) ?? []).map(([, personId]) => personId);
+    const askers = (asking.get(room.id) ?? []).map(({ agent_id }) => agent_id);
+    const roster = (members.get(room.id) ?? []).map(({ person_id }) => person_id);
     const there = roster.filter((id) => online.has(id));
     const others = roster.filter((id) => !online.has(id)).slice(0, Math.max(0, MAX_FACES - there.length));
     const latest = own.findLast(({ kind }) => kind === null);
