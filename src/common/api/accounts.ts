@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { nameText } from '../name-text';
 import { answer, type Endpoints } from './endpoint';
 import { pictureText } from './file-text';
-import { nameText } from './name-text';
 
 export interface Profile {
   user: { id: string; email: string; name: string };

@@ -22,11 +22,11 @@ import {
   type RunDraft,
   type RunTargetRoom,
 } from '../automations';
+import { nameText } from '../name-text';
 import { draftToSend } from './agent-tools';
 import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { fileText } from './file-text';
-import { nameText } from './name-text';
 import { toolArgument } from './tool-argument';
 import { inWorkspace } from './workspace-query';
 

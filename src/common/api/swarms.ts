@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { AGENT_BACKENDS } from '../agent-tools';
+import { nameText } from '../name-text';
 import {
   DEFAULT_SWARM_BUDGET_USD,
   DEFAULT_SWARM_MAX_RUNNING,
@@ -19,7 +20,6 @@ import {
 } from '../swarms';
 import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
-import { nameText } from './name-text';
 import { toolArgument } from './tool-argument';
 import { inWorkspace } from './workspace-query';
 

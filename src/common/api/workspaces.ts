@@ -1,9 +1,9 @@
 import { z } from 'zod';
+import { nameText } from '../name-text';
 import type { InviteEmailResult, Org, OrgInvite, OrgMember } from '../workspaces';
 import { editedFrom } from './edited-from';
 import { answer, type Endpoints } from './endpoint';
 import { pictureText } from './file-text';
-import { nameText } from './name-text';
 
 const workspaceName = nameText
   .min(1, 'The workspace needs a name.')

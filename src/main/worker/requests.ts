@@ -153,7 +153,8 @@ export function createRequests({ roots, startOfRuns, log, pickFolder, toolsFound
       const event = WORKER_ANSWERS[name];
       try {
         if (needsTools) await toolsFound;
-        return { event, payload: { requestId, ...(await answer(request)) } } as Outgoing;
+        const result: object = await answer(request);
+        return { event, payload: { requestId, ...result } } as Outgoing;
       } catch (error) {
         const message = messageOf(error, fallback);
         if (failed !== undefined) log.error(`  ✗ ${failed}${message}`);

@@ -1,7 +1,7 @@
 import type { ParsedAutomationInput, ParsedAutomationPatch } from '../../common/api/automations';
 import type { NothingLeft } from '../../common/api/endpoint';
-import { nameText } from '../../common/api/name-text';
 import { DEFAULT_AUTOMATION_POLICY } from '../../common/automations';
+import { nameText } from '../../common/name-text';
 import { notificationPreview } from '../../common/notification-preview';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';

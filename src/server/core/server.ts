@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { type Socket, Server as SocketServer } from 'socket.io';
 import { GENERATION, whyApart } from '../../common/generation';
-import { API_BODY_LIMIT } from '../../common/request-limit';
+import { API_BODY_LIMIT, MAX_SOCKET_MESSAGE } from '../../common/request-limit';
 import {
   type App,
   createApp,
@@ -23,7 +23,7 @@ import { closeReaders } from './read-aside';
 import { type ReservedPort, reservePort } from './reserve-port';
 import { openSavedAnswers, SAVED_ANSWERS } from './saved-answers';
 import { openSecrets } from './secrets';
-import { limitedParser, limitPolling, limitStrangers, MAX_SOCKET_MESSAGE } from './socket-limits';
+import { limitedParser, limitPolling, limitStrangers } from './socket-limits';
 
 export interface RunningServer {
   url: string;

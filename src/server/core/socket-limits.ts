@@ -3,8 +3,6 @@ import type { Namespace, Server as SocketServer } from 'socket.io';
 import { Decoder, Encoder } from 'socket.io-parser';
 import { hasTooManyValues } from './json-values';
 
-/** One message can hold a picture or a large diff. */
-export const MAX_SOCKET_MESSAGE = 32 << 20;
 const MAX_PACKETS_PER_POST = 10_000;
 
 /** Type, count of attachments, namespace and id: the decoder reads these sign by sign, however long they are. */

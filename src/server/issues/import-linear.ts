@@ -1,5 +1,5 @@
-import { nameText } from '../../common/api/name-text';
 import { type LinearImportResult, type LinearIssuePreview, parseLinearIdentifier } from '../../common/issues';
+import { nameText } from '../../common/name-text';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, Failure, notFound } from '../core/failure';

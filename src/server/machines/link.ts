@@ -5,6 +5,7 @@ import { FAILURE_CODES } from '../../common/failure-codes';
 import { whyApart } from '../../common/generation';
 import {
   type ActiveRun,
+  MAX_LISTED,
   type ServerToWorker,
   WORKER_ANSWERS,
   type WorkerReadyPayload,
@@ -12,10 +13,12 @@ import {
   type WorkerRequests,
   type WorkerToServer,
 } from '../../common/worker';
+import { workerReports, workerResults } from '../../common/worker-messages';
 import { mayBeOfAnother, personByToken } from '../accounts/tokens';
 import type { ServerContext } from '../core/app';
 import { isStoreDown } from '../core/database';
 import { conflict, Failure } from '../core/failure';
+import { DEFAULT_LIMITS, parseLimited } from '../core/limited-parse';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { orHangUp } from '../core/server';
@@ -31,7 +34,10 @@ import {
   workers,
 } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
-import { parseFromWorker, workerReports, workerResults } from './worker-messages';
+
+/** What comes from other computers is read here, once. */
+const parseFromWorker = <T>(schema: z.ZodType<T>, payload: unknown) =>
+  parseLimited(schema, payload, { limits: { ...DEFAULT_LIMITS, list: MAX_LISTED } });
 
 type PayloadOf<E extends keyof WorkerToServer> = Parameters<WorkerToServer[E]>[0];
 
