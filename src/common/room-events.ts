@@ -192,6 +192,6 @@ export interface RoomClientEvents {
   'machine-terminal-open': (open: MachineTerminal & TerminalSize & { agentId?: string; cwd?: string }) => void;
   'machine-terminal-input': (input: MachineTerminal & { data: string }) => void;
   'machine-terminal-resize': (size: MachineTerminal & TerminalSize) => void;
-  /** Both others only to end the shell; without them it waits for its person to come back. */
+  /** `end` and `agentId` come only to end the shell; without them it waits for its person to come back. */
   'machine-terminal-close': (terminal: MachineTerminal & { end?: boolean; agentId?: string }) => void;
 }
