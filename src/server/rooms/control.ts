@@ -8,7 +8,7 @@ import { toChannel } from '../runs/messages';
 import type { RoomConnection } from './connections';
 import { broadcastPeople, connectionsIn, peopleOnline } from './people';
 import { personInRoom, requireActive, requireRoomRole, roomAccess } from './room';
-import { clearDrivers, seatOf, seatsOf, updateSeat } from './seat';
+import { endDriving, seatOf, seatsOf, updateSeat } from './seat';
 
 /** How long a request for control stays open, and how long somebody who is away keeps it. */
 export const controlPatience = perServer(() => ({ requestMs: 60_000, awayMs: 60_000 }));
@@ -187,7 +187,7 @@ export function releaseDrive(ctx: ServerContext, { person, roomId }: RoomConnect
 
 /** Takes from a person all that they control in the room or have asked for, and says whether they controlled anything. */
 export function endControl(ctx: ServerContext, roomId: string, personId: string): boolean {
-  const hadControl = clearDrivers(ctx.db, roomId, personId);
+  const hadControl = endDriving(ctx.db, roomId, personId);
   afterCommit(ctx, () => {
     for (const request of requestsOf(ctx, roomId, personId)) endRequest(ctx, request, 'drive-released');
     renewRequests(ctx, roomId);

@@ -88,25 +88,9 @@ export function freeLabel(db: Database, roomId: string, wanted: string, ownId?: 
   return label;
 }
 
-type NewSeat = Pick<
-  SeatRow,
-  | 'id'
-  | 'room_id'
-  | 'label'
-  | 'backend'
-  | 'runtime'
-  | 'auth_mode'
-  | 'model_id'
-  | 'machine_id'
-  | 'repo_path'
-  | 'repo_url'
-  | 'starting_ref'
-  | 'branch'
-  | 'created_by'
-> &
-  Partial<
-    Pick<SeatRow, 'kind' | 'face' | 'scope_path' | 'origin_url' | 'plan_mode' | 'auto_create_pr' | 'seed_context'>
-  >;
+/** Every other column has a default. */
+type NewSeat = Partial<SeatRow> &
+  Pick<SeatRow, 'id' | 'room_id' | 'label' | 'backend' | 'runtime' | 'auth_mode' | 'created_by'>;
 
 export const insertSeat = (db: Database, seat: NewSeat) =>
   insertRow<SeatRow>(db, 'seats', {
@@ -144,11 +128,9 @@ export const pullOwnerOf = ({ room_id, instructed_by, created_by }: SeatRow): Pu
   personId: instructed_by ?? created_by,
 });
 
-/** Ends the control of a room's agents, everybody's or one person's, and says whether anybody had it. */
-export const clearDrivers = (db: Database, roomId: string, personId: string | null = null): boolean =>
-  db
-    .prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ifnull(?, driver_id)')
-    .run(roomId, personId).changes > 0;
+/** Ends a person's control of a room's agents, and says whether they had it of any. */
+export const endDriving = (db: Database, roomId: string, personId: string): boolean =>
+  db.prepare('UPDATE seats SET driver_id = NULL WHERE room_id = ? AND driver_id = ?').run(roomId, personId).changes > 0;
 
 /** Takes a machine from its seats that is gone for good, and says which rooms have agents on it. */
 export function leaveMachine(db: Database, machineId: string): string[] {
