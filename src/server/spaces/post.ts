@@ -32,14 +32,16 @@ function savePost(db: Database, { roomId, ts, id, space }: ChatMessage): void {
   insertRow(db, 'space_posts', { room_id: roomId, ts, message_id: id, space_id, thread_id });
 }
 
-const POSTS = 'SELECT m.body FROM space_posts p JOIN messages m ON m.id = p.message_id WHERE p.room_id = ?';
-
-function newestPostOfPeople(db: Database, roomId: string): ChatMessage | undefined {
-  const row = db
-    .prepare<[string], { body: string }>(`${POSTS} AND m.sender_id IS NOT NULL ORDER BY p.ts DESC LIMIT 1`)
-    .get(roomId);
-  return row && JSON.parse(row.body);
-}
+/** The posts of a room for which a condition holds, newest first. */
+const newestPosts = (db: Database, roomId: string, limit: number, which: string, ...values: unknown[]): ChatMessage[] =>
+  db
+    .prepare<unknown[], string>(
+      `SELECT m.body FROM space_posts p JOIN messages m ON m.id = p.message_id
+       WHERE p.room_id = ? AND ${which} ORDER BY p.ts DESC LIMIT ?`,
+    )
+    .pluck()
+    .all(roomId, ...values, limit)
+    .map((body) => JSON.parse(body));
 
 /** The post that went out in one go with a message: it is another copy of that, however late it comes. */
 function sentWith(db: Database, { id, roomId }: ChatMessage): ChatMessage | undefined {
@@ -70,7 +72,9 @@ const sentTo = (db: Database, { roomId, senderUserId, ts, content }: ChatMessage
  */
 export function recordPost(ctx: ServerContext, room: RoomRow, message: ChatMessage): void {
   if (message.space?.origin !== 'space') return;
-  const first = isSentId(message.id) ? sentWith(ctx.db, message) : newestPostOfPeople(ctx.db, room.id);
+  const first = isSentId(message.id)
+    ? sentWith(ctx.db, message)
+    : newestPosts(ctx.db, room.id, 1, 'm.sender_id IS NOT NULL')[0];
   if (first && isCopyOfPost(first, message, sentTo(ctx.db, first, message))) return;
   savePost(ctx.db, message);
   notifyMentioned(ctx, room, message);
@@ -122,23 +126,9 @@ export function postAsArdix(
 }
 
 /** The newest posts of a space before a time that belong to no thread, newest first. */
-export const postsBefore = (db: Database, roomId: string, spaceId: string, ts: number, limit: number): ChatMessage[] =>
-  db
-    .prepare<unknown[], { body: string }>(
-      `${POSTS} AND p.space_id = ? AND p.thread_id IS NULL AND p.ts < ? ORDER BY p.ts DESC LIMIT ?`,
-    )
-    .all(roomId, spaceId, ts, limit)
-    .map(({ body }) => JSON.parse(body));
+export const postsBefore = (db: Database, roomId: string, spaceId: string, ts: number, limit: number) =>
+  newestPosts(db, roomId, limit, 'p.space_id = ? AND p.thread_id IS NULL AND p.ts < ?', spaceId, ts);
 
 /** The newest replies of a thread before a time, newest first. */
-export const repliesBefore = (
-  db: Database,
-  roomId: string,
-  threadId: string,
-  ts: number,
-  limit: number,
-): ChatMessage[] =>
-  db
-    .prepare<unknown[], { body: string }>(`${POSTS} AND p.thread_id = ? AND p.ts < ? ORDER BY p.ts DESC LIMIT ?`)
-    .all(roomId, threadId, ts, limit)
-    .map(({ body }) => JSON.parse(body));
+export const repliesBefore = (db: Database, roomId: string, threadId: string, ts: number, limit: number) =>
+  newestPosts(db, roomId, limit, 'p.thread_id = ? AND p.ts < ?', threadId, ts);
