@@ -30,7 +30,7 @@ export interface ChatCommand {
 }
 
 /** The commands by their names. Features add theirs. */
-export const chatCommands = perServer((ctx) => new Map<string, ChatCommand>(ownCommands(ctx)));
+export const chatCommands = perServer((ctx) => new Map(Object.entries(ownCommands(ctx))));
 
 /** The command that a message begins with; null for words that are the agent's. */
 export function commandIn(ctx: ServerContext, text: string): { command: ChatCommand; rest: string } | null {
@@ -47,50 +47,40 @@ export const isToolCommand = (prompt: string): boolean => /^\/[\w:-]+(\s|$)/.tes
 export const newConversationNote = ({ label }: Pick<SeatRow, 'label'>) =>
   `New conversation. ${label} has forgotten what was said before.`;
 
-function ownCommands(ctx: ServerContext): [string, ChatCommand][] {
+function ownCommands(ctx: ServerContext): Record<string, ChatCommand> {
   const { db } = ctx;
   const note = ({ room, seat }: CommandCall, content: string) =>
     addMessage(ctx, { roomId: room.id, agentId: seat.id, role: 'system', content });
 
-  return [
-    [
-      'clear',
-      {
-        anytime: false,
-        run(call) {
-          updateSeat(db, call.seat.id, {
-            session_id: null,
-            session_by: null,
-            usage: null,
-            focus: null,
-            unheard_runs: null,
-          });
-          settleQuestions(ctx, call.seat.id);
-          broadcastAgents(ctx, call.room.id);
-          note(call, newConversationNote(call.seat));
-        },
+  return {
+    clear: {
+      anytime: false,
+      run(call) {
+        const { id } = call.seat;
+        updateSeat(db, id, { session_id: null, session_by: null, usage: null, focus: null, unheard_runs: null });
+        settleQuestions(ctx, id);
+        broadcastAgents(ctx, call.room.id);
+        note(call, newConversationNote(call.seat));
       },
-    ],
-    [
-      'status',
-      {
-        anytime: true,
-        run(call) {
-          const { seat } = call;
-          const machine = seat.machine_id ? machineById(db, seat.machine_id) : undefined;
-          const isLocal = seat.runtime === 'local';
-          const rows: [string, string | null | undefined][] = [
-            ['Agent tool', AGENT_TOOLS[seat.backend].name],
-            ['Model', seat.model_id === 'auto' ? 'the tool’s default' : seat.model_id],
-            ['Machine', isLocal ? (machine?.name ?? machine?.hostname ?? 'removed') : 'this workspace’s server'],
-            ['Folder', isLocal ? seatFolder(seat) : null],
-            ['Repository', seat.repo_url],
-            ['Branch', seat.branch],
-            ['Pull request', seat.pr_url],
-          ];
-          note(call, rows.flatMap(([what, value]) => (value ? `- **${what}:** ${value}` : [])).join('\n'));
-        },
+    },
+    status: {
+      anytime: true,
+      run(call) {
+        const { seat } = call;
+        const machine = seat.machine_id ? machineById(db, seat.machine_id) : undefined;
+        const isLocal = seat.runtime === 'local';
+        const facts = {
+          'Agent tool': AGENT_TOOLS[seat.backend].name,
+          Model: seat.model_id === 'auto' ? 'the tool’s default' : seat.model_id,
+          Machine: isLocal ? (machine?.name ?? machine?.hostname ?? 'removed') : 'this workspace’s server',
+          Folder: isLocal ? seatFolder(seat) : null,
+          Repository: seat.repo_url,
+          Branch: seat.branch,
+          'Pull request': seat.pr_url,
+        };
+        const lines = Object.entries(facts).flatMap(([what, value]) => (value ? `- **${what}:** ${value}` : []));
+        note(call, lines.join('\n'));
       },
-    ],
-  ];
+    },
+  };
 }
