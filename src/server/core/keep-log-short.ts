@@ -1,21 +1,26 @@
 import { open, stat } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Database } from './database';
-import { inSpells } from './in-spells';
 import { checkpointAside } from './read-aside';
 
 const EVERY_MS = 2000;
 const LONG = 4 * 1024 * 1024;
 
+/** At most so long at a time, and then a pause of twice as long, in which everybody else has the server. */
+const SPELL_MS = 8;
 const STEPS = 50;
 
-/** Writes much that nobody waits for, in small steps. These may be faster than the look at the log every other second. */
+/** Repeats a small step of writing much that nobody waits for, until it answers false. */
 export async function writeInSpells(db: Database, step: () => boolean | Promise<boolean>): Promise<void> {
-  let steps = 0;
-  await inSpells(async () => {
-    // That look tells of trouble.
-    if (++steps % STEPS === 0) await checkpointAside(db).catch(() => {});
-    return step();
-  });
+  let began = performance.now();
+  for (let steps = 1; await step(); steps++) {
+    // They may be faster than the look at the log every other second, which tells of trouble.
+    if (steps % STEPS === 0) await checkpointAside(db).catch(() => {});
+    const spent = performance.now() - began;
+    if (spent < SPELL_MS) continue;
+    await sleep(spent * 2);
+    began = performance.now();
+  }
 }
 
 /** Has the disk take in what was committed, so that a power cut takes none of it back. */
