@@ -1,11 +1,25 @@
+import { domainToASCII } from 'node:url';
 import type { OrgRole } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput } from '../core/failure';
 import { transaction } from '../core/transaction';
-import { readDomains } from './domains';
+import { updateRow } from '../core/update-row';
 import { revokeInvitesBy } from './invites';
 import { requireTeam, roleIn, type Workspace } from './workspace-of';
+
+const HOST_NAME = /^(?=.{4,253}$)([a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]*[a-z0-9]$/;
+
+/** Domains as people type them, with an "@" or in capitals, become plain host names. */
+function readDomains(typed: string[]): string[] {
+  const hosts = typed.map((text) => {
+    const host = domainToASCII(text.trim().replace(/^@/, '').toLowerCase());
+    const shown = text.length > 80 ? `${text.slice(0, 80)}…` : text;
+    if (!HOST_NAME.test(host)) throw badInput(`“${shown}” isn’t an e-mail domain.`);
+    return host;
+  });
+  return [...new Set(hosts)];
+}
 
 export function changeWorkspace(
   db: Database,
@@ -14,11 +28,7 @@ export function changeWorkspace(
 ): void {
   const domains = change.allowedDomains && readDomains(change.allowedDomains);
   if (domains?.length) requireTeam(workspace);
-  db.prepare('UPDATE orgs SET name = ?, allowed_domains = ? WHERE id = ?').run(
-    change.name ?? workspace.name,
-    JSON.stringify(domains ?? workspace.allowedDomains),
-    workspace.id,
-  );
+  updateRow(db, 'orgs', workspace.id, { name: change.name, allowed_domains: domains && JSON.stringify(domains) });
 }
 
 export function setMemberRole(ctx: ServerContext, orgId: string, personId: string, role: OrgRole): void {
