@@ -1,5 +1,4 @@
 import { z } from 'zod';
-import { DAY_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, Failure } from '../core/failure';
@@ -16,8 +15,6 @@ import { sandboxSeat } from './sandbox';
 import { requireMachineTerminal } from './terminal-right';
 import { showTerminals } from './terminal-socket';
 
-/** How long a shell waits for somebody to come back to it. */
-
 /** Pages name their terminals themselves. */
 const terminalId = z.string().regex(/^[\w-]{1,40}$/);
 const machineTerminal = z.object({ machineId: z.string(), terminalId });
@@ -28,10 +25,9 @@ const sandboxTerminal = z.object({ agentId: z.string(), terminalId });
 export function serveTerminals(ctx: ServerContext): void {
   const { db, events } = ctx;
   // Before any machine connects: it is told to end the shells that nobody knows.
-  shells(ctx).restore(({ personId, roomId, machineId }) => ({
-    keepMs: DAY_MS,
-    mayStay: () => isAllowed(() => requireShell(db, { id: personId! }, roomId, machineId)),
-  }));
+  shells(ctx).restore(({ personId, roomId, machineId }) =>
+    isAllowed(() => requireShell(db, { id: personId! }, roomId, machineId)),
+  );
   events.on('workspace-ending', (orgId) => {
     for (const roomId of roomIdsIn(db, orgId)) afterCommit(ctx, () => shells(ctx).endIn(roomId));
   });
@@ -65,7 +61,6 @@ export function serveTerminals(ctx: ServerContext): void {
           personId: person.id,
           machineId,
           ...(folder && { cwd: folder }),
-          keepMs: DAY_MS,
           mayStay: () => isAllowed(() => checkMachine(terminal)),
         };
       },
@@ -100,7 +95,6 @@ export function serveTerminals(ctx: ServerContext): void {
           agentId: seat.id,
           machineId: seat.machine_id!,
           cwd: seatFolder(seat)!,
-          keepMs: DAY_MS,
         };
       },
     });

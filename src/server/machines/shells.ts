@@ -1,3 +1,4 @@
+import { DAY_MS } from '../../common/durations';
 import type { TerminalState } from '../../common/room-events';
 import { terminalInputPieces } from '../../main/worker/terminals/terminal-input';
 import { RESET, TerminalScreen } from '../../main/worker/terminals/terminal-screen';
@@ -24,8 +25,7 @@ export interface ShellPlace {
   cwd?: string;
   /** Variables for the shell beside the machine's own. */
   env?: Record<string, string>;
-  /** How long it runs on while nobody looks at it, as long as `mayStay` says so. */
-  keepMs: number;
+  /** Whether it may still run on while nobody looks at it. */
   mayStay?(): boolean;
 }
 
@@ -73,8 +73,8 @@ interface ShellRow {
   left_at: number | null;
 }
 
-type SavedPlace = Pick<ShellPlace, 'key' | 'roomId' | 'agentId' | 'personId' | 'machineId'>;
-
+/** How long a shell waits for somebody to come back to it. */
+const KEPT_MS = DAY_MS;
 const CHECK_LEFT_MS = 5000;
 const OFFLINE = 'The machine went offline.';
 
@@ -297,27 +297,28 @@ export const shells = perServer((ctx) => {
 
   /** Ends the shell after its time, unless somebody looks at it again. */
   function endLater(shell: Shell): void {
-    const isOver = () => Date.now() - shell.leftAt > shell.keepMs || shell.mayStay?.() === false;
+    const isOver = () => Date.now() - shell.leftAt > KEPT_MS || shell.mayStay?.() === false;
     const check = () => {
       // This server has stopped; the next one finds the shell in the database.
       if (!db.open) clearInterval(shell.leaving);
       else if (isOver()) end(shell);
     };
-    shell.leaving = setInterval(check, Math.min(CHECK_LEFT_MS, shell.keepMs)).unref();
+    shell.leaving = setInterval(check, CHECK_LEFT_MS).unref();
   }
 
   return {
-    /** Finds the shells again that outlived the last process of this server; `termsOf` says how long each may stay. */
-    restore(termsOf: (place: SavedPlace) => Pick<ShellPlace, 'keepMs' | 'mayStay'>): void {
+    /** Finds the shells again that outlived the last process of this server. */
+    restore(mayStay: (place: ShellPlace) => boolean): void {
       for (const row of db.prepare<[], ShellRow>('SELECT * FROM machine_shells').all()) {
-        const place = {
+        const place: ShellPlace = {
           key: row.key,
           roomId: row.room_id,
           agentId: row.agent_id,
           ...(row.person_id && { personId: row.person_id }),
           machineId: row.machine_id,
+          mayStay: () => mayStay(place),
         };
-        const shell = add({ ...place, ...termsOf(place) }, { cols: row.cols, rows: row.rows }, row.session_id);
+        const shell = add(place, { cols: row.cols, rows: row.rows }, row.session_id);
         Object.assign(shell, { isSent: true, isAway: true, isRestored: true, leftAt: row.left_at ?? Date.now() });
         endLater(shell);
       }
