@@ -1,6 +1,6 @@
 /**
  * What the workspace server and a machine worker say to each other on the socket namespace "/worker".
- * Both ends are typed from the tables at the end of this file.
+ * Both ends are typed from the tables at the end of this file, and what workers tell from their schemas.
  */
 
 import type { AgentBackendKind } from './agent-tools';

@@ -7,16 +7,16 @@ export interface Attempts {
   forget(key: string): void;
 }
 
-export function createAttempts(limit: number, windowMs: number, now: () => number = Date.now): Attempts {
+export function createAttempts(limit: number, windowMs: number): Attempts {
   const tries = new Map<string, { count: number; until: number }>();
   return {
     take(key) {
       // Entries stand in the order in which they end, so the sweep stops at the first live one.
       for (const [old, { until }] of tries) {
-        if (until > now()) break;
+        if (until > Date.now()) break;
         tries.delete(old);
       }
-      const entry = tries.get(key) ?? { count: 0, until: now() + windowMs };
+      const entry = tries.get(key) ?? { count: 0, until: Date.now() + windowMs };
       if (entry.count >= limit) return false;
       entry.count += 1;
       tries.set(key, entry);
