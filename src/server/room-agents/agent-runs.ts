@@ -199,29 +199,29 @@ function endOfRun(ctx: ServerContext, run: RunRow, end: RunEnd): void {
   broadcastAgents(ctx, roomId);
   // Also what a run left that failed or was stopped: the next one didn't make it.
   publishLater(ctx, run);
+  const told = { ...end, result: question || reply?.content || end.result };
   afterCommit(ctx, () => {
     refreshDiff(ctx, roomId, agentId, 0);
     // What follows pushes and opens pull requests, which a mode that asks first or only suggests doesn't allow.
     for (const follow of isRestricted(run) ? [] : workEnded(ctx)) {
-      follow(seatOf(db, roomId, agentId), end).catch((reason) => console.error('[server] end of work', reason));
+      follow(seatOf(db, roomId, agentId), told).catch((reason) => console.error('[server] end of work', reason));
     }
     // What an integrator has done counts once it is on GitHub, and whoever follows it tells.
-    if (seat.kind !== 'integrator') notifyOfEnd(ctx, run, end);
+    if (seat.kind !== 'integrator') notifyOfEnd(ctx, run, told);
   });
 }
 
 /** Tells people how a run has ended: whoever started it, unless they were put out of the room since. */
 export function notifyOfEnd(ctx: ServerContext, run: RunRow, end: RunEnd, people?: Iterable<string>): void {
   const { db } = ctx;
-  const { id, room_id: roomId, agent_id: agentId, person_id: personId } = run;
+  const { room_id: roomId, agent_id: agentId, person_id: personId } = run;
   const { outcome, error, result } = end;
   // An automation sends notices of its own.
   if (outcome === 'aborted' || automationOf(run)) return;
   const starter = personId && roomAccess(db, { id: personId }, roomId) ? [personId] : [];
-  const words = outcome === 'done' ? questionOf(db, id) || lastReply(db, id)?.content : error;
   notifyFrom(ctx, roomById(db, roomId)!, people ?? starter, {
     ...noticeOfEnd(seatOf(db, roomId, agentId), outcome),
-    body: words ?? result ?? '',
+    body: error ?? result ?? '',
     href: agentHref(roomId, agentId),
   });
 }
