@@ -31,7 +31,12 @@ interface HubTool {
 export interface HeldCall {
   provider: string;
   tool: string;
-  connectionId: string;
+  connection_id: string;
+}
+
+interface HeldCallOptions {
+  /** The attempt is only recorded, and fails with this sentence. */
+  refusal?: string;
   /** Its agent has gone on, and isn't given the answer. */
   isUnheard?: boolean;
 }
@@ -40,8 +45,7 @@ export interface HeldCall {
 export interface ToolHub {
   toolsFor(caller: ToolCaller): HubTool[];
   call(caller: ToolCaller, name: string, args: ToolArguments, signal: AbortSignal): Promise<ToolResult>;
-  /** With a `refusal` the attempt is only recorded, and fails with that sentence. */
-  sendHeld(caller: ToolCaller, held: HeldCall, args: ToolArguments, refusal?: string): Promise<ToolResult>;
+  sendHeld(caller: ToolCaller, held: HeldCall, args: ToolArguments, options: HeldCallOptions): Promise<ToolResult>;
   /** Why the held call can't be made any more; undefined while it can. */
   whyNot(caller: ToolCaller, held: HeldCall): string | undefined;
   /** The held call won't be made, for this reason. */

@@ -10,12 +10,9 @@ import type { AutomationRunRow } from './run';
 export const HELD = 'Held for a person’s approval.';
 
 /** A call that a run wanted to make, kept for a person to decide about. */
-export interface ApprovalRow {
+export interface ApprovalRow extends HeldCall {
   id: string;
   run_id: string;
-  provider: string;
-  tool: string;
-  connection_id: string;
   is_pending: number;
   created_at: number;
   expires_at: number;
@@ -30,12 +27,6 @@ export const pendingApprovalOf = (db: Database, runId: string) =>
     .prepare<[string], ApprovalRow>('SELECT * FROM automation_approvals WHERE run_id = ? AND is_pending = 1')
     .get(runId);
 
-export const heldCallOf = ({ provider, tool, connection_id }: ApprovalRow): HeldCall => ({
-  provider,
-  tool,
-  connectionId: connection_id,
-});
-
 /** As whom the run's newest agent run called. */
 export const callerOfRun = (db: Database, run: AutomationRunRow) => callerOf(runById(db, run.turn_id!)!);
 
@@ -49,5 +40,5 @@ export function dropApproval(ctx: ServerContext, run: AutomationRunRow, why: str
   const approval = pendingApprovalOf(ctx.db, run.id);
   if (!approval) return;
   closeApproval(ctx, approval.id);
-  toolHub(ctx).onDiscard(callerOfRun(ctx.db, run), heldCallOf(approval), why);
+  toolHub(ctx).onDiscard(callerOfRun(ctx.db, run), approval, why);
 }

@@ -4,7 +4,6 @@ import type { AuditOutcome, AuditPlace } from '../../common/integrations';
 import { holdAsDraft } from '../agent-tools/drafts';
 import { askAboutCall } from '../agent-tools/gate';
 import type { HeldCall, ToolArguments, ToolResult } from '../agent-tools/hub';
-import { callerOf } from '../agent-tools/tools';
 import { isAllowedForSession } from '../approvals/allowed-tools';
 import { whyHeld } from '../approvals/approvals';
 import type { ServerContext } from '../core/app';
@@ -129,7 +128,7 @@ export async function callOutsideTool(
   if (refusal) refuse(refusal);
   const { run } = caller;
   const { connection, tool } = found;
-  const held = { provider: connection.provider, tool: tool.name, connectionId: connection.id };
+  const held = { provider: connection.provider, tool: tool.name, connection_id: connection.id };
   const shown = drafts && !wasHeld && (store ? asLaterDraft : asDraft)(tool.remote_name, args);
   if (shown && run) {
     transaction(ctx, () => {
@@ -137,7 +136,7 @@ export async function callOutsideTool(
       // A connection that nobody has named carries the name of its app, which is no account.
       const isNamed = !INTEGRATION_CATALOG.some(({ name }) => name === connection.label);
       const route = routeOf(ctx.db, connection);
-      holdAsDraft(ctx, callerOf(run), held, { ...shown, ...(isNamed && { fromLabel: connection.label }), route, args });
+      holdAsDraft(ctx, run, held, { ...shown, ...(isNamed && { fromLabel: connection.label }), route, args });
     });
     const text =
       'This waits as a draft until a person has reviewed and sent it. Nothing was sent yet; go on without it.';

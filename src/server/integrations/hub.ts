@@ -32,9 +32,11 @@ const outsideCaller = (ctx: ServerContext, { orgId, personId, roomId, run }: Too
 export function connectionHub(ctx: ServerContext): ToolHub {
   const { db } = ctx;
 
-  function recordUnsent(from: ToolCaller, { provider, tool, connectionId }: HeldCall, error: string): void {
-    const [caller, name] = [outsideCaller(ctx, from), fullToolName(provider, tool)];
-    const [found] = resolveTools(db, { ...caller, connectionId }, name);
+  const nameOf = ({ provider, tool }: HeldCall) => fullToolName(provider, tool);
+
+  function recordUnsent(from: ToolCaller, held: HeldCall, error: string): void {
+    const [caller, name] = [outsideCaller(ctx, from), nameOf(held)];
+    const [found] = resolveTools(db, { ...caller, connectionId: held.connection_id }, name);
     recordCall(ctx, caller, name, found, 'blocked', { error, wasHeld: true });
   }
 
@@ -50,17 +52,15 @@ export function connectionHub(ctx: ServerContext): ToolHub {
           inputSchema: () => inputSchemaOf(db, connection.id, tool.name),
         })),
     call: (caller, name, args, signal) => callOutsideTool(ctx, outsideCaller(ctx, caller), name, args, { signal }),
-    async sendHeld(caller, held, args, refusal) {
+    async sendHeld(caller, held, args, { refusal, isUnheard }) {
       if (refusal) {
         recordUnsent(caller, held, refusal);
         throw conflict(refusal);
       }
-      const name = fullToolName(held.provider, held.tool);
-      const { connectionId: approvedFor, isUnheard } = held;
-      return callOutsideTool(ctx, outsideCaller(ctx, caller), name, args, { approvedFor, isUnheard });
+      const options = { approvedFor: held.connection_id, isUnheard };
+      return callOutsideTool(ctx, outsideCaller(ctx, caller), nameOf(held), args, options);
     },
-    whyNot: (caller, { provider, tool, connectionId }) =>
-      whyWithdrawn(db, outsideCaller(ctx, caller), connectionId, fullToolName(provider, tool)),
+    whyNot: (caller, held) => whyWithdrawn(db, outsideCaller(ctx, caller), held.connection_id, nameOf(held)),
     onDiscard: recordUnsent,
   };
 }
