@@ -22,10 +22,10 @@ export interface ApprovalRow extends HeldCall {
 export const approvalById = (db: Database, id: string) =>
   db.prepare<[string], ApprovalRow>('SELECT * FROM automation_approvals WHERE id = ?').get(id);
 
-export const pendingApprovalOf = (db: Database, runId: string) =>
-  db
-    .prepare<[string], ApprovalRow>('SELECT * FROM automation_approvals WHERE run_id = ? AND is_pending = 1')
-    .get(runId);
+export const pendingApprovals = (db: Database, where: string, value: string | number): ApprovalRow[] =>
+  db.prepare<unknown[], ApprovalRow>(`SELECT * FROM automation_approvals WHERE is_pending = 1 AND ${where}`).all(value);
+
+export const pendingApprovalOf = (db: Database, runId: string) => pendingApprovals(db, 'run_id = ?', runId).at(0);
 
 /** As whom the run's newest agent run called. */
 export const callerOfRun = (db: Database, run: AutomationRunRow) => callerOf(runById(db, run.turn_id!)!);

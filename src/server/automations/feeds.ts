@@ -80,10 +80,10 @@ function fire(ctx: ServerContext, trigger: TriggerRow, event: Payload): void {
   const { eventFilter, concurrencyKey: template } = settingsOf<EventSettings>(trigger);
   if (!passesFilter(event, eventFilter) || hasRun(ctx.db, trigger.automation_id, event)) return;
   const automation = automationById(ctx.db, trigger.automation_id)!;
-  const concurrencyKey = fillTemplate(template, event).trim().slice(0, 1000) || undefined;
-  if (concurrencyKey) {
+  const concurrency_key = fillTemplate(template, event).trim().slice(0, 1000) || undefined;
+  if (concurrency_key) {
     const why = 'A newer event with the same key took its place.';
-    cancelRuns(ctx, automation.id, why, (run) => isQueued(run) && run.concurrency_key === concurrencyKey);
+    cancelRuns(ctx, automation.id, why, (run) => isQueued(run) && run.concurrency_key === concurrency_key);
   }
   const summary = String(event.summary);
   const left = runsLeft(ctx.db, automation);
@@ -93,7 +93,7 @@ function fire(ctx: ServerContext, trigger: TriggerRow, event: Payload): void {
   } else if (left <= -automation.max_runs_per_day) noteLimit(ctx, automation, summary);
   else {
     const message = `An event came: ${summary.slice(0, 200)}`;
-    queueRun(ctx, automation, { source: 'composio', message, triggerId: trigger.id, event, concurrencyKey });
+    queueRun(ctx, automation, { source: 'composio', message, trigger_id: trigger.id, event, concurrency_key });
   }
 }
 
@@ -107,7 +107,7 @@ function sumUpHeld(ctx: ServerContext, { id, automation_id }: TriggerRow): void 
     count === 1 ? latest : { ...latest, more, title: more, summary: `${more}, the latest: ${latest.summary}` };
   updateTrigger(ctx.db, id, { held_count: 0, held_event: null });
   const message = count === 1 ? `An event came: ${String(latest.summary).slice(0, 200)}` : `${more} events came.`;
-  queueRun(ctx, automationById(ctx.db, automation_id)!, { source: 'composio', message, triggerId: id, event });
+  queueRun(ctx, automationById(ctx.db, automation_id)!, { source: 'composio', message, trigger_id: id, event });
 }
 
 /** An item is noted in one transaction with its runs, and the place moves last: one that is seen twice starts one run. */

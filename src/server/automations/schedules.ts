@@ -84,13 +84,9 @@ async function fire(ctx: ServerContext, id: string, pace: Pace): Promise<void> {
     const rest = granted[at + MAX_RUNS_AT_ONCE];
     expected = rest ?? next;
     transaction(ctx, () => {
-      for (const scheduledFor of granted.slice(at, at + MAX_RUNS_AT_ONCE)) {
-        queueRun(ctx, automation, {
-          source: 'schedule',
-          message: 'A scheduled time has come.',
-          triggerId: id,
-          scheduledFor,
-        });
+      for (const scheduled_for of granted.slice(at, at + MAX_RUNS_AT_ONCE)) {
+        const message = 'A scheduled time has come.';
+        queueRun(ctx, automation, { source: 'schedule', message, trigger_id: id, scheduled_for });
       }
       updateTrigger(db, id, { next_run_at: expected });
       if (rest !== undefined) return;

@@ -4,6 +4,7 @@ import { notificationPreview } from '../../common/notification-preview';
 import { beginning } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { releasePlaces } from '../jobs/place';
@@ -18,7 +19,7 @@ import { dropApproval } from './approval';
 import { type AutomationRow, automationById, automationPath } from './automation';
 import { draftsOfRuns } from './drafts';
 import { asMarkdownText, type Payload } from './event-record';
-import { runPath, storeLetters } from './letters';
+import { storeLetters } from './letters';
 import { othersParts } from './others-parts';
 import { pinsOf } from './pinned-skills';
 import { mayManage, seesRun } from './rights';
@@ -29,41 +30,32 @@ import { wakeClock } from './wake';
 
 const SUMMARY_LENGTH = 200;
 
-export interface Fire {
+interface Fire extends Partial<Pick<AutomationRunRow, 'trigger_id' | 'scheduled_for' | 'concurrency_key'>> {
   source: AutomationRunRow['source'];
   /** For the activity. */
   message: string;
-  triggerId?: string;
-  scheduledFor?: number;
   event?: Payload;
-  concurrencyKey?: string;
 }
 
 /** Makes a run, in the caller's transaction, which has asked the daily limit. That of a rule is over at once. */
-export function queueRun(ctx: ServerContext, automation: AutomationRow, fire: Fire): void {
+export function queueRun(ctx: ServerContext, automation: AutomationRow, { message, event, ...fire }: Fire): void {
   const { db } = ctx;
-  const { source, message, triggerId = null, scheduledFor = null, event, concurrencyKey = null } = fire;
-  const run = db
-    .prepare<[object], AutomationRunRow>(
-      `INSERT INTO automation_runs (id, automation_id, org_id, trigger_id, source, scheduled_for, concurrency_key,
-         backend, event, created_at)
-       VALUES (@runId, @id, @org_id, @triggerId, @source, @scheduledFor, @concurrencyKey, @backend, @event, @now)
-       ON CONFLICT DO NOTHING RETURNING *`,
-    )
-    .get({
-      ...automation,
-      runId: newId('arun_'),
-      triggerId,
-      source,
-      scheduledFor,
-      concurrencyKey,
-      event: JSON.stringify(event) ?? null,
-      now: Date.now(),
-    });
+  const { id: automation_id, org_id, backend } = automation;
+  const { trigger_id, scheduled_for } = fire;
   // A clock that was set back brings a time again.
-  if (!run) return;
-  if (triggerId) updateTrigger(db, triggerId, { last_fired_at: Date.now() });
-  addActivity(db, automation.id, triggerId ? 'trigger_fired' : 'run_queued', message, run.id);
+  const isKnown = db.prepare('SELECT 1 FROM automation_runs WHERE trigger_id = ? AND scheduled_for = ?');
+  if (scheduled_for && isKnown.get(trigger_id, scheduled_for)) return;
+  const run = insertRow<AutomationRunRow>(db, 'automation_runs', {
+    ...fire,
+    id: newId('arun_'),
+    automation_id,
+    org_id,
+    backend,
+    event: event && JSON.stringify(event),
+    created_at: Date.now(),
+  });
+  if (trigger_id) updateTrigger(db, trigger_id, { last_fired_at: Date.now() });
+  addActivity(db, automation_id, trigger_id ? 'trigger_fired' : 'run_queued', message, run.id);
   wakeClock(ctx);
   if (automation.notification_only) completeRule(ctx, automation, run);
 }
@@ -119,17 +111,25 @@ export function leaveAgent(ctx: ServerContext, run: AutomationRunRow, next: Part
   wakeClock(ctx);
 }
 
+interface RunNotice extends Pick<NewNotice, 'title' | 'body' | 'subjectId'> {
+  /** Unless it says so, nothing is to be approved: it tells of a failure. */
+  kind?: 'approval' | 'run_failed';
+  /** Of the automation's page. */
+  tab?: 'approvals' | 'drafts';
+}
+
 /** Tells the owner of something that needs them, and whoever the run acts as. */
-export function notifyOwners(ctx: ServerContext, run: AutomationRunRow, noticeFor: (name: string) => NewNotice) {
+export function notifyOwners(ctx: ServerContext, run: AutomationRunRow, noticeFor: (name: string) => RunNotice) {
   const automation = automationById(ctx.db, run.automation_id);
   if (!automation) return;
   const people = [automation.owner_id, automation.actor_id].filter((id) => roleIn(ctx.db, run.org_id, id));
-  const notice = { ...noticeFor(automation.name), orgId: run.org_id };
+  const { kind = 'run_failed', tab = 'runs', ...words } = noticeFor(automation.name);
+  const notice = { ...words, kind, href: automationPath(automation.id, { tab, run: run.id }), orgId: run.org_id };
   for (const id of new Set(people)) {
     // Whoever the run acts as may be no admin any more.
-    if (notice.kind === 'approval' && !mayManage(ctx.db, { id }, automation)) continue;
+    if (kind === 'approval' && !mayManage(ctx.db, { id }, automation)) continue;
     if (seesRun(ctx.db, { id }, run)) notify(ctx, [id], notice);
-    else if (notice.kind === 'run_failed') notify(ctx, [id], { ...notice, body: '' });
+    else if (kind === 'run_failed') notify(ctx, [id], { ...notice, body: '' });
   }
 }
 
@@ -175,17 +175,14 @@ export function endAutomationRun(ctx: ServerContext, id: string, ending: RunEndi
     const isDecision = ending.status === 'cancelled' && ending.isDecision;
     addActivity(db, run.automation_id, `run_${ending.status}`, why ?? `The run was ${ending.status}.`, id, isDecision);
     if (ending.status === 'completed') storeLetters(ctx, run);
-    if (error) {
-      const body = notificationPreview(error);
-      notifyOwners(ctx, run, (name) => ({ kind: 'run_failed', title: `${name} failed`, body, href: runPath(run) }));
-    }
+    if (error) notifyOwners(ctx, run, (name) => ({ title: `${name} failed`, body: notificationPreview(error) }));
     const drafts = draftsOfRuns(db, [id]).filter(isSendableDraft).length;
     if (drafts === 0) return;
     notifyOwners(ctx, run, (name) => ({
       kind: 'approval',
       title: `${name} left ${drafts === 1 ? 'a draft' : `${drafts} drafts`} for you`,
       body: 'Nothing is sent until you have reviewed it.',
-      href: automationPath(run.automation_id, { tab: 'drafts', run: id }),
+      tab: 'drafts',
       subjectId: id,
     }));
   });
