@@ -19,10 +19,10 @@ async function teamWithSkills(app: DesktopApp, bytes: number): Promise<string> {
     for (let n = 0; n < SKILLS; n++) {
       const topic = TOPICS[n % TOPICS.length]!;
       const publisher = { id: `github:company${n % 40}`, name: `company${n % 40}` };
-      const source = { sourceProvider: 'github' as const, sourceName: `${publisher.name}/skills`, publisher };
+      const source = { sourceProvider: 'github', sourceName: `${publisher.name}/skills`, publisher };
       addSkill(
         db,
-        { id: `skill_${bytes}_${n}`, orgId, ownerId, source },
+        { id: `skill_${bytes}_${n}`, org_id: orgId, owner_id: ownerId, source: JSON.stringify(source) },
         {
           name: `${topic} checklist ${n}`,
           description: `What to look at before, during and after a ${topic}, and whom to tell about it.`,

@@ -2,6 +2,7 @@ import type { Inbox } from '../../common/api/notices';
 import type { NoticeKind } from '../../common/notices';
 import type { UserNotification } from '../../common/workspaces';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 
 const MONTH = 30 * 24 * 60 * 60 * 1000;
@@ -43,19 +44,11 @@ export function saveNotice(
   personId: string,
   { orgId, subjectId, ...notice }: NewNotice,
 ): UserNotification {
-  const saved = { ...notice, roomName: notice.roomName ?? '', id: newId('ntc_'), readAt: null, createdAt: Date.now() };
-  db.prepare(
-    `INSERT INTO notices (id, person_id, org_id, kind, title, body, room_name, room_id, href, subject_id, created_at)
-     VALUES (@id, @personId, @orgId, @kind, @title, @body, @roomName, @roomId, @href, @subjectId, @createdAt)`,
-  ).run({
-    ...saved,
-    personId,
-    orgId: orgId ?? null,
-    subjectId: subjectId ?? null,
-    roomId: notice.roomId ?? null,
-    href: notice.href ?? null,
-  });
-  return saved;
+  const { kind, title, body, href, roomId: room_id, roomName = '' } = notice;
+  const [id, createdAt] = [newId('ntc_'), Date.now()];
+  const about = { org_id: orgId, room_id, room_name: roomName, subject_id: subjectId };
+  insertRow(db, 'notices', { id, person_id: personId, kind, title, body, href, ...about, created_at: createdAt });
+  return { ...notice, roomName, id, readAt: null, createdAt };
 }
 
 /** Whether anybody has been told about a record within the last 30 days, or since then. */

@@ -58,6 +58,6 @@ export function updateBuiltIn(db: Database): void {
   for (const [id, input] of Object.entries(BUILT_IN)) {
     const stored = db.prepare<[string], SkillRow>('SELECT * FROM skills WHERE id = ?').get(id);
     if (stored) saveSkill(db, stored, input);
-    else addSkill(db, { id, orgId: null, ownerId: null }, input);
+    else addSkill(db, { id }, input);
   }
 }

@@ -4,8 +4,10 @@ import type { OrgRole } from '../../common/workspaces';
 import type { Person } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, forbidden, notFound } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
+import { updateRow } from '../core/update-row';
 import { isManager, type Workspace, workspaceOf } from '../workspaces/workspace-of';
 
 export interface SkillRow {
@@ -158,30 +160,24 @@ export const dropOldRevisions = (db: Database, skillId: string) =>
     .run({ id: skillId });
 
 const insertRevision = (db: Database, id: string, revision: number, { name, description, files }: SkillInput) =>
-  db
-    .prepare('INSERT INTO skill_revisions (skill_id, revision, name, description, files) VALUES (?, ?, ?, ?, ?)')
-    .run(id, revision, name, description, JSON.stringify(files));
+  insertRow(db, 'skill_revisions', { skill_id: id, revision, name, description, files: JSON.stringify(files) });
 
-const columnsOf = (input: SkillInput) => ({
-  name: input.name,
-  description: input.description,
-  visibility: input.visibility,
-  category: input.categoryId ?? null,
-  tags: JSON.stringify(input.tags),
-  count: input.files.length,
-  now: Date.now(),
+const columnsOf = ({ name, description, visibility, categoryId = null, tags, files }: SkillInput) => ({
+  name,
+  description,
+  visibility,
+  category_id: categoryId,
+  tags: JSON.stringify(tags),
+  file_count: files.length,
 });
 
-type Origin = { id: string; orgId: string | null; ownerId: string | null; source?: SkillSource };
+type Origin = Pick<SkillRow, 'id'> & Partial<Pick<SkillRow, 'org_id' | 'owner_id' | 'source'>>;
 
-export function addSkill(db: Database, { id, orgId, ownerId, source }: Origin, input: SkillInput): void {
+export function addSkill(db: Database, origin: Origin, input: SkillInput): void {
+  const dates = { created_at: Date.now(), updated_at: Date.now() };
   transaction({ db }, () => {
-    db.prepare(
-      `INSERT INTO skills (id, org_id, owner_id, name, description, visibility, category_id, tags, file_count, source,
-         revision, created_at, updated_at)
-       VALUES (@id, @orgId, @ownerId, @name, @description, @visibility, @category, @tags, @count, @source, 1, @now, @now)`,
-    ).run({ id, orgId, ownerId, source: source ? JSON.stringify(source) : null, ...columnsOf(input) });
-    insertRevision(db, id, 1, input);
+    insertRow<SkillRow>(db, 'skills', { ...origin, ...columnsOf(input), revision: 1, ...dates });
+    insertRevision(db, origin.id, 1, input);
   });
 }
 
@@ -195,11 +191,11 @@ export function createSkill(
   person: Person,
   workspace: Workspace,
   input: SkillInput,
-  source?: SkillSource,
+  source?: string,
 ): string {
   if (input.visibility === 'workspace') requireSharable(workspace);
   const id = newId('skill_');
-  addSkill(db, { id, orgId: workspace.id, ownerId: person.id, source }, input);
+  addSkill(db, { id, org_id: workspace.id, owner_id: person.id, source }, input);
   return id;
 }
 
@@ -215,11 +211,8 @@ export function saveSkill(db: Database, { id, revision, name, description }: Ski
   const next = isChanged ? revision + 1 : revision;
   transaction({ db }, () => {
     if (isChanged) insertRevision(db, id, next, input);
-    db.prepare(
-      `UPDATE skills SET name = @name, description = @description, visibility = @visibility, category_id = @category,
-         tags = @tags, file_count = @count, revision = @next, updated_at = @now
-       WHERE id = @id AND (visibility, category_id, tags, revision) IS NOT (@visibility, @category, @tags, @next)`,
-    ).run({ id, next, ...columnsOf(input) });
+    if (updateRow(db, 'skills', id, { ...columnsOf(input), revision: next }))
+      updateRow(db, 'skills', id, { updated_at: Date.now() });
     dropOldRevisions(db, id);
   });
 }
@@ -240,7 +233,7 @@ export function changeSkill(db: Database, person: Person, workspace: Workspace, 
   transaction({ db }, () => {
     // A private skill leaves a team with its owner, who would else lose it to that team by making it public.
     if (skill.role === null) {
-      db.prepare('UPDATE skills SET org_id = ? WHERE id = ?').run(workspaceOf(db, person, 'personal').id, id);
+      updateRow(db, 'skills', id, { org_id: workspaceOf(db, person, 'personal').id });
     }
     saveSkill(db, skill, input);
   });

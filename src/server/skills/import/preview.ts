@@ -65,7 +65,7 @@ export function commitPreview(
   if (preview.skill_id) return visibleSkill(db, person, workspace.id, preview.skill_id).id;
   return transaction({ db }, () => {
     const input = { ...details, files: JSON.parse(preview.files) };
-    const skillId = createSkill(db, person, workspace, input, JSON.parse(preview.source));
+    const skillId = createSkill(db, person, workspace, input, preview.source);
     db.prepare(`UPDATE skill_previews SET skill_id = ?, files = '[]' WHERE id = ?`).run(skillId, id);
     return skillId;
   });
