@@ -1,7 +1,9 @@
 import { z } from 'zod';
 import { GITHUB_API } from '../../core/config';
 import { conflict, Failure } from '../../core/failure';
-import { GithubAway, type GithubResponse, sendToGithub } from '../../github/client';
+import { GithubAway, type GithubResponse } from '../../github/client';
+import { readCache } from '../../github/read-cache';
+import { isDenied, isRateLimited } from '../../github/refusals';
 import { connectionById, setHealth } from '../../integrations/connection';
 import { credentialsOf } from '../../integrations/credentials';
 import { type EventType, type Item, MAX_PAGES, type Poll, payloadOf } from './event-type';
@@ -17,7 +19,7 @@ const projectOf = ({ settings }: Poll<unknown>) => `${settings.owner}/${settings
 
 const REFUSED = 'GitHub no longer accepts the connection’s token. Give it a new one under Integrations.';
 
-async function ask(request: Poll<unknown>, path: string, etag?: string): Promise<GithubResponse> {
+async function ask(request: Poll<unknown>, path: string): Promise<GithubResponse> {
   const { ctx, connectionId } = request;
   const { githubApi } = ctx.config;
   const { token, isVendorHosted } = credentialsOf(ctx, connectionId);
@@ -28,7 +30,8 @@ async function ask(request: Poll<unknown>, path: string, etag?: string): Promise
     );
   }
   const connection = connectionById(ctx.db, connectionId)!;
-  const response = await sendToGithub(`${githubApi}/repos/${projectOf(request)}/${path}`, { token, etag });
+  const url = `${githubApi}/repos/${projectOf(request)}/${path}`;
+  const response = await readCache(ctx).get(token, url, { fresh: true });
   // Only a refused token is the connection's fault. Agents get no tools of it until GitHub accepts it again, but what
   // their own calls have noted stays.
   if (response.status === 401 && connection.health !== 'error') setHealth(ctx, connection, REFUSED);
@@ -36,23 +39,15 @@ async function ask(request: Poll<unknown>, path: string, etag?: string): Promise
   return response;
 }
 
-function read<T>(request: Poll<unknown>, { status, body, headers }: GithubResponse, schema: z.ZodType<T>): T {
-  if (status === 401) throw conflict(REFUSED);
-  if (
-    status === 429 ||
-    (status === 403 && (headers.has('retry-after') || headers.get('x-ratelimit-remaining') === '0'))
-  ) {
-    throw new GithubAway('GitHub’s rate limit is used up.');
-  }
-  if (status === 403 || status === 404)
-    throw conflict(`GitHub has no ${projectOf(request)} that the connection may read.`);
-  if (status !== 200) throw new GithubAway();
-  const parsed = schema.safeParse(body);
+function read<T>(request: Poll<unknown>, response: GithubResponse, schema: z.ZodType<T>): T {
+  if (response.status === 401) throw conflict(REFUSED);
+  if (isRateLimited(response)) throw new GithubAway('GitHub’s rate limit is used up.');
+  if (isDenied(response)) throw conflict(`GitHub has no ${projectOf(request)} that the connection may read.`);
+  if (response.status !== 200) throw new GithubAway();
+  const parsed = schema.safeParse(response.body);
   if (!parsed.success) throw new Failure(502, 'GitHub’s answer can’t be read.');
   return parsed.data;
 }
-
-const etagOf = ({ headers }: GithubResponse) => headers.get('etag') ?? undefined;
 
 const account = z.object({ login: z.string().optional() }).nullish();
 const branch = z.object({ ref: z.string() }).optional();
@@ -74,18 +69,11 @@ const entries = z.array(
   }),
 );
 
-interface NumberPlace {
-  number: number;
-  etag?: string;
-}
-
 /** Pull requests and issues, whatever has become of them since. */
-const pollByNumber = (list: 'pulls' | 'issues') => async (request: Poll<NumberPlace>) => {
+const pollByNumber = (list: 'pulls' | 'issues') => async (request: Poll<{ number: number }>) => {
   const { place } = request;
   const path = (page: number) => `${list}?state=all&sort=created&direction=desc&per_page=${PAGE}&page=${page}`;
-  const first = await ask(request, path(1), place?.etag);
-  if (place && first.status === 304) return { place, items: [] };
-  let page = read(request, first, entries);
+  let page = read(request, await ask(request, path(1)), entries);
   const found = [...page];
   for (let next = 2; place && next <= MAX_PAGES && page.length === PAGE && page.at(-1)!.number > place.number; next++) {
     page = read(request, await ask(request, path(next)), entries);
@@ -118,7 +106,7 @@ const pollByNumber = (list: 'pulls' | 'issues') => async (request: Poll<NumberPl
       }),
     );
   const number = Math.max(place?.number ?? 0, ...found.map((entry) => entry.number));
-  return { place: { number, etag: etagOf(first) }, items };
+  return { place: { number }, items };
 };
 
 const commits = z.array(
@@ -136,7 +124,6 @@ const commits = z.array(
 interface HeadPlace {
   /** Null while the repository is empty. */
   head: string | null;
-  etag?: string;
 }
 
 /** A push brings older commits too, so they can't be found by date. */
@@ -149,8 +136,7 @@ async function commitsBetween(request: Poll<HeadPlace>, last: string | null, hea
 
 async function pollCommits(request: Poll<HeadPlace>) {
   const { place } = request;
-  const newest = await ask(request, 'commits?per_page=1', place?.etag);
-  if (place && newest.status === 304) return { place, items: [] };
+  const newest = await ask(request, 'commits?per_page=1');
   const head = newest.status === 409 ? null : (read(request, newest, commits)[0]?.sha ?? null);
   const found = place && head && head !== place.head ? await commitsBetween(request, place.head, head) : [];
   const items = found.map(({ sha, html_url, author, commit }): Item => {
@@ -172,7 +158,7 @@ async function pollCommits(request: Poll<HeadPlace>) {
       }),
     };
   });
-  return { place: { head, etag: etagOf(newest) }, items };
+  return { place: { head }, items };
 }
 
 const SAMPLE = {
