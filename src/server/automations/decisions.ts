@@ -99,7 +99,6 @@ function askForApproval(
   }
   addActivity(db, run.automation_id, 'approval_requested', `The run asks to use ${asked}.`, runId);
   notifyOwners(ctx, run, (name) => ({
-    kind: 'approval',
     title: `${name} asks to use ${asked}`,
     // Its readers may live in different time zones.
     body: `You have ${hours === 1 ? 'an hour' : `${hours} hours`} to decide. ${inWords(args)}`.trim(),

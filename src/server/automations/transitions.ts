@@ -112,9 +112,7 @@ export function leaveAgent(ctx: ServerContext, run: AutomationRunRow, next: Part
 }
 
 interface RunNotice extends Pick<NewNotice, 'title' | 'body' | 'subjectId'> {
-  /** Unless it says so, nothing is to be approved: it tells of a failure. */
-  kind?: 'approval' | 'run_failed';
-  /** Of the automation's page. */
+  /** Where something waits for them on the automation's page. Without it the notice tells of a failure. */
   tab?: 'approvals' | 'drafts';
 }
 
@@ -123,13 +121,15 @@ export function notifyOwners(ctx: ServerContext, run: AutomationRunRow, noticeFo
   const automation = automationById(ctx.db, run.automation_id);
   if (!automation) return;
   const people = [automation.owner_id, automation.actor_id].filter((id) => roleIn(ctx.db, run.org_id, id));
-  const { kind = 'run_failed', tab = 'runs', ...words } = noticeFor(automation.name);
-  const notice = { ...words, kind, href: automationPath(automation.id, { tab, run: run.id }), orgId: run.org_id };
+  const { tab, ...words } = noticeFor(automation.name);
+  const kind = tab ? 'approval' : 'run_failed';
+  const href = automationPath(automation.id, { tab: tab ?? 'runs', run: run.id });
+  const notice = { ...words, kind, href, orgId: run.org_id } as const;
   for (const id of new Set(people)) {
     // Whoever the run acts as may be no admin any more.
-    if (kind === 'approval' && !mayManage(ctx.db, { id }, automation)) continue;
+    if (tab && !mayManage(ctx.db, { id }, automation)) continue;
     if (seesRun(ctx.db, { id }, run)) notify(ctx, [id], notice);
-    else if (kind === 'run_failed') notify(ctx, [id], { ...notice, body: '' });
+    else if (!tab) notify(ctx, [id], { ...notice, body: '' });
   }
 }
 
@@ -179,7 +179,6 @@ export function endAutomationRun(ctx: ServerContext, id: string, ending: RunEndi
     const drafts = draftsOfRuns(db, [id]).filter(isSendableDraft).length;
     if (drafts === 0) return;
     notifyOwners(ctx, run, (name) => ({
-      kind: 'approval',
       title: `${name} left ${drafts === 1 ? 'a draft' : `${drafts} drafts`} for you`,
       body: 'Nothing is sent until you have reviewed it.',
       tab: 'drafts',
