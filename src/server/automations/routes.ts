@@ -61,7 +61,6 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     'GET /automations': ({ person, query }) =>
       taggedJson({ automations: listAutomations(db, person, workspaceOf(db, person, query.orgId).id) }),
     'POST /automations': async ({ person, body }) => {
-      await loadRecurrence();
       const { id } = workspaceOf(db, person, body.orgId);
       for (const trigger of body.triggers) await requireEvents(ctx, person, id, trigger);
       return snapshotOf(ctx, person, createAutomation(ctx, person, body));
@@ -100,12 +99,10 @@ export function automationRoutes(api: App, ctx: ServerContext): void {
     },
 
     'POST /automations/:id/triggers': async ({ person, params, body }) => {
-      await loadRecurrence();
       await requireEvents(ctx, person, managedAutomation(db, person, params.id).org_id, body);
       return change(person, params.id, (automation) => addTrigger(ctx, person, automation, body));
     },
     'PATCH /automations/:id/triggers/:triggerId': async ({ person, params, body }) => {
-      await loadRecurrence();
       const { id, org_id } = managedAutomation(db, person, params.id);
       const trigger = triggerById(db, params.triggerId);
       if (trigger?.automation_id === id) await requireEvents(ctx, person, org_id, body, trigger);

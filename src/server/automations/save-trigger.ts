@@ -8,6 +8,7 @@ import { transaction } from '../core/transaction';
 import { addActivity } from './activity';
 import { type AutomationRow, automationById } from './automation';
 import { pollOnce } from './feeds';
+import { loadRecurrence } from './recurrence';
 import { requireConnection } from './rights';
 import { actAs } from './save';
 import {
@@ -39,6 +40,7 @@ export async function requireEvents(
   wanted: TriggerPatch,
   before?: TriggerRow,
 ): Promise<void> {
+  await loadRecurrence();
   const { enabled = before?.enabled !== 0, ...changes } = wanted;
   const held = before && settingsOf(before);
   const merged = { ...held, ...changes };

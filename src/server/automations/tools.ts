@@ -12,7 +12,6 @@ import { ownText } from '../runs/voices';
 import { skillNamed } from '../skills/agent-skills';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { automationPath } from './automation';
-import { loadRecurrence } from './recurrence';
 import { createAutomation } from './save';
 import { requireEvents } from './save-trigger';
 import { eventTypesOf } from './sources/catalog';
@@ -64,7 +63,6 @@ export function automationTools(ctx: ServerContext): RoomToolSet {
       const { run, personId, orgId, roomId, agentId } = caller;
       // OpenCode calls any tool in plan mode.
       if (run?.mode === 'plan') throw conflict('Automations can’t be created in plan mode. Put it in your plan.');
-      await loadRecurrence();
       const { backend, model_id: modelId, runtime, machine_id, label } = seatOf(db, roomId, agentId);
       const machineId = runtime === 'cloud' ? null : machine_id;
       const wanted = {
