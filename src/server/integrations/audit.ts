@@ -64,17 +64,8 @@ export const listAudit = (db: Database, orgId: string, personId: string) =>
 
 const COLUMNS = [
   ...['id', 'createdAt', 'tool', 'write', 'outcome', 'error', 'userName', 'credentialSource', 'connectionScope'],
-  ...[
-    'connector',
-    'account',
-    'placeName',
-    'roomId',
-    'issueId',
-    'swarmId',
-    'automationId',
-    'automationRunId',
-    'automationName',
-  ],
+  ...['connector', 'account', 'placeName', 'roomId', 'issueId', 'swarmId'],
+  ...['automationId', 'automationRunId', 'automationName'],
 ] as (keyof IntegrationAuditEntry)[];
 
 export const auditLog = (db: Database, orgId: string, personId: string): Log => ({

@@ -89,9 +89,6 @@ export const customConnectionsIn = (db: Database, orgId: string) =>
 export const connectionIdsIn = (db: Database, orgId: string) =>
   db.prepare<[string], string>('SELECT id FROM connections WHERE org_id = ?').pluck().all(orgId);
 
-export const countConnections = (db: Database, orgId: string) =>
-  db.prepare<[string], number>('SELECT count(*) FROM connections WHERE org_id = ?').pluck().get(orgId)!;
-
 export type NewConnectionRow = Pick<
   ConnectionRow,
   'org_id' | 'provider' | 'scope' | 'person_id' | 'label' | 'expires_at'

@@ -4,7 +4,7 @@ import { afterCommit } from '../core/transaction';
 import { usageCounters } from '../keys/usage-counters';
 import { endLostWaits } from './audit';
 import { disconnect } from './connect';
-import { connectionIdsIn, connectionsFor, countConnections } from './connection';
+import { connectionIdsIn, connectionsFor } from './connection';
 import { connectionHub, endWithdrawn } from './hub';
 import { deleteLeasesOf, leaseClock } from './lease';
 import { integrationRoutes } from './routes';
@@ -21,7 +21,7 @@ export const integrations: Feature = {
     integrationRoutes(api, ctx);
     serveSignInCallback(site, ctx);
     Object.assign(toolHub(ctx), connectionHub(ctx));
-    usageCounters(ctx).push((orgId) => ({ integrations: countConnections(db, orgId) }));
+    usageCounters(ctx).push((orgId) => ({ integrations: connectionIdsIn(db, orgId).length }));
     ctx.events.on('listening', () => leaseClock(ctx)(0));
     endLostWaits(db);
 

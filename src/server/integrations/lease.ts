@@ -18,61 +18,34 @@ import { policyOf } from './policy';
 
 const MAX_LISTED = 300;
 
-interface LeaseRow {
-  id: string;
-  org_id: string;
-  connection_id: string;
-  provider: string;
-  owner_id: string;
-  owner_name: string | null;
-  requester_id: string;
-  requester_name: string | null;
-  reason: string;
-  room_id: string | null;
-  ttl_minutes: number;
-  status: LeaseState;
-  expires_at: number | null;
-  created_at: number;
-}
+/** The patch leaves out what is null. */
+const AS_RECORD = `json_patch('{}', json_object('id', id, 'provider', provider, 'reason', nullif(reason, ''),
+  'ownerUserId', owner_id, 'ownerName', (SELECT name FROM people WHERE id = owner_id),
+  'requesterUserId', requester_id, 'requesterName', (SELECT name FROM people WHERE id = requester_id),
+  'roomId', room_id, 'ttlMinutes', ttl_minutes, 'expiresAt', expires_at, 'status', status, 'createdAt', created_at))`;
 
-const SELECT = `SELECT l.*, (SELECT name FROM people WHERE id = l.owner_id) AS owner_name,
-  (SELECT name FROM people WHERE id = l.requester_id) AS requester_name FROM connection_leases l`;
+const leasesWhere = (db: Database, where: string, params: object = {}): ConnectionLease[] =>
+  db
+    .prepare<[object], string>(`SELECT ${AS_RECORD} FROM connection_leases WHERE ${where}`)
+    .pluck()
+    .all(params)
+    .map((json) => JSON.parse(json));
 
-const leaseRecord = (row: LeaseRow): ConnectionLease => ({
-  id: row.id,
-  provider: row.provider,
-  ownerUserId: row.owner_id,
-  ownerName: row.owner_name ?? undefined,
-  requesterUserId: row.requester_id,
-  requesterName: row.requester_name ?? undefined,
-  reason: row.reason || undefined,
-  roomId: row.room_id ?? undefined,
-  ttlMinutes: row.ttl_minutes,
-  expiresAt: row.expires_at ?? undefined,
-  status: row.status,
-  createdAt: row.created_at,
-});
-
-function leaseIn(db: Database, orgId: string, id: string): LeaseRow {
-  const row = db.prepare<string[], LeaseRow>(`${SELECT} WHERE l.org_id = ? AND l.id = ?`).get(orgId, id);
-  if (!row) throw notFound('That lease doesn’t exist any more.');
-  return row;
+function leaseIn(db: Database, orgId: string, id: string): ConnectionLease {
+  const [lease] = leasesWhere(db, 'org_id = @orgId AND id = @id', { orgId, id });
+  if (!lease) throw notFound('That lease doesn’t exist any more.');
+  return lease;
 }
 
 /** The person's own, and for a manager all: the open ones, then the newest of those that are over. */
 export function listLeases(ctx: ServerContext, person: Person, workspace: Workspace): ConnectionLease[] {
   expireLeases(ctx);
   const open = new Set(openRoomIds(ctx.db, workspace.id, person.id));
-  return ctx.db
-    .prepare<[object], LeaseRow>(
-      `${SELECT} WHERE l.org_id = @org AND (@all OR @person IN (l.owner_id, l.requester_id))
-       ORDER BY l.status IN ('pending', 'approved') DESC, l.created_at DESC, l.rowid DESC LIMIT ${MAX_LISTED}`,
-    )
-    .all({ org: workspace.id, person: person.id, all: +isManager(workspace) })
-    .map((row) => ({
-      ...leaseRecord(row),
-      ...(row.room_id && open.has(row.room_id) && { roomName: roomById(ctx.db, row.room_id)?.name }),
-    }));
+  const seen = `org_id = @org AND (@all OR @person IN (owner_id, requester_id))
+    ORDER BY status IN ('pending', 'approved') DESC, created_at DESC, rowid DESC LIMIT ${MAX_LISTED}`;
+  const leases = leasesWhere(ctx.db, seen, { org: workspace.id, person: person.id, all: +isManager(workspace) });
+  const nameOf = (roomId = '') => (open.has(roomId) ? roomById(ctx.db, roomId)?.name : undefined);
+  return leases.map((lease) => ({ ...lease, roomName: nameOf(lease.roomId) }));
 }
 
 /** The connections lent to somebody for this room, the latest loan first. It goes by the time, not by the timer. */
@@ -100,13 +73,13 @@ export function requestLease(
   if (roomId && roomAccess(db, person, roomId)?.room.org_id !== workspace.id) {
     throw badInput('This workspace has no room with that id that is open to you.');
   }
-  const pending = db
-    .prepare<unknown[], LeaseRow>(
-      `${SELECT} WHERE l.org_id = ? AND l.status = 'pending' AND l.connection_id = ? AND l.requester_id = ?
-       AND l.room_id IS ?`,
-    )
-    .get(workspace.id, connectionId, person.id, roomId || null);
-  if (pending) return leaseRecord(pending);
+  const [pending] = leasesWhere(
+    db,
+    `org_id = @org AND status = 'pending' AND connection_id = @connectionId AND requester_id = @person
+     AND room_id IS @room`,
+    { org: workspace.id, connectionId, person: person.id, room: roomId || null },
+  );
+  if (pending) return pending;
 
   const id = newId('lease_');
   const title = `${person.name} wants your ${providerName(connection.provider)}`;
@@ -130,7 +103,7 @@ export function requestLease(
     notify(ctx, [connection.person_id], { kind: 'approval', title, body: reason, href, ...about });
     broadcast(ctx, workspace.id, 'lease-requested');
   });
-  const lease = leaseRecord(leaseIn(db, workspace.id, id));
+  const lease = leaseIn(db, workspace.id, id);
   if (policy.leaseSlackNotify) {
     const text = escapeSlack(`${lease.ownerName}: ${title}${reason ? `\n${reason}` : ''}`);
     // The owner has the notice in the app anyway.
@@ -141,45 +114,42 @@ export function requestLease(
   return lease;
 }
 
-function setStatus(
-  ctx: ServerContext,
-  { id, org_id, connection_id }: LeaseRow,
-  status: LeaseState,
-  expires_at?: number,
-) {
+function setStatus(ctx: ServerContext, { id }: ConnectionLease, status: LeaseState, expires_at?: number) {
+  const { org_id, connection_id } = ctx.db
+    .prepare<[string], { org_id: string; connection_id: string }>('SELECT * FROM connection_leases WHERE id = ?')
+    .get(id)!;
   transaction(ctx, () => {
     updateRow(ctx.db, 'connection_leases', id, { status, expires_at });
     settleNotices(ctx, id);
     if (status === 'revoked' || status === 'expired') ctx.events.emit('tools-withdrawn', org_id, connection_id);
     broadcast(ctx, org_id, 'lease-updated');
   });
-  return leaseRecord(leaseIn(ctx.db, org_id, id));
+  return leaseIn(ctx.db, org_id, id);
 }
 
 export function decideLease(ctx: ServerContext, person: Person, orgId: string, id: string, approve: boolean) {
-  const row = leaseIn(ctx.db, orgId, id);
-  if (row.owner_id !== person.id) throw forbidden('Only the connection’s owner can decide about it.');
-  if (row.status !== 'pending') throw conflict(`That request is ${row.status} already.`);
-  if (!approve) return setStatus(ctx, row, 'denied');
-  const lease = setStatus(ctx, row, 'approved', Date.now() + row.ttl_minutes * 60_000);
+  const lease = leaseIn(ctx.db, orgId, id);
+  if (lease.ownerUserId !== person.id) throw forbidden('Only the connection’s owner can decide about it.');
+  if (lease.status !== 'pending') throw conflict(`That request is ${lease.status} already.`);
+  if (!approve) return setStatus(ctx, lease, 'denied');
+  const approved = setStatus(ctx, lease, 'approved', Date.now() + lease.ttlMinutes * 60_000);
   expireLeases(ctx);
-  return lease;
+  return approved;
 }
 
 export function revokeLease(ctx: ServerContext, person: Person, workspace: Workspace, id: string) {
   expireLeases(ctx);
-  const row = leaseIn(ctx.db, workspace.id, id);
-  const isOwners = row.owner_id === person.id && row.status !== 'pending';
-  if (!isOwners && row.requester_id !== person.id && !isManager(workspace)) throw forbidden();
-  if (row.status !== 'pending' && row.status !== 'approved') throw conflict(`That lease is ${row.status} already.`);
-  return setStatus(ctx, row, 'revoked');
+  const lease = leaseIn(ctx.db, workspace.id, id);
+  const isOwners = lease.ownerUserId === person.id && lease.status !== 'pending';
+  if (!isOwners && lease.requesterUserId !== person.id && !isManager(workspace)) throw forbidden();
+  if (lease.status !== 'pending' && lease.status !== 'approved')
+    throw conflict(`That lease is ${lease.status} already.`);
+  return setStatus(ctx, lease, 'revoked');
 }
 
 export function revokeLeasesOf(ctx: ServerContext, connectionId: string): void {
-  const open = ctx.db
-    .prepare<[string], LeaseRow>(`${SELECT} WHERE l.connection_id = ? AND l.status IN ('pending', 'approved')`)
-    .all(connectionId);
-  for (const row of open) setStatus(ctx, row, 'revoked');
+  const open = "connection_id = @connectionId AND status IN ('pending', 'approved')";
+  for (const lease of leasesWhere(ctx.db, open, { connectionId })) setStatus(ctx, lease, 'revoked');
 }
 
 export function deleteLeasesOf(ctx: ServerContext, orgId: string, personId: string): void {
@@ -197,9 +167,9 @@ export const leaseClock = perServer((ctx) => alarm(ctx, () => expireLeases(ctx))
 
 /** Ends the leases whose stored time has passed, and sets the timer for the next. */
 function expireLeases(ctx: ServerContext): void {
-  const inForce = ctx.db.prepare<[], LeaseRow>(`${SELECT} WHERE l.status = 'approved'`).all();
+  const inForce = leasesWhere(ctx.db, "status = 'approved'");
   const now = Date.now();
-  const waits = inForce.map(({ expires_at }) => expires_at! - now).filter((wait) => wait > 0);
+  const waits = inForce.map(({ expiresAt }) => expiresAt! - now).filter((wait) => wait > 0);
   if (inForce.length > 0) leaseClock(ctx)(Math.min(...waits));
-  for (const row of inForce) if (row.expires_at! <= now) setStatus(ctx, row, 'expired');
+  for (const lease of inForce) if (lease.expiresAt! <= now) setStatus(ctx, lease, 'expired');
 }
