@@ -1,7 +1,6 @@
 /** The one way to an answer, for the screen, an agent's chat and the spaces. */
 import type { AskMessage, AskOutcome, AskReceipt, AskStreamEvent } from '../../common/ask';
 import { Failure } from '../core/failure';
-import { recordUsage } from '../keys/usage';
 import type { Tag } from '../memory/tags';
 import { askModel, type ModelAnswer, modelProvider } from '../model/ask-model';
 import { roomById } from '../rooms/room';
@@ -38,21 +37,20 @@ async function writtenByModel(
   sources: Answer['sources'],
 ): Promise<Written | null> {
   const { ctx, reach, question, earlier, clock, signal, onEvent } = asking;
+  const { orgId, personId } = reach;
   if (!modelProvider(ctx)) return null;
   const began = performance.now();
   let hasSpoken = false;
   try {
     const by = await askModel(ctx, {
       ...conversationFor(question.text, sources, { earlier, clock, note: retrieved.note }),
+      countFor: { orgId, personId, surface: 'ask' },
       signal,
       onText(text) {
         hasSpoken ||= text.trim() !== '';
         if (hasSpoken) onEvent?.({ type: 'delta', text });
       },
     });
-    const { orgId, personId } = reach;
-    const { provider: backend, model: modelId, inputTokens, outputTokens } = by;
-    recordUsage(ctx.db, { orgId, personId, modelId, backend, surface: 'ask', inputTokens, outputTokens, costCents: 0 });
     if (!hasSpoken) throw new Failure(502, 'The model answered nothing.');
     return { outcome: 'answered', text: by.text, by };
   } catch (error) {

@@ -3,7 +3,6 @@ import type { NotificationTemplate } from '../../common/automations';
 import { isObject } from '../../common/json-record';
 import type { Person, ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
-import { recordUsage } from '../keys/usage';
 import { askModel, modelProvider } from '../model/ask-model';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { PLACEHOLDER } from './event-record';
@@ -91,15 +90,12 @@ export async function suggestTemplate(
         `${path.slice(0, 200)}${isRecordKey(path, example) ? ' is' : ':'} ${JSON.stringify(example)}`,
     );
   const content = `What the notification is for: ${intent.slice(0, 2000) || 'not said'}\n\nPaths with examples:\n${listed.join('\n')}`;
-  const answer = await askModel(ctx, { system: SYSTEM, messages: [{ role: 'user', content }], maxTokens: 400, signal });
-  recordUsage(ctx.db, {
-    ...answer,
-    orgId: workspaceOf(ctx.db, person, null).id,
-    personId: person.id,
-    modelId: answer.model,
-    backend: answer.provider,
-    surface: 'automation',
-    costCents: 0,
+  const answer = await askModel(ctx, {
+    system: SYSTEM,
+    messages: [{ role: 'user', content }],
+    maxTokens: 400,
+    countFor: { orgId: workspaceOf(ctx.db, person, null).id, personId: person.id, surface: 'automation' },
+    signal,
   });
   const known = (text: string) =>
     text

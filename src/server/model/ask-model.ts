@@ -2,10 +2,13 @@ import type { ServerContext } from '../core/app';
 import type { ModelProvider } from '../core/config';
 import { Failure } from '../core/failure';
 import { perServer } from '../core/per-server';
+import { recordUsage, type Turn } from '../keys/usage';
 import { maskSecrets } from '../masking/mask-secrets';
 import { type Conversation, VENDORS } from './vendors';
 
 export interface ModelQuestion extends Conversation {
+  /** Whose tokens it takes, and for what. */
+  countFor?: Pick<Turn, 'orgId' | 'personId' | 'surface'>;
   /** Without it, the one of `modelProvider`. */
   provider?: ModelProvider;
   signal?: AbortSignal;
@@ -55,7 +58,7 @@ async function* eventData(body: ReadableStream<Uint8Array>): AsyncGenerator<stri
  * with the signal's reason when it is aborted.
  */
 export async function askModel(ctx: ServerContext, question: ModelQuestion): Promise<ModelAnswer> {
-  const { provider = modelProvider(ctx), signal, onText, system, messages } = question;
+  const { countFor, provider = modelProvider(ctx), signal, onText, system, messages } = question;
   const account = provider && ctx.config.models[provider];
   if (!provider || !account) throw trouble('This server has no key for a model.');
   const vendor = VENDORS[provider];
@@ -85,7 +88,11 @@ export async function askModel(ctx: ServerContext, question: ModelQuestion): Pro
       answer.inputTokens = inputTokens ?? answer.inputTokens;
       answer.outputTokens = outputTokens ?? answer.outputTokens;
       if (end === 'failed') break;
-      if (end === 'done') return answer;
+      if (end === 'done') {
+        const turn = { ...answer, modelId: answer.model, backend: provider, costCents: 0 };
+        if (countFor) recordUsage(ctx.db, { ...turn, ...countFor });
+        return answer;
+      }
       if (!text) continue;
       timer.refresh();
       answer.text += text;

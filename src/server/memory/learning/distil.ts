@@ -2,7 +2,6 @@ import { z } from 'zod';
 import { MAX_MEMORY_TITLE, MEMORY_KINDS } from '../../../common/memory';
 import type { ServerContext } from '../../core/app';
 import { Failure } from '../../core/failure';
-import { recordUsage } from '../../keys/usage';
 import { askModel } from '../../model/ask-model';
 import { clip } from '../../search/passages';
 import { dayOf } from '../../search/words';
@@ -54,22 +53,11 @@ export async function distil(
   const listed = known.map(({ title, content }, number) => ({ number, title, content: clip(content, MAX_KNOWN) }));
   let notes: z.output<typeof distilled>;
   try {
-    const messages = [{ role: 'user' as const, content: JSON.stringify({ happened, known: listed }) }];
-    const { text, model, inputTokens, outputTokens } = await askModel(ctx, {
+    const { text } = await askModel(ctx, {
       provider: 'openai',
       system: SYSTEM,
-      messages,
-    });
-    const { orgId, personId } = lesson;
-    recordUsage(ctx.db, {
-      orgId,
-      personId,
-      modelId: model,
-      backend: 'openai',
-      surface: 'nuvra_model',
-      inputTokens,
-      outputTokens,
-      costCents: 0,
+      messages: [{ role: 'user', content: JSON.stringify({ happened, known: listed }) }],
+      countFor: { orgId: lesson.orgId, personId: lesson.personId, surface: 'nuvra_model' },
     });
     // Models like to put a code fence around it.
     notes = distilled.parse(JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)));
