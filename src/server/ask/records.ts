@@ -233,18 +233,8 @@ export const described = (db: Database, records: WorkRecord[]): Entry[] =>
     const requests = kind === 'agent run' && requestsOf(db, record);
     const title = requests || shorten(maskSecrets(found.title), MAX.title);
     const text = preview(found.text ?? '', MAX.text);
-    return [
-      {
-        id,
-        label: labelOf(record),
-        title,
-        text,
-        href: found.href,
-        who: personById(db, personId ?? '')?.name,
-        at,
-        place,
-      },
-    ];
+    const who = personById(db, personId ?? '')?.name;
+    return [{ id, label: labelOf(record), title, text, href: found.href, who, at, place }];
   });
 
 /** All whom the agents had heard that did this work, and whoever wrote on an issue themselves. */

@@ -4,13 +4,13 @@ import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
+import { updateRow } from '../core/update-row';
 import type { Tag } from '../memory/tags';
 import { clip } from '../search/passages';
 import type { Question } from './question';
 import type { Asker } from './question-log';
 
 export interface StoredMessage {
-  seq: number;
   message: AskMessage;
   /** For each of its sources. */
   places: Tag[][];
@@ -51,7 +51,7 @@ export function lastQuestionOf(db: Database, id: string): Question | undefined {
 }
 
 export const saveQuestion = (db: Database, id: string, question: Question) =>
-  db.prepare('UPDATE ask_threads SET intent = ? WHERE id = ?').run(JSON.stringify(question), id);
+  updateRow(db, 'ask_threads', id, { intent: JSON.stringify(question) });
 
 export function addToThread(
   db: Database,
@@ -59,15 +59,10 @@ export function addToThread(
   fields: Pick<AskMessage, 'role' | 'content'> & Partial<AskMessage>,
   places: Tag[][] = [],
 ): AskMessage {
-  const message: AskMessage = {
-    id: newId('amsg_'),
-    threadId,
-    ...blankAskMessage(),
-    ...fields,
-  };
+  const message: AskMessage = { id: newId('amsg_'), threadId, ...blankAskMessage(), ...fields };
   const stored = { places: JSON.stringify(places), body: JSON.stringify(message) };
   insertRow(db, 'ask_messages', { id: message.id, thread_id: threadId, ...stored });
-  db.prepare('UPDATE ask_threads SET updated_at = ? WHERE id = ?').run(message.createdAt, threadId);
+  updateRow(db, 'ask_threads', threadId, { updated_at: message.createdAt });
   return message;
 }
 
@@ -115,11 +110,6 @@ export function answerFor(db: Database, asker: Asker, id: string): StoredMessage
   return { ...storedOf(row), question: row.question };
 }
 
-export function saveFeedback(db: Database, { seq, message, correction, memory_id }: StoredMessage): void {
-  db.prepare('UPDATE ask_messages SET body = ?, correction = ?, memory_id = ? WHERE seq = ?').run(
-    JSON.stringify(message),
-    correction,
-    memory_id,
-    seq,
-  );
+export function saveFeedback(db: Database, { message, correction, memory_id }: StoredMessage): void {
+  updateRow(db, 'ask_messages', message.id, { body: JSON.stringify(message), correction, memory_id });
 }

@@ -6,7 +6,6 @@ import { counted, ownTexts, phraseOf, prefixOf, type SearchIndex } from '../sear
 import { byStem } from '../search/stems';
 import { wordsOf } from '../search/words';
 import { messageIndex } from './capture/captured';
-import { issueIndex } from './issue-index';
 import type { Question } from './question';
 
 /** The heaviest first. */
@@ -50,6 +49,8 @@ export async function weigh(db: Database, orgId: string, question: Question): Pr
   const others = earlier.filter(({ stem }) => !own.has(stem)).map((term) => ({ ...term, weight: share * term.weight }));
   return { terms: [...terms, ...others], fullWeight: fullWeight + sumOf(others) };
 }
+
+export const issueIndex = (db: Database, orgId: string): SearchIndex => ({ db, table: 'issue_index', orgId });
 
 export const askIndex = (index: SearchIndex, weights: Weights): IndexQuestion => ({
   index,
