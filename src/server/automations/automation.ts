@@ -2,7 +2,6 @@ import type { AutomationMode } from '../../common/automations';
 import type { AgentBackendKind } from '../../common/worker';
 import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { Database } from '../core/database';
-import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 
 /** What people set. A run keeps them as they were when it began. */
@@ -50,20 +49,6 @@ export const automationsIn = (db: Database, orgId: string) =>
       'SELECT * FROM automations WHERE org_id = ? AND is_deleted = 0 ORDER BY rowid DESC',
     )
     .all(orgId);
-
-export const insertAutomation = (
-  db: Database,
-  row: Settings & Pick<AutomationRow, 'id' | 'org_id' | 'owner_id' | 'enabled'>,
-  writer: string,
-) =>
-  insertRow<AutomationRow>(db, 'automations', {
-    ...row,
-    actor_id: row.owner_id,
-    prompt_by: writer,
-    settings_by: writer,
-    actions_by: writer,
-    updated_at: Date.now(),
-  });
 
 export const updateAutomation = (db: Database, id: string, changes: Partial<AutomationRow>) =>
   updateRow(db, 'automations', id, changes);

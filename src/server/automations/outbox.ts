@@ -20,7 +20,6 @@ import { isManager, membersOf } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
 import { automationById } from './automation';
 import { asMarkdownText } from './event-record';
-import type { Letter } from './letters';
 import { isOpenToWorkspace, requireRoomToPostIn, seesRun } from './rights';
 import { type AutomationRunRow, automationRunById, settingsOfRun } from './run';
 import { notifyOfTrouble } from './troubles';
@@ -55,21 +54,15 @@ const updateDelivery = (db: Database, id: string, changes: Partial<DeliveryRow>)
 
 export const deliveriesOf = (db: Database, automationId: string): AutomationDelivery[] =>
   db
-    .prepare<[string], DeliveryRow>(
-      `SELECT * FROM automation_deliveries WHERE automation_id = ? ORDER BY seq DESC LIMIT ${MAX_LISTED}`,
+    .prepare<[string], string>(
+      `SELECT json_patch('{}', json_object('id', id, 'status', status, 'channel', channel, 'attempts', attempts,
+         'maxAttempts', max(${MAX_ATTEMPTS}, attempts), 'title', letter ->> 'title', 'lastError', last_error,
+         'sentAt', sent_at, 'createdAt', created_at))
+       FROM automation_deliveries WHERE automation_id = ? ORDER BY seq DESC LIMIT ${MAX_LISTED}`,
     )
+    .pluck()
     .all(automationId)
-    .map((row) => ({
-      id: row.id,
-      status: row.status,
-      channel: row.channel,
-      attempts: row.attempts,
-      maxAttempts: Math.max(MAX_ATTEMPTS, row.attempts),
-      title: (JSON.parse(row.letter) as Letter).title,
-      lastError: row.last_error ?? undefined,
-      sentAt: row.sent_at ?? undefined,
-      createdAt: row.created_at,
-    }));
+    .map((json) => JSON.parse(json));
 
 function recipientsOf(ctx: ServerContext, run: AutomationRunRow, { recipients, memberIds }: NotifyAction): string[] {
   const members = membersOf(ctx, run.org_id);

@@ -12,8 +12,8 @@ function namedSkills(
   person: { id: string },
   { org_id, prompt }: Pick<AutomationRow, 'org_id' | 'prompt'>,
 ) {
-  const ids = referencesIn(prompt).skillIds;
-  return ids.length === 0 ? [] : skillsFor(db, person, { id: org_id }).filter(({ id }) => ids.includes(id));
+  const { skills } = referencesIn(prompt);
+  return skills.size === 0 ? [] : skillsFor(db, person, { id: org_id }).filter(({ id }) => skills.has(id));
 }
 
 interface Pin extends PinnedSkill {
@@ -28,8 +28,8 @@ export function pinsOf(
   { id, org_id, prompt }: Pick<AutomationRow, 'id' | 'org_id' | 'prompt'>,
   readerId?: string,
 ): Pin[] {
-  const ids = referencesIn(prompt).skillIds;
-  if (ids.length === 0) return [];
+  const { skills } = referencesIn(prompt);
+  if (skills.size === 0) return [];
   const readable = readerId && namedSkills(db, { id: readerId }, { org_id, prompt }).map((skill) => skill.id);
   return db
     .prepare<[string], Pin>(
@@ -37,7 +37,7 @@ export function pinsOf(
        WHERE a.automation_id = ?`,
     )
     .all(id)
-    .filter((pin) => (readable || ids).includes(pin.id));
+    .filter((pin) => (readable ? readable.includes(pin.id) : skills.has(pin.id)));
 }
 
 const pin = (db: Database, automationId: string, { id, revision }: PinnedSkill, chosenBy: string) =>
@@ -58,9 +58,9 @@ export function pinNamedSkills(
   automation: AutomationRow,
   { before = '', chosenBy = person.id } = {},
 ): void {
-  const known = referencesIn(before).skillIds;
+  const known = referencesIn(before).skills;
   for (const skill of namedSkills(db, person, automation)) {
-    if (!known.includes(skill.id)) pin(db, automation.id, skill, chosenBy);
+    if (!known.has(skill.id)) pin(db, automation.id, skill, chosenBy);
   }
 }
 

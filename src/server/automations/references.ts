@@ -8,6 +8,5 @@ export function referencesIn(prompt: string) {
   const text = withoutEscapes(prompt);
   const namesById = (paragraph: RegExp) =>
     new Map([...text.matchAll(paragraph)].map(([, name, id]) => [id!, name!] as const));
-  const [skills, files] = [namesById(SKILL), namesById(FILE)];
-  return { skills, skillIds: [...skills.keys()], fileIds: [...files.keys()] };
+  return { skills: namesById(SKILL), fileIds: [...namesById(FILE).keys()] };
 }

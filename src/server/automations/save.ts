@@ -6,20 +6,14 @@ import { notificationPreview } from '../../common/notification-preview';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { isTimeZone } from '../core/time-zone';
 import { transaction } from '../core/transaction';
 import { notify } from '../notices/notify';
 import { isManager, membersOf, workspaceOf } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
-import {
-  type AutomationRow,
-  automationById,
-  insertAutomation,
-  placeOf,
-  type Settings,
-  updateAutomation,
-} from './automation';
+import { type AutomationRow, automationById, placeOf, type Settings, updateAutomation } from './automation';
 import { answerFor, othersParts } from './others-parts';
 import { pinNamedSkills, pinsOf, updatePinnedSkill } from './pinned-skills';
 import { requireActions, requireReachable, requireRunner } from './rights';
@@ -98,11 +92,18 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
   return transaction(ctx, () => {
     // Nobody has read what an agent wrote.
     const writer = agent ? '' : person.id;
-    const automation = insertAutomation(
-      db,
-      { ...settings, id: newId('auto_'), org_id: orgId, owner_id: person.id, enabled: +!agent },
-      writer,
-    );
+    const automation = insertRow<AutomationRow>(db, 'automations', {
+      ...settings,
+      id: newId('auto_'),
+      org_id: orgId,
+      owner_id: person.id,
+      actor_id: person.id,
+      prompt_by: writer,
+      settings_by: writer,
+      actions_by: writer,
+      enabled: +!agent,
+      updated_at: Date.now(),
+    });
     const { id, name } = automation;
     noteTimeZone(db, id, input);
     nameFiles(db, person.id, id, settings.prompt);
