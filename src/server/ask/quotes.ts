@@ -53,17 +53,16 @@ const FORMATS = /[\\`*[\]<~]|&(?=#?\w+;)|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|^[
 /** Titles and names are plain text, in which Markdown's signs mean nothing. */
 const asPlain = (text: string) => text.replace(FORMATS, '\\$&');
 
-interface Numbered {
-  found: Found;
-  n: number;
-}
+const citationOf = (found: Found, retrieved: Retrieved) => `[${retrieved.found.indexOf(found) + 1}]`;
 
-function listOf(heading: string, items: Numbered[]): string {
-  const lines = items.map(({ found: { title, subtitle }, n }) => `- ${asPlain(title)} (${asPlain(subtitle)}) [${n}]`);
+function listOf(heading: string, items: Found[], retrieved: Retrieved): string {
+  const lines = items.map(
+    (found) => `- ${asPlain(found.title)} (${asPlain(found.subtitle)}) ${citationOf(found, retrieved)}`,
+  );
   return `${asPlain(heading)}:\n\n${lines.join('\n')}`;
 }
 
-function quoteOf({ found, n }: Numbered, retrieved: Retrieved, { clock }: Search): string {
+function quoteOf(found: Found, retrieved: Retrieved, { clock }: Search): string {
   const { kind, title, by, at, above, isUndone } = found;
   const words = oneLine(quoted(found, retrieved));
   const isTitled = by && kind !== 'room' && !words.toLowerCase().includes(title.toLowerCase());
@@ -73,7 +72,8 @@ function quoteOf({ found, n }: Numbered, retrieved: Retrieved, { clock }: Search
     above && `on ${asPlain(above.by)}’s “${asWords(clip(oneLine(above.text), MAX.above))}”`,
     isUndone && STATES.undone,
   ];
-  return `> ${isTitled ? `${asPlain(title)}: ` : ''}${asWords(words)}\n>\n> — ${who.filter(Boolean).join(', ')} [${n}]`;
+  const source = `${who.filter(Boolean).join(', ')} ${citationOf(found, retrieved)}`;
+  return `> ${isTitled ? `${asPlain(title)}: ` : ''}${asWords(words)}\n>\n> — ${source}`;
 }
 
 /** Says what none of the quotes has, and claims nothing else. */
@@ -93,23 +93,16 @@ function leadOf(quotes: Found[], { weights }: Retrieved, { question, clock }: Se
 export function quotedAnswer(retrieved: Retrieved, search: Search, pinned?: Found): string {
   const { found: all, note } = retrieved;
   if (all.length === 0) return note ?? NOTHING_FOUND;
-  const numbered = all.map((found, index): Numbered => ({ found, n: index + 1 }));
-  const lists = grouped(
-    numbered.filter(({ found }) => found.heading),
-    ({ found }) => found.heading!,
+  const lists = grouped(all, ({ heading }) => heading).flatMap(([heading, items]) =>
+    heading ? listOf(heading, items, retrieved) : [],
   );
-  if (lists.length > 0) return [...(note ? [note] : []), ...lists.map((list) => listOf(...list))].join('\n\n');
+  if (lists.length > 0) return [...(note ? [note] : []), ...lists].join('\n\n');
 
-  const texts = numbered.filter(({ found }) => found !== pinned);
-  const best = texts[0]?.found;
-  if (!best) return `I found nothing else about this.\n\n${quoteOf(numbered[0]!, retrieved, search)}`;
-  const isBeside = ({ found: { at, score } }: Numbered) =>
+  const texts = all.filter((found) => found !== pinned);
+  const [best] = texts;
+  if (!best) return `I found nothing else about this.\n\n${quoteOf(all[0]!, retrieved, search)}`;
+  const isBeside = ({ at, score }: Found) =>
     score >= BESIDE[(at ?? 0) > (best.at ?? 0) ? 'newer' : 'older'] * best.score;
   const quotes = texts.filter(isBeside).slice(0, MAX.quotes);
-  const lead = leadOf(
-    quotes.map(({ found }) => found),
-    retrieved,
-    search,
-  );
-  return [lead, ...quotes.map((each) => quoteOf(each, retrieved, search))].join('\n\n');
+  return [leadOf(quotes, retrieved, search), ...quotes.map((each) => quoteOf(each, retrieved, search))].join('\n\n');
 }

@@ -3,7 +3,7 @@ import { isPersonalOrganizationId } from '../../common/workspaces';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, forbidden, notFound } from '../core/failure';
-import { type ConnectionRow, connectionById } from '../integrations/connection';
+import { type ConnectionRow, connectionIn } from '../integrations/connection';
 import { requireJobRights } from '../jobs/rights';
 import { type RoomAccess, requireRoomRole, roomAccess, roomById } from '../rooms/room';
 import { seatOf } from '../rooms/seat';
@@ -102,8 +102,7 @@ export function requireReachable(ctx: ServerContext, settings: Settings, before:
 
 /** The workspace's connection, or the person's own. */
 export function requireConnection(db: Database, person: Somebody, orgId: string, id: string): ConnectionRow {
-  const connection = connectionById(db, id);
-  if (connection?.org_id !== orgId) throw notFound('That connection doesn’t exist any more.');
+  const connection = connectionIn(db, orgId, id);
   if (connection.scope === 'org' || connection.person_id === person.id) return connection;
   throw forbidden(
     'That connection is somebody else’s own. Choose one of the workspace’s, or of whoever the runs act as.',

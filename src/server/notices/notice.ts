@@ -17,20 +17,15 @@ export interface NewNotice extends Pick<UserNotification, 'kind' | 'title' | 'bo
   subjectId?: string;
 }
 
-interface NoticeRow extends Omit<UserNotification, 'roomId' | 'href'> {
-  roomId: string | null;
-  href: string | null;
-}
-
 /** The person's newest notices of the last 30 days; `unread` counts those beyond them too. */
 export function inboxOf(db: Database, personId: string): Inbox {
   const items = db
-    .prepare<unknown[], NoticeRow>(
+    .prepare<unknown[], UserNotification>(
       `SELECT id, kind, title, body, room_name AS roomName, room_id AS roomId, href, read_at AS readAt, created_at AS createdAt
        FROM notices WHERE person_id = ? AND created_at >= ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
     )
     .all(personId, Date.now() - MONTH, MAX_SENT)
-    .map(({ roomId, href, ...item }) => ({ ...item, ...(roomId && { roomId }), ...(href && { href }) }));
+    .map((item) => ({ ...item, roomId: item.roomId ?? undefined, href: item.href ?? undefined }));
   const { unread } = db
     .prepare<unknown[], { unread: number }>(
       'SELECT count(*) AS unread FROM notices WHERE person_id = ? AND created_at >= ? AND read_at IS NULL',
