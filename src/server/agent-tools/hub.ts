@@ -1,7 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
 import type { ServerContext } from '../core/app';
-import { notFound } from '../core/failure';
 import { perServer } from '../core/per-server';
 import { ownText } from '../runs/voices';
 import { type AgentTool, agentTool, type ToolCaller } from './tools';
@@ -52,16 +51,8 @@ export interface ToolHub {
   onDiscard(caller: ToolCaller, held: HeldCall, why: string): void;
 }
 
-const notConnected = () => Promise.reject(notFound('No outside service is connected.'));
-
-/** The feature that has the connections assigns its functions in `register`. */
-export const toolHub = perServer<ToolHub>(() => ({
-  toolsFor: () => [],
-  call: notConnected,
-  sendHeld: notConnected,
-  whyNot: () => undefined,
-  onDiscard() {},
-}));
+/** The feature that has the connections assigns its functions in `register`, before there is a caller. */
+export const toolHub = perServer(() => ({}) as ToolHub);
 
 export const HUB_INSTRUCTIONS =
   'For anything in a service that this workspace has connected, find the tool with search_tools and run it with call_tool.';
