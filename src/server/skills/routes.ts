@@ -54,11 +54,11 @@ export function skillRoutes(api: App, ctx: ServerContext): void {
       single(person, visibleSkill(db, person, workspaceOf(db, person, query.org).id, params.id).id),
     'PATCH /skills/:id': ({ person, query, params, body }) => {
       const workspace = workspaceOf(db, person, query.org);
-      managedSkill(db, person, workspace.id, params.id);
+      const skill = managedSkill(db, person, workspace.id, params.id);
       requireUnchanged(skillWithFiles(db, person, params.id), body.editedFrom);
       transaction(ctx, () => {
         ctx.events.emit('skill-changing', params.id);
-        changeSkill(db, person, workspace, params.id, body);
+        changeSkill(db, person, workspace, skill, body);
       });
       return single(person, params.id);
     },

@@ -218,8 +218,7 @@ export function saveSkill(db: Database, { id, revision, name, description }: Ski
 }
 
 /** A person's save, made while they look at `workspace`. */
-export function changeSkill(db: Database, person: Person, workspace: Workspace, id: string, input: SkillInput): void {
-  const skill = managedSkill(db, person, workspace.id, id);
+export function changeSkill(db: Database, person: Person, workspace: Workspace, skill: SeenSkill, input: SkillInput) {
   // It would be its author's alone, who may have left the team, and the manager couldn't undo that.
   if (input.visibility === 'private' && skill.owner_id !== person.id) {
     throw forbidden('Only its author can make this skill private, which takes it away from the team.');
@@ -233,7 +232,7 @@ export function changeSkill(db: Database, person: Person, workspace: Workspace, 
   transaction({ db }, () => {
     // A private skill leaves a team with its owner, who would else lose it to that team by making it public.
     if (skill.role === null) {
-      updateRow(db, 'skills', id, { org_id: workspaceOf(db, person, 'personal').id });
+      updateRow(db, 'skills', skill.id, { org_id: workspaceOf(db, person, 'personal').id });
     }
     saveSkill(db, skill, input);
   });
