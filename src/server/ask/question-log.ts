@@ -5,6 +5,7 @@ import { type AskAuditRow, type AskOutcome, MAX_QUESTION_CHARS } from '../../com
 import { DAY_MS } from '../../common/durations';
 import type { Database } from '../core/database';
 import { badInput, Failure, forbidden } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { maskSecrets } from '../masking/mask-secrets';
 import { roomById } from '../rooms/room';
 import { askOptionsOf, DEFAULT_OPTIONS } from './settings';
@@ -45,10 +46,8 @@ export function admitQuestion(
   requireMayAsk(db, asker, question);
   const isPrivate = roomById(db, roomId ?? '')?.visibility === 'private';
   const shown = isOffRecord ? 'Asked off the record' : isPrivate ? 'Asked in a private session' : maskSecrets(question);
-  const { lastInsertRowid } = db
-    .prepare('INSERT INTO ask_log (org_id, person_id, created_at, question) VALUES (?, ?, ?, ?)')
-    .run(asker.orgId, asker.personId, Date.now(), shown);
-  return Number(lastInsertRowid);
+  const entry = { org_id: asker.orgId, person_id: asker.personId, created_at: Date.now(), question: shown };
+  return insertRow<typeof entry & { seq: number }>(db, 'ask_log', entry).seq;
 }
 
 /** A question that ends in an error is given back. */

@@ -96,10 +96,8 @@ function dayOfMonth({ year, today }: Calendar, day: string, month: number, named
   if (month < 0 || month > 11 || asked < 1 || asked > 31) return null;
   if (named) return firstReal([date(Number(named.length === 2 ? `20${named}` : named), month, asked)], asked);
   const days = Array.from({ length: LEAP_YEARS + 2 }, (_, ago) => date(year - ago, month, asked));
-  return firstReal(
-    days.filter((each) => each <= today),
-    asked,
-  );
+  const past = days.filter((each) => each <= today);
+  return firstReal(past, asked);
 }
 
 function dayOfWeek({ today }: Calendar, which: string | undefined, name: string): Days {

@@ -1,6 +1,7 @@
 import type { RunArtifact } from '../../common/automations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import type { FinishedRun } from '../jobs/owner';
 import { withArtifactLinks } from '../uploads/artifact-links';
@@ -38,10 +39,7 @@ export async function saveArtifacts(ctx: ServerContext, run: AutomationRunRow, f
     const file = !saved.includes(inFolder(path)) && (await finished.readFile(path));
     if (!file) continue;
     const id = newId('art_');
-    await storeNamedFile(ctx, run.automation_id, id, file.bytes, () =>
-      ctx.db
-        .prepare('INSERT INTO automation_artifacts (id, run_id, path, mime, size) VALUES (?, ?, ?, ?, ?)')
-        .run(id, run.id, inFolder(path), file.mime, file.bytes.length),
-    );
+    const row = { id, run_id: run.id, path: inFolder(path), mime: file.mime, size: file.bytes.length };
+    await storeNamedFile(ctx, run.automation_id, id, file.bytes, () => insertRow(ctx.db, 'automation_artifacts', row));
   }
 }

@@ -80,22 +80,19 @@ function askForApproval(
   leaveAgent(ctx, run, { step: 'asking', status: 'awaiting_approval', time_left_ms });
   // It stands as failed unless it is made. The machine may not have told of it yet.
   const held = { status: 'error' as const, content: HELD };
+  const place = { roomId: agentRun.room_id, agentId: agentRun.agent_id };
   if (openCall) {
     changeMessage(ctx, openCall, held);
   } else {
     const integration = { server: 'plove_hub', provider: call.provider, tool: call.tool };
-    const message = { ...held, roomId: agentRun.room_id, agentId: agentRun.agent_id, toolName: call.tool, integration };
-    addMessage(ctx, { ...message, role: 'tool' }, { runId: agentRun.id, callId: id });
+    const message = { ...place, ...held, role: 'tool' as const, toolName: call.tool, integration };
+    addMessage(ctx, message, { runId: agentRun.id, callId: id });
   }
 
   const asked = fullToolName(call.provider, call.tool) + through(routeOfConnection(db, call.connection_id));
   if (run.room_id) {
     const content = `The automation goes on once one of its managers has approved the call of ${asked}.`;
-    addMessage(
-      ctx,
-      { roomId: run.room_id, agentId: agentRun.agent_id, role: 'system', content },
-      { runId: agentRun.id },
-    );
+    addMessage(ctx, { ...place, role: 'system', content }, { runId: agentRun.id });
   }
   addActivity(db, run.automation_id, 'approval_requested', `The run asks to use ${asked}.`, runId);
   notifyOwners(ctx, run, (name) => ({
@@ -217,13 +214,9 @@ export function decide(ctx: ServerContext, person: Person, approval: ApprovalRow
     throw conflict('That request has expired.');
   }
   transaction(ctx, () => {
-    addActivity(
-      db,
-      run.automation_id,
-      isApproved ? 'approval_approved' : 'approval_denied',
-      `${person.name} ${isApproved ? 'approved' : 'denied'} ${fullToolName(approval.provider, approval.tool)}.`,
-      run.id,
-    );
+    const decision = isApproved ? 'approved' : 'denied';
+    const what = `${person.name} ${decision} ${fullToolName(approval.provider, approval.tool)}.`;
+    addActivity(db, run.automation_id, `approval_${decision}`, what, run.id);
     if (!isApproved) {
       showOutcome(ctx, run, `${person.name} denied this call.`, true);
       const why = 'The run has ended, since its call was denied.';

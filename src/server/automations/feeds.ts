@@ -145,10 +145,8 @@ async function poll(ctx: ServerContext, feed: FeedRow): Promise<void> {
         updateTrigger(db, trigger.id, { is_listening: 1 });
         clearTrouble(db, trigger);
       }
-      db.prepare('DELETE FROM automation_seen WHERE feed_id = ? AND seen_at < ?').run(
-        feed.id,
-        Date.now() - REMEMBERED_MS,
-      );
+      const forgotten = db.prepare('DELETE FROM automation_seen WHERE feed_id = ? AND seen_at < ?');
+      forgotten.run(feed.id, Date.now() - REMEMBERED_MS);
     });
   } catch (error) {
     if (!(error instanceof Failure)) reportFault(ctx, error);

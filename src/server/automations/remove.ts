@@ -23,9 +23,6 @@ export function deleteAutomation(ctx: ServerContext, { id, owner_id }: Automatio
   });
 }
 
-const removeFilesOf = (ctx: ServerContext, automationId: string) =>
-  afterCommit(ctx, () => void removeRoomFiles(ctx, automationId).catch((error) => reportFault(ctx, error)));
-
 /** For a workspace that is being deleted. Its deleted automations may not have been cleared away yet. */
 export function endAutomationsIn({ db }: ServerContext, orgId: string): void {
   const ids = db.prepare<[string], string>('SELECT id FROM automations WHERE org_id = ?').pluck().all(orgId);
@@ -60,6 +57,6 @@ export function removeSomeHistory(ctx: ServerContext): void {
     wakeClock(ctx);
     if (runIds.length > 0) return;
     db.prepare('DELETE FROM automations WHERE id = ?').run(id);
-    removeFilesOf(ctx, id);
+    afterCommit(ctx, () => void removeRoomFiles(ctx, id).catch((error) => reportFault(ctx, error)));
   });
 }

@@ -197,12 +197,8 @@ export function takeOver(
   }
   transaction(ctx, () => {
     for (const { id } of pinsOf(ctx.db, automation, person.id)) {
-      updatePinnedSkill(
-        ctx.db,
-        person,
-        automation,
-        seen.skills.find((skill) => skill.id === id) ?? { id, revision: 0 },
-      );
+      const read = seen.skills.find((skill) => skill.id === id) ?? { id, revision: 0 };
+      updatePinnedSkill(ctx.db, person, automation, read);
     }
     answerFor(ctx.db, person, automation);
     addActivity(ctx.db, automation.id, 'updated', `${person.name} took the automation over.`);

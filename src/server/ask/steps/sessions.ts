@@ -61,10 +61,8 @@ export async function sessionStep(search: WordSearch): Promise<StepResult> {
     ...HITS,
   });
   const rowOf = ({ rowid }: { rowid: number }) => capturedAt(db, rowid) ?? [];
-  await lookForPushes(
-    ctx,
-    hits.flatMap(rowOf).flatMap(({ run_id }) => run_id ?? []),
-  );
+  const runIds = hits.flatMap(rowOf).flatMap(({ run_id }) => run_id ?? []);
+  await lookForPushes(ctx, runIds);
   // Its room may have been deleted meanwhile.
   const all = hits.flatMap(rowOf).flatMap((row) => {
     const found = foundMessage(search, row);
