@@ -92,18 +92,10 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
   return transaction(ctx, () => {
     // Nobody has read what an agent wrote.
     const writer = agent ? '' : person.id;
-    const automation = insertRow<AutomationRow>(db, 'automations', {
-      ...settings,
-      id: newId('auto_'),
-      org_id: orgId,
-      owner_id: person.id,
-      actor_id: person.id,
-      prompt_by: writer,
-      settings_by: writer,
-      actions_by: writer,
-      enabled: +!agent,
-      updated_at: Date.now(),
-    });
+    const people = { owner_id: person.id, actor_id: person.id };
+    const writers = { prompt_by: writer, settings_by: writer, actions_by: writer };
+    const made = { id: newId('auto_'), org_id: orgId, enabled: +!agent, updated_at: Date.now() };
+    const automation = insertRow<AutomationRow>(db, 'automations', { ...settings, ...people, ...writers, ...made });
     const { id, name } = automation;
     noteTimeZone(db, id, input);
     nameFiles(db, person.id, id, settings.prompt);

@@ -45,15 +45,9 @@ export function queueRun(ctx: ServerContext, automation: AutomationRow, { messag
   // A clock that was set back brings a time again.
   const isKnown = db.prepare('SELECT 1 FROM automation_runs WHERE trigger_id = ? AND scheduled_for = ?');
   if (scheduled_for && isKnown.get(trigger_id, scheduled_for)) return;
-  const run = insertRow<AutomationRunRow>(db, 'automation_runs', {
-    ...fire,
-    id: newId('arun_'),
-    automation_id,
-    org_id,
-    backend,
-    event: event && JSON.stringify(event),
-    created_at: Date.now(),
-  });
+  const made = { id: newId('arun_'), automation_id, org_id, backend, created_at: Date.now() };
+  const stored = { ...fire, ...made, event: event && JSON.stringify(event) };
+  const run = insertRow<AutomationRunRow>(db, 'automation_runs', stored);
   if (trigger_id) updateTrigger(db, trigger_id, { last_fired_at: Date.now() });
   addActivity(db, automation_id, trigger_id ? 'trigger_fired' : 'run_queued', message, run.id);
   wakeClock(ctx);

@@ -4,6 +4,7 @@ import type { ConnectionLease, LeaseState } from '../../common/integrations';
 import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, forbidden, notFound, sentenceFor } from '../core/failure';
+import { insertRow } from '../core/insert-row';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { alarm } from '../core/timers';
@@ -73,34 +74,20 @@ export function requestLease(
   if (roomId && roomAccess(db, person, roomId)?.room.org_id !== workspace.id) {
     throw badInput('This workspace has no room with that id that is open to you.');
   }
-  const [pending] = leasesWhere(
-    db,
-    `org_id = @org AND status = 'pending' AND connection_id = @connectionId AND requester_id = @person
-     AND room_id IS @room`,
-    { org: workspace.id, connectionId, person: person.id, room: roomId || null },
-  );
+  const isSame = "status = 'pending' AND connection_id = @connectionId AND requester_id = @person AND room_id IS @room";
+  const [pending] = leasesWhere(db, isSame, { connectionId, person: person.id, room: roomId || null });
   if (pending) return pending;
 
+  const { provider, person_id: owner_id } = connection;
   const id = newId('lease_');
-  const title = `${person.name} wants your ${providerName(connection.provider)}`;
+  const title = `${person.name} wants your ${providerName(provider)}`;
   const href = `/integrations?org=${encodeURIComponent(workspace.id)}&tab=access`;
   transaction(ctx, () => {
-    db.prepare(
-      `INSERT INTO connection_leases (id, org_id, connection_id, provider, owner_id, requester_id, reason, room_id,
-         ttl_minutes, status, created_at)
-       SELECT @id, org_id, id, provider, person_id, @person, @reason, @room, @minutes, 'pending', @now
-       FROM connections WHERE id = @connectionId`,
-    ).run({
-      id,
-      connectionId,
-      reason,
-      person: person.id,
-      room: roomId || null,
-      minutes: policy.leaseTtlMinutes,
-      now: Date.now(),
-    });
+    const lent = { org_id: workspace.id, connection_id: connectionId, provider, owner_id };
+    const asked = { requester_id: person.id, reason, room_id: roomId || null, ttl_minutes: policy.leaseTtlMinutes };
+    insertRow(db, 'connection_leases', { id, ...lent, ...asked, status: 'pending', created_at: Date.now() });
     const about = { roomName: workspace.name, orgId: workspace.id, subjectId: id };
-    notify(ctx, [connection.person_id], { kind: 'approval', title, body: reason, href, ...about });
+    notify(ctx, [owner_id], { kind: 'approval', title, body: reason, href, ...about });
     broadcast(ctx, workspace.id, 'lease-requested');
   });
   const lease = leaseIn(db, workspace.id, id);

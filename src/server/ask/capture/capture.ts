@@ -47,14 +47,8 @@ function captureIfWanted(db: Database, message: ChatMessage): void {
   const origin = isWanted && (role === 'user' ? ofPerson(db, message) : ofAgent(db, message));
   if (!origin) return;
   const { place, ...author } = origin;
-  addCaptured(db, room.org_id, {
-    ...author,
-    message_id: id,
-    room_id: roomId,
-    conversation: conversationOf(place, agentId),
-    ts,
-    only_asks: +onlyAsks(plainText(message)),
-  });
+  const where = { message_id: id, room_id: roomId, conversation: conversationOf(place, agentId), ts };
+  addCaptured(db, room.org_id, { ...author, ...where, only_asks: +onlyAsks(plainText(message)) });
 }
 
 /** Call it in the transaction that stores the message, which is kept also when it can't be indexed. */
