@@ -9,7 +9,7 @@ import { type AutomationRunRow, eventOfRun, settingsOfRun } from './run';
 import { wakeClock } from './wake';
 
 /** An action with its texts filled in. An empty body or message stands for the run's summary. */
-export type Letter = (NotifyAction | SpacePostAction) & { title: string };
+type Letter = (NotifyAction | SpacePostAction) & { title: string };
 
 const MAX_TITLE = 200;
 const MAX_TEXT = 20_000;
@@ -29,16 +29,14 @@ function letterFor(run: AutomationRunRow, name: string, action: AutomationAction
     return { ...action, title: name, message: sumUp(fill(action.message, asMarkdownText)) };
   }
   const href = fill(action.href);
+  const page = automationPath(run.automation_id, { tab: 'runs', run: run.id });
   return {
     ...action,
     title: fill(action.title).replace(/\s+/g, ' ').slice(0, MAX_TITLE) || name,
     body: sumUp(fill(action.body), fill(action.title)),
-    href: isAppPath(href) || isWebAddress(href) ? href : runPath(run),
+    href: isAppPath(href) || isWebAddress(href) ? href : page,
   };
 }
-
-export const runPath = ({ automation_id, id }: AutomationRunRow) =>
-  automationPath(automation_id, { tab: 'runs', run: id });
 
 /** Puts what the run's actions send into the outbox, in the transaction that ends it. */
 export function storeLetters(ctx: ServerContext, run: AutomationRunRow): void {
