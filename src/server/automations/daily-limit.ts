@@ -3,7 +3,6 @@ import { notificationPreview } from '../../common/notification-preview';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { isTimeZone, wallTimeOf } from '../core/time-zone';
-import { hasNotice } from '../notices/notice';
 import { activityOf, addActivity } from './activity';
 import type { AutomationRow } from './automation';
 import { seesRun } from './rights';
@@ -56,14 +55,13 @@ export function whyNoneLeft(db: Database, automation: Limited): string {
   return `This automation has reached its limit of ${most} ${most === 1 ? 'run' : 'runs'} in 24 hours.${onWaiting}`;
 }
 
-/** Names each event that the limit leaves out, and says once that it leaves out scheduled times. Told once a day. */
+/** Names each event that the limit leaves out, and says once that it leaves out scheduled times. */
 export function noteLimit(ctx: ServerContext, automation: AutomationRow, event?: string): void {
   const { db } = ctx;
   const { id, name, owner_id } = automation;
   const why = whyNoneLeft(db, automation);
   const body = event ? `${why} Left out: ${notificationPreview(event, 100)}` : why;
   if (event || activityOf(db, id, 1)[0]?.kind !== 'run_skipped') addActivity(db, id, 'run_skipped', body);
-  if (hasNotice(db, id, Date.now() - DAY_MS)) return;
   // Its owner may be outside the session where the event would have gone.
   const told = seesRun(db, { id: owner_id }, automation) ? body : why;
   notifyOfTrouble(ctx, automation, { title: `${name} was held back`, body: told, tab: 'settings', subjectId: id });

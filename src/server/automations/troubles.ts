@@ -1,19 +1,22 @@
+import { DAY_MS } from '../../common/durations';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
+import { hasNotice } from '../notices/notice';
 import { notify } from '../notices/notify';
 import { roleIn } from '../workspaces/workspace-of';
 import { addActivity } from './activity';
 import { type AutomationRow, automationById, placeOf } from './automation';
 import { NOTED, TOLD, type TriggerRow, triggerById, triggersOf, updateTrigger } from './trigger';
 
-/** Tells whoever relies on an automation that it doesn't do what they set up. */
+/** Tells whoever relies on an automation that it doesn't do what they set up; of one subject once a day. */
 export function notifyOfTrouble(
   ctx: ServerContext,
   automation: AutomationRow,
   { tab, ...notice }: { title: string; body: string; tab: string; subjectId?: string },
 ): void {
+  if (notice.subjectId && hasNotice(ctx.db, notice.subjectId, Date.now() - DAY_MS)) return;
   const { org_id, owner_id, actor_id } = automation;
-  const people = [...new Set([owner_id, actor_id])].filter((person) => roleIn(ctx.db, org_id, person));
+  const people = [owner_id, actor_id].filter((person) => roleIn(ctx.db, org_id, person));
   const href = placeOf(automation, { tab });
   notify(ctx, people, { ...notice, kind: 'run_failed', href, orgId: org_id });
 }
