@@ -58,7 +58,14 @@ async function* eventData(body: ReadableStream<Uint8Array>): AsyncGenerator<stri
  * with the signal's reason when it is aborted.
  */
 export async function askModel(ctx: ServerContext, question: ModelQuestion): Promise<ModelAnswer> {
-  const { countFor, provider = modelProvider(ctx), signal, onText, system, messages } = question;
+  const answer = await streamed(ctx, question);
+  const turn = { ...answer, modelId: answer.model, backend: answer.provider, costCents: 0 };
+  if (question.countFor) recordUsage(ctx.db, { ...turn, ...question.countFor });
+  return answer;
+}
+
+async function streamed(ctx: ServerContext, question: ModelQuestion): Promise<ModelAnswer> {
+  const { provider = modelProvider(ctx), signal, onText, system, messages } = question;
   const account = provider && ctx.config.models[provider];
   if (!provider || !account) throw trouble('This server has no key for a model.');
   const vendor = VENDORS[provider];
@@ -88,11 +95,7 @@ export async function askModel(ctx: ServerContext, question: ModelQuestion): Pro
       answer.inputTokens = inputTokens ?? answer.inputTokens;
       answer.outputTokens = outputTokens ?? answer.outputTokens;
       if (end === 'failed') break;
-      if (end === 'done') {
-        const turn = { ...answer, modelId: answer.model, backend: provider, costCents: 0 };
-        if (countFor) recordUsage(ctx.db, { ...turn, ...countFor });
-        return answer;
-      }
+      if (end === 'done') return answer;
       if (!text) continue;
       timer.refresh();
       answer.text += text;
