@@ -9,7 +9,7 @@ const ArtifactsPanel = dynamic(async () => (await import('./artifacts-panel')).A
 
 /** The room's right dock. Its views load when it is first opened. */
 export function AgentDock() {
-  const { artifactsOpen, setArtifactsOpen } = useRoomContext('artifactsOpen', 'setArtifactsOpen');
+  const { artifactsOpen, setArtifactsOpen } = useRoomContext();
   if (!artifactsOpen) return null;
   const close = () => setArtifactsOpen(false);
   return (

@@ -49,7 +49,7 @@ const pairOf = ({ machineId, agentId }: MachineTerminal) => `${machineId}:${agen
  * and in split view those of the agents that have a pane.
  */
 function useLiveTerminals(selected: RoomAgent | null, isShown: boolean): MachineTerminal[] {
-  const { agents, visibleIds, splitActive } = useRoomContext('agents', 'visibleIds', 'splitActive');
+  const { agents, visibleIds, splitActive } = useRoomContext();
   const onView = agents
     .filter(({ id }) => id === selected?.id || (splitActive && visibleIds.includes(id)))
     .flatMap((agent) => machineTerminalOf(agent) ?? []);
@@ -62,14 +62,7 @@ function useLiveTerminals(selected: RoomAgent | null, isShown: boolean): Machine
 
 /** The selected agent's git, files, terminals and artifacts. Each view is keyed by its agent and starts over with another. */
 export function ArtifactsPanel({ width, onClose }: { width: number; onClose: () => void }) {
-  const {
-    roomId,
-    socket,
-    canWork,
-    isArchived,
-    userId,
-    selectedAgent: agent,
-  } = useRoomContext('roomId', 'socket', 'canWork', 'isArchived', 'userId', 'selectedAgent');
+  const { roomId, socket, canWork, isArchived, userId, selectedAgent: agent } = useRoomContext();
   const isRunning = useRoomValue(({ selectedStatus }) => selectedStatus === 'running');
   const [section, choose] = useSection();
   const hasWorkspace = isWorkspaceAgent(agent);
@@ -163,7 +156,7 @@ interface GitProps {
 }
 
 function AgentGit({ agentId, ...rest }: GitProps) {
-  const { roomId, socket, canWork, isArchived } = useRoomContext('roomId', 'socket', 'canWork', 'isArchived');
+  const { roomId, socket, canWork, isArchived } = useRoomContext();
   const whyNot = isArchived ? ARCHIVED : 'Viewers can read changes, but not act on them.';
   const awaitsApproval = useRoomValue(({ pendingApprovals, userId }) =>
     pendingApprovals.some(

@@ -5,7 +5,7 @@ import { requestAgentPanelSection } from './panel-section';
 import { isWorkspaceAgent } from './workspace-of';
 
 export function AgentPanelToggle() {
-  const { artifactsOpen, setArtifactsOpen } = useRoomContext('artifactsOpen', 'setArtifactsOpen');
+  const { artifactsOpen, setArtifactsOpen } = useRoomContext();
   const hasWorkspace = useRoomValue(({ selectedAgent }) => isWorkspaceAgent(selectedAgent));
   const toggle = () => {
     if (!artifactsOpen) requestAgentPanelSection(hasWorkspace ? 'git' : 'artifacts');

@@ -5,7 +5,7 @@ import { useRoomContext } from './room-context';
 
 /** Below a card in a chat: why what was pressed there wasn't done. */
 export function CardRefusalNote({ messageId }: { messageId: string }) {
-  const { roomId } = useRoomContext('roomId');
+  const { roomId } = useRoomContext();
   const { value, change } = useAnswers(roomId, messageId);
   return (
     <>

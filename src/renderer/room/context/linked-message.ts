@@ -16,7 +16,7 @@ export interface LinkedMessage {
 }
 
 export function useLinkedMessage(): LinkedMessage | null {
-  const { variant, isLive } = useRoomContext('variant', 'isLive');
+  const { variant, isLive } = useRoomContext();
   const search = useSearchParams();
   const changeSearch = useChangeSearch();
   const [id, words = ''] = [search.get('message'), search.get('words') ?? undefined];
@@ -28,12 +28,7 @@ export function useLinkedMessage(): LinkedMessage | null {
 /** Loads the pages up to the linked message, and turns to where it was written once the places are known. */
 export function useWayToMessage(isReady: boolean, turnTo: (message: ChatMessage, done: () => void) => void): void {
   const linked = useLinkedMessage();
-  const { messages, connected, loadingOlderHistory, loadOlderHistory } = useRoomContext(
-    'messages',
-    'connected',
-    'loadingOlderHistory',
-    'loadOlderHistory',
-  );
+  const { messages, connected, loadingOlderHistory, loadOlderHistory } = useRoomContext();
   const hasMore = useRoomValue(({ hasMoreHistory }) => hasMoreHistory);
   const reachedTs = useRoomValue((view) => view.historyReachedTs ?? view.messages[0]?.ts ?? 0);
   const message = linked && messages.find(({ id }) => id === linked.id);

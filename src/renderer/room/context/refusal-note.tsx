@@ -68,7 +68,7 @@ export function RefusalNote({ owner, className }: { owner: string; className?: s
 
 /** Asks itself: the list that the window shares may be older than the refusal. */
 function UntilOnline({ agentIds, onOnline }: { agentIds: readonly string[]; onOnline: () => void }) {
-  const { roomId, agents } = useRoomContext('roomId', 'agents');
+  const { roomId, agents } = useRoomContext();
   usePoll(async () => {
     const machines = await fetchMachines();
     const isOnline = async (agentId: string) => {
@@ -102,7 +102,7 @@ interface NotesProps {
 
 /** Why what they lie beside is back: one reason after the other. */
 export function ReturnNotes({ notes, onRead, className }: NotesProps) {
-  const { isLive } = useRoomContext('isLive');
+  const { isLive } = useRoomContext();
   const note = useUnreadNote(notes);
   // Whether it is still so, the room can tell only then.
   const refusal = useMemo(() => (note && (isLive || !note.passes) ? refusalIn(note) : null), [isLive, note]);
@@ -111,7 +111,7 @@ export function ReturnNotes({ notes, onRead, className }: NotesProps) {
 
 /** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
 export function ComposerRefusals({ chat, className }: { chat: string; className?: string }) {
-  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const { roomId, userId = '' } = useRoomContext();
   const key = draftKey(userId, roomId, chat);
   // Drawn with each change of the text, which may have mended what was wrong with it.
   const draft = useRoomDraft(key).value;

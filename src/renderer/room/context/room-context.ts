@@ -20,21 +20,29 @@ function useRoom(): OpenRoom {
   return room;
 }
 
-const read = ({ store, commands }: OpenRoom, field: keyof RoomContextValue): unknown =>
+const read = ({ store, commands }: OpenRoom, field: string): unknown =>
   field in commands ? commands[field as keyof RoomCommands] : store.getView()[field as keyof RoomView];
 
-/** The named fields of the open room. The caller is drawn again when one of them changes, and for nothing else. */
-export function useRoomContext<Field extends keyof RoomContextValue>(
-  ...fields: Field[]
-): Pick<RoomContextValue, Field> {
+/** The room for one reader: each field as it was when they first looked at it, and which ones they have looked at. */
+function recordFor(room: OpenRoom) {
+  const seen = new Map<string, unknown>();
+  const get = (_: object, field: string) => {
+    if (!seen.has(field)) seen.set(field, read(room, field));
+    return seen.get(field);
+  };
+  return { room, seen, record: new Proxy(room.store.getView(), { get }) as RoomContextValue };
+}
+
+/** The open room. The caller is drawn again, with a new record, when a field changes that was read, and for nothing else. */
+export function useRoomContext(): RoomContextValue {
   const room = useRoom();
-  const held = useRef<Record<string, unknown>>({});
-  const record = useSyncExternalStore(room.store.subscribe, () => {
-    const isSame = fields.every((field) => field in held.current && held.current[field] === read(room, field));
-    if (!isSame) held.current = Object.fromEntries(fields.map((field) => [field, read(room, field)]));
-    return held.current;
+  const held = useRef<ReturnType<typeof recordFor>>(null);
+  return useSyncExternalStore(room.store.subscribe, () => {
+    const isCurrent =
+      held.current?.room === room && [...held.current.seen].every(([field, value]) => read(room, field) === value);
+    if (!isCurrent) held.current = recordFor(room);
+    return held.current!.record;
   });
-  return record as Pick<RoomContextValue, Field>;
 }
 
 /** One thing worked out of the open room; `select` must not build anything new. */

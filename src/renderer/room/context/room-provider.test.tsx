@@ -43,11 +43,11 @@ function Bubble({ id }: { id: string }) {
 }
 function Chat() {
   count('chat');
-  return useRoomContext('messages').messages.map(({ id }) => <Bubble key={id} id={id} />);
+  return useRoomContext().messages.map(({ id }) => <Bubble key={id} id={id} />);
 }
 function Composer() {
   count('composer');
-  const { connected, notifyTyping } = useRoomContext('connected', 'notifyTyping');
+  const { connected, notifyTyping } = useRoomContext();
   const [text, setText] = useState('');
   const write = (next: string) => {
     setText(next);
@@ -60,26 +60,9 @@ function Header() {
   return <h1>{useRoomValue(({ roomInfo }) => `${roomInfo?.name} ${roomInfo?.controlMode}`)}</h1>;
 }
 
-const useWhatTheTestReads = () =>
-  useRoomContext(
-    'roomInfo',
-    'viewMode',
-    'selectedAgentId',
-    'visibleIds',
-    'enlargedId',
-    'setEnlargedId',
-    'openAgent',
-    'setViewMode',
-    'handleHideSplitAgent',
-    'handleBroadcast',
-    'handleAnswerQuestions',
-    'handleIntegrateAgent',
-    'sendFromAgentComposer',
-    'sendFromDraft',
-  );
-let room: ReturnType<typeof useWhatTheTestReads>;
+let room: ReturnType<typeof useRoomContext>;
 function Probe() {
-  room = useWhatTheTestReads();
+  room = useRoomContext();
   return null;
 }
 

@@ -74,12 +74,7 @@ function OpenRoom({
 
 /** What goes on in an open room whichever of its parts are on view. Draws nothing. */
 function Upkeep({ store }: { store: RoomStore }) {
-  const { splitActive, visibleIds, selectedAgentId, agents } = useRoomContext(
-    'splitActive',
-    'visibleIds',
-    'selectedAgentId',
-    'agents',
-  );
+  const { splitActive, visibleIds, selectedAgentId, agents } = useRoomContext();
   useSettingsPushes(store);
   useRecordAfterReconnecting(store);
   useRecordInStep(store);
@@ -111,7 +106,7 @@ function useActivityTracking(store: RoomStore): void {
 
 /** Keeps the room's record in step with what others change. */
 function useSettingsPushes(store: RoomStore): void {
-  const { roomId, socket } = useRoomContext('roomId', 'socket');
+  const { roomId, socket } = useRoomContext();
   useEffect(() => {
     if (!socket) return;
     const handlers = {
@@ -140,7 +135,7 @@ function useSettingsPushes(store: RoomStore): void {
 
 /** Asks the server whether texts that are back have arrived after all. */
 function useDoubts(): void {
-  const { socket, connected, takesMessageIds } = useRoomContext('socket', 'connected', 'takesMessageIds');
+  const { socket, connected, takesMessageIds } = useRoomContext();
   const ids = useIdsInDoubt();
   useEffect(() => {
     if (ids && connected && takesMessageIds) socket?.emit('find-messages', ids.split(' '));
@@ -150,7 +145,7 @@ function useDoubts(): void {
 
 /** What changed while the line was down, nobody tells again. */
 function useRecordAfterReconnecting(store: RoomStore): void {
-  const { roomId, connected } = useRoomContext('roomId', 'connected');
+  const { roomId, connected } = useRoomContext();
   const wasConnected = useRef(false);
   useEffect(() => {
     if (!connected) return;
@@ -164,7 +159,7 @@ function useRecordAfterReconnecting(store: RoomStore): void {
  * one is offered. Only the lists of members, workspaces and agents tell of a change.
  */
 function useRecordInStep(store: RoomStore): void {
-  const { roomId } = useRoomContext('roomId');
+  const { roomId } = useRoomContext();
   const isOrgManager = useCanManageOrg(useRoomValue(({ roomInfo }) => roomInfo?.orgId) ?? '');
   const basis = useRoomValue(({ liveMembers, userId, agents }) => {
     const role = liveMembers.find((member) => member.userId === userId)?.role;
@@ -186,7 +181,7 @@ interface AgentModelsProps {
 
 /** Asks the agent's tool what it can use, once it is on view. Its last answer stands in meanwhile. */
 function AgentModels({ agentId, backend, store }: AgentModelsProps) {
-  const { roomId } = useRoomContext('roomId');
+  const { roomId } = useRoomContext();
   useEffect(() => {
     const key = `room:${roomId}:agent:${agentId}:${backend}`;
     const take = (models: ModelOption[]) =>
@@ -220,7 +215,7 @@ function AgentModels({ agentId, backend, store }: AgentModelsProps) {
 
 /** Who comes by the link of a review request has seen it. */
 function useLinkedPing(): void {
-  const { roomId, variant, userId, userName } = useRoomContext('roomId', 'variant', 'userId', 'userName');
+  const { roomId, variant, userId, userName } = useRoomContext();
   const readSearch = useReadSearch();
   const { replace } = useRouter();
   const linked = useSearchParams().get('ping');

@@ -9,7 +9,7 @@ export function useRoomEvent<Event extends keyof RoomServerEvents>(
   event: Event,
   listener: RoomServerEvents[Event],
 ): void {
-  useSocketEvent(useRoomContext('socket').socket, event, listener);
+  useSocketEvent(useRoomContext().socket, event, listener);
 }
 
 export function useSocketEvent<Event extends keyof RoomServerEvents>(

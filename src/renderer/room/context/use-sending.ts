@@ -5,7 +5,7 @@ import { useRoomContext } from './room-context';
 
 /** What this person has sent and the room doesn't show yet, as it will stand there. */
 export function useSending(): ChatMessage[] {
-  const { roomId, sending, userId, userName } = useRoomContext('roomId', 'sending', 'userId', 'userName');
+  const { roomId, sending, userId, userName } = useRoomContext();
   return useMemo(() => {
     const messages = sending.flatMap(({ id, agentId, text, extras, attachments, at }): ChatMessage[] => {
       const { space, echo } = extras;

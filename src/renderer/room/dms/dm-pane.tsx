@@ -47,7 +47,7 @@ const rowHeight = (row: DmRow) => (row.message ? (row.head ? 40 : 4) + textHeigh
 const rowText = ({ message }: DmRow) => plainText(message?.content ?? '');
 
 function DmPane({ peer, dm, panelButton }: ViewProps & { peer: DmConversation; dm: DmInbox }) {
-  const { userId = '', userName, takesMessageIds } = useRoomContext('userId', 'userName', 'takesMessageIds');
+  const { userId = '', userName, takesMessageIds } = useRoomContext();
   const { dmOrgId } = useTeamNav()!;
   const me = useSpace().avatarFor(userId, userName);
   const rows = useMemo(() => buildRows(dm.messages), [dm.messages]);
@@ -171,7 +171,7 @@ const MessageRow = memo(function MessageRow({
 
 /** What the server takes its time with. */
 function SendingMessages({ draft, before, ...me }: Pick<RowProps, 'name' | 'avatarUrl'> & SendingProps) {
-  const { userId = '' } = useRoomContext('userId');
+  const { userId = '' } = useRoomContext();
   const sending = useStore(sendingFrom(draft), (all) => all);
   const [lookedAt, setLookedAt] = useState(0);
   useEffect(() => {
@@ -208,7 +208,7 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
   const { text, notes } = written.value;
   const isSending = useStore(sendingFrom(draft), (all) => all.length > 0);
   const field = useRef<PromptText>(null);
-  const { turnedTo } = useRoomContext('turnedTo');
+  const { turnedTo } = useRoomContext();
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to the open conversation writes on there
   useEffect(() => {
     field.current!.focus();

@@ -68,7 +68,7 @@ export function useDmInbox(orgId: string | null, userId = ''): DmInbox {
   useLayoutEffect(() => {
     takeNow.current = take;
   });
-  const { takesMessageIds } = useRoomContext('takesMessageIds');
+  const { takesMessageIds } = useRoomContext();
   useRoomEvent('dm-message', (message) => {
     if (message?.orgId !== orgId) return;
     take(message);

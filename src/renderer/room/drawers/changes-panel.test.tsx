@@ -18,7 +18,7 @@ setTokenGetter(async () => 'key');
 afterAll(server.close);
 afterEach(cleanup);
 
-const Attention = () => <output>{useRoomContext('attention').attention?.label}</output>;
+const Attention = () => <output>{useRoomContext().attention?.label}</output>;
 
 function open(seat: Partial<RoomAgent>, roomId: string = seat.runtime!) {
   const agents = [agent('a', seat)];

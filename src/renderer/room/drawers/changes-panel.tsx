@@ -11,14 +11,7 @@ import { useRoomEvent } from '../context/use-live-resource';
 
 /** What the selected agent has changed or, for one in the cloud, where its work goes. */
 export function SidePanel() {
-  const room = useRoomContext(
-    'socket',
-    'connected',
-    'selectedDiff',
-    'selectedAgentId',
-    'requestDiff',
-    'setChangesOpen',
-  );
+  const room = useRoomContext();
   const { selectedDiff, selectedAgentId, connected, requestDiff } = room;
   const isCloud = useRoomValue(selectedRuntime) === 'cloud';
   const [failure, setFailure] = useState('');
@@ -55,7 +48,7 @@ export function SidePanel() {
 }
 
 function CloudRun() {
-  const { selectedAgent, cloudMeta, roomInfo } = useRoomContext('selectedAgent', 'cloudMeta', 'roomInfo');
+  const { selectedAgent, cloudMeta, roomInfo } = useRoomContext();
   // The room's own details are those of its last agent in the cloud, which need not be the selected one.
   const { repoUrl, startingRef, branch, prUrl, autoCreatePR } = selectedAgent ?? {
     prUrl: roomInfo?.prUrl,

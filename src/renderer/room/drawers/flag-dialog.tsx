@@ -25,16 +25,7 @@ const NO_FLAG = { note: '', audience: 'everyone' as 'everyone' | 'selected', tic
 
 /** Asks the room's people to have a look. It closes once the server has stored the request. */
 export function FlagForReviewDialog() {
-  const room = useRoomContext(
-    'roomId',
-    'userId',
-    'connected',
-    'flagOpen',
-    'setFlagOpen',
-    'setSettingsOpen',
-    'flagReview',
-    'reloadRoomInfo',
-  );
+  const room = useRoomContext();
   const { flagOpen, connected, reloadRoomInfo } = room;
   const hasSlack = useRoomValue(({ roomInfo }) => roomInfo?.slackNotifyConfigured);
   const members = useRoomValue(listedMembers);
@@ -147,7 +138,7 @@ export function FlagForReviewDialog() {
 }
 
 function MemberTicks({ ticked, onChange }: { ticked: string[]; onChange: (ticked: string[]) => void }) {
-  const { userId: myId } = useRoomContext('userId');
+  const { userId: myId } = useRoomContext();
   const others = useRoomValue(listedMembers).filter(({ userId }) => userId !== myId);
   if (others.length === 0) return <p className="py-2 text-ui text-muted">No other members in this room yet.</p>;
   return (

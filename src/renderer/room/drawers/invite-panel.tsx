@@ -29,19 +29,14 @@ const CREATING = 'new';
 
 /** The room's join links. It keeps its list and what was chosen from the first opening on. */
 export function InvitePanel() {
-  const { inviteOpen } = useRoomContext('inviteOpen');
+  const { inviteOpen } = useRoomContext();
   const [wasOpen, setWasOpen] = useState(false);
   if (inviteOpen && !wasOpen) setWasOpen(true);
   return wasOpen && <InviteDialog />;
 }
 
 function InviteDialog() {
-  const { roomId, canManage, inviteOpen, setInviteOpen } = useRoomContext(
-    'roomId',
-    'canManage',
-    'inviteOpen',
-    'setInviteOpen',
-  );
+  const { roomId, canManage, inviteOpen, setInviteOpen } = useRoomContext();
   const links = useResource(roomId, listInviteLinks);
   const { run, pending, error, setError } = useActions();
   const isCreating = pending.includes(CREATING);

@@ -18,7 +18,7 @@ const ROLE_TONES: Record<RoomRole, BadgeTone> = { owner: 'accent', editor: 'succ
 
 /** The room's people with role and presence. A manager changes the others' roles, or removes them. */
 export function MemberRoster() {
-  const room = useRoomContext('roomId', 'setRosterOpen', 'setRosterMembers', 'dropRosterMember');
+  const room = useRoomContext();
   const members = useRoomValue(listedMembers);
   const { run, pending, error } = useActions();
   const { ask } = useConfirm();
@@ -74,7 +74,7 @@ interface RowProps {
 }
 
 function MemberRow({ member, isBusy, onRole, onRemove }: RowProps) {
-  const { userId, canManage } = useRoomContext('userId', 'canManage');
+  const { userId, canManage } = useRoomContext();
   const { name, email, avatarUrl, role, online, drivingAgentIds = [] } = member;
   const driven = useRoomValue(({ agents }) =>
     drivingAgentIds.map((id) => agents.find((agent) => agent.id === id)?.label ?? id.slice(0, 6)).join(', '),

@@ -10,7 +10,7 @@ const SidePanel = dynamic(async () => (await import('./changes-panel')).SidePane
 
 /** The dialogs and drawers of an open room, each behind its flag in the room's context. Needs no team navigation. */
 export function RoomDrawers() {
-  const { changesOpen, rosterOpen } = useRoomContext('changesOpen', 'rosterOpen');
+  const { changesOpen, rosterOpen } = useRoomContext();
   return (
     <>
       {changesOpen && <SidePanel />}

@@ -19,7 +19,7 @@ import { useRoomContext } from '../context/room-context';
 
 /** Connects the room to the Slack webhook that gets its review pings. */
 export function SlackConnectModal() {
-  const { slackOpen, setSlackOpen } = useRoomContext('slackOpen', 'setSlackOpen');
+  const { slackOpen, setSlackOpen } = useRoomContext();
   return (
     <Dialog
       open={slackOpen}
@@ -33,7 +33,7 @@ export function SlackConnectModal() {
 }
 
 function SlackSettings() {
-  const { roomId, canManage } = useRoomContext('roomId', 'canManage');
+  const { roomId, canManage } = useRoomContext();
   const { data: status, error, reload, update } = useResource(roomId, fetchRoomSlackWebhook);
   if (error) return <LoadError message={error} onRetry={reload} />;
   if (!status) return <p className="animate-late text-ui text-muted">Loading…</p>;
@@ -66,7 +66,7 @@ interface FormProps {
 }
 
 function WebhookForm({ status: { configured, envFallback }, onChanged }: FormProps) {
-  const { roomId, reloadRoomInfo } = useRoomContext('roomId', 'reloadRoomInfo');
+  const { roomId, reloadRoomInfo } = useRoomContext();
   const [address, setAddress] = useState('');
   const { run, pending, error, notice } = useActions<'save' | 'remove' | 'test'>();
   const { ask } = useConfirm();

@@ -21,15 +21,7 @@ type Titled = Pick<RoomContextValue, 'errorByAgent' | 'pendingRequests'>;
 
 /** What a room wants from its people right now. What is about an agent leads to its chat. */
 export function AttentionBadge() {
-  const room = useRoomContext(
-    'attention',
-    'agents',
-    'statusByAgent',
-    'pendingApprovals',
-    'errorByAgent',
-    'pendingRequests',
-    'setSoughtApprovalId',
-  );
+  const room = useRoomContext();
   const { selectAgent } = useRoomNavigation();
   const { attention } = room;
   if (!attention) return null;

@@ -11,7 +11,7 @@ const NAMED_ACKS = 4;
 
 /** The open review requests that concern the person, above the chat. */
 export function ReviewPings() {
-  const { relevantPings } = useRoomContext('relevantPings');
+  const { relevantPings } = useRoomContext();
   return (
     // Whoever acknowledges adds a line to the banner, which moves those below it.
     <DecisionList waiting={relevantPings.map(({ id, acks }) => `${id} ${acks.length}`)}>
@@ -30,12 +30,7 @@ export function ReviewPings() {
 }
 
 function ReviewPingBanner({ ping }: { ping: ReviewPing }) {
-  const { userId, canManage, ackReview, dismissReview } = useRoomContext(
-    'userId',
-    'canManage',
-    'ackReview',
-    'dismissReview',
-  );
+  const { userId, canManage, ackReview, dismissReview } = useRoomContext();
   const { id, actorName, actorUserId, note, acks } = ping;
   const hasAcked = acks.some((ack) => ack.userId === userId);
   const names = acks.slice(0, NAMED_ACKS).map(({ name }) => name);

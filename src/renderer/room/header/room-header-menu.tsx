@@ -68,7 +68,7 @@ export function RoomHeaderMenu(props: Props) {
 type ContentProps = Props & { onFailure: (sentence: string) => void };
 
 function MenuContent(props: ContentProps) {
-  const { selectedAgent } = useRoomContext('selectedAgent');
+  const { selectedAgent } = useRoomContext();
   const spaceMode = useRoomValue(isSpaceMode);
   const items = useItems(props);
   return (
@@ -97,16 +97,7 @@ function MenuContent(props: ContentProps) {
 }
 
 function useItems({ isSmall, isWide, fullscreen, memory, onOpenAmbientLog, onFailure }: ContentProps): Item[] {
-  const room = useRoomContext(
-    'roomInfo',
-    'canManage',
-    'isArchived',
-    'selectedAgent',
-    'setViewMode',
-    'openAgentsNavigator',
-    'setArtifactsOpen',
-    'setSettingsOpen',
-  );
+  const room = useRoomContext();
   const spaceMode = useRoomValue(isSpaceMode);
   const layout = useRoomValue(shownLayout);
   const hasLayouts = useRoomValue(isMultiAgent) && !spaceMode;

@@ -45,7 +45,7 @@ interface Props extends MenuTargets {
 
 /** The room's name, whom the composer talks to, what the room wants, and the way to all else that it offers. */
 export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
-  const room = useRoomContext('onHome', 'splitActive', 'showDriverControls');
+  const room = useRoomContext();
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
   const spaceMode = useRoomValue(isSpaceMode);
   const hasLayouts = useRoomValue(isMultiAgent) && !spaceMode;
@@ -83,7 +83,7 @@ export function RoomHeader({ roomBox, driverControls, ...targets }: Props) {
 }
 
 function AmbientLog({ onClose }: { onClose: () => void }) {
-  const { roomId } = useRoomContext('roomId');
+  const { roomId } = useRoomContext();
   const spaces = useTeamNav()?.spaces;
   if (!spaces) return null;
   return <AmbientLogDialog roomId={roomId} spaceId={spaces.activeSpaceId} spaces={spaces.spaces} onClose={onClose} />;
@@ -106,7 +106,7 @@ const SpaceCrumb = () => (
 );
 
 function AgentCrumb() {
-  const { selectedAgent: agent } = useRoomContext('selectedAgent');
+  const { selectedAgent: agent } = useRoomContext();
   if (!agent) return null;
   return (
     <Crumb>

@@ -16,15 +16,7 @@ const Chevron = () => <ChevronDown size={14} strokeWidth={1.75} aria-hidden clas
 
 /** Stands in for the side panel where that is no column: where the person is, and a chip for each place to go. */
 export function RoomMobileContextBar() {
-  const room = useRoomContext(
-    'agents',
-    'selectedAgent',
-    'chatFilterAgentId',
-    'statusByAgent',
-    'pendingApprovals',
-    'openAgentsNavigator',
-    'openAgent',
-  );
+  const room = useRoomContext();
   const { selectedAgent, chatFilterAgentId } = room;
   const spaceMode = chatFilterAgentId === null;
   const spaceName = useActiveSpaceName();

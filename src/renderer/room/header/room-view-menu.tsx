@@ -35,7 +35,7 @@ export function RoomViewMenu() {
 }
 
 function LayoutItems() {
-  const { setViewMode } = useRoomContext('setViewMode');
+  const { setViewMode } = useRoomContext();
   const viewMode = useRoomValue(shownLayout);
   const close = useClosePopover();
   return LAYOUTS.map(({ value, label, description, icon: Icon }) => (

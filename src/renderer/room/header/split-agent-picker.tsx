@@ -8,14 +8,7 @@ import { statusTone } from '../live/status-tone';
 
 /** Shows, hides and focuses the agents that can stand side by side. */
 export function SplitAgentPicker() {
-  const room = useRoomContext(
-    'splitPool',
-    'visibleIds',
-    'statusByAgent',
-    'pendingApprovals',
-    'handleShowSplitAgent',
-    'handleHideSplitAgent',
-  );
+  const room = useRoomContext();
   if (room.splitPool.length === 0) return <p className="px-2 py-1.5 text-sm text-muted">No agents in this session.</p>;
   return (
     <ul className="flex flex-col gap-0.5">

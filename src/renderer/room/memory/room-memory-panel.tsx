@@ -27,7 +27,7 @@ const MEMBERS_TABS = [
 
 /** The memories that the open room's agents draw on, and those that the selected agent's last run received. */
 export function RoomMemoryPanel({ orgId, onClose }: { orgId: string; onClose: () => void }) {
-  const { roomId, selectedAgent: agent } = useRoomContext('roomId', 'selectedAgent');
+  const { roomId, selectedAgent: agent } = useRoomContext();
   const canEdit = useRoomValue(({ myRole, isRoleKnown }) => isRoleKnown && myRole !== 'viewer');
   const orgs = useOrgs();
   // A room's guest has that room's memory and no other.

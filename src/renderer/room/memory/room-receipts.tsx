@@ -8,7 +8,7 @@ const NONE: MemoryReceipt[] = [];
 
 /** The latest receipts of the open room's runs, or of one agent's, newest first and kept current by the socket. */
 export function useLiveReceipts(orgId: string | null, filter: { agentId?: string; limit: number }) {
-  const { roomId } = useRoomContext('roomId');
+  const { roomId } = useRoomContext();
   const { agentId } = filter;
   const receipts = useLiveResource(orgId && `${orgId} ${roomId} ${agentId}`, () =>
     fetchReceipts(orgId!, { runKind: 'room', runRef: roomId, ...filter }),

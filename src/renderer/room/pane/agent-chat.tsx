@@ -38,7 +38,7 @@ function chatContent({ selectedAgent, messages, isLive, ...room }: RoomView): 'u
 
 /** The selected agent's chat. While there is nothing to read its composer, always the same one, stands in the middle. */
 export function AgentChat() {
-  const { selectedAgent } = useRoomContext('selectedAgent');
+  const { selectedAgent } = useRoomContext();
   const isSending = useSending().some(({ agentId }) => agentId === selectedAgent?.id);
   const known = useRoomValue(chatContent);
   const content = isSending ? 'messages' : known;

@@ -10,7 +10,7 @@ import { statusTone } from '../live/status-tone';
 
 /** What a tile shows: the room's space, or the chat of one of its agents. */
 export function AgentChips() {
-  const { agents, chatFilterAgentId, openSpaces } = useRoomContext('agents', 'chatFilterAgentId', 'openSpaces');
+  const { agents, chatFilterAgentId, openSpaces } = useRoomContext();
   if (agents.length === 0) return null;
   return (
     <nav
@@ -36,7 +36,7 @@ const ChipButton = (props: ComponentProps<'button'>) => (
 );
 
 function AgentChip({ agent, isCurrent }: { agent: RoomAgent; isCurrent: boolean }) {
-  const { openAgent } = useRoomContext('openAgent');
+  const { openAgent } = useRoomContext();
   const status = useRoomValue((view) => shownAgentStatus(agent, view));
   const isIntegrator = isIntegratorAgent(agent);
   return (

@@ -17,7 +17,7 @@ import { useLockReason } from './use-lock-reason';
 
 /** The agents that a chat can hand its reply to, as the @ menu shows them. */
 function useAgentMentions(currentId: string | null): MentionOption[] {
-  const room = useRoomContext('agents', 'statusByAgent', 'pendingApprovals');
+  const room = useRoomContext();
   return useMemo(
     () => mentionableAgents(room.agents, currentId).map((agent) => agentMentionOption(agent, room)),
     [room, currentId],
@@ -55,20 +55,7 @@ interface Props {
 
 /** The box in which people write to an agent, with what they may do there. */
 export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Props) {
-  const room = useRoomContext(
-    'roomId',
-    'roomInfo',
-    'connected',
-    'refusal',
-    'canWork',
-    'isArchived',
-    'myRole',
-    'isRoleKnown',
-    'handleAbortRun',
-    'handleModelChangeForAgent',
-    'notifyTyping',
-    'notifyTypingStop',
-  );
+  const room = useRoomContext();
   const agentId = agent?.id;
   const stop = useAction(agentId);
   const modelChange = useAction(agentId);

@@ -8,7 +8,7 @@ import { resolveAgentRunStatus } from '../live/agent-status';
 
 /** Hands an agent's branch on, for whoever manages the room; only where there is something to hand on. */
 export function AgentIntegration({ agent, compact }: { agent: RoomAgent; compact?: boolean }) {
-  const { roomInfo, canManage, handleIntegrateAgent } = useRoomContext('roomInfo', 'canManage', 'handleIntegrateAgent');
+  const { roomInfo, canManage, handleIntegrateAgent } = useRoomContext();
   const isBusy = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent)) === 'running';
   const { run, pending } = useAction(agent.id);
   const isSingle = useRoomValue(

@@ -31,7 +31,7 @@ interface Props {
 
 /** One agent of several: its name and state, its transcript and its composer. */
 export function AgentPane({ agent, ...frame }: Props) {
-  const { selectedAgentId, handleFocusSplitAgent } = useRoomContext('selectedAgentId', 'handleFocusSplitAgent');
+  const { selectedAgentId, handleFocusSplitAgent } = useRoomContext();
   const composer = useRef<PloveInputHandle>(null);
   const send = useAgentSend(composer, agent.id);
   useHandoffDraft(composer, agent.id);
@@ -58,7 +58,7 @@ export function AgentPane({ agent, ...frame }: Props) {
 }
 
 function PaneHeader({ agent, isEnlarged, onEnlarge, onClose }: Props) {
-  const { canManage, handleRenameAgent } = useRoomContext('canManage', 'handleRenameAgent');
+  const { canManage, handleRenameAgent } = useRoomContext();
   const status = useRoomValue((view) => shownAgentStatus(agent, view));
   const isDriving = useRoomValue(({ drivingAgentIds }) => drivingAgentIds.includes(agent.id));
   return (

@@ -19,14 +19,7 @@ const COLUMNS = [
 
 /** Several agents side by side, each with its own chat. */
 export function AgentSplitGrid() {
-  const { agents, visibleIds, enlargedId, turnedTo, setEnlargedId, handleHideSplitAgent } = useRoomContext(
-    'agents',
-    'visibleIds',
-    'enlargedId',
-    'turnedTo',
-    'setEnlargedId',
-    'handleHideSplitAgent',
-  );
+  const { agents, visibleIds, enlargedId, turnedTo, setEnlargedId, handleHideSplitAgent } = useRoomContext();
   const error = useRoomValue(firstError);
   const visible = visibleIds.flatMap((id) => agents.find((agent) => agent.id === id) ?? []);
   const enlarged = visible.filter(({ id }) => id === enlargedId);

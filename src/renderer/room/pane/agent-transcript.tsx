@@ -23,7 +23,7 @@ const drawApproval = (request: ToolApprovalRequest) => <RoomApproval request={re
 
 /** Whoever comes for a request sees it, wherever in the chat they have read before. */
 function useSoughtApproval(agentId: string | null, scroller: RefObject<RowScrollerHandle | null>): void {
-  const { messages, setSoughtApprovalId } = useRoomContext('messages', 'setSoughtApprovalId');
+  const { messages, setSoughtApprovalId } = useRoomContext();
   const sought = useRoomValue(({ pendingApprovals, soughtApprovalId }) =>
     pendingApprovals.find((request) => request.id === soughtApprovalId && request.agentId === agentId),
   );
@@ -42,19 +42,7 @@ function useSoughtApproval(agentId: string | null, scroller: RefObject<RowScroll
 
 /** The conversation with one agent or, without one, that of the room, with what the person may do in it. */
 export function AgentTranscript({ agentId }: { agentId: string | null }) {
-  const room = useRoomContext(
-    'roomId',
-    'roomInfo',
-    'messages',
-    'agents',
-    'pendingApprovals',
-    'loadingOlderHistory',
-    'loadOlderHistory',
-    'approvePlan',
-    'dismissPlan',
-    'revertChanges',
-    'handleAnswerQuestions',
-  );
+  const room = useRoomContext();
   const { loadOlderHistory } = room;
   const status = useRoomValue(({ agents, statusByAgent }) =>
     resolveAgentRunStatus(

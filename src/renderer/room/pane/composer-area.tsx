@@ -29,7 +29,7 @@ export function firstError(view: RoomView): string {
 }
 
 function OfflineMachine({ agent: { id, runtime, machineId, machineName } }: { agent: RoomAgent }) {
-  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const { roomId, userId = '' } = useRoomContext();
   const [note] = useRoomDraft(draftKey(userId, roomId, id)).value.notes;
   // Where a text was refused for it, that says the same.
   const isSaid = note?.code === 'machine_offline' && note.sentence !== '' && note.agentIds.includes(id);
@@ -39,12 +39,7 @@ function OfflineMachine({ agent: { id, runtime, machineId, machineName } }: { ag
 
 /** Everything under the chat of the selected agent; `tall` while that chat is empty. */
 export function ComposerArea({ tall }: { tall: boolean }) {
-  const { selectedAgent, openAddAgent, canAddAgents, canPloveSelected } = useRoomContext(
-    'selectedAgent',
-    'openAddAgent',
-    'canAddAgents',
-    'canPloveSelected',
-  );
+  const { selectedAgent, openAddAgent, canAddAgents, canPloveSelected } = useRoomContext();
   const isTile = useIsTile();
   const error = useRoomValue(firstError);
   const isKnown = useRoomValue(({ isLive, agents }) => isLive || agents.length > 0);

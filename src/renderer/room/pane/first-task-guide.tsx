@@ -7,13 +7,13 @@ import { onboardingProgress } from './onboarding-progress';
 
 /** Records in the onboarding draft how far the first task has come. Only the task's own room follows its transcript. */
 export function FirstTaskGuide() {
-  const { roomId, userId } = useRoomContext('roomId', 'userId');
+  const { roomId, userId } = useRoomContext();
   const draft = useOnboardingDraft(userId);
   return userId && draft?.roomId === roomId ? <TaskProgress draft={draft} userId={userId} /> : null;
 }
 
 function TaskProgress({ draft, userId }: { draft: OnboardingDraft; userId: string }) {
-  const room = useRoomContext('agents', 'statusByAgent', 'messages', 'openAgent');
+  const room = useRoomContext();
   const agent = room.agents.find(({ id }) => id === draft.agentId);
   const running = resolveAgentRunStatus(agent, room.statusByAgent) === 'running';
   const { accepted, result, hasFollowup } = onboardingProgress(draft, room.messages, userId, running);

@@ -6,14 +6,7 @@ import { AddAgentForm } from '../setup/add-agent-form';
 
 /** The form for one more agent, in the place of the chat. */
 export function NewAgent() {
-  const { roomId, roomInfo, amHost, runtime, setAddingAgentOpen, openNewAgent } = useRoomContext(
-    'roomId',
-    'roomInfo',
-    'amHost',
-    'runtime',
-    'setAddingAgentOpen',
-    'openNewAgent',
-  );
+  const { roomId, roomInfo, amHost, runtime, setAddingAgentOpen, openNewAgent } = useRoomContext();
   const [createdId, setCreatedId] = useState('');
   // Before the room has heard of the agent there is no chat to turn to.
   const isHere = useRoomValue(({ agents }) => agents.some(({ id }) => id === createdId));

@@ -21,7 +21,7 @@ const mayDecide = (view: RoomView, { agentId, driverUserId }: ToolApprovalReques
 /** A request as it stands now, and what this person may do about it. */
 function useApproval(recorded: ToolApprovalRequest) {
   const { id, agentId, accountUserId } = recorded;
-  const { handleDecideApproval } = useRoomContext('handleDecideApproval');
+  const { handleDecideApproval } = useRoomContext();
   // What was decided is known from the transcript first.
   const pending = useRoomValue(({ pendingApprovals }) => pendingApprovals.find((request) => request.id === id));
   const agentName = useRoomValue(({ agents }) => agents.find((agent) => agent.id === agentId)?.label);
@@ -59,7 +59,7 @@ export function RoomApproval({ request }: { request: ToolApprovalRequest }) {
 
 /** Around an agent's chat, or that of all: a new request there pushes up the others. */
 export function ChatDecisions({ agentId, children }: { agentId: string | null; children: ReactNode }) {
-  const { pendingApprovals, decidingApprovalIds } = useRoomContext('pendingApprovals', 'decidingApprovalIds');
+  const { pendingApprovals, decidingApprovalIds } = useRoomContext();
   const waiting = pendingApprovals.filter((request) => !agentId || request.agentId === agentId).map(({ id }) => id);
   return (
     <DecisionList place={agentId} waiting={waiting} decided={decidingApprovalIds}>
@@ -75,7 +75,7 @@ export function TileApproval() {
     (view) => view.pendingApprovals.find((request) => mayDecide(view, request)) ?? view.pendingApprovals[0],
   );
   const count = useRoomValue(({ pendingApprovals }) => pendingApprovals.length);
-  const { decidingApprovalIds } = useRoomContext('decidingApprovalIds');
+  const { decidingApprovalIds } = useRoomContext();
   return (
     <DecisionList waiting={first ? [first.id] : []} decided={decidingApprovalIds}>
       {first && <FirstApproval key={first.id} request={first} more={count - 1} />}

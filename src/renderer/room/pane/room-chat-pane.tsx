@@ -40,7 +40,7 @@ const RoomMemoryPanel = dynamic(async () => (await import('../memory/room-memory
 
 /** "?addAgent=1" opens the form for whoever may add agents, and goes from the address. */
 function useAddAgentLink(): void {
-  const { canAddAgents, openAddAgent } = useRoomContext('canAddAgents', 'openAddAgent');
+  const { canAddAgents, openAddAgent } = useRoomContext();
   const isAsked = useSearchParams().get('addAgent') === '1';
   const pathname = usePathname();
   const { replace } = useRouter();
@@ -56,13 +56,7 @@ function useAddAgentLink(): void {
  * leaves parts out but has its chat at the same place of the tree, so that it stays mounted when the tile is focused.
  */
 export function RoomChatPane() {
-  const { splitActive, variant, roomId, userId, markInUse } = useRoomContext(
-    'splitActive',
-    'variant',
-    'roomId',
-    'userId',
-    'markInUse',
-  );
+  const { splitActive, variant, roomId, userId, markInUse } = useRoomContext();
   const isTile = useIsTile();
   const pane = useRef<HTMLDivElement>(null);
   const roomBox = useRef<HTMLDivElement>(null);
@@ -109,7 +103,7 @@ function LinkedPlace() {
     done();
   });
 
-  const { agents, isLive, isInUse } = useRoomContext('agents', 'isLive', 'isInUse');
+  const { agents, isLive, isInUse } = useRoomContext();
   const search = useSearchParams();
   const [agentId, peerId] = [search.get('agent'), search.get('dm')];
   /** The room is open on this one from the start: whoever has turned elsewhere before it is live stays there. */
@@ -136,7 +130,7 @@ type Boxes = Record<'pane' | 'roomBox', RefObject<HTMLElement | null>>;
 function Centre({ pane, roomBox }: Boxes) {
   // Here and not in the header, which goes while a conversation is open.
   const fullscreen = useFullscreen(pane);
-  const room = useRoomContext('addingAgentOpen', 'canAddAgents', 'splitActive', 'chatFilterAgentId');
+  const room = useRoomContext();
   const isTile = useIsTile();
   const dmOpen = useDmOpen();
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
@@ -176,6 +170,6 @@ function Centre({ pane, roomBox }: Boxes) {
 
 /** Side by side, each pane has its own. */
 function SelectedIntegration() {
-  const { selectedAgent, splitActive } = useRoomContext('selectedAgent', 'splitActive');
+  const { selectedAgent, splitActive } = useRoomContext();
   return selectedAgent && !splitActive && <AgentIntegration agent={selectedAgent} compact />;
 }

@@ -6,16 +6,7 @@ import { driveRequestId, drivesAgent } from '../live/room-state';
 
 /** A request without an agent is for the room as a whole, and stands with the selected agent. */
 function useDriving(agent: RoomAgent | null): Driving {
-  const room = useRoomContext(
-    'selectedAgentId',
-    'canManage',
-    'pendingRequests',
-    'pendingOutgoingDrive',
-    'requestDrive',
-    'releaseDrive',
-    'handleGrantDrive',
-    'dismissDriveRequest',
-  );
+  const room = useRoomContext();
   const agentId = agent?.id;
   const amDriver = useRoomValue((view) => drivesAgent(view, agentId));
   const concerns = (request: { agentId?: string } | null) =>
@@ -36,13 +27,13 @@ function useDriving(agent: RoomAgent | null): Driving {
 
 /** Control of the selected agent. */
 export function SelectedDriverControls() {
-  const { selectedAgent } = useRoomContext('selectedAgent');
+  const { selectedAgent } = useRoomContext();
   return <DriverControls {...useDriving(selectedAgent)} />;
 }
 
 /** Who asks for control of the agent. Stands in a positioned element around its composer. */
 export function AgentDriverNotice({ agent }: { agent: RoomAgent | null }) {
-  const { showDriverControls, answeredRequestIds } = useRoomContext('showDriverControls', 'answeredRequestIds');
+  const { showDriverControls, answeredRequestIds } = useRoomContext();
   const driving = useDriving(agent);
   const request = driving.pendingRequest;
   return (

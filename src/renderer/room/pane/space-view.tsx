@@ -46,7 +46,7 @@ function SpaceComposer() {
   const orgId = useOwnWorkspaceId();
   const space = useShownSpace();
   const { composer, spaceId } = space;
-  const { selectedAgentId, roomId, userId = '' } = useRoomContext('selectedAgentId', 'roomId', 'userId');
+  const { selectedAgentId, roomId, userId = '' } = useRoomContext();
   const key = draftKey(userId, roomId, spaceChannel(spaceId));
   const { handoff, offRecord } = useRoomDraft(key).value;
   // An agent's failure is a post of its own.

@@ -7,7 +7,7 @@ import { useRoomContext } from '../context/room-context';
 
 /** A stopped session that nobody has chosen to go on with: the app has only opened it. */
 export function StoppedNotice() {
-  const { roomId, isStopped, onRoomInfo } = useRoomContext('roomId', 'isStopped', 'onRoomInfo');
+  const { roomId, isStopped, onRoomInfo } = useRoomContext();
   const [error, setError] = useState('');
   const [isBusy, setIsBusy] = useState(false);
   if (!isStopped) return null;

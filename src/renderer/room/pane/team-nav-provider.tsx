@@ -11,7 +11,7 @@ import { useRoomSpaces } from '../spaces/use-room-spaces';
 
 /** Gives an open room its list of spaces and the direct messages of its team. */
 export function TeamNavProvider({ children }: { children: ReactNode }) {
-  const { roomId, userId } = useRoomContext('roomId', 'userId');
+  const { roomId, userId } = useRoomContext();
   const orgId = useOwnWorkspaceId();
   // Only the list of workspaces tells a guest from a member. It shows its own failure.
   const orgsError = useOrgsError();

@@ -7,7 +7,7 @@ import { AttentionBadge } from '../header/attention-badge';
 
 /** The head of a room on the Wall: its name, what it wants, and what went wrong. */
 export function TileBar() {
-  const { onExpand, onRemove } = useRoomContext('onExpand', 'onRemove');
+  const { onExpand, onRemove } = useRoomContext();
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId);
   // Sessions of several workspaces stand side by side, and may share a name.

@@ -21,7 +21,7 @@ export function tileUseHandlers(roomId: string) {
 
 /** Tells whether a text that is handed over window-wide is meant for this room: of several tiles, the one used last. */
 export function useIsAddressed(): () => boolean {
-  const { roomId } = useRoomContext('roomId');
+  const { roomId } = useRoomContext();
   const isOnView = useOnView();
   const isTile = useIsTile();
   return () => isOnView && (!isTile || lastUsedRoomId === roomId);

@@ -7,7 +7,7 @@ import { useOnSent } from './use-on-sent';
 
 /** Sending from an agent's composer, to which the focus returns after each step. */
 export function useAgentSend(composer: RefObject<PloveInputHandle | null>, agentId: string | null) {
-  const { sendFromAgentComposer, selectedAgentId } = useRoomContext('sendFromAgentComposer', 'selectedAgentId');
+  const { sendFromAgentComposer, selectedAgentId } = useRoomContext();
   useOnSent(agentId, () => composer.current?.focus());
   useArdixContext(composer, agentId === selectedAgentId);
   return (written: Written): boolean => sendFromAgentComposer(agentId, written);

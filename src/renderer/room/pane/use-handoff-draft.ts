@@ -6,7 +6,7 @@ import { useIsAddressed } from './tile';
 
 /** An answer of Ardix can be sent on: it becomes the next text to the selected agent of the room on view. */
 export function useHandoffDraft(composer: RefObject<PloveInputHandle | null>, agentId: string | undefined): void {
-  const { selectedAgentId } = useRoomContext('selectedAgentId');
+  const { selectedAgentId } = useRoomContext();
   const isAddressed = useIsAddressed();
   const take = useEffectEvent((detail: unknown) => {
     const isMeant = isAddressed() && (agentId ?? null) === selectedAgentId;

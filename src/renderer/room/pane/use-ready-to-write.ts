@@ -14,7 +14,7 @@ export function useReadyToWrite(
   chat: string | undefined,
   isMeant = true,
 ): void {
-  const { turnedTo } = useRoomContext('turnedTo');
+  const { turnedTo } = useRoomContext();
   const isTile = useIsTile();
   const takesInput = useTakesInput();
   const isActive = useTabActive();

@@ -53,11 +53,7 @@ interface Props {
 
 export function AgentRow({ agent, active, unread, canStop, onSelect }: Props) {
   const { id, label } = agent;
-  const { canManage, handleRenameAgent, handleStopAgent } = useRoomContext(
-    'canManage',
-    'handleRenameAgent',
-    'handleStopAgent',
-  );
+  const { canManage, handleRenameAgent, handleStopAgent } = useRoomContext();
   const status = useRoomValue((view) => shownAgentStatus(agent, view));
   const driver = useRoomValue(({ participants }) =>
     participants.find(({ drivingAgentIds }) => drivingAgentIds?.includes(id)),

@@ -76,7 +76,7 @@ export function AgentTabs() {
 }
 
 function Rail({ onExpand }: { onExpand: () => void }) {
-  const room = useRoomContext('agents', 'statusByAgent', 'pendingApprovals', 'canAddAgents');
+  const room = useRoomContext();
   const space = useTeamNav()?.spaces.activeSpace ?? GENERAL;
   const { unread } = useShownSpace();
   const { activeSpaceId, activeAgentId, selectSpace, selectAgent, addAgent } = useRoomNavigation();

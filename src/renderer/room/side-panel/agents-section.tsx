@@ -18,7 +18,7 @@ import { UnreadPill } from './unread-pill';
 import { useRoomNavigation } from './use-room-navigation';
 
 export function AgentsSection() {
-  const room = useRoomContext('statusByAgent', 'pendingApprovals', 'isLive', 'canManage', 'canAddAgents');
+  const room = useRoomContext();
   const { isLive, canManage, canAddAgents } = room;
   const { agents, myUserId, avatarFor } = useSpace();
   const { unread } = useShownSpace();

@@ -11,7 +11,7 @@ import { useRoomNavigation } from './use-room-navigation';
 
 /** What the side panel holds under its header, as a column and as a sheet. */
 export function PanelBody({ listRef }: { listRef?: Ref<HTMLElement> }) {
-  const { roomId, canAddAgents } = useRoomContext('roomId', 'canAddAgents');
+  const { roomId, canAddAgents } = useRoomContext();
   const nav = useTeamNav();
   const { addAgent } = useRoomNavigation();
   return (

@@ -12,7 +12,7 @@ const TABS = MOBILE_NAV_TABS.map(({ id, label }) => ({ value: id, label }));
 
 /** The side panel for a room that is narrow or split. */
 export function PanelSheet() {
-  const { agentsOpen, agentsSection, setAgentsOpen } = useRoomContext('agentsOpen', 'agentsSection', 'setAgentsOpen');
+  const { agentsOpen, agentsSection, setAgentsOpen } = useRoomContext();
   return (
     <Modal
       open={agentsOpen}

@@ -23,7 +23,7 @@ import { useRoomNavigation } from './use-room-navigation';
 
 export function SpacesSection() {
   const state = useTeamNav()?.spaces;
-  const { canManage, isArchived } = useRoomContext('canManage', 'isArchived');
+  const { canManage, isArchived } = useRoomContext();
   const managed = canManage && !isArchived ? state : undefined;
   const spaces = state?.spaces ?? GENERAL_ONLY;
   const { unread } = useShownSpace();

@@ -28,7 +28,7 @@ const NOTE = 'p-2 text-sm wrap-anywhere text-muted';
 
 /** Names the open room, which people know as a team here, and leads to the workspace's other ones. */
 export function TeamsSwitcher({ compact = false }: { compact?: boolean }) {
-  const { roomId, roomInfo } = useRoomContext('roomId', 'roomInfo');
+  const { roomId, roomInfo } = useRoomContext();
   const label = roomInfo?.name || 'Team';
   return (
     <Popover

@@ -5,18 +5,7 @@ import { useTeamNav } from '../spaces/team-nav';
 /** What the middle of the room shows (a space, an agent or a conversation), and the moves between them. */
 export function useRoomNavigation() {
   const nav = useTeamNav();
-  const room = useRoomContext(
-    'splitActive',
-    'selectedAgentId',
-    'chatFilterAgentId',
-    'openSpaces',
-    'openAgent',
-    'handleShowSplitAgent',
-    'openAddAgent',
-    'setAgentsOpen',
-    'setTurnedTo',
-    'markInUse',
-  );
+  const room = useRoomContext();
   const openPeerId = nav?.dm.openPeerId ?? null;
   const agentId = room.splitActive ? room.selectedAgentId : room.chatFilterAgentId;
   const leave = () => {

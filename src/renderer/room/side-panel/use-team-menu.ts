@@ -19,7 +19,7 @@ const COPIED_MS = 1600;
 
 /** What can be done with the open room from its menu. */
 export function useTeamMenu(): { actions: TeamMenuAction[]; memberCount: number } {
-  const room = useRoomContext('roomId', 'canManage', 'setSettingsOpen', 'setInviteOpen', 'setRosterOpen');
+  const room = useRoomContext();
   const memberCount = useRoomValue(({ liveMembers }) => liveMembers.length);
   const [isCopied, copyText] = useCopy(COPIED_MS);
   const copy = () => copyText(`${platformConfig.publicWebOrigin()}${roomHref(room.roomId)}`);

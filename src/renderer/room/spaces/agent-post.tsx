@@ -152,7 +152,7 @@ function HandoffMenu({ entry }: { entry: AgentEntry }) {
 }
 
 function HandoffTarget({ agent, onSelect }: { agent: RoomAgent; onSelect: () => void }) {
-  const { statusByAgent } = useRoomContext('statusByAgent');
+  const { statusByAgent } = useRoomContext();
   return (
     <MenuItem onSelect={onSelect} hint={statusByAgent[agent.id] === 'running' ? 'busy' : undefined}>
       <span className="flex items-center gap-2">

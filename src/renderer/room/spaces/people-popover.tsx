@@ -88,7 +88,7 @@ function secondLine({ driving, email, online }: SpacePerson): string {
 
 function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
   const { people, agents } = useSpace();
-  const room = useRoomContext('statusByAgent', 'pendingApprovals', 'canManage', 'setInviteOpen', 'setRosterOpen');
+  const room = useRoomContext();
   const isOpen = useRoomValue(isOpenToTeam);
   const { canDm, openDm } = useOpenDm();
   const wanted = plainLetters(query.trim());

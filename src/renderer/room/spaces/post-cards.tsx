@@ -8,7 +8,7 @@ import type { AgentEntry } from './space-entry';
 /** What the agent made for people on the way to its post, as in its own chat. */
 export function PostCards({ entry: { agentId, content, cards } }: { entry: AgentEntry }) {
   const { roomId } = useSpace();
-  const { handleAnswerQuestions } = useRoomContext('handleAnswerQuestions');
+  const { handleAnswerQuestions } = useRoomContext();
   const mayDirect = useRoomValue((view) => lockReason(view, agentId) === null);
   const isStopped = useRoomValue(({ agents }) => isStoppedAgent(agents, agentId));
   // What waits for an answer stands below the rest.

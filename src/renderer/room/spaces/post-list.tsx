@@ -106,7 +106,7 @@ function SendingPosts({ threadId, before }: { threadId?: string; before?: SpaceE
 
 function WorkingAgents({ threadId }: { threadId?: string }) {
   const { agents, openAgent } = useSpace();
-  const room = useRoomContext('statusByAgent', 'pendingApprovals');
+  const room = useRoomContext();
   const { activeThreadByAgent } = useShownSpace().timeline;
   const working = agents
     .filter(({ id }) => activeThreadByAgent.get(id) === threadId)

@@ -7,7 +7,7 @@ import { SpaceControllerContext, useSpaceController } from './use-space-controll
 /** Runs the room's one space controller. It follows every message; its children only what they read of it. */
 export function RoomSpacesProvider({ children }: { children: ReactNode }) {
   const { contextValue, controller } = useSpaceController();
-  const { messages } = useRoomContext('messages');
+  const { messages } = useRoomContext();
   return (
     <SpaceProvider value={contextValue}>
       <SpaceControllerContext value={controller}>

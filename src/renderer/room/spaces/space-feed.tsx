@@ -14,11 +14,7 @@ import { useShownSpace } from './use-space-controller';
 /** Pages of the whole room may hold no post of this space, so they are asked for until one does. */
 function useOlderPosts(firstKey: string | undefined) {
   const spaces = useTeamNav()?.spaces;
-  const { loadingOlderHistory, loadOlderHistory, connected } = useRoomContext(
-    'loadingOlderHistory',
-    'loadOlderHistory',
-    'connected',
-  );
+  const { loadingOlderHistory, loadOlderHistory, connected } = useRoomContext();
   // Without the server the offline copy is paged, which has no gaps.
   const reachedTs = useRoomValue((view) => view.historyReachedTs ?? view.messages[0]?.ts ?? 0);
   const hasMore = useRoomValue(
@@ -74,12 +70,7 @@ export function SpaceFeed() {
 
 function SpaceWelcome() {
   const { agents: all, mentionAgent } = useSpace();
-  const { canAddAgents, isRoleKnown, isArchived, openAddAgent } = useRoomContext(
-    'canAddAgents',
-    'isRoleKnown',
-    'isArchived',
-    'openAddAgent',
-  );
+  const { canAddAgents, isRoleKnown, isArchived, openAddAgent } = useRoomContext();
   const isViewer = useIsViewer();
   const spaceName = useTeamNav()?.spaces.activeSpace.name;
   const agents = all.filter(({ status }) => status !== 'stopped');

@@ -13,14 +13,7 @@ interface Props
 
 /** The composer as spaces and threads have it: rich text, and nothing that belongs to one agent. */
 export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
-  const { roomId, roomInfo, connected, refusal, isArchived, notifySpaceTyping } = useRoomContext(
-    'roomId',
-    'roomInfo',
-    'connected',
-    'refusal',
-    'isArchived',
-    'notifySpaceTyping',
-  );
+  const { roomId, roomInfo, connected, refusal, isArchived, notifySpaceTyping } = useRoomContext();
   return (
     <>
       <ComposerRefusals chat={rest.chat ?? SPACE_CHANNEL_ID} />

@@ -5,7 +5,7 @@ import { useRoomContext } from '../context/room-context';
 
 /** Who else is typing in the room's spaces. */
 export function useSpaceTyping(): SpaceTyper[] {
-  const { spaceTypists, mySocketId } = useRoomContext('spaceTypists', 'mySocketId');
+  const { spaceTypists, mySocketId } = useRoomContext();
   return useMemo(() => spaceTypists.filter(({ socketId }) => socketId !== mySocketId), [spaceTypists, mySocketId]);
 }
 

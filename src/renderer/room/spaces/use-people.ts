@@ -9,7 +9,7 @@ type Face = [userId: string, face: SenderAvatar];
 
 /** Names and pictures of those who wrote here and have left. Each is asked for once. */
 function useAbsentAuthors(people: SpacePerson[]): Face[] {
-  const { roomId, messages, isLive } = useRoomContext('roomId', 'messages', 'isLive');
+  const { roomId, messages, isLive } = useRoomContext();
   const [authors, setAuthors] = useState<Face[]>([]);
   const asked = useRef(new Set<string>());
   useEffect(() => {
@@ -38,12 +38,7 @@ function useAbsentAuthors(people: SpacePerson[]): Face[] {
 
 /** The room's people, and the faces of whoever wrote in it. `avatarFor` changes only with a name or a picture. */
 export function usePeople(): Pick<SpaceContextValue, 'people' | 'avatarFor'> {
-  const { participants, liveMembers, mySocketId, userId } = useRoomContext(
-    'participants',
-    'liveMembers',
-    'mySocketId',
-    'userId',
-  );
+  const { participants, liveMembers, mySocketId, userId } = useRoomContext();
   const people = useMemo(
     () => collectSpacePeople(participants, liveMembers, mySocketId, userId),
     [participants, liveMembers, mySocketId, userId],

@@ -9,7 +9,7 @@ import { useRoomEvent } from '../context/use-live-resource';
  * so it follows changes.
  */
 export function useSpaceCapture(): boolean | undefined {
-  const { roomId } = useRoomContext('roomId');
+  const { roomId } = useRoomContext();
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId ?? null);
   const visibility = useRoomValue(({ roomInfo }) => roomInfo?.visibility);
   const [changes, countChange] = useReducer((count: number) => count + 1, 0);

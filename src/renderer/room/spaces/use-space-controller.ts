@@ -57,7 +57,7 @@ export function useShownSpace(): SpaceController {
 
 /** The posts of the whole room: the same object for as long as none of them changes. */
 function useRoomTimeline(): SpaceTimeline {
-  const { messages, agents, statusByAgent } = useRoomContext('messages', 'agents', 'statusByAgent');
+  const { messages, agents, statusByAgent } = useRoomContext();
   const former = useRef<SpaceTimeline>(null);
   return useMemo(() => {
     const running = agents.filter((agent) => resolveAgentRunStatus(agent, statusByAgent) === 'running');
@@ -70,13 +70,13 @@ function useRoomTimeline(): SpaceTimeline {
 /** The channel whose posts the room shows now; null while something else stands in their place. */
 function useActiveChannel(spaceId: string): string | null {
   const nav = useTeamNav();
-  const room = useRoomContext('splitActive', 'chatFilterAgentId', 'addingAgentOpen', 'canAddAgents');
+  const room = useRoomContext();
   if (room.splitActive || nav?.dm.openConversation || (room.addingAgentOpen && room.canAddAgents)) return null;
   return room.chatFilterAgentId ?? (nav?.spaces.isActiveKnown === false ? null : spaceChannel(spaceId));
 }
 
 function useMentionOptions(people: SpaceContextValue['people']): MentionOption[] {
-  const room = useRoomContext('agents', 'statusByAgent', 'pendingApprovals');
+  const room = useRoomContext();
   return useMemo(
     () => [
       ...room.agents.filter(({ status }) => status !== 'stopped').map((agent) => agentMentionOption(agent, room)),
@@ -97,7 +97,7 @@ function flash(post: Element | null | undefined): void {
 
 /** A text in a space that is removed, or that returns there later, moves to the space that is shown instead. */
 function useRescuedDrafts(shownId: string, spaces: readonly Space[]): void {
-  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const { roomId, userId = '' } = useRoomContext();
   const inSpaces = draftKey(userId, roomId, spaceChannel(''));
   const to = draftKey(userId, roomId, spaceChannel(shownId));
   useEffect(() => {
@@ -115,7 +115,7 @@ function useRescuedDrafts(shownId: string, spaces: readonly Space[]): void {
 
 /** Earlier versions didn't say of a text in a thread in which space that is. */
 function useFormerThreads({ main }: SpaceTimeline): void {
-  const { roomId, userId = '' } = useRoomContext('roomId', 'userId');
+  const { roomId, userId = '' } = useRoomContext();
   const place = draftKey(userId, roomId, 'thread:');
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever older posts are there, as one of them may begin it
   useEffect(() => {
@@ -128,13 +128,7 @@ function useFormerThreads({ main }: SpaceTimeline): void {
 
 /** The state behind a room's spaces. Without team navigation the default space is the only one. */
 export function useSpaceController(): { contextValue: SpaceContextValue; controller: SpaceController } {
-  const { roomId, userId, agents, openAgent, onExpand } = useRoomContext(
-    'roomId',
-    'userId',
-    'agents',
-    'openAgent',
-    'onExpand',
-  );
+  const { roomId, userId, agents, openAgent, onExpand } = useRoomContext();
   const { activeSpaceId: spaceId = GENERAL_SPACE_ID, spaces = GENERAL_ONLY } = useTeamNav()?.spaces ?? {};
   const { people, avatarFor } = usePeople();
   const mentionOptions = useMentionOptions(people);

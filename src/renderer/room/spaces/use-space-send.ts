@@ -10,7 +10,7 @@ import { messagesForPost, type SpaceSendInput } from './space-send';
 export type SpaceSend = (chat: string, input: SpaceSendInput) => boolean;
 
 export function useSpaceSend(people: readonly SpacePerson[], spaceId: string): SpaceSend {
-  const { sendFromDraft } = useRoomContext('sendFromDraft');
+  const { sendFromDraft } = useRoomContext();
   return useCallback(
     (chat, input) =>
       sendFromDraft(chat, (view, written) => messagesForPost(view, people, spaceId, { ...input, ...written }), input),

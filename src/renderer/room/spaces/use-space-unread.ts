@@ -80,13 +80,7 @@ const MAX_READ_BACK_PAGES = 20;
 
 /** One run can fill the window of messages that a page starts with: unseen posts before it are fetched, so that they count. */
 function useReadBack(timeline: SpaceTimeline, spaces: readonly Space[], seenIn: (spaceId: string) => number): void {
-  const { hasMoreHistory, loadingOlderHistory, historyReachedTs, connected, loadOlderHistory } = useRoomContext(
-    'hasMoreHistory',
-    'loadingOlderHistory',
-    'historyReachedTs',
-    'connected',
-    'loadOlderHistory',
-  );
+  const { hasMoreHistory, loadingOlderHistory, historyReachedTs, connected, loadOlderHistory } = useRoomContext();
   const pages = useRef(0);
   useRoomEvent('room-snapshot', () => {
     pages.current = 0;

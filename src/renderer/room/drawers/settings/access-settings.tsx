@@ -32,7 +32,7 @@ const MAKE_PRIVATE: Question = {
 const visibilityOf = ({ roomInfo }: RoomView) => roomInfo?.visibility ?? 'team';
 
 export function AccessSettings() {
-  const room = useRoomContext('roomId', 'canManage', 'setInviteOpen', 'setRosterOpen');
+  const room = useRoomContext();
   const isTeam = useRoomValue(isTeamRoom);
   const isOpen = useRoomValue(isOpenToTeam);
   const leaveFor = useLeaveSettings();
@@ -86,7 +86,7 @@ function describeVisibility(visibility: RoomVisibility, canManage: boolean): str
 }
 
 function Visibility({ ask }: { ask: (question: Question) => Promise<boolean> }) {
-  const { canManage, handleVisibilityChange } = useRoomContext('canManage', 'handleVisibilityChange');
+  const { canManage, handleVisibilityChange } = useRoomContext();
   const visibility = useRoomValue(visibilityOf);
   const { run, pending, error } = useAction(null, "Couldn't change who can see this session");
   async function choose(next: RoomVisibility): Promise<void> {

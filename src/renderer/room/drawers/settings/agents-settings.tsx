@@ -17,7 +17,7 @@ export const AgentsSettings = () => (
 );
 
 function Layout() {
-  const room = useRoomContext('broadcastEnabled', 'handleBroadcastEnabledChange');
+  const room = useRoomContext();
   const canSplit = useRoomValue(isMultiAgent);
   return (
     <SettingsSection title="Layout" description="Switch between Tabs and Split from the View menu in the header.">
@@ -45,13 +45,7 @@ function Layout() {
 }
 
 function SelectedAgent() {
-  const room = useRoomContext(
-    'selectedAgent',
-    'canManage',
-    'togglingPlanMode',
-    'handleTogglePlanMode',
-    'handleRenameAgent',
-  );
+  const room = useRoomContext();
   if (!room.selectedAgent || !room.canManage) return null;
   const { id, label, planMode } = room.selectedAgent;
   return (
@@ -88,7 +82,7 @@ function SelectedAgent() {
 }
 
 function OpenPanels() {
-  const room = useRoomContext('canManage', 'openAgentsNavigator', 'setChangesOpen', 'setArtifactsOpen');
+  const room = useRoomContext();
   const isCloud = useRoomValue(selectedRuntime) === 'cloud';
   const leaveFor = useLeaveSettings();
   const openArtifacts = () => {

@@ -4,14 +4,7 @@ import { useRoomContext, useRoomValue } from '../../context/room-context';
 import { isOpenToTeam } from '../../context/room-view';
 
 export function DangerSettings() {
-  const room = useRoomContext(
-    'canManage',
-    'isArchived',
-    'amHost',
-    'stopping',
-    'handleStopSession',
-    'handleLeaveSession',
-  );
+  const room = useRoomContext();
   const isOpen = useRoomValue(isOpenToTeam);
   return (
     <>

@@ -20,21 +20,7 @@ function runtimeSummary(runtimes: AgentRuntime[]): string {
 }
 
 export function GeneralSettings() {
-  const room = useRoomContext(
-    'roomId',
-    'roomInfo',
-    'runtime',
-    'myRole',
-    'canManage',
-    'controlMode',
-    'approvalMode',
-    'savingControlMode',
-    'savingApprovalMode',
-    'exporting',
-    'handleControlModeChange',
-    'handleApprovalModeChange',
-    'handleExport',
-  );
+  const room = useRoomContext();
   const { canManage, controlMode, approvalMode } = room;
   const runtimes = room.roomInfo?.agentRuntimes ?? [];
   const isLocal = runtimes.length > 0 ? runtimes.includes('local') : room.runtime === 'local';

@@ -17,7 +17,7 @@ const LINK = 'text-accent-text underline decoration-accent-line underline-offset
 
 /** Which connections the room's agents use on the person's behalf, and which of the team's stay out of this room. */
 export function RoomIntegrationsSection() {
-  const { roomId } = useRoomContext('roomId');
+  const { roomId } = useRoomContext();
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId ?? '');
   const {
     data: info,

@@ -5,7 +5,7 @@ import { useRoomContext, useRoomValue } from '../../context/room-context';
 import { useLeaveSettings } from './use-leave-settings';
 
 export function NotificationsSettings() {
-  const room = useRoomContext('canManage', 'canFlag', 'setSlackOpen', 'setFlagOpen');
+  const room = useRoomContext();
   const hasSlack = useRoomValue(({ roomInfo }) => roomInfo?.slackNotifyConfigured);
   const leaveFor = useLeaveSettings();
   return (

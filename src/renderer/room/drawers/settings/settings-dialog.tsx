@@ -45,11 +45,7 @@ const TABS: Tab[] = [
 
 /** All that a person may see and change about the room. It opens again on the tab that it was left on. */
 export function RoomSettingsDialog() {
-  const { settingsOpen, setSettingsOpen, reloadRoomInfo } = useRoomContext(
-    'settingsOpen',
-    'setSettingsOpen',
-    'reloadRoomInfo',
-  );
+  const { settingsOpen, setSettingsOpen, reloadRoomInfo } = useRoomContext();
   const name = useRoomValue(({ roomInfo, roomId }) => roomInfo?.name || roomId);
   const [chosen, setChosen] = useState('general');
   const titleId = useId();
@@ -86,7 +82,7 @@ export function RoomSettingsDialog() {
 }
 
 function SettingsBody({ chosen, onChoose }: { chosen: string; onChoose: (id: string) => void }) {
-  const room = useRoomContext('roomInfo', 'canManage', 'canFlag', 'isArchived', 'amHost', 'isRoleKnown', 'actionError');
+  const room = useRoomContext();
   const tabs = TABS.filter(({ isOffered }) => isOffered?.(room) ?? true);
   const active = tabs.find(({ id }) => id === chosen) ?? tabs[0]!;
   return (
