@@ -3,6 +3,7 @@
  * that stays as it was stays the same object, so that its row isn't drawn again.
  */
 import { type ChatMessage, mergeChatMessage } from '../../../common/chat';
+import { isEqual } from '../../lib/keep-unchanged';
 
 /** The records of a list from outside that can be put in order and drawn. */
 export function messagesOf(list: unknown): ChatMessage[] {
@@ -27,21 +28,10 @@ export const oldestOf = (messages: readonly ChatMessage[]): ChatMessage | undefi
     undefined,
   );
 
-/** Whether two values of plain data say the same. */
-export function isSame(a: unknown, b: unknown): boolean {
-  if (a === b) return true;
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
-  const keys = Object.keys(a);
-  return (
-    keys.length === Object.keys(b).length &&
-    keys.every((key) => isSame((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]))
-  );
-}
-
 /** The held copy brought up to date; the held copy itself when the update says nothing new. */
 export function updateMessage(held: ChatMessage | undefined, update: ChatMessage): ChatMessage {
   const merged = mergeChatMessage(held, update);
-  return held && isSame(held, merged) ? held : merged;
+  return held && isEqual(held, merged) ? held : merged;
 }
 
 const byId = (messages: readonly ChatMessage[]) => new Map(messages.map((message) => [message.id, message]));
@@ -82,7 +72,7 @@ export function replaceMessages(current: ChatMessage[], server: readonly ChatMes
   const replaced = current.map((message) => {
     const record = records.get(message.id);
     records.delete(message.id);
-    return record && !isSame(message, record) ? record : message;
+    return record && !isEqual(message, record) ? record : message;
   });
   return [...replaced, ...records.values()].sort((a, b) => a.ts - b.ts);
 }

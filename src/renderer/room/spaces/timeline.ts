@@ -6,7 +6,7 @@ import { isCopyOfPost, spaceIdOf } from '../../../common/spaces';
 import { diffStats, editsAmong } from '../../chat/timeline/diff-stats';
 import { isForAgent } from '../../chat/timeline/for-agent';
 import { perMessage } from '../../chat/timeline/per-message';
-import { isSame } from '../live/message-list';
+import { isEqual } from '../../lib/keep-unchanged';
 import {
   type AgentEntry,
   ARDIX_ID,
@@ -70,7 +70,7 @@ const results = new WeakMap<ChatMessage, { turn: SpaceTurn; entry: AgentEntry }>
 
 function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
   const known = results.get(reply);
-  if (known && isSame(known.turn, turn)) return known.entry;
+  if (known && isEqual(known.turn, turn)) return known.entry;
   const edits = editsAmong(turn.calls);
   const { files, added, removed } = diffStats(edits);
   const prUrls = [...new Set(reply.content.match(PR_URL_RE))];
@@ -199,9 +199,9 @@ export function buildSpaceTimeline(
 /** `next`, made of the objects of `former` wherever they say the same: only what changed is rendered again. */
 export function reuseUnchanged(former: SpaceTimeline, next: SpaceTimeline): SpaceTimeline {
   const reuse = (before: SpaceEntry[] = [], posts: SpaceEntry[]) => {
-    if (before.length === posts.length && posts.every((post, at) => isSame(before[at], post))) return before;
+    if (before.length === posts.length && posts.every((post, at) => isEqual(before[at], post))) return before;
     const byKey = new Map(before.map((post) => [post.key, post]));
-    return posts.map((post) => (isSame(byKey.get(post.key), post) ? byKey.get(post.key)! : post));
+    return posts.map((post) => (isEqual(byKey.get(post.key), post) ? byKey.get(post.key)! : post));
   };
   const main = reuse(former.main, next.main);
   const threads = new Map([...next.threads].map(([key, replies]) => [key, reuse(former.threads.get(key), replies)]));
@@ -209,8 +209,8 @@ export function reuseUnchanged(former: SpaceTimeline, next: SpaceTimeline): Spac
     main === former.main &&
     threads.size === former.threads.size &&
     [...threads].every(([key, replies]) => replies === former.threads.get(key)) &&
-    isSame([...former.activeThreadByAgent], [...next.activeThreadByAgent]) &&
-    isSame(former.cutResults, next.cutResults);
+    isEqual([...former.activeThreadByAgent], [...next.activeThreadByAgent]) &&
+    isEqual(former.cutResults, next.cutResults);
   return isUnchanged ? former : { ...next, main, threads };
 }
 

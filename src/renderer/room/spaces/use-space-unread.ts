@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Space } from '../../../common/room-events';
 import { spaceIdOf } from '../../../common/spaces';
+import { isEqual } from '../../lib/keep-unchanged';
 import { useOnView } from '../../lib/on-view';
 import { useRoomContext } from '../context/room-context';
 import { useRoomEvent } from '../context/use-live-resource';
-import { isSame } from '../live/message-list';
 import type { SpaceTimeline } from './space-entry';
 import {
   BASELINE,
@@ -60,7 +60,7 @@ export function useSpaceUnread({ roomId, timeline, spaces, activeChannel, myUser
     if (!isOnView) return;
     // Another tab or window may show the same room.
     const next = latestOf(seen, readSeen(roomId), activeChannel && newest ? { [activeChannel]: newest } : null);
-    if (isSame(seen, next)) return;
+    if (isEqual(seen, next)) return;
     writeSeen(roomId, next);
     setSeen(next);
   }, [roomId, isOnView, activeChannel, newest, seen]);
