@@ -38,6 +38,19 @@ const TABS = [
   { id: 'customize', label: 'Customize' },
 ] as const;
 
+interface Shape {
+  field: 'frame' | 'sen' | 'det';
+  label: string;
+  values: readonly string[];
+  names: Record<string, string>;
+}
+
+const SHAPES: Shape[] = [
+  { field: 'frame', label: 'Frame', values: FRAMES, names: AGENT_FACE_FRAME_NAMES },
+  { field: 'sen', label: 'Sensor', values: AGENT_FACE_SENSORS, names: AGENT_FACE_SENSOR_NAMES },
+  { field: 'det', label: 'Detail', values: AGENT_FACE_DETAILS, names: AGENT_FACE_DETAIL_NAMES },
+];
+
 const cellClass = (isSelected: boolean) =>
   cn(
     'flex min-w-0 flex-col items-center rounded-md border p-2 transition-colors duration-(--time-hover)',
@@ -130,30 +143,25 @@ export function AgentFacePicker({ value, name, onChange, onClose }: Props) {
               })}
             </div>
           </Part>
-          <FaceOptions
-            label="Frame"
-            values={FRAMES}
-            names={AGENT_FACE_FRAME_NAMES}
-            selected={face.frame}
-            onSelect={(frame) => setFace({ ...face, frame })}
-            render={(frame) => <AgentFace face={{ ...face, frame }} />}
-          />
-          <FaceOptions
-            label="Sensor"
-            values={AGENT_FACE_SENSORS}
-            names={AGENT_FACE_SENSOR_NAMES}
-            selected={face.sen}
-            onSelect={(sen) => setFace({ ...face, sen })}
-            render={(sen) => <AgentFace face={{ ...face, sen }} />}
-          />
-          <FaceOptions
-            label="Detail"
-            values={AGENT_FACE_DETAILS}
-            names={AGENT_FACE_DETAIL_NAMES}
-            selected={face.det}
-            onSelect={(det) => setFace({ ...face, det })}
-            render={(det) => <AgentFace face={{ ...face, det }} />}
-          />
+          {SHAPES.map(({ field, label, values, names }) => (
+            <Part key={field} label={label}>
+              <div className="grid grid-cols-4 gap-2 sm:grid-cols-6">
+                {values.map((value) => (
+                  <button
+                    key={value}
+                    type="button"
+                    title={names[value]}
+                    aria-label={names[value]}
+                    aria-pressed={value === face[field]}
+                    onClick={() => setFace({ ...face, [field]: value })}
+                    className={cellClass(value === face[field])}
+                  >
+                    <AgentFace face={{ ...face, [field]: value }} />
+                  </button>
+                ))}
+              </div>
+            </Part>
+          ))}
         </div>
       )}
     </Dialog>
@@ -166,37 +174,5 @@ function Part({ label, children }: { label: string; children: ReactNode }) {
       <h3 className="mb-1.5 text-ui font-medium text-secondary">{label}</h3>
       {children}
     </section>
-  );
-}
-
-interface OptionsProps<V extends string> {
-  label: string;
-  values: readonly V[];
-  names: Record<V, string>;
-  selected: string;
-  onSelect: (value: V) => void;
-  /** The picture of one option. */
-  render: (value: V) => ReactNode;
-}
-
-function FaceOptions<V extends string>({ label, values, names, selected, onSelect, render }: OptionsProps<V>) {
-  return (
-    <Part label={label}>
-      <div className="grid grid-cols-4 gap-2 sm:grid-cols-6">
-        {values.map((value) => (
-          <button
-            key={value}
-            type="button"
-            title={names[value]}
-            aria-label={names[value]}
-            aria-pressed={value === selected}
-            onClick={() => onSelect(value)}
-            className={cellClass(value === selected)}
-          >
-            {render(value)}
-          </button>
-        ))}
-      </div>
-    </Part>
   );
 }
