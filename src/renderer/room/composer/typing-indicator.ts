@@ -1,7 +1,8 @@
 import type { RoomAgent } from '../../../common/rooms';
 import type { TypingEntry } from '../live/room-state';
 
-const andOthers = ([first, second, ...rest]: string[]) => {
+/** "Ada is", "Ada and Bo are" or "Ada and 2 others are". */
+export const andOthers = ([first, second, ...rest]: string[]) => {
   if (!second) return `${first} is`;
   return rest.length === 0 ? `${first} and ${second} are` : `${first} and ${rest.length + 1} others are`;
 };

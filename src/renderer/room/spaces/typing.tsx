@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { SpaceTyper } from '../../../common/room-events';
 import { cn } from '../../lib/cn';
+import { andOthers } from '../composer/typing-indicator';
 import { useRoomContext } from '../context/room-context';
 
 /** Who else is typing in the room's spaces. */
@@ -9,11 +10,7 @@ export function useSpaceTyping(): SpaceTyper[] {
   return useMemo(() => spaceTypists.filter(({ socketId }) => socketId !== mySocketId), [spaceTypists, mySocketId]);
 }
 
-function typingText([first, second, ...more]: string[]): string {
-  if (!first) return '';
-  if (!second) return `${first} is typing`;
-  return `${first} and ${more.length > 0 ? `${more.length + 1} others` : second} are typing`;
-}
+const typingText = (names: string[]): string => (names[0] ? `${andOthers(names)} typing` : '');
 
 const formatSpaceTyping = (typists: readonly SpaceTyper[]): string =>
   typingText([...new Set(typists.map(({ name }) => name))]);
