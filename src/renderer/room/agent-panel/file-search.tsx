@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { WorkspaceSearchMatch } from '../../../common/worker';
 import { searchWorkspaceFiles } from '../../api/agent-workspace';
 import { FileGlyph, FolderGlyph } from '../../content/files/file-glyph';
+import { counted } from '../../lib/counted';
 import { baseName, parentDirs } from '../../lib/paths';
 import { failureText, useAnswersFor } from '../../lib/resource';
 import { ErrorLine, PanelMessage, PanelSpinner } from './panel-message';
@@ -49,9 +50,7 @@ export function SearchResults({ query, results, searching, error, onPick }: Prop
   if (results.length === 0) return <PanelMessage>No files match “{query}”.</PanelMessage>;
   return (
     <div className="min-h-0 flex-1 overflow-y-auto pb-2">
-      <p className="px-3 py-1 text-xs text-muted">
-        {results.length} match{results.length === 1 ? '' : 'es'}
-      </p>
+      <p className="px-3 py-1 text-xs text-muted">{counted(results.length, 'match', 'matches')}</p>
       {results.map((match) => (
         <button
           key={match.path}

@@ -4,6 +4,7 @@ import { Label } from '../../kit/label';
 import { LoadError } from '../../kit/load-error';
 import { RightOverlay } from '../../kit/right-overlay';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { Link } from '../../navigation/router';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { selectedRuntime } from '../context/room-view';
@@ -29,7 +30,7 @@ export function SidePanel() {
   return (
     <RightOverlay
       title={isCloud ? 'Cloud' : 'Changes'}
-      subtitle={!isCloud && files > 0 ? `${files} ${files === 1 ? 'file' : 'files'}` : undefined}
+      subtitle={!isCloud && files > 0 ? counted(files, 'file') : undefined}
       onClose={() => room.setChangesOpen(false)}
     >
       <div className="overflow-y-auto">

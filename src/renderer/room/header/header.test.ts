@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { formatDateAndTime } from '../../lib/format-date';
 import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
 const { useFullscreen } = await import('./full-screen');
-const { formatWhen, inviteUrl } = await import('./invite-link');
+const { inviteUrl } = await import('./invite-link');
 const { targetsLabel } = await import('./targets-label');
 
 afterEach(cleanup);
@@ -42,7 +43,7 @@ test('a refused full screen changes nothing', async () => {
 
 test('words for links and for those whom a review request is for', () => {
   expect(inviteUrl('c0de')).toBe('http://127.0.0.1:1/invite/c0de');
-  expect(formatWhen(Number.NaN)).toBe('');
+  expect(formatDateAndTime(Number.NaN)).toBe('');
   const targets = ['everyone' as const, ['a'], [], ['a', 'b']];
   expect(targets.map((each) => targetsLabel({ targets: each }))).toEqual([
     'everyone',

@@ -1,7 +1,6 @@
 import type { ReviewPing } from '../../../common/rooms';
+import { counted } from '../../lib/counted';
 
 /** Whom a review request is for. */
-export function targetsLabel({ targets }: Pick<ReviewPing, 'targets'>): string {
-  if (targets === 'everyone') return 'everyone';
-  return `${targets.length} ${targets.length === 1 ? 'member' : 'members'}`;
-}
+export const targetsLabel = ({ targets }: Pick<ReviewPing, 'targets'>): string =>
+  targets === 'everyone' ? targets : counted(targets.length, 'member');

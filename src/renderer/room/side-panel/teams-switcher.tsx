@@ -13,6 +13,7 @@ import { PatternTile } from '../../kit/pattern-tile';
 import { Popover, useClosePopover } from '../../kit/popover';
 import { Spinner } from '../../kit/spinner';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { type Resource, useResource } from '../../lib/resource';
 import { composeHref } from '../../navigation/compose-href';
 import { roomHref } from '../../navigation/room-href';
@@ -76,10 +77,7 @@ function TeamMenu({ roomId, label, workspaceName }: { roomId: string; label: str
   const orgId = useOwnWorkspaceId();
   const teams = useResource(orgId ?? 'personal', (orgId) => fetchRooms({ orgId }));
   const working = teams.data?.find(({ id }) => id === roomId)?.workingAgents;
-  const facts = [
-    memberCount && (memberCount === 1 ? '1 member' : `${memberCount} members`),
-    working && `${working} working`,
-  ];
+  const facts = [memberCount && counted(memberCount, 'member'), working && `${working} working`];
   return (
     <>
       <div className="flex items-center gap-2.5 p-2">

@@ -1,5 +1,6 @@
 import { Count } from '../../kit/count';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { GENERAL_ONLY } from '../spaces/spaces';
 import { useTeamNav } from '../spaces/team-nav';
 import { type ChannelUnread, spaceChannel, sumUnread } from '../spaces/unread';
@@ -14,7 +15,7 @@ interface Props {
 export function UnreadPill({ unread, hidden = false, className }: Props) {
   if (!unread?.count || hidden) return null;
   const { count, mentions } = unread;
-  const title = mentions === 0 ? `${count} new` : mentions === 1 ? '1 mention' : `${mentions} mentions`;
+  const title = mentions === 0 ? `${count} new` : counted(mentions, 'mention');
   return (
     <span title={title} className={cn('flex shrink-0', className)}>
       <Count value={mentions || count} mention={mentions > 0} />

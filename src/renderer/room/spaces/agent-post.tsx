@@ -12,6 +12,7 @@ import { Label } from '../../kit/label';
 import { MenuItem } from '../../kit/menu-item';
 import { Popover } from '../../kit/popover';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { Link } from '../../navigation/router';
 import { useIsViewer, useRoomContext } from '../context/room-context';
 import { AgentAvatar, AgentLogo } from './agent-marks';
@@ -62,7 +63,7 @@ export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
           <HandoffMenu entry={entry} />
           {!isArdix && (
             <button type="button" title="Open this agent's full run" onClick={open} className={ACTION_BTN}>
-              {stats.steps === 0 ? 'Open agent' : stats.steps === 1 ? '1 step' : `${stats.steps} steps`}
+              {stats.steps === 0 ? 'Open agent' : counted(stats.steps, 'step')}
               <ArrowUpRight size={12} strokeWidth={2} aria-hidden />
             </button>
           )}

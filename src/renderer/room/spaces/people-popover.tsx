@@ -8,6 +8,7 @@ import { MenuItem, menuRowClass } from '../../kit/menu-item';
 import { Popover, useClosePopover } from '../../kit/popover';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { backendShortLabel } from '../../widgets/machines/agent-backends';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { roomRoleLabel } from '../context/room-roles';
@@ -19,8 +20,7 @@ import { type SpacePerson, useSpace } from './space-context';
 import { statusText } from './status-text';
 import { useOpenDm } from './team-nav';
 
-const countPeople = (count: number) => (count === 1 ? '1 person' : `${count} people`);
-const countAgents = (count: number) => (count === 1 ? '1 agent' : `${count} agents`);
+const countPeople = (count: number) => counted(count, 'person', 'people');
 
 interface Props {
   onOpenAgent: (agentId: string) => void;
@@ -82,7 +82,7 @@ export function SpacePeople({ onOpenAgent, maxStack = 3 }: Props) {
 }
 
 function secondLine({ driving, email, online }: SpacePerson): string {
-  if (driving > 0) return `Driving ${countAgents(driving)}`;
+  if (driving > 0) return `Driving ${counted(driving, 'agent')}`;
   return email || (online ? 'Online' : 'Offline');
 }
 
@@ -106,7 +106,7 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
       <p className="-mx-1 mt-1 flex items-center gap-1.5 border-t border-line px-3 pt-2 pb-1 text-xs text-muted">
         <span aria-hidden className="size-1.5 rounded-full bg-online" />
         {people.filter(({ online }) => online).length} online · {countPeople(people.length)} ·{' '}
-        {countAgents(live.length)}
+        {counted(live.length, 'agent')}
       </p>
       {isOpen && <p className="px-2 pb-1 text-xs text-muted">Everyone in the workspace can open this session.</p>}
       <LongList

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { AgentMark } from '../../kit/brand/agent-mark';
 import { UserAvatar } from '../../kit/user-avatar';
 import { cn } from '../../lib/cn';
+import { counted } from '../../lib/counted';
 import { usePoll } from '../../lib/on-view';
 import { AgentAvatar } from './agent-marks';
 import { formatRelative } from './feed-time';
@@ -15,7 +16,7 @@ interface Props {
   replies?: SpaceEntry[];
 }
 
-export const countReplies = (count: number): string => (count === 1 ? '1 reply' : `${count} replies`);
+export const countReplies = (count: number): string => counted(count, 'reply', 'replies');
 
 const LINK =
   'mt-1 -ml-1.5 flex h-7 max-w-full items-center gap-1.5 rounded-md px-1.5 text-sm whitespace-nowrap transition-colors duration-(--time-hover) hover:bg-control';
