@@ -6,7 +6,7 @@ import { dynamic } from '../../../kit/dynamic';
 import { IconButton } from '../../../kit/icon-button';
 import { FocusScope } from '../../../kit/radix';
 import { useLayer, useLayerHost } from '../../../lib/layers';
-import { failureText } from '../../../lib/resource';
+import { useAction } from '../../../lib/use-action';
 import { useTheme } from '../../../state/theme';
 import { drawingFileFromBlob, openScene, type Whiteboard } from './drawing-scene';
 
@@ -40,8 +40,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
   const titleId = useId();
   const board = useRef<Whiteboard | null>(null);
   const [scene] = useState(() => openScene(roomId));
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
+  const { run, pending, error } = useAction(null, 'Could not export drawing');
   const [isKept, setKept] = useState(true);
   useLayer(true, onClose, { guard: () => !board.current?.endInner() });
 
@@ -65,17 +64,10 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
   }, [scene, save]);
 
   const attach = async () => {
-    if (!board.current || !canAttach) return;
-    setBusy(true);
-    setError('');
-    try {
-      if (board.current.isEmpty()) throw new Error('Draw something first, then attach it.');
-      await onAttach(drawingFileFromBlob(await board.current.image()));
-      onClose();
-    } catch (failure) {
-      setError(failureText(failure, 'Could not export drawing'));
-    }
-    setBusy(false);
+    if (!board.current) return;
+    if (board.current.isEmpty()) throw new Error('Draw something first, then attach it.');
+    await onAttach(drawingFileFromBlob(await board.current.image()));
+    onClose();
   };
 
   const note =
@@ -129,8 +121,8 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
             {note}
           </p>
           <Button onClick={onClose}>Close</Button>
-          <Button variant="primary" disabled={!canAttach} busy={busy} onClick={attach}>
-            {busy ? 'Attaching…' : 'Attach to composer'}
+          <Button variant="primary" disabled={!canAttach} busy={pending} onClick={() => run(attach)}>
+            {pending ? 'Attaching…' : 'Attach to composer'}
           </Button>
         </footer>
       </div>

@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react';
 import type { InstantApp, InstantTool, RoomInstantState } from '../../../../common/hosted-apps';
 import { fetchInstantTools, searchInstantApps, setRoomInstant } from '../../../api/integrations';
 import { Toggle } from '../../../kit/toggle';
-import { failureText, type Resource, useAnswersFor, useResource } from '../../../lib/resource';
+import { type Resource, useResource } from '../../../lib/resource';
+import { useActions } from '../../../lib/use-action';
 import { useSettled } from '../../../lib/use-settled';
 import { ProviderLogo } from '../../../widgets/logos/provider-logo';
 import { ComposerPanel } from './composer-panel';
@@ -30,16 +31,14 @@ interface Prices {
 export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
   const [search, setSearch] = useState('');
   const asked = useSettled(search.trim(), SEARCH_MS);
-  const [busy, setBusy] = useState<string | null>(null);
-  const [failure, setFailure] = useState('');
   const [prices, setPrices] = useState<Record<string, Prices>>({});
   const [openApp, setOpenApp] = useState<string | null>(null);
-  const answerFor = useAnswersFor(`${orgId}/${roomId}`);
+  const { run, pending, error, setError } = useActions(`${orgId}/${roomId}`);
   const { reload } = state;
   useEffect(() => void reload(), [reload]);
 
   const apps = useResource(`${orgId} ${asked}`, async () => {
-    setFailure('');
+    setError('');
     const found = await searchInstantApps(orgId, asked);
     rememberApps(found);
     return found;
@@ -49,30 +48,26 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
   const [listed, setListed] = useState(apps.data);
   if (apps.data && apps.data !== listed) setListed(apps.data);
 
-  const showPrices = async (toolkit: string) => {
+  const showPrices = (toolkit: string) => {
     setOpenApp(toolkit);
     if (prices[toolkit]) return;
-    try {
-      const found = await fetchInstantTools(orgId, toolkit);
-      setPrices((known) => ({ ...known, [toolkit]: found }));
-    } catch (error) {
-      setFailure(failureText(error, 'Couldn’t load prices'));
-    }
+    void run(
+      `prices of ${toolkit}`,
+      'Couldn’t load prices',
+      () => fetchInstantTools(orgId, toolkit),
+      (found) => setPrices((known) => ({ ...known, [toolkit]: found })),
+    );
   };
-  const turn = async (toolkit: string, enabled: boolean) => {
-    setBusy(toolkit);
-    setFailure('');
-    try {
-      await answerFor(
-        () => setRoomInstant(orgId, roomId, toolkit, enabled),
-        (next) => state.update(() => next),
-      );
-      if (enabled) void showPrices(toolkit);
-    } catch (error) {
-      setFailure(failureText(error, 'Couldn’t update hosted tools'));
-    }
-    setBusy(null);
-  };
+  const turn = (toolkit: string, enabled: boolean) =>
+    run(
+      toolkit,
+      'Couldn’t update hosted tools',
+      () => setRoomInstant(orgId, roomId, toolkit, enabled),
+      (next) => {
+        state.update(() => next);
+        if (enabled) showPrices(toolkit);
+      },
+    );
 
   const isSearching = apps.loading || state.loading || search.trim() !== asked;
   const isAllowed = state.data?.enabled ?? true;
@@ -84,7 +79,7 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
       search={search}
       onSearch={setSearch}
       searchPlaceholder="Search hosted apps, like Fal"
-      error={failure || apps.error || state.error}
+      error={error || apps.error || state.error}
       note={
         !isAllowed &&
         !isSearching &&
@@ -101,7 +96,7 @@ export function InstantToolsMenu({ orgId, roomId, state, onClose }: Props) {
             prices={prices[app.id]}
             isOpen={openApp === app.id}
             isOn={state.data?.toolkits.includes(app.id) ?? false}
-            disabled={!isAllowed || busy === app.id}
+            disabled={!isAllowed || pending.includes(app.id)}
             onOpen={() => (openApp === app.id ? setOpenApp(null) : showPrices(app.id))}
             onTurn={(on) => turn(app.id, on)}
           />

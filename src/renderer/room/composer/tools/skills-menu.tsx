@@ -11,7 +11,8 @@ import { Badge } from '../../../kit/badge';
 import { Button } from '../../../kit/button';
 import { Toggle } from '../../../kit/toggle';
 import { counted } from '../../../lib/counted';
-import { failureText, type Resource, useAnswersFor, useResource } from '../../../lib/resource';
+import { type Resource, useResource } from '../../../lib/resource';
+import { useActions } from '../../../lib/use-action';
 import { Link } from '../../../navigation/router';
 import { PublisherMark, visibilityLabel } from '../../../widgets/skills/skill-badges';
 import { ComposerPanel } from './composer-panel';
@@ -38,26 +39,18 @@ interface Props extends SkillOwner {
 /** The workspace's skills, to be attached to one agent. */
 export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props) {
   const [search, setSearch] = useState('');
-  const [busy, setBusy] = useState<string | null>(null);
-  const [failure, setFailure] = useState('');
   const repository = useResource(orgId ?? '', () => fetchSkills({ org: orgId }));
-  const answerFor = useAnswersFor(`${roomId}/${agentId}`);
+  const { run, pending, error } = useActions(`${roomId}/${agentId}`);
   const { reload } = attached;
   useEffect(() => void reload(), [reload]);
 
-  async function change(skillId: string, act: (target: AgentSkill) => Promise<AttachedSkill[]>, fallback: string) {
-    setBusy(skillId);
-    setFailure('');
-    try {
-      await answerFor(
-        () => act({ roomId, agentId, skillId, org: orgId }),
-        (next) => attached.update(() => next),
-      );
-    } catch (error) {
-      setFailure(failureText(error, fallback));
-    }
-    setBusy(null);
-  }
+  const change = (skillId: string, act: (target: AgentSkill) => Promise<AttachedSkill[]>, fallback: string) =>
+    run(
+      skillId,
+      fallback,
+      () => act({ roomId, agentId, skillId, org: orgId }),
+      (next) => attached.update(() => next),
+    );
 
   const pinOf = ({ id }: Skill) => attached.data?.find(({ skill }) => skill.id === id);
   const isLoading = repository.loading || attached.loading;
@@ -71,7 +64,7 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
       search={search}
       onSearch={setSearch}
       searchPlaceholder="Search skills"
-      error={failure || repository.error || attached.error}
+      error={error || repository.error || attached.error}
       footer={
         <Link
           href={orgId ? `/skills?org=${encodeURIComponent(orgId)}` : '/skills'}
@@ -99,7 +92,7 @@ export function SkillsMenu({ roomId, agentId, orgId, attached, onClose }: Props)
                     key={skill.id}
                     skill={skill}
                     pin={pinOf(skill)}
-                    busy={busy === skill.id}
+                    busy={pending.includes(skill.id)}
                     onToggle={(on) =>
                       change(skill.id, on ? attachSkillToAgent : detachSkillFromAgent, 'Couldn’t update the skill')
                     }
