@@ -6,7 +6,7 @@ import type { RoomSocket } from '../live/room-socket';
 import { PanelMessage } from './panel-message';
 import { NewTerminalButton, ReconnectBar, TerminalTabButtons } from './terminal-bars';
 import { MAX_TABS, machineTerminalsKey } from './terminal-keys';
-import { CONNECTING, endMachineShell, machineLine, type TerminalStatus } from './terminal-line';
+import { CONNECTING, endShell, machineLine, type TerminalStatus } from './terminal-line';
 import { STATUS_DOT, STATUS_LABEL } from './terminal-status';
 import { machineTabs, useTerminalTabs } from './terminal-tabs';
 import type { MachineTerminal } from './workspace-of';
@@ -34,14 +34,14 @@ export function MachineTerminalView({
       setStatus(activeId, CONNECTING);
       setGenerations({ ...generations, [activeId]: (generations[activeId] ?? 0) + 1 });
     });
-    endMachineShell(socket, terminal, activeId);
+    endShell(machineLine(socket, terminal, activeId));
   };
   const removeTab = (id: string) => {
     flushSync(() => {
       remove(id);
       setStatus(id, CONNECTING);
     });
-    endMachineShell(socket, terminal, id);
+    endShell(machineLine(socket, terminal, id));
   };
 
   return (

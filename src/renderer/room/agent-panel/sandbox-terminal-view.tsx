@@ -12,7 +12,7 @@ import { ResumeBar, SignedInLine, SignInBanner } from './sandbox-banners';
 import { extractSignInPrompt, SIGN_IN_POLL_LIMIT, SIGN_IN_POLL_MS, type SignInPrompt } from './sign-in';
 import { NewTerminalButton, ReconnectBar, TerminalTabButtons } from './terminal-bars';
 import { continueInTerminalKey, sandboxTerminalsKey } from './terminal-keys';
-import { CONNECTING, endSandboxShell, sandboxLine } from './terminal-line';
+import { CONNECTING, endShell, sandboxLine } from './terminal-line';
 import { sandboxTabs, useTerminalTabs } from './terminal-tabs';
 import { useRunEnd } from './use-run-end';
 import { Xterm } from './xterm';
@@ -111,7 +111,7 @@ function SandboxTerminals({ roomId, agentId, backend, socket, width, isRunning }
   const removeTab = (id: string) => {
     // Its terminal has to let go of the shell first.
     flushSync(() => remove(id));
-    endSandboxShell(socket, agentId, id);
+    endShell(sandboxLine(socket, agentId, id));
   };
   const reconnect = () => {
     setReported({ line, status: CONNECTING });

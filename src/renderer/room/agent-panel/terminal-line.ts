@@ -28,7 +28,9 @@ export interface TerminalLine {
   open(size: Size): void;
   input(data: string): void;
   resize(size: Size): void;
+  /** Leaves the shell running. */
   close(): void;
+  end(): void;
   listen(listener: Listener): () => void;
 }
 
@@ -42,11 +44,7 @@ function listenTo(socket: RoomSocket, kind: 'machine' | 'sandbox', isOwn: (event
   return () => void socket.off(`${kind}-terminal-output`, output).off(`${kind}-terminal-status`, status);
 }
 
-export function machineLine(
-  socket: RoomSocket,
-  terminal: MachineTerminal,
-  tabId: string,
-): TerminalLine & { end(): void } {
+export function machineLine(socket: RoomSocket, terminal: MachineTerminal, tabId: string): TerminalLine {
   const { machineId, agentId, cwd } = terminal;
   // The tabs of a window share the socket, and every agent has a "t1".
   const terminalId = `${tabId}-${agentId}`;
@@ -73,6 +71,7 @@ export function sandboxLine(socket: RoomSocket, agentId: string, terminalId: str
     input: (data) => socket.emit('sandbox-terminal-input', { ...which, data }),
     resize: (size) => socket.emit('sandbox-terminal-resize', { ...which, ...size }),
     close: () => socket.emit('sandbox-terminal-close', which),
+    end: () => socket.emit('sandbox-terminal-close', { ...which, end: true }),
     listen: (to) =>
       listenTo(socket, 'sandbox', (event) => event.agentId === agentId && event.terminalId === terminalId, to),
   };
@@ -120,14 +119,7 @@ export function attach(line: TerminalLine, measure: () => Size, listener: Listen
   };
 }
 
-/** Ends the shell of a removed tab, which a plain close leaves running, unless another view still shows it. */
-export function endSandboxShell(socket: RoomSocket, agentId: string, terminalId: string): void {
-  if (isAttached(sandboxLine(socket, agentId, terminalId))) return;
-  socket.emit('sandbox-terminal-close', { agentId, terminalId, end: true });
-}
-
-/** The same for a shell on a machine. */
-export function endMachineShell(socket: RoomSocket, terminal: MachineTerminal, tabId: string): void {
-  const line = machineLine(socket, terminal, tabId);
+/** Ends the shell of a removed tab, unless another view still shows it. */
+export function endShell(line: TerminalLine): void {
   if (!isAttached(line)) line.end();
 }
