@@ -15,11 +15,11 @@ import { ARCHIVED, liveAgents, type RoomView } from '../context/room-view';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { useLockReason } from './use-lock-reason';
 
-/** The agents that a chat can hand its reply to, as the @ menu shows them. */
-function useAgentMentions(currentId: string | null): MentionOption[] {
+/** Ardix, and the agents that a chat can hand its reply to, as the @ menu shows them. */
+function useMentionOptions(currentId: string | null): MentionOption[] {
   const room = useRoomContext();
   return useMemo(
-    () => mentionableAgents(room.agents, currentId).map((agent) => agentMentionOption(agent, room)),
+    () => [ARDIX_OPTION, ...mentionableAgents(room.agents, currentId).map((agent) => agentMentionOption(agent, room))],
     [room, currentId],
   );
 }
@@ -63,8 +63,7 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
   const isBusy = useRoomValue(({ statusByAgent }) => resolveAgentRunStatus(agent, statusByAgent)) === 'running';
   const models = useRoomValue(({ modelsByAgent }) => (agentId ? modelsByAgent[agentId] : undefined));
   const typingIndicator = useRoomValue((view) => whoTypes(view, agent));
-  const agentMentions = useAgentMentions(agentId ?? null);
-  const mentionOptions = useMemo(() => [ARDIX_OPTION, ...agentMentions], [agentMentions]);
+  const mentionOptions = useMentionOptions(agentId ?? null);
   const slashCommands = useMemo(() => slashCommandsFor(agent?.backend, agent?.cliCommands), [agent]);
 
   // What went wrong with its last run; a tile says so in its head.

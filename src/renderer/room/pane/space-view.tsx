@@ -1,10 +1,8 @@
-import { useMemo } from 'react';
 import { useAskArdix } from '../../chat/ardix/use-ask-ardix';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
 import { AskArdixSelection } from '../ambient/ask-ardix-selection';
 import { changeRoomDraft, draftKey, useRoomDraft } from '../context/drafts';
-import { ARDIX_OPTION } from '../context/mentions';
 import { ErrorNote } from '../context/refusal-note';
 import { useIsViewer, useRoomContext, useRoomValue } from '../context/room-context';
 import { HandoffBanner, SpaceCaptureNotice } from '../spaces/composer-notices';
@@ -54,7 +52,6 @@ function SpaceComposer() {
   const isViewer = useIsViewer();
   const isTile = useIsTile();
   const name = useActiveSpaceName();
-  const mentionOptions = useMemo(() => [ARDIX_OPTION, ...space.mentionOptions], [space.mentionOptions]);
   const ask = useAskArdix();
   useArdixContext(composer, true);
   useHandoffDraft(composer, selectedAgentId ?? undefined);
@@ -76,7 +73,7 @@ function SpaceComposer() {
         chat={spaceChannel(spaceId)}
         compact={isTile}
         placeholder={isTile || isViewer ? `Message #${name}` : `Message #${name} — @mention an agent to hand it work`}
-        mentionOptions={mentionOptions}
+        mentionOptions={space.mentionOptions}
         onSend={space.sendFromComposer}
         banner={
           handoff && (

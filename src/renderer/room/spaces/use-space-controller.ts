@@ -8,7 +8,7 @@ import { heldEntries, moveDraft, subscribeToDrafts } from '../../state/stored-dr
 import type { PloveInputHandle } from '../composer/plove-input';
 import { changeRoomDraft, draftKey, getRoomDraft, rescueDraft, writtenIn } from '../context/drafts';
 import type { Written } from '../context/handoff';
-import { agentMentionOption, type MentionOption } from '../context/mentions';
+import { ARDIX_OPTION, agentMentionOption, type MentionOption } from '../context/mentions';
 import { useRoomContext } from '../context/room-context';
 import { resolveAgentRunStatus } from '../live/agent-status';
 import { plainPreview } from './post-text';
@@ -79,6 +79,7 @@ function useMentionOptions(people: SpaceContextValue['people']): MentionOption[]
   const room = useRoomContext();
   return useMemo(
     () => [
+      ARDIX_OPTION,
       ...room.agents.filter(({ status }) => status !== 'stopped').map((agent) => agentMentionOption(agent, room)),
       ...people.flatMap(({ userId, isMe, name, avatarUrl, color, online }): MentionOption[] =>
         userId && !isMe
