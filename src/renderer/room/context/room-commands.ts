@@ -51,6 +51,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
   const { keyOf, refuseBeside, refuseOn } = places;
   const { showPane, ...view } = viewCommands(store);
 
+  const refusePing = (pingId: string) => refuseOn(pingId, undefined, () => true);
+
   async function attempt(work: () => Promise<void>, fallback: string) {
     choose({ actionError: '' });
     try {
@@ -113,16 +115,8 @@ export function createRoomCommands({ room, store, ask, push }: Surroundings) {
       const agentId = getView().messages.find(({ id }) => id === messageId)?.agentId;
       overSocket.dismissPlan(messageId, refuseOn(messageId, agentId, isPlanOpen(messageId)));
     },
-    ackReview: (pingId: string) =>
-      overSocket.ackReview(
-        pingId,
-        refuseOn(pingId, undefined, () => true),
-      ),
-    dismissReview: (pingId: string) =>
-      overSocket.dismissReview(
-        pingId,
-        refuseOn(pingId, undefined, () => true),
-      ),
+    ackReview: (pingId: string) => overSocket.ackReview(pingId, refusePing(pingId)),
+    dismissReview: (pingId: string) => overSocket.dismissReview(pingId, refusePing(pingId)),
 
     async handleModelChangeForAgent(agentId: string, modelId: string): Promise<void> {
       const { agents, selectedModelId } = getView();

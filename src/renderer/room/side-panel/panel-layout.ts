@@ -4,10 +4,10 @@ import { readStored, readStoredRecord, writeStored } from '../../lib/page-storag
 export type PanelSectionId = 'spaces' | 'agents' | 'dms';
 
 /** The tabs that the panel has on a narrow screen. */
-export const MOBILE_NAV_TABS: readonly { id: PanelSectionId; label: string }[] = [
-  { id: 'spaces', label: 'Spaces' },
-  { id: 'agents', label: 'Agents' },
-  { id: 'dms', label: 'DMs' },
+export const MOBILE_NAV_TABS: readonly { value: PanelSectionId; label: string }[] = [
+  { value: 'spaces', label: 'Spaces' },
+  { value: 'agents', label: 'Agents' },
+  { value: 'dms', label: 'DMs' },
 ];
 
 const SECTIONS_KEY = 'plove-panel-sections';

@@ -8,8 +8,6 @@ import { PanelBody } from './panel-body';
 import { MOBILE_NAV_TABS, type PanelSectionId } from './panel-layout';
 import { TeamsSwitcher } from './teams-switcher';
 
-const TABS = MOBILE_NAV_TABS.map(({ id, label }) => ({ value: id, label }));
-
 /** The side panel for a room that is narrow or split. */
 export function PanelSheet() {
   const { agentsOpen, agentsSection, setAgentsOpen } = useRoomContext();
@@ -48,7 +46,7 @@ function SheetContent({ initialSection, onClose }: { initialSection: PanelSectio
       </header>
       <Segmented
         label="Sections"
-        options={TABS}
+        options={MOBILE_NAV_TABS}
         value={tab}
         onChange={choose}
         className="mx-3 *:flex-1 *:justify-center"
