@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../../../common/chat';
 import type { RoomInfo } from '../../../common/rooms';
+import { createStore } from '../../lib/store';
 import type { LiveRoom } from '../live/live-room';
 import { type RoomChoices, type RoomFrame, type RoomView, startingChoices, viewOf } from './room-view';
 import { writeRoomViewPrefs } from './view-prefs';
@@ -27,8 +28,7 @@ export function createRoomStore(room: LiveRoom, firstFrame: RoomFrame): RoomStor
   /** A tile counts what came after the newest message that it had when it went live or was last in front. */
   let seenTs = 0;
   let wasLive = false;
-  let view = look();
-  const listeners = new Set<() => void>();
+  const shown = createStore(look());
   let unfollow: (() => void) | null = null;
 
   function look(former?: RoomView): RoomView {
@@ -45,10 +45,8 @@ export function createRoomStore(room: LiveRoom, firstFrame: RoomFrame): RoomStor
   }
 
   function update(): void {
-    const next = look(view);
-    if (isSame(view, next)) return;
-    view = next;
-    for (const listener of [...listeners]) listener();
+    const next = look(shown.get());
+    if (!isSame(shown.get(), next)) shown.set(next);
   }
 
   /** Here at once, so that two changes in a row both count. */
@@ -59,16 +57,16 @@ export function createRoomStore(room: LiveRoom, firstFrame: RoomFrame): RoomStor
   }
 
   return {
-    getView: () => view,
+    getView: shown.get,
     subscribe(listener) {
-      listeners.add(listener);
+      const leave = shown.subscribe(listener);
       if (!unfollow) {
         unfollow = room.subscribe(update);
         update();
       }
       return () => {
-        listeners.delete(listener);
-        if (listeners.size > 0) return;
+        leave();
+        if (shown.isOnView()) return;
         unfollow?.();
         unfollow = null;
       };

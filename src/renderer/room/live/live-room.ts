@@ -1,6 +1,7 @@
 import type { RoomClientEvents } from '../../../common/room-events';
 import { desktop } from '../../api/platform';
 import { showToast } from '../../kit/toast';
+import { createStore } from '../../lib/store';
 import { createOutbox, type Outbox } from './outbox';
 import { dismissedRequests, type RoomActions, roomActions } from './room-actions';
 import { openRoomLine, type RoomLine } from './room-socket';
@@ -15,13 +16,13 @@ export type OnKicked = (reason?: string) => unknown;
 
 /**
  * A room as this window knows it: one state and one connection, however many views show it. They live from the first view
- * to the last, and until what was sent has arrived. Views hold the object, which never changes, and read its state with
- * `useRoomState`.
+ * to the last, and until what was sent has arrived. Views hold the object, which never changes.
  */
 export class LiveRoom {
   readonly actions: RoomActions & Pick<RoomTranscript, 'loadOlderHistory'> & Pick<Outbox, 'send'>;
-  private state: RoomSocketState = { ...EMPTY_ROOM, answeredRequestIds: dismissedRequests() };
-  private readonly listeners = new Set<() => void>();
+  private readonly store = createStore<RoomSocketState>({ ...EMPTY_ROOM, answeredRequestIds: dismissedRequests() });
+  readonly getState = this.store.get;
+  readonly subscribe = this.store.subscribe;
   private readonly views = new Set<{ onKicked: OnKicked }>();
   /** The reload count with which each tab has entered since the connection was opened. */
   private readonly reloadKeys = new Map<string, number>();
@@ -38,19 +39,8 @@ export class LiveRoom {
     };
   }
 
-  getState = (): RoomSocketState => this.state;
-
-  subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
-
-  private change = (change: Partial<RoomSocketState> | null): void => {
-    const next = withChange(this.state, change);
-    if (next === this.state) return;
-    this.state = next;
-    for (const listener of [...this.listeners]) listener();
-  };
+  private change = (change: Partial<RoomSocketState> | null): void =>
+    this.store.set(withChange(this.getState(), change));
 
   /**
    * Counts one more view until the answer is called. The name is the one that others see when the account has none. A tab
@@ -106,7 +96,7 @@ export class LiveRoom {
     });
     for (const [event, reduce] of Object.entries(ROOM_REDUCERS)) {
       const take = reduce as (state: RoomSocketState, ...args: unknown[]) => Partial<RoomSocketState> | null;
-      socket.on(event as 'error', (...args) => this.change(take(this.state, ...args)));
+      socket.on(event as 'error', (...args) => this.change(take(this.getState(), ...args)));
     }
     for (const { handlers } of [transcript, this.outbox])
       for (const [event, handler] of Object.entries(handlers)) socket.on(event as 'error', handler as never);
@@ -131,7 +121,7 @@ export class LiveRoom {
     this.running = null;
     this.reloadKeys.clear();
     // Who comes back soon isn't asked again for what they have dismissed.
-    this.change({ ...EMPTY_ROOM, answeredRequestIds: this.state.answeredRequestIds });
+    this.change({ ...EMPTY_ROOM, answeredRequestIds: this.getState().answeredRequestIds });
   }
 }
 

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { act, render, screen } from '@testing-library/react';
+import { useSyncExternalStore } from 'react';
 import { afterAll, expect, test, vi } from 'vitest';
 import { installDesktop } from '../../testing/desktop';
 import { message, snapshot, startRoomServer } from '../../testing/room-server';
@@ -14,7 +15,7 @@ vi.mock('../../state/auth', () => ({ useAuth: () => ({ isSignedIn: true }) }));
 const { setTokenGetter } = await import('../../api/token');
 const { Toasts } = await import('../../kit/toast');
 const { liveRoom } = await import('./live-room');
-const { useRoomState, useSocket } = await import('./use-socket');
+const { useSocket } = await import('./use-socket');
 setTokenGetter(async () => 'key');
 afterAll(server.close);
 
@@ -22,12 +23,14 @@ const drawn = { page: 0, errors: 0 };
 function Errors({ onKicked }: { onKicked?: (reason?: string) => void }) {
   drawn.errors += 1;
   const room = useSocket('r', 'Owner', { onKicked });
-  return <p>{useRoomState(room, (state) => state.agentError)}</p>;
+  return <p>{useSyncExternalStore(room.subscribe, () => room.getState().agentError)}</p>;
 }
 function Page() {
   drawn.page += 1;
   const room = useSocket('r', 'Owner');
-  return useRoomState(room, (state) => state.messages).map(({ id, content }) => <p key={id}>{content}</p>);
+  return useSyncExternalStore(room.subscribe, () => room.getState().messages).map(({ id, content }) => (
+    <p key={id}>{content}</p>
+  ));
 }
 
 test('a view draws what it reads and nothing else, hears of an unanswered request, and leaves when the person is put out', async () => {
