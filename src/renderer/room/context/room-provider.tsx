@@ -23,7 +23,6 @@ import { openRoomOnAgent } from './view-prefs';
 
 interface Props extends Pick<RoomFrame, 'roomId' | 'userName' | 'roomInfo' | 'onRoomInfo'> {
   variant?: RoomFrame['variant'];
-  homeHref?: string;
   onHome?: () => void;
   onExpand?: () => void;
   onRemove?: () => void;
@@ -40,7 +39,6 @@ function OpenRoom({
   roomInfo,
   onRoomInfo,
   variant = 'page',
-  homeHref = '/dashboard?all=1',
   onHome,
   onExpand,
   onRemove,
@@ -49,7 +47,7 @@ function OpenRoom({
 }: Props) {
   const userId = useAuth().user?.id;
   const room = useSocket(roomId, userName, { onKicked });
-  const frame = { roomId, userName, userId, roomInfo, onRoomInfo, variant, homeHref, onHome, onExpand, onRemove };
+  const frame = { roomId, userName, userId, roomInfo, onRoomInfo, variant, onHome, onExpand, onRemove };
   const linkedAgentId = useSearchParams().get('agent');
   const [store] = useState(() => {
     // From the start, or the page would turn to that chat under the hands of whoever writes already.

@@ -69,7 +69,6 @@ export const BoardRoomSlot = memo(function BoardRoomSlot(props: Props) {
               roomInfo={room}
               onRoomInfo={show}
               variant={isFocused ? 'focus' : 'tile'}
-              homeHref="/wall"
               onHome={isFocused ? toggleFocus : undefined}
               onExpand={isFocused ? undefined : toggleFocus}
               onRemove={remove}
