@@ -21,11 +21,8 @@ import type { RoomFrame } from './room-view';
 import { useRoomEvent } from './use-live-resource';
 import { openRoomOnAgent } from './view-prefs';
 
-interface Props extends Pick<RoomFrame, 'roomId' | 'userName' | 'roomInfo' | 'onRoomInfo'> {
+interface Props extends Omit<RoomFrame, 'userId' | 'variant'> {
   variant?: RoomFrame['variant'];
-  onHome?: () => void;
-  onExpand?: () => void;
-  onRemove?: () => void;
   onKicked?: OnKicked;
   children: ReactNode;
 }
@@ -33,21 +30,10 @@ interface Props extends Pick<RoomFrame, 'roomId' | 'userName' | 'roomInfo' | 'on
 /** Opens a room for its parts, which read it with `useRoomContext`. Another room starts all of them afresh. */
 export const RoomProvider = (props: Props) => <OpenRoom key={props.roomId} {...props} />;
 
-function OpenRoom({
-  roomId,
-  userName,
-  roomInfo,
-  onRoomInfo,
-  variant = 'page',
-  onHome,
-  onExpand,
-  onRemove,
-  onKicked,
-  children,
-}: Props) {
-  const userId = useAuth().user?.id;
+function OpenRoom({ variant = 'page', onKicked, children, ...props }: Props) {
+  const { roomId, userName } = props;
   const room = useSocket(roomId, userName, { onKicked });
-  const frame = { roomId, userName, userId, roomInfo, onRoomInfo, variant, onHome, onExpand, onRemove };
+  const frame = { ...props, variant, userId: useAuth().user?.id };
   const linkedAgentId = useSearchParams().get('agent');
   const [store] = useState(() => {
     // From the start, or the page would turn to that chat under the hands of whoever writes already.

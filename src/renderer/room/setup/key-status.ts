@@ -21,24 +21,7 @@ export interface KeyStatus extends Record<KeyProvider, Keys> {
 
 /** Nothing is taken to be set up until the server says so. A room's agents run on no plan but that of its host. */
 export function keyStatus(answer: Partial<AuthStatus> | null, amHost = true): KeyStatus {
-  const {
-    userByokConfigured,
-    userByokHint,
-    serverKeyConfigured,
-    userAnthropicByokConfigured,
-    userAnthropicByokHint,
-    orgAnthropicKeyConfigured,
-    serverAnthropicKeyConfigured,
-    userClaudeAuthMode,
-    userOpenaiByokConfigured,
-    userOpenaiByokHint,
-    orgOpenaiKeyConfigured,
-    serverOpenaiKeyConfigured,
-    userCodexAuthMode,
-    blaxelConfigured,
-    e2bConfigured,
-    byokAvailable,
-  } = answer ?? {};
+  const status = answer ?? {};
   const keys = (saved = false, hint: string | null = null, shared = false, plan = false): Keys => ({
     saved,
     hint: hint ?? '',
@@ -46,20 +29,20 @@ export function keyStatus(answer: Partial<AuthStatus> | null, amHost = true): Ke
     plan: plan && amHost,
   });
   return {
-    cursor: keys(userByokConfigured, userByokHint, serverKeyConfigured),
+    cursor: keys(status.userByokConfigured, status.userByokHint, status.serverKeyConfigured),
     anthropic: keys(
-      userAnthropicByokConfigured,
-      userAnthropicByokHint,
-      orgAnthropicKeyConfigured || serverAnthropicKeyConfigured,
-      userClaudeAuthMode === 'subscription',
+      status.userAnthropicByokConfigured,
+      status.userAnthropicByokHint,
+      status.orgAnthropicKeyConfigured || status.serverAnthropicKeyConfigured,
+      status.userClaudeAuthMode === 'subscription',
     ),
     openai: keys(
-      userOpenaiByokConfigured,
-      userOpenaiByokHint,
-      orgOpenaiKeyConfigured || serverOpenaiKeyConfigured,
-      userCodexAuthMode === 'subscription',
+      status.userOpenaiByokConfigured,
+      status.userOpenaiByokHint,
+      status.orgOpenaiKeyConfigured || status.serverOpenaiKeyConfigured,
+      status.userCodexAuthMode === 'subscription',
     ),
-    hostsAgents: blaxelConfigured ?? e2bConfigured ?? false,
-    canSave: byokAvailable ?? false,
+    hostsAgents: status.blaxelConfigured ?? status.e2bConfigured ?? false,
+    canSave: status.byokAvailable ?? false,
   };
 }

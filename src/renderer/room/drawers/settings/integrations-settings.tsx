@@ -19,13 +19,8 @@ const LINK = 'text-accent-text underline decoration-accent-line underline-offset
 export function RoomIntegrationsSection() {
   const { roomId } = useRoomContext();
   const orgId = useRoomValue(({ roomInfo }) => roomInfo?.orgId ?? '');
-  const {
-    data: info,
-    loading,
-    error,
-    reload,
-    update,
-  } = useResource(roomId, () => fetchRoomIntegrations(orgId, roomId));
+  const integrations = useResource(roomId, () => fetchRoomIntegrations(orgId, roomId));
+  const { data: info, loading, error, reload, update } = integrations;
   const switches = useActions();
   const toggle = ({ id }: TeamConnection, enabled: boolean) => {
     const request = () => setRoomTeamConnection(orgId, roomId, id, enabled);
