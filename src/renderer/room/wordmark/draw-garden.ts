@@ -1,7 +1,7 @@
 import { clamp, easeOutCubic, smoothstep } from '../../lib/curves';
 import { type Bloom, FONT_STACK, type Garden, type Letter, type Stem } from './garden';
 import { type Point, spring } from './geometry';
-import { drawLeaf, drawPod, drawPoppy, OPENING_MS, type Palette, strokeStem } from './shapes';
+import { drawLeaf, drawPod, drawPoppy, inFrame, OPENING_MS, type Palette, strokeStem } from './shapes';
 
 /** The lines shiver like a drawn film's, with a new offset this often. */
 export const BOIL_MS = 120;
@@ -51,7 +51,12 @@ function boil({ garden, time, isStill }: Frame, id: number): Point {
   return { x: (2 * hash(7.13 * id + 3.7 * step) - 1) * most, y: (2 * hash(3.71 * id + 8.3 * step) - 1) * most };
 }
 
-const opened = (time: number, delay: number) => clamp(spring((time - delay) / 1000));
+/** Draws a leaf or a pod as far as it has opened. */
+function drawPart(frame: Frame, draw: typeof drawLeaf, at: Point, angle: number, size: number, delay: number): void {
+  const { ctx, palette, time } = frame;
+  const scale = clamp(spring((time - delay) / 1000));
+  if (scale > 0.02) inFrame(ctx, at.x, at.y, angle, () => draw(ctx, size * scale, palette));
+}
 
 function drawStem(frame: Frame, stem: Stem): void {
   const { ctx, garden, palette, time } = frame;
@@ -60,8 +65,8 @@ function drawStem(frame: Frame, stem: Stem): void {
   const pts = stem.pts.map((point) => screenPoint(frame, letter, point, offset));
   strokeStem(ctx, pts, easeOutCubic((time - stem.delay) / stem.dur), stem.width * garden.size, palette);
   for (const { base, angle, len, delay } of stem.leaves) {
-    const { x, y } = screenPoint(frame, letter, base, offset);
-    drawLeaf(ctx, x, y, angle, len * garden.size, opened(time, delay), palette);
+    const at = screenPoint(frame, letter, base, offset);
+    drawPart(frame, drawLeaf, at, angle, len * garden.size, delay);
   }
 }
 
@@ -70,10 +75,10 @@ function drawBloom(frame: Frame, bloom: Bloom): void {
   const { kind, rot, delay, seed } = bloom;
   if (time < delay) return;
   const letter = garden.letters[bloom.letter]!;
-  const { x, y } = screenPoint(frame, letter, bloom, boil(frame, bloom.id));
+  const at = screenPoint(frame, letter, bloom, boil(frame, bloom.id));
   const size = bloom.size * garden.size;
-  if (kind === 'poppy') drawPoppy(ctx, x, y, size, rot, delay, time, seed, letter.leanX, palette);
-  else (kind === 'pod' ? drawPod : drawLeaf)(ctx, x, y, rot, size, opened(time, delay), palette);
+  if (kind !== 'poppy') drawPart(frame, kind === 'pod' ? drawPod : drawLeaf, at, rot, size, delay);
+  else inFrame(ctx, at.x, at.y, rot + 0.22 * letter.leanX, () => drawPoppy(ctx, size, time - delay, seed, palette));
 }
 
 function drawWord({ ctx, garden, palette, time }: Frame): void {

@@ -27,7 +27,7 @@ export const LINEN: Palette = {
 type Pen = CanvasRenderingContext2D;
 
 /** Draws with the origin at the point and the x axis along the angle, and leaves the context as it was. */
-function inFrame(ctx: Pen, x: number, y: number, angle: number, draw: () => void): void {
+export function inFrame(ctx: Pen, x: number, y: number, angle: number, draw: () => void): void {
   ctx.save();
   ctx.translate(x, y);
   ctx.rotate(angle);
@@ -98,59 +98,36 @@ const leafEdge = (side: number, offset: number): Point[] =>
 /** The teeth of the two edges are out of step. */
 const LEAF_OUTLINE = [...leafEdge(1, 0), ...leafEdge(-1, 0.09).reverse()];
 
-export function drawLeaf(
-  ctx: Pen,
-  x: number,
-  y: number,
-  angle: number,
-  length: number,
-  scale: number,
-  palette: Palette,
-): void {
-  if (scale <= 0.02 || length <= 0) return;
-  const size = length * scale;
-  inFrame(ctx, x, y, angle, () => {
-    ctx.beginPath();
-    for (const point of LEAF_OUTLINE) ctx.lineTo(point.x * size, point.y * size);
-    ctx.fillStyle = palette.stem;
-    ctx.fill();
-    ctx.beginPath();
-    ctx.moveTo(along(0.05) * size, 0);
-    ctx.lineTo(along(0.85) * size, 0);
-    erase(ctx, 0.022 * size);
-  });
+/** From the origin along the x axis, as are pods. */
+export function drawLeaf(ctx: Pen, size: number, palette: Palette): void {
+  ctx.beginPath();
+  for (const point of LEAF_OUTLINE) ctx.lineTo(point.x * size, point.y * size);
+  ctx.fillStyle = palette.stem;
+  ctx.fill();
+  ctx.beginPath();
+  ctx.moveTo(along(0.05) * size, 0);
+  ctx.lineTo(along(0.85) * size, 0);
+  erase(ctx, 0.022 * size);
 }
 
-export function drawPod(
-  ctx: Pen,
-  x: number,
-  y: number,
-  angle: number,
-  length: number,
-  scale: number,
-  palette: Palette,
-): void {
-  if (scale <= 0.02) return;
-  const size = length * scale;
-  inFrame(ctx, x, y, angle, () => {
-    ctx.fillStyle = palette.stem;
-    ctx.strokeStyle = palette.stem;
-    fillEllipse(ctx, 0.55 * size, 0, 0.55 * size, 0.44 * size);
-    fillEllipse(ctx, 1.12 * size, 0, 0.1 * size, 0.36 * size);
-    ctx.beginPath();
-    for (const spike of [-0.5, -0.25, 0, 0.25, 0.5]) {
-      ctx.moveTo(1.06 * size, 0);
-      ctx.lineTo((1.06 + 0.18 * Math.cos(spike)) * size, 0.18 * size * Math.sin(spike));
-    }
-    ctx.lineWidth = Math.max(0.7, 0.03 * size);
-    ctx.stroke();
-    ctx.beginPath();
-    for (const groove of [-1, 0, 1]) {
-      ctx.moveTo(0.12 * size, 0.17 * size * groove);
-      ctx.quadraticCurveTo(0.55 * size, 0.24 * size * groove, size, 0.12 * size * groove);
-    }
-    erase(ctx, 0.045 * size);
-  });
+export function drawPod(ctx: Pen, size: number, palette: Palette): void {
+  ctx.fillStyle = palette.stem;
+  ctx.strokeStyle = palette.stem;
+  fillEllipse(ctx, 0.55 * size, 0, 0.55 * size, 0.44 * size);
+  fillEllipse(ctx, 1.12 * size, 0, 0.1 * size, 0.36 * size);
+  ctx.beginPath();
+  for (const spike of [-0.5, -0.25, 0, 0.25, 0.5]) {
+    ctx.moveTo(1.06 * size, 0);
+    ctx.lineTo((1.06 + 0.18 * Math.cos(spike)) * size, 0.18 * size * Math.sin(spike));
+  }
+  ctx.lineWidth = Math.max(0.7, 0.03 * size);
+  ctx.stroke();
+  ctx.beginPath();
+  for (const groove of [-1, 0, 1]) {
+    ctx.moveTo(0.12 * size, 0.17 * size * groove);
+    ctx.quadraticCurveTo(0.55 * size, 0.24 * size * groove, size, 0.12 * size * groove);
+  }
+  erase(ctx, 0.045 * size);
 }
 
 /** In units of the poppy's radius. */
@@ -203,43 +180,30 @@ function drawCentre(ctx: Pen, radius: number, grown: number, phases: [number, nu
   fillEllipse(ctx, 0, -0.02 * radius, 0.085 * bead, 0.075 * bead);
 }
 
-/** Its petals spring open one after the other from `delay` on; then come the veins and the centre. */
-export function drawPoppy(
-  ctx: Pen,
-  x: number,
-  y: number,
-  radius: number,
-  rot: number,
-  delay: number,
-  now: number,
-  seed: number,
-  leanX: number,
-  palette: Palette,
-): void {
+/** Around the origin. Its petals spring open one after the other; then come the veins and the centre. */
+export function drawPoppy(ctx: Pen, radius: number, ageMs: number, seed: number, palette: Palette): void {
   const random = mulberry32(seed);
   const phases: [number, number] = [TAU * random(), TAU * random()];
-  const scales = PETALS.map((_, index) => petalScale((now - delay - PETAL_STEP_MS * index) / 1000));
-  inFrame(ctx, x, y, rot + 0.22 * leanX, () => {
-    ctx.fillStyle = palette.flower;
-    for (const [index, { cx, cy, rx, ry, tilt }] of PETALS.entries()) {
-      const scale = scales[index]!;
-      if (scale <= 0.01) continue;
-      const twist = (1 - Math.min(1, scale)) * (index % 2 ? 0.5 : -0.5);
-      const crinkle = (angle: number) =>
-        1 +
-        0.045 * Math.sin(5 * angle + phases[0] + index) +
-        0.03 * Math.sin(9 * angle + phases[1]) +
-        0.012 * Math.sin(15 * angle + 2 * index);
-      inFrame(ctx, cx * radius, cy * radius, tilt + twist, () =>
-        fillWavy(ctx, 34, 0, rx * radius * scale, ry * radius * scale, crinkle),
-      );
-    }
-    ctx.strokeStyle = palette.flowerLine;
-    for (const [index, petal] of PETALS.entries()) {
-      const scale = scales[index]!;
-      if (radius >= 10 && scale > 0.4) drawVeins(ctx, petal, radius, smoothstep((scale - 0.4) / 0.6));
-    }
-    const progress = (now - delay - CENTRE_DELAY_MS) / CENTRE_MS;
-    if (progress > 0) drawCentre(ctx, radius, easeOutCubic(progress), phases, palette);
-  });
+  const scales = PETALS.map((_, index) => petalScale((ageMs - PETAL_STEP_MS * index) / 1000));
+  ctx.fillStyle = palette.flower;
+  for (const [index, { cx, cy, rx, ry, tilt }] of PETALS.entries()) {
+    const scale = scales[index]!;
+    if (scale <= 0.01) continue;
+    const twist = (1 - Math.min(1, scale)) * (index % 2 ? 0.5 : -0.5);
+    const crinkle = (angle: number) =>
+      1 +
+      0.045 * Math.sin(5 * angle + phases[0] + index) +
+      0.03 * Math.sin(9 * angle + phases[1]) +
+      0.012 * Math.sin(15 * angle + 2 * index);
+    inFrame(ctx, cx * radius, cy * radius, tilt + twist, () =>
+      fillWavy(ctx, 34, 0, rx * radius * scale, ry * radius * scale, crinkle),
+    );
+  }
+  ctx.strokeStyle = palette.flowerLine;
+  for (const [index, petal] of PETALS.entries()) {
+    const scale = scales[index]!;
+    if (radius >= 10 && scale > 0.4) drawVeins(ctx, petal, radius, smoothstep((scale - 0.4) / 0.6));
+  }
+  const progress = (ageMs - CENTRE_DELAY_MS) / CENTRE_MS;
+  if (progress > 0) drawCentre(ctx, radius, easeOutCubic(progress), phases, palette);
 }
