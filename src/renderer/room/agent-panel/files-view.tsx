@@ -11,7 +11,7 @@ import { cn } from '../../lib/cn';
 import { formatBytes } from '../../lib/format-bytes';
 import { useLayer } from '../../lib/layers';
 import { parentDirs } from '../../lib/paths';
-import { useResource } from '../../lib/resource';
+import { useRefreshed } from '../../lib/use-refreshed';
 import { FilePane, type FileReading } from './file-pane';
 import { SearchResults, useFileSearch } from './file-search';
 import { type Folder, INDENT_PX, ROW_BASE_PX } from './file-tree';
@@ -27,8 +27,7 @@ const ROW_PX = 26;
 export function SandboxFilesView({ roomId, agentId, width }: { roomId: string; agentId: string; width: number }) {
   const tree = useFileTree(roomId, agentId);
   const [selected, setSelected] = useState<string | null>(null);
-  const file = useResource(selected, (path) => fetchWorkspaceFile(roomId, agentId, path));
-  const [rereads, setRereads] = useState(0);
+  const file = useRefreshed(selected, (path) => fetchWorkspaceFile(roomId, agentId, path), null);
   const [reading, setReading] = useState<FileReading>({ wrap: false, view: 'preview' });
   const [text, setText] = useState('');
   const query = text.trim();
@@ -39,12 +38,7 @@ export function SandboxFilesView({ roomId, agentId, width }: { roomId: string; a
   const split = width >= SPLIT_FROM_PX;
   const { root, rows } = tree;
 
-  const reread = async () => {
-    setRereads((count) => count + 1);
-    await file.reload();
-    setRereads((count) => count - 1);
-  };
-  const openFile = (path: string) => (path === selected ? void reread() : setSelected(path));
+  const openFile = (path: string) => (path === selected ? void file.reload() : setSelected(path));
   const reveal = ({ path, type }: WorkspaceSearchMatch) => {
     setText('');
     tree.open(type === 'dir' ? [...parentDirs(path), path] : parentDirs(path));
@@ -132,7 +126,7 @@ export function SandboxFilesView({ roomId, agentId, width }: { roomId: string; a
           loading={root?.loading ?? true}
           onClick={() => {
             tree.refresh();
-            void reread();
+            void file.reload();
           }}
         />
       </div>
@@ -150,7 +144,7 @@ export function SandboxFilesView({ roomId, agentId, width }: { roomId: string; a
       <FilePane
         path={selected}
         file={file.error ? null : file.data}
-        loading={file.loading || rereads > 0}
+        loading={file.refreshing}
         error={file.error}
         reading={reading}
         onReading={setReading}

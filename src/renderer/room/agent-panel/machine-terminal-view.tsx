@@ -1,16 +1,30 @@
 import { useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { APP_NAME } from '../../../common/app-name';
+import type { TerminalState } from '../../../common/room-events';
 import { cn } from '../../lib/cn';
 import type { RoomSocket } from '../live/room-socket';
 import { PanelMessage } from './panel-message';
 import { NewTerminalButton, ReconnectBar, TerminalTabButtons } from './terminal-bars';
 import { MAX_TABS, machineTerminalsKey } from './terminal-keys';
 import { CONNECTING, endShell, machineLine, type TerminalStatus } from './terminal-line';
-import { STATUS_DOT, STATUS_LABEL } from './terminal-status';
 import { machineTabs, useTerminalTabs } from './terminal-tabs';
 import type { MachineTerminal } from './workspace-of';
 import { Xterm } from './xterm';
+
+const STATUS_LABEL: Record<TerminalState, string> = {
+  connecting: 'Connecting',
+  open: 'Connected',
+  closed: 'Closed',
+  error: 'Error',
+};
+
+const STATUS_DOT: Record<TerminalState, string> = {
+  connecting: 'animate-live bg-warning',
+  open: 'bg-success',
+  closed: 'bg-faint',
+  error: 'bg-danger',
+};
 
 /** Shells on an agent's machine. They run on when this is unmounted, until their tab is closed. The caller keys it by machine and agent. */
 export function MachineTerminalView({

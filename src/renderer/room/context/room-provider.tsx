@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import type { RoomServerEvents } from '../../../common/room-events';
 import type { AgentBackendKind, ModelOption } from '../../../common/worker';
 import { ackRoomPing, fetchRoom, fetchRoomModels } from '../../api/rooms';
 import { useSearchParams } from '../../api/tab-nav';
@@ -90,31 +89,22 @@ function useActivityTracking(store: RoomStore): void {
 
 /** Keeps the room's record in step with what others change. */
 function useSettingsPushes(store: RoomStore): void {
-  const { roomId, socket } = useRoomContext();
-  useEffect(() => {
-    if (!socket) return;
-    const handlers = {
-      'control-mode-updated': (controlMode) => store.patchRoomInfo(() => ({ controlMode })),
-      'room-status': (status) => store.patchRoomInfo(() => ({ status })),
-      'integration-updated'({ roomId: changed, branch, prUrl, integratorAgentId, job }) {
-        if (changed !== roomId) return;
-        store.patchRoomInfo((room) => ({
-          integrationBranch: branch || room.integrationBranch,
-          integrationPrUrl: prUrl || room.integrationPrUrl,
-          integrationAgentId: integratorAgentId || room.integrationAgentId,
-          integrationJob: job ?? room.integrationJob,
-        }));
-      },
-      // With an agent's id before it, or alone.
-      'cursor-session-updated': (...args) =>
-        store.patchRoomInfo(() => ({ cursorSessionId: (args.length > 1 ? args[1] : args[0]) ?? undefined })),
-    } satisfies Partial<RoomServerEvents>;
-    const each = Object.entries(handlers) as [keyof typeof handlers, never][];
-    for (const [event, handler] of each) socket.on(event, handler);
-    return () => {
-      for (const [event, handler] of each) socket.off(event, handler);
-    };
-  }, [socket, roomId, store]);
+  const { roomId } = useRoomContext();
+  useRoomEvent('control-mode-updated', (controlMode) => store.patchRoomInfo(() => ({ controlMode })));
+  useRoomEvent('room-status', (status) => store.patchRoomInfo(() => ({ status })));
+  useRoomEvent('integration-updated', ({ roomId: changed, branch, prUrl, integratorAgentId, job }) => {
+    if (changed !== roomId) return;
+    store.patchRoomInfo((room) => ({
+      integrationBranch: branch || room.integrationBranch,
+      integrationPrUrl: prUrl || room.integrationPrUrl,
+      integrationAgentId: integratorAgentId || room.integrationAgentId,
+      integrationJob: job ?? room.integrationJob,
+    }));
+  });
+  // With an agent's id before it, or alone.
+  useRoomEvent('cursor-session-updated', (...args) =>
+    store.patchRoomInfo(() => ({ cursorSessionId: (args.length > 1 ? args[1] : args[0]) ?? undefined })),
+  );
 }
 
 /** Asks the server whether texts that are back have arrived after all. */

@@ -13,12 +13,19 @@ import { backendShortLabel } from '../../widgets/machines/agent-backends';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { roomRoleLabel } from '../context/room-roles';
 import { isOpenToTeam } from '../context/room-view';
-import { shownAgentStatus, WISHES } from '../live/agent-status';
+import { type ShownAgentStatus, shownAgentStatus, WISHES } from '../live/agent-status';
 import { statusTone } from '../live/status-tone';
 import { AgentAvatar } from './agent-marks';
 import { type SpacePerson, useSpace } from './space-context';
-import { statusText } from './status-text';
 import { useOpenDm } from './team-nav';
+
+/** What an agent is doing; else it is idle. */
+const STATUS_TEXTS: Partial<Record<ShownAgentStatus, string>> = {
+  ...WISHES,
+  running: 'Working',
+  error: 'Error',
+  stopped: 'Stopped',
+};
 
 const countPeople = (count: number) => counted(count, 'person', 'people');
 
@@ -132,7 +139,7 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
                   )}
                 </span>
               );
-              const line = `${backendShortLabel(agent.backend)} · ${statusText(status)}`;
+              const line = `${backendShortLabel(agent.backend)} · ${STATUS_TEXTS[status] ?? 'Idle'}`;
               return (
                 <Row key={agent.id} face={face} name={agent.label} line={line} onSelect={() => onOpenAgent(agent.id)} />
               );
