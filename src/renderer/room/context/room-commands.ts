@@ -20,7 +20,7 @@ import type { LiveRoom } from '../live/live-room';
 import { refusalPlaces } from './refusal-places';
 import { besideDraft, type Refusal, refusalAt, refusalWhile } from './refusals';
 import type { RoomStore } from './room-store';
-import type { RoomChoices } from './room-view';
+import type { BusyFlag } from './room-view';
 import { sendCommands } from './send-commands';
 import { pinVisibleId } from './split-panes';
 import { viewCommands } from './view-commands';
@@ -38,8 +38,6 @@ interface Surroundings {
   /** Moves the tab. */
   push: (href: string) => void;
 }
-
-type BusyFlag = { [Field in keyof RoomChoices]: RoomChoices[Field] extends boolean ? Field : never }[keyof RoomChoices];
 
 export type RoomCommands = ReturnType<typeof createRoomCommands>;
 

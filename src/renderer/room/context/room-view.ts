@@ -41,8 +41,32 @@ export interface RoomFrame {
   onRemove?: () => void;
 }
 
+/** The dialogs, drawers and panels that somebody may open in a room. */
+export const ALL_CLOSED = {
+  splitViewMenuOpen: false,
+  flagOpen: false,
+  slackOpen: false,
+  settingsOpen: false,
+  inviteOpen: false,
+  rosterOpen: false,
+  agentsOpen: false,
+  addingAgentOpen: false,
+  changesOpen: false,
+  artifactsOpen: false,
+};
+
+/** What a person can only do once at a time. */
+const NOT_BUSY = {
+  savingControlMode: false,
+  savingApprovalMode: false,
+  togglingPlanMode: false,
+  exporting: false,
+  stopping: false,
+};
+export type BusyFlag = keyof typeof NOT_BUSY;
+
 /** What the person chose to see, and what this view is busy with. */
-export interface RoomChoices {
+export interface RoomChoices extends Record<keyof typeof ALL_CLOSED | BusyFlag, boolean> {
   selectedAgentId: string | null;
   /** The agent whose chat is shown; null for the room's spaces. */
   chatFilterAgentId: string | null;
@@ -55,20 +79,10 @@ export interface RoomChoices {
   visibleIds: string[];
   /** The one of them that fills the room alone. */
   enlargedId: string | null;
-  splitViewMenuOpen: boolean;
   broadcastEnabled: boolean;
 
-  flagOpen: boolean;
-  slackOpen: boolean;
-  settingsOpen: boolean;
-  inviteOpen: boolean;
-  rosterOpen: boolean;
   rosterMembers: RoomMember[];
-  agentsOpen: boolean;
   agentsSection: 'spaces' | 'agents' | 'dms';
-  addingAgentOpen: boolean;
-  changesOpen: boolean;
-  artifactsOpen: boolean;
 
   /** The request for approval that the person wants to see, until its chat shows it. */
   soughtApprovalId: string | null;
@@ -80,11 +94,6 @@ export interface RoomChoices {
   /** What the tools of the agents on view have said that they can use. */
   modelsByAgent: Record<string, ModelOption[]>;
   modelError: string;
-  savingControlMode: boolean;
-  savingApprovalMode: boolean;
-  togglingPlanMode: boolean;
-  exporting: boolean;
-  stopping: boolean;
   /** The requests that this person has decided, unless that was refused. */
   decidingApprovalIds: readonly string[];
   actionError: string;
@@ -93,6 +102,8 @@ export interface RoomChoices {
 export function startingChoices(roomId: string): RoomChoices {
   const prefs = readRoomViewPrefs(roomId);
   return {
+    ...ALL_CLOSED,
+    ...NOT_BUSY,
     selectedAgentId: prefs.selectedAgentId ?? null,
     chatFilterAgentId: prefs.chatFilterAgentId ?? null,
     viewMode: prefs.viewMode ?? 'split',
@@ -100,29 +111,14 @@ export function startingChoices(roomId: string): RoomChoices {
     isInUse: false,
     visibleIds: prefs.visibleIds ?? [],
     enlargedId: null,
-    splitViewMenuOpen: false,
     broadcastEnabled: readBroadcastEnabled(),
-    flagOpen: false,
-    slackOpen: false,
-    settingsOpen: false,
-    inviteOpen: false,
-    rosterOpen: false,
     rosterMembers: [],
-    agentsOpen: false,
     agentsSection: 'spaces',
-    addingAgentOpen: false,
-    changesOpen: false,
-    artifactsOpen: false,
     soughtApprovalId: null,
     turnedTo: null,
     lastSent: null,
     modelsByAgent: {},
     modelError: '',
-    savingControlMode: false,
-    savingApprovalMode: false,
-    togglingPlanMode: false,
-    exporting: false,
-    stopping: false,
     decidingApprovalIds: [],
     actionError: '',
   };

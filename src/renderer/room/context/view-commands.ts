@@ -1,28 +1,16 @@
 /** Where a person looks in a room, and what is open there. */
 import type { RoomStore } from './room-store';
-import type { RoomChoices } from './room-view';
+import { ALL_CLOSED, type RoomChoices } from './room-view';
 import { closeVisibleId, pinVisibleId } from './split-panes';
 import { writeBroadcastEnabled } from './view-prefs';
 
 const SETTABLE = [
-  'selectedAgentId',
-  'chatFilterAgentId',
-  'visibleIds',
+  ...(Object.keys(ALL_CLOSED) as (keyof typeof ALL_CLOSED)[]),
   'enlargedId',
-  'splitViewMenuOpen',
-  'flagOpen',
-  'slackOpen',
-  'settingsOpen',
-  'inviteOpen',
-  'rosterOpen',
   'rosterMembers',
-  'agentsOpen',
-  'addingAgentOpen',
-  'changesOpen',
-  'artifactsOpen',
   'soughtApprovalId',
   'turnedTo',
-] as const satisfies (keyof RoomChoices)[];
+] as const;
 
 type Setters = {
   [Field in (typeof SETTABLE)[number] as `set${Capitalize<Field>}`]: (value: RoomChoices[Field]) => void;
