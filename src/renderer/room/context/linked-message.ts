@@ -28,15 +28,14 @@ export function useLinkedMessage(): LinkedMessage | null {
 /** Loads the pages up to the linked message, and turns to where it was written once the places are known. */
 export function useWayToMessage(isReady: boolean, turnTo: (message: ChatMessage, done: () => void) => void): void {
   const linked = useLinkedMessage();
-  const { messages, connected, loadingOlderHistory, loadOlderHistory } = useRoomContext();
-  const hasMore = useRoomValue(({ hasMoreHistory }) => hasMoreHistory);
+  const { messages, connected, hasMoreHistory, loadingOlderHistory, loadOlderHistory } = useRoomContext();
   const reachedTs = useRoomValue((view) => view.historyReachedTs ?? view.messages[0]?.ts ?? 0);
   const message = linked && messages.find(({ id }) => id === linked.id);
   const isMissing = linked !== null && !message;
   // biome-ignore lint/correctness/useExhaustiveDependencies: again after each page
   useEffect(() => {
-    if (isMissing && hasMore && connected && !loadingOlderHistory) loadOlderHistory();
-  }, [isMissing, hasMore, connected, loadingOlderHistory, reachedTs, loadOlderHistory]);
+    if (isMissing && hasMoreHistory && connected && !loadingOlderHistory) loadOlderHistory();
+  }, [isMissing, hasMoreHistory, connected, loadingOlderHistory, reachedTs, loadOlderHistory]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each link
   useEffect(() => {
     if (message && isReady) turnTo(message, linked.done);
