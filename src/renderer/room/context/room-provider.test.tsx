@@ -19,6 +19,8 @@ const api = vi.hoisted(() => ({
   integrateRoomAgent: vi.fn(),
 }));
 vi.mock('../../api/rooms', async (original) => ({ ...(await original<object>()), ...api }));
+const trackRoomPloveSent = vi.hoisted(() => vi.fn());
+vi.mock('../../lib/analytics', async (original) => ({ ...(await original<object>()), trackRoomPloveSent }));
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
 const { changeRoomDraft, clearRoomDraft, draftKey, getRoomDraft, takeUp, writtenIn } = await import('./drafts');
@@ -132,6 +134,15 @@ test('a message to all goes to those that the person may direct', async () => {
   await screen.findByText('Room driver');
   act(() => room.handleBroadcast('All'));
   await vi.waitFor(() => expect(received('plove-message')).toEqual([['b', 'All', null, answer]]));
+});
+
+test('each text that is sent counts, and one to all once', () => {
+  act(() => void room.sendFromAgentComposer('a', { text: 'Hi', attachmentIds: ['f'] }));
+  act(() => room.handleBroadcast('All'));
+  expect(trackRoomPloveSent.mock.calls).toMatchObject([
+    [{ channel: 'agent', agentId: 'a', textLength: 2, attachmentCount: 1 }],
+    [{ channel: 'broadcast', targetAgentIds: ['a', 'b', 'c'], textLength: 3 }],
+  ]);
 });
 
 test('who gets another role has its rights at once', async () => {

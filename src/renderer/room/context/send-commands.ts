@@ -148,6 +148,7 @@ export function sendCommands(
       const isAlone = back.reason !== undefined && isEmpty(now);
       return isAlone || (isForChat && !now.text.includes('@')) ? returned : apart(returned);
     };
+    for (const message of messages) reportSent(room.id, message);
     deliver(key, restOf(sent, messages, messages), messages, onBack, { waits: !isForChat });
     for (const { agentId = chat } of messages) {
       if (agentId === chat || !getView().splitActive) continue;
@@ -193,6 +194,7 @@ export function sendCommands(
         tellElsewhere(BROADCAST, sentence);
         return undefined;
       };
+      reportSent(room.id, { text }, view.visibleIds);
       deliver(key, { text }, messages, onBack);
       clearRoomDraft(key);
     },
