@@ -6,17 +6,39 @@ export interface SlashCommand {
   /** Without the slash. */
   name: string;
   description: string;
+  /** The workspace's server acts on it, or the agent's own command-line tool. Either way it travels as a message. */
+  handledBy: 'plove' | 'cli';
 }
 
-const CLEAR: SlashCommand = { name: 'clear', description: 'Start a new conversation (the agent forgets this chat)' };
+const CLEAR: SlashCommand = {
+  name: 'clear',
+  description: 'Start a new conversation (the agent forgets this chat)',
+  handledBy: 'plove',
+};
 
 const PLOVE_COMMANDS: readonly SlashCommand[] = [
   CLEAR,
-  { name: 'issue', description: 'File a Nuvra Issue from this chat — the agent writes the title and description' },
-  { name: 'status', description: "Show this agent's backend, model, machine, clone path, branch, and PR" },
-  { name: 'ask', description: 'Ask Ardix about this workspace — cited answer from team memory (/ask <question>)' },
-  { name: 'remember', description: 'Save a durable fact to team memory (/remember <fact>)' },
-  { name: 'integrate', description: "Merge this agent's branch into the session's integration branch" },
+  {
+    name: 'issue',
+    description: 'File a Nuvra Issue from this chat — the agent writes the title and description',
+    handledBy: 'plove',
+  },
+  {
+    name: 'status',
+    description: "Show this agent's backend, model, machine, clone path, branch, and PR",
+    handledBy: 'plove',
+  },
+  {
+    name: 'ask',
+    description: 'Ask Ardix about this workspace — cited answer from team memory (/ask <question>)',
+    handledBy: 'plove',
+  },
+  { name: 'remember', description: 'Save a durable fact to team memory (/remember <fact>)', handledBy: 'plove' },
+  {
+    name: 'integrate',
+    description: "Merge this agent's branch into the session's integration branch",
+    handledBy: 'plove',
+  },
 ];
 
 /** Built-in commands of Claude Code that make sense in a chat, with our words for them. */
@@ -47,6 +69,7 @@ const CLAUDE_BUILTIN_HIDDEN = new Set(
 const builtin = (name: string): SlashCommand => ({
   name,
   description: CLAUDE_BUILTIN_ALLOWED.get(name)!,
+  handledBy: 'cli',
 });
 
 /** Offered while the agent has not said what it knows. */
@@ -68,7 +91,7 @@ function claudeCommandsFrom(catalog: CliCommandCatalog | null | undefined): Slas
     if (CLAUDE_BUILTIN_ALLOWED.has(name)) builtins.push(builtin(name));
     else if (!CLAUDE_BUILTIN_HIDDEN.has(name)) {
       const description = name.includes(':') ? 'Plugin command' : asSkill.has(name) ? 'Skill' : 'Custom command';
-      custom.push({ name, description });
+      custom.push({ name, description, handledBy: 'cli' });
     }
   }
   builtins.push(...CLAUDE_COMMANDS.filter(({ name }) => !seen.has(name)));

@@ -1,6 +1,7 @@
 import { questionToArdix } from '../../../common/ask';
 import { plainLetters } from '../../../common/names';
 import type { AgentFaceConfig, RoomAgent } from '../../../common/rooms';
+import type { AgentBackendKind } from '../../../common/worker';
 import { sharedEnds } from '../../lib/typed-since';
 import { shownAgentStatus, WISHES } from '../live/agent-status';
 import { trimPrompt } from '../prompt/prompt-text';
@@ -14,7 +15,9 @@ export interface MentionOption {
   /** A word or two about what they are doing. */
   status?: string;
   face?: AgentFaceConfig;
+  backend?: AgentBackendKind;
   avatarUrl?: string | null;
+  color?: string;
 }
 
 export const ARDIX_OPTION: MentionOption = { id: 'ardix', label: 'Ardix', kind: 'nuvra', status: 'Team brain' };
@@ -25,6 +28,7 @@ export const agentMentionOption = (agent: RoomAgent, room: Parameters<typeof sho
   id: agent.id,
   label: agent.label,
   kind: 'agent',
+  backend: agent.backend,
   face: agent.face,
   status: BUSY[shownAgentStatus(agent, room)],
 });

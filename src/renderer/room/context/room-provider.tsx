@@ -20,8 +20,9 @@ import type { RoomFrame } from './room-view';
 import { useRoomEvent } from './use-live-resource';
 import { openRoomOnAgent } from './view-prefs';
 
-interface Props extends Omit<RoomFrame, 'userId' | 'variant'> {
+interface Props extends Omit<RoomFrame, 'userId' | 'variant' | 'homeHref'> {
   variant?: RoomFrame['variant'];
+  homeHref?: string;
   onKicked?: OnKicked;
   children: ReactNode;
 }
@@ -29,10 +30,10 @@ interface Props extends Omit<RoomFrame, 'userId' | 'variant'> {
 /** Opens a room for its parts, which read it with `useRoomContext`. Another room starts all of them afresh. */
 export const RoomProvider = (props: Props) => <OpenRoom key={props.roomId} {...props} />;
 
-function OpenRoom({ variant = 'page', onKicked, children, ...props }: Props) {
+function OpenRoom({ variant = 'page', homeHref = '/dashboard?all=1', onKicked, children, ...props }: Props) {
   const { roomId, userName } = props;
   const room = useSocket(roomId, userName, { onKicked });
-  const frame = { ...props, variant, userId: useAuth().user?.id };
+  const frame = { ...props, variant, homeHref, userId: useAuth().user?.id };
   const linkedAgentId = useSearchParams().get('agent');
   const [store] = useState(() => {
     // From the start, or the page would turn to that chat under the hands of whoever writes already.

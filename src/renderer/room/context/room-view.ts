@@ -35,6 +35,7 @@ export interface RoomFrame {
   onRoomInfo: (room: RoomInfo) => void;
   /** A whole page, a small tile of the wall, or one of its tiles in front. */
   variant: 'page' | 'tile' | 'focus';
+  homeHref: string;
   onHome?: () => void;
   onExpand?: () => void;
   /** Takes the tile off the wall. */
@@ -188,9 +189,13 @@ type Live = Omit<RoomSocketState, 'members' | 'modelId'> & { liveMembers: RoomMe
 
 export interface RoomView extends RoomFrame, Live, RoomRights, RoomChoices {
   selectedAgent: RoomAgent | null;
+  selectedBackend: RoomAgent['backend'];
+  /** What the selected agent can use. */
+  models: ModelOption[];
   selectedModelId: string;
   selectedStatus: AgentRunStatus;
   selectedDiff: string;
+  amDrivingSelected: boolean;
   canPloveSelected: boolean;
   /** Why the selected agent can't be messaged; null when it can. */
   ploveLockReason: string | null;
@@ -319,8 +324,9 @@ export function viewOf(
 
   const selectedAgentId = selectedIn(agents, choices.selectedAgentId, former?.selectedAgentId);
   const selectedAgent = agents.find(({ id }) => id === selectedAgentId) ?? agents[0] ?? null;
-  const { backend = 'cursor' } = selectedAgent ?? {};
-  const ownDefault = backend === 'cursor' ? null : seedModels(backend)[0]?.id;
+  const selectedBackend = selectedAgent?.backend ?? 'cursor';
+  const seed = seedModels(selectedBackend);
+  const ownDefault = selectedBackend === 'cursor' ? null : seed[0]?.id;
   const ploveLockReason = lockReason({ ...rights, ...live }, selectedAgentId);
 
   const isHere = (agentId: string | null) => agents.length === 0 || agents.some(({ id }) => id === agentId);
@@ -346,9 +352,12 @@ export function viewOf(
     ...choices,
     selectedAgentId,
     selectedAgent,
+    selectedBackend,
+    models: (selectedAgent && choices.modelsByAgent[selectedAgent.id]) || seed,
     selectedModelId: selectedAgent?.modelId || ownDefault || modelId || roomInfo?.modelId || 'auto',
     selectedStatus: resolveAgentRunStatus(selectedAgent, statusByAgent),
     selectedDiff: selectedAgentId ? (live.diffByAgent[selectedAgentId] ?? '') : live.lastDiff,
+    amDrivingSelected: drivesAgent(live, selectedAgentId),
     canPloveSelected: ploveLockReason === null,
     ploveLockReason,
     chatFilterAgentId: isHere(choices.chatFilterAgentId) ? choices.chatFilterAgentId : null,

@@ -25,6 +25,7 @@ interface EntryBase {
 export interface HumanEntry extends EntryBase, Pick<SpaceMeta, 'handoff' | 'mentionUserIds' | 'offRecord'> {
   kind: 'human';
   senderName: string;
+  senderColor?: string;
   senderUserId?: string;
   /** The agents that it went to. */
   agentIds: string[];
@@ -35,6 +36,7 @@ export interface AgentEntry extends EntryBase {
   kind: 'agent';
   /** "ardix" for the memory assistant. */
   agentId: string;
+  modelId?: string;
   error?: boolean;
   ui?: Visual[];
   /** The messages that carry more than words and visuals. */

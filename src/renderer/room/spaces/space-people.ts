@@ -24,17 +24,19 @@ export function collectSpacePeople(
       name,
       email,
       role,
+      color: present?.color,
       avatarUrl: avatarUrl ?? present?.avatarUrl,
       online: online || present !== undefined,
       driving: drivingAgentIds?.length ?? 0,
       isMe: userId === myUserId,
     };
   });
-  for (const [key, { socketId, userId, name, avatarUrl, role, isOwner, drivingAgentIds }] of live) {
+  for (const [key, { socketId, userId, name, color, avatarUrl, role, isOwner, drivingAgentIds }] of live) {
     people.push({
       key,
       userId,
       name,
+      color,
       avatarUrl,
       role: role ?? (isOwner ? 'owner' : undefined),
       online: true,

@@ -26,7 +26,7 @@ const isBlank = ({ content }: ChatMessage) => !/\S/.test(content);
 const isFromSpace = (message: ChatMessage) => message.space?.origin === 'space';
 
 const humanEntry = perMessage((message): HumanEntry => {
-  const { id, ts, content, agentId, senderName, senderUserId, attachments, space } = message;
+  const { id, ts, content, agentId, senderName, senderColor, senderUserId, attachments, space } = message;
   const { threadId, handoff, mentionUserIds, offRecord } = space ?? {};
   return {
     kind: 'human',
@@ -34,6 +34,7 @@ const humanEntry = perMessage((message): HumanEntry => {
     ts,
     content,
     senderName: senderName || 'Someone',
+    senderColor,
     senderUserId,
     agentIds: agentId && !isSpaceMessage(message) ? [agentId] : [],
     attachments,
@@ -79,6 +80,7 @@ function agentEntry(turn: SpaceTurn, reply: ChatMessage): AgentEntry {
     ts: reply.ts,
     content: reply.content,
     agentId: reply.agentId!,
+    modelId: reply.modelId,
     error: reply.status === 'error',
     spaceId: turn.spaceId,
     threadId: turn.threadId,

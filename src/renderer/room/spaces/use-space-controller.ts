@@ -81,9 +81,9 @@ function useMentionOptions(people: SpaceContextValue['people']): MentionOption[]
     () => [
       ARDIX_OPTION,
       ...room.agents.filter(({ status }) => status !== 'stopped').map((agent) => agentMentionOption(agent, room)),
-      ...people.flatMap(({ userId, isMe, name, avatarUrl, online }): MentionOption[] =>
+      ...people.flatMap(({ userId, isMe, name, avatarUrl, color, online }): MentionOption[] =>
         userId && !isMe
-          ? [{ id: userId, label: name, kind: 'person', avatarUrl, status: online ? 'Online' : undefined }]
+          ? [{ id: userId, label: name, kind: 'person', avatarUrl, color, status: online ? 'Online' : undefined }]
           : [],
       ),
     ],

@@ -69,6 +69,7 @@ export const BoardRoomSlot = memo(function BoardRoomSlot(props: Props) {
               roomInfo={room}
               onRoomInfo={show}
               variant={isFocused ? 'focus' : 'tile'}
+              homeHref="/wall"
               onHome={isFocused ? toggleFocus : undefined}
               onExpand={isFocused ? undefined : toggleFocus}
               onRemove={remove}
