@@ -1,5 +1,6 @@
 import './zod-jitless';
 import './styles.css';
+import { LucideProvider } from 'lucide-react';
 import { createRoot } from 'react-dom/client';
 import { desktop, IS_MAC } from './api/platform';
 import { cn } from './lib/cn';
@@ -26,7 +27,12 @@ async function openPage(): Promise<void> {
   // The opening logo covers the app for longer than all else takes, so it waits for nothing.
   const answer = hasGraphicsCard() ? null : await Promise.race([ready, late]);
   takesInput.set(answer !== null);
-  createRoot(document.getElementById('root')!).render(<Bootstrap asked={asked} answer={answer} />);
+  createRoot(document.getElementById('root')!).render(
+    // A lone check, plus or arrow is drawn stronger, and says so.
+    <LucideProvider strokeWidth={1.75}>
+      <Bootstrap asked={asked} answer={answer} />
+    </LucideProvider>,
+  );
 }
 
 applyStoredTheme();

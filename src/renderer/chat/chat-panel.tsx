@@ -102,7 +102,7 @@ export function ChatPanel(props: Props) {
 function LoadOlder({ loading, onLoad }: { loading: boolean; onLoad?: () => void }) {
   return (
     <Button size="sm" variant="ghost" disabled={loading} onClick={onLoad}>
-      {loading && <LoaderCircle size={14} aria-hidden className="animate-spin" />}
+      {loading && <LoaderCircle size={14} className="animate-spin" />}
       {loading ? 'Loading earlier messages…' : 'Load earlier messages'}
     </Button>
   );

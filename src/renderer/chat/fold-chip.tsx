@@ -27,7 +27,7 @@ export function FoldChip({ icon: Icon, label, children }: Props) {
         onClick={() => setOpen(!open)}
         className={cn(CHIP_BUTTON, 'tabular-nums')}
       >
-        <Icon size={14} strokeWidth={1.75} aria-hidden />
+        <Icon size={14} />
         {label}
         <ChevronIcon expanded={open} size={14} />
       </button>

@@ -33,7 +33,7 @@ export function Badge({ tone = 'neutral', icon: Icon, title, className, children
         className,
       )}
     >
-      {Icon && <Icon size={12} strokeWidth={1.75} aria-hidden />}
+      {Icon && <Icon size={12} />}
       {children}
     </span>
   );

@@ -28,7 +28,7 @@ export function Banner({ tone, icon, action, className, children }: Props) {
     >
       {/* Beside the first of several lines. */}
       <span className="flex min-w-0 flex-1 gap-2">
-        <Icon size={14} strokeWidth={1.75} aria-hidden className="mt-0.5 shrink-0" />
+        <Icon size={14} className="mt-0.5 shrink-0" />
         <span className="min-w-0 flex-1 break-words whitespace-pre-wrap">{children}</span>
       </span>
       {action}

@@ -12,12 +12,7 @@ export function Breadcrumb({ crumbs, chevrons = false }: { crumbs: Crumb[]; chev
     <nav aria-label="Breadcrumb" className="mb-2 flex items-center @3xl:-mt-2 gap-1.5 text-sm text-muted">
       {crumbs.map(({ label, href }, index) => (
         <span key={`${href} ${label}`} className="flex items-center gap-1.5 last:min-w-0">
-          {index > 0 &&
-            (chevrons ? (
-              <ChevronRight size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
-            ) : (
-              <span aria-hidden>/</span>
-            ))}
+          {index > 0 && (chevrons ? <ChevronRight size={12} className="shrink-0" /> : <span aria-hidden>/</span>)}
           {href ? (
             <Link href={href} className="hover:text-ink">
               {label}

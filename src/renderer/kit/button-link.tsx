@@ -14,7 +14,7 @@ export function ButtonLink({
 }: ComponentProps<typeof Link> & ButtonLook) {
   return (
     <Link className={cn(buttonClass(variant, size), className)} {...rest}>
-      {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />}
+      {Icon && <Icon size={14} className="shrink-0" />}
       {children}
     </Link>
   );

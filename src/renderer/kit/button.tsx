@@ -99,7 +99,7 @@ export function Button({
       }}
       {...rest}
     >
-      {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0', busy && 'animate-spin')} />}
+      {Icon && <Icon size={14} className={cn('shrink-0', busy && 'animate-spin')} />}
       {children}
     </button>
   );

@@ -15,8 +15,6 @@ export function ChevronIcon({ expanded, size = 18, sideways = false, className }
   return (
     <Icon
       size={size}
-      strokeWidth={1.75}
-      aria-hidden
       className={cn('shrink-0 transition-transform duration-(--time-turn)', expanded && turned, className)}
     />
   );

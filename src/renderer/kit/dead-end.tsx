@@ -22,7 +22,7 @@ export function DeadEnd({ title, reason, children }: Props) {
   }, [tabId]);
   return (
     <div className="mx-auto flex max-w-120 flex-col items-center px-5 pt-24 text-center">
-      <TriangleAlert size={20} strokeWidth={1.75} aria-hidden className="mb-3 text-warning" />
+      <TriangleAlert size={20} className="mb-3 text-warning" />
       <div role="alert" className="max-w-full break-words">
         {title && <h1 className="mb-1 text-lg font-medium text-ink">{title}</h1>}
         <p className={title ? 'text-muted' : 'text-secondary'}>{reason}</p>

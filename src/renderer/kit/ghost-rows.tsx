@@ -45,7 +45,7 @@ export function GhostRows({ icon: Icon, rows = 3, compact = false, className }: 
                   tile,
                 )}
               >
-                <Icon size={compact ? 12 : 16} strokeWidth={1.75} />
+                <Icon size={compact ? 12 : 16} />
               </span>
             ) : (
               <span className={cn('shrink-0 rounded-md bg-control', tile)} />

@@ -43,7 +43,7 @@ export function IconButton({
         )}
         {...rest}
       >
-        <Icon size={size === 'sm' ? 14 : 16} strokeWidth={1.75} aria-hidden />
+        <Icon size={size === 'sm' ? 14 : 16} />
       </button>
     </Tooltip>
   );

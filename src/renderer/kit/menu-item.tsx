@@ -77,7 +77,7 @@ export function MenuItem({
     >
       {(Icon || checked !== undefined) && (
         <span className={cn('flex size-4 shrink-0 items-center justify-center', done && 'text-success-text')}>
-          {Icon && <Icon size={16} strokeWidth={checked ? 2 : 1.75} aria-hidden />}
+          {Icon && <Icon size={16} strokeWidth={checked ? 2 : 1.75} />}
         </span>
       )}
       {menuLabel(children, about)}

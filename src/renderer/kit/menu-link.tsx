@@ -29,7 +29,7 @@ export function MenuLink({ href, icon: Icon, onClick, children, about }: Props) 
       aria-description={about}
       className={cn(menuRowClass, about && WITH_ABOUT)}
     >
-      <Icon size={16} strokeWidth={1.75} aria-hidden className="shrink-0" />
+      <Icon size={16} className="shrink-0" />
       {menuLabel(children, about)}
     </Link>
   );

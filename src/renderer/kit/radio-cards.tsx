@@ -52,7 +52,7 @@ export function RadioCards<V extends string>({ label, value, options, onChange, 
           </span>
           {option.description && <span className="text-sm text-muted">{option.description}</span>}
           {option.value === value && (
-            <Check size={14} strokeWidth={2} aria-hidden className="absolute top-2.5 right-2.5 text-accent-text" />
+            <Check size={14} strokeWidth={2} className="absolute top-2.5 right-2.5 text-accent-text" />
           )}
         </label>
       ))}

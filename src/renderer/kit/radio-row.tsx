@@ -31,7 +31,7 @@ export function RadioRow({ name, checked, disabled = false, title, onSelect, cla
       <input type="radio" name={name} className="sr-only" checked={checked} disabled={disabled} onChange={onSelect} />
       {children}
       <span className="flex size-4 shrink-0 items-center justify-center">
-        {checked && <Check size={14} strokeWidth={2} aria-hidden className="text-accent-text" />}
+        {checked && <Check size={14} strokeWidth={2} className="text-accent-text" />}
       </span>
     </label>
   );

@@ -25,12 +25,7 @@ export function SearchInput({ label, placeholder, value, onChange, onClear, clas
   };
   return (
     <div className={cn('relative min-w-0 flex-1', className)}>
-      <Search
-        size={14}
-        strokeWidth={1.75}
-        aria-hidden
-        className="pointer-events-none absolute top-2.25 left-2.5 text-muted"
-      />
+      <Search size={14} className="pointer-events-none absolute top-2.25 left-2.5 text-muted" />
       <Input
         ref={field}
         aria-label={label}

@@ -14,7 +14,7 @@ export function SectionHeader({ title, description, actions, icon: Icon }: Props
     <div className="mb-3 flex flex-wrap items-end justify-between gap-x-4 gap-y-2">
       <div className="max-w-max min-w-0 grow basis-60">
         <h2 className="flex items-baseline gap-2 text-lg font-medium text-ink">
-          {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden className="shrink-0 self-center text-muted" />}
+          {Icon && <Icon size={16} className="shrink-0 self-center text-muted" />}
           {title}
         </h2>
         {description && <p className="mt-0.5 text-ui text-muted">{description}</p>}

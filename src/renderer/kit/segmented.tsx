@@ -32,7 +32,7 @@ export function Segmented<V extends string>({ value, options, onChange, disabled
             option === value ? 'bg-control text-ink' : 'text-muted hover:text-ink',
           )}
         >
-          {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden />}
+          {Icon && <Icon size={14} />}
           {name}
           <Count value={count} />
         </button>

@@ -15,12 +15,7 @@ export function Select({
       <select className={cn(inputClass, 'appearance-none truncate pr-8', className)} {...rest}>
         {children}
       </select>
-      <ChevronDown
-        size={14}
-        strokeWidth={1.75}
-        aria-hidden
-        className="pointer-events-none absolute top-1/2 right-2.5 -translate-y-1/2 text-muted"
-      />
+      <ChevronDown size={14} className="pointer-events-none absolute top-1/2 right-2.5 -translate-y-1/2 text-muted" />
     </span>
   );
 }

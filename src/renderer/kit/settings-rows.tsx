@@ -35,7 +35,7 @@ function RowIcon({ icon: Icon, tone = 'default' }: { icon?: LucideIcon; tone?: T
         tone === 'danger' ? 'bg-danger-soft text-danger' : 'bg-control text-secondary',
       )}
     >
-      <Icon size={16} strokeWidth={1.75} aria-hidden />
+      <Icon size={16} />
     </span>
   );
 }

@@ -5,7 +5,7 @@ import { cn } from '../lib/cn';
 export function Spinner({ className, children }: { className?: string; children: string }) {
   return (
     <p role="status" className={cn('flex animate-late items-center gap-2 text-muted', className)}>
-      <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin" />
+      <LoaderCircle size={14} className="shrink-0 animate-spin" />
       {children}
     </p>
   );

@@ -46,7 +46,7 @@ export function Tabs<Id extends string>({ tabs, active, onChange, label, showZer
                 : 'text-muted hover:text-ink',
             )}
           >
-            {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden />}
+            {Icon && <Icon size={14} />}
             {name}
             {count !== undefined && (count > 0 || showZero) && (
               <span

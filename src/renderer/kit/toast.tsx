@@ -53,7 +53,7 @@ export function Toasts() {
             key={id}
             className="pointer-events-auto flex max-w-105 animate-rise items-center gap-2 rounded-lg border border-line bg-raised py-2.5 pr-2 pl-3.5 shadow-pop"
           >
-            <Icon size={16} strokeWidth={1.75} aria-hidden className={cn('shrink-0', look)} />
+            <Icon size={16} className={cn('shrink-0', look)} />
             <span className="min-w-0 break-words">{text}</span>
             <button
               type="button"
@@ -61,7 +61,7 @@ export function Toasts() {
               onClick={() => drop(id)}
               className="inline-flex size-7 shrink-0 items-center justify-center rounded-md text-muted hover:bg-control hover:text-ink"
             >
-              <X size={14} strokeWidth={2} aria-hidden />
+              <X size={14} strokeWidth={2} />
             </button>
           </div>
         );

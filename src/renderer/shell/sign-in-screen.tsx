@@ -59,7 +59,7 @@ export function SignInScreen() {
           onClick={signIn}
         >
           {waiting ? 'Waiting for your browser…' : 'Continue in browser'}
-          {!waiting && <ExternalLink size={14} strokeWidth={1.75} aria-hidden />}
+          {!waiting && <ExternalLink size={14} />}
         </Button>
         {waiting && (
           <p className="mt-4 text-ui text-muted">

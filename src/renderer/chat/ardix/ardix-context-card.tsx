@@ -18,7 +18,7 @@ export function ArdixContextCard({ context, onRemove }: Props) {
         {withoutMarkdownSigns(context.snippet)}
       </p>
       <p className="mt-1 flex items-center gap-1 text-xs text-muted">
-        <MessageSquareQuote size={12} strokeWidth={1.75} aria-hidden />
+        <MessageSquareQuote size={12} />
         {LABELS[context.kind] ?? LABELS.room}
       </p>
       <IconButton

@@ -38,7 +38,7 @@ const metaOf = (kind: string): SourceKind => (Object.hasOwn(SOURCE_META, kind) ?
 
 export function SourceIcon({ kind, size }: { kind: string; size: number }) {
   const { icon: Icon, tone } = metaOf(kind);
-  return <Icon size={size} strokeWidth={1.75} aria-hidden className={cn('shrink-0', tone)} />;
+  return <Icon size={size} className={cn('shrink-0', tone)} />;
 }
 
 interface SourceLinkProps {

@@ -117,7 +117,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
   if (state === 'sent') {
     return (
       <p role="status" className={cn(card, 'flex items-center gap-2 px-3 py-2 text-success-text')}>
-        <Check size={14} strokeWidth={2} aria-hidden />
+        <Check size={14} strokeWidth={2} />
         Answers sent
       </p>
     );
@@ -125,7 +125,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
   if (state === 'skipped') {
     return (
       <div className={cn(card, 'flex h-9 items-center gap-2 pr-1 pl-3 text-muted')}>
-        <CircleHelp size={14} strokeWidth={1.75} aria-hidden />
+        <CircleHelp size={14} />
         <span className="flex-1 truncate">Questions skipped</span>
         <Button size="sm" variant="ghost" onClick={() => store.set('open')}>
           Answer after all
@@ -136,7 +136,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
   if (isPast && !isBegun && !isReopened) {
     return (
       <div className={cn(card, 'flex min-h-9 items-center gap-2 py-1 pr-1 pl-3 text-muted')}>
-        <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        <CircleHelp size={14} className="shrink-0" />
         <span className="flex-1 wrap-anywhere">{questions.map(({ question }) => question).join(' ')}</span>
         {onAnswerQuestions && (
           <Button size="sm" variant="ghost" onClick={() => setReopened(true)}>
@@ -149,7 +149,7 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
   return (
     <section aria-label="Clarifying questions" className={cn(card, 'p-3')}>
       <h3 className="flex items-center gap-2 font-medium text-ink">
-        <CircleHelp size={14} strokeWidth={1.75} aria-hidden className="text-warning" />
+        <CircleHelp size={14} className="text-warning" />
         Clarifying questions
       </h3>
       <DraftNote draft={draft} what={whatIsBack(notes[0])} className="mt-2" />
@@ -233,7 +233,7 @@ function Question({
                     <span className="block text-ink">{label}</span>
                     {description && <span className="block text-sm text-muted">{description}</span>}
                   </span>
-                  {on && <Check size={14} strokeWidth={2} aria-hidden className="shrink-0 text-accent" />}
+                  {on && <Check size={14} strokeWidth={2} className="shrink-0 text-accent" />}
                 </button>
               );
             })}

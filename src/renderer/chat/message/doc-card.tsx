@@ -32,8 +32,6 @@ export function DocCard({ doc }: { doc: MessageDoc }) {
         </div>
         <ChevronRight
           size={16}
-          strokeWidth={1.75}
-          aria-hidden
           className="text-muted transition-transform duration-(--time-hover) group-hover:translate-x-0.5"
         />
       </div>

@@ -147,7 +147,7 @@ function AgentMessage(props: Props & { children: ReactNode }) {
       meta={
         isPlan && (
           <span className="inline-flex items-center gap-1 self-center text-sm text-accent-text">
-            <ListChecks size={12} strokeWidth={1.75} aria-hidden />
+            <ListChecks size={12} />
             Plan
           </span>
         )
@@ -215,7 +215,7 @@ function StatusLine({ planStatus, status }: Pick<ChatMessage, 'planStatus' | 'st
       {status === 'streaming' && 'Streaming…'}
       {status === 'error' && (
         <span className="inline-flex items-center gap-1 text-danger-text">
-          <TriangleAlert size={12} strokeWidth={1.75} aria-hidden />
+          <TriangleAlert size={12} />
           error
         </span>
       )}

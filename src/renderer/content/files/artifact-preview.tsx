@@ -26,7 +26,7 @@ interface FallbackProps {
 export function Fallback({ name, sizeBytes, reason, downloading, onDownload }: FallbackProps) {
   return (
     <div className="flex h-full flex-col items-center justify-center gap-1 px-6 py-10 text-center">
-      <Package size={24} strokeWidth={1.5} aria-hidden className="mb-2 text-faint" />
+      <Package size={24} strokeWidth={1.5} className="mb-2 text-faint" />
       <p className="max-w-full font-medium break-words text-ink">{name}</p>
       <p className="text-sm text-muted">
         {formatBytes(sizeBytes) || '—'} · {reason}

@@ -70,7 +70,7 @@ function RemoveButton({ name, onRemove, className }: { name: string; onRemove: (
         className,
       )}
     >
-      <X size={12} strokeWidth={2} aria-hidden />
+      <X size={12} strokeWidth={2} />
     </button>
   );
 }

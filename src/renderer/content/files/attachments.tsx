@@ -78,7 +78,7 @@ export function AttachmentList({ files, onRemove, thumbUrls, compact }: Props) {
         if (mime === SKILL_ATTACHMENT_MIME) {
           const mark = (
             <span className="flex size-8 shrink-0 items-center justify-center rounded-md bg-control text-secondary">
-              <BookOpen size={14} strokeWidth={1.75} aria-hidden />
+              <BookOpen size={14} />
             </span>
           );
           return <AttachmentChip key={id} name={name} detail="Skill" mark={mark} title={name} onRemove={remove} />;

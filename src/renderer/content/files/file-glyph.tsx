@@ -87,17 +87,10 @@ export function fileGlyph(name: string): Glyph {
 /** The icon of a file by its name, in the tone of its kind unless `mono`. */
 export function FileGlyph({ name, className, mono = false }: { name: string; className?: string; mono?: boolean }) {
   const { icon: Icon, tone } = fileGlyph(name);
-  return (
-    <Icon
-      size={14}
-      strokeWidth={1.75}
-      aria-hidden
-      className={cn('shrink-0', mono ? 'text-secondary' : TONES[tone], className)}
-    />
-  );
+  return <Icon size={14} className={cn('shrink-0', mono ? 'text-secondary' : TONES[tone], className)} />;
 }
 
 export function FolderGlyph({ open, className }: { open: boolean; className?: string }) {
   const Icon = open ? FolderOpen : Folder;
-  return <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0 text-muted', className)} />;
+  return <Icon size={14} className={cn('shrink-0 text-muted', className)} />;
 }

@@ -168,7 +168,7 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
       <div ref={body} tabIndex={-1} className={cn('relative min-h-0 flex-1 bg-page outline-none', several && 'px-12')}>
         {loading && (
           <div className="absolute inset-0 flex items-center justify-center">
-            <LoaderCircle size={20} strokeWidth={1.75} aria-label="Loading" className="animate-spin text-muted" />
+            <LoaderCircle size={20} aria-label="Loading" className="animate-spin text-muted" />
           </div>
         )}
         {error && (

@@ -171,7 +171,6 @@ export const markdownElements: Components = {
     return (
       <Icon
         size={14}
-        strokeWidth={1.75}
         role="img"
         aria-label={checked ? 'Done' : 'Open'}
         className={cn('mr-1.5 inline -translate-y-px', checked ? 'text-success' : 'text-faint')}

@@ -104,7 +104,7 @@ function ShownMedia({ src, kind, alt = '', pendingArtifacts = false, byAgent, on
         title={src}
         className="my-1 inline-flex max-w-full items-center gap-1.5 rounded-md border border-line bg-control px-2 py-1 text-sm text-secondary hover:text-ink"
       >
-        <ImageDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        <ImageDown size={14} className="shrink-0" />
         <span className="truncate">
           Load {name || what.toLowerCase()} from {site}
         </span>
@@ -145,7 +145,7 @@ function ShownMedia({ src, kind, alt = '', pendingArtifacts = false, byAgent, on
             onClick={open}
             className="absolute top-2 right-2 inline-flex h-7 items-center gap-1.5 rounded-md bg-black/70 px-2 text-sm font-medium text-white hover:bg-black/85"
           >
-            <Maximize2 size={14} strokeWidth={1.75} aria-hidden />
+            <Maximize2 size={14} />
             Open
           </button>
         )}

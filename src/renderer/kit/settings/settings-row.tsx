@@ -47,7 +47,7 @@ export function RowIcon({
         className,
       )}
     >
-      {Icon && <Icon size={16} strokeWidth={1.75} aria-hidden />}
+      {Icon && <Icon size={16} />}
       {children}
     </span>
   );

@@ -15,7 +15,7 @@ export function StatusLine({ error, notice, className }: Props) {
       role={error ? 'alert' : 'status'}
       className={cn('flex min-w-0 gap-1.5 text-sm', error ? 'text-danger-text' : 'text-success-text', className)}
     >
-      {!error && <Check size={14} strokeWidth={2} aria-hidden className="mt-0.5 shrink-0" />}
+      {!error && <Check size={14} strokeWidth={2} className="mt-0.5 shrink-0" />}
       <span className="min-w-0 break-words">{error || notice}</span>
     </p>
   );

@@ -69,7 +69,7 @@ export function FilePane({ path, file, loading, error, reading, onReading, onBac
               >
                 {baseName(dir)}
               </button>
-              <ChevronRight size={12} aria-hidden className="shrink-0 text-faint" />
+              <ChevronRight size={12} strokeWidth={2} className="shrink-0 text-faint" />
             </Fragment>
           ))}
           <h3 className="truncate font-medium text-ink">{baseName(path)}</h3>

@@ -196,7 +196,7 @@ function EntryRow({
       <Guides depth={depth} />
       {isSelected && <span className="absolute left-0 h-4 w-[3px] rounded-full bg-accent" />}
       <span className="w-3 shrink-0 text-faint">
-        {isFolder && <ChevronRight size={12} aria-hidden className={cn(isOpen && 'rotate-90')} />}
+        {isFolder && <ChevronRight size={12} strokeWidth={2} className={cn(isOpen && 'rotate-90')} />}
       </span>
       {isFolder ? <FolderGlyph open={isOpen} /> : <FileGlyph name={name} />}
       <span

@@ -133,7 +133,7 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
   return (
     <>
       <div className="flex h-11 shrink-0 items-center gap-2.5 border-b border-line px-3.5">
-        <Search size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+        <Search size={16} className="shrink-0 text-muted" />
         <input
           ref={input}
           role="combobox"
@@ -186,7 +186,7 @@ function PaletteBox({ open, onClose, openPage, newSessionHref }: Props) {
                 onMouseMove={({ movementX, movementY }) => (movementX || movementY) && setChosen(row.item.id)}
                 onClick={(event) => run(row.item, event.metaKey || event.ctrlKey)}
                 className={cn(
-                  'absolute inset-x-0 flex items-center gap-2.5 rounded-md px-2 text-left text-secondary [&_svg]:stroke-[1.75]',
+                  'absolute inset-x-0 flex items-center gap-2.5 rounded-md px-2 text-left text-secondary',
                   row.index === cursor && 'bg-control text-ink',
                 )}
                 style={place}

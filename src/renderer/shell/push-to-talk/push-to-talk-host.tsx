@@ -29,9 +29,9 @@ function Notice({ view }: { view: PushToTalkView }) {
       className={cn(FLOATING, 'flex h-8 items-center gap-1.5 rounded-full px-3 text-sm whitespace-nowrap')}
     >
       {phase === 'listening' ? (
-        <Mic size={14} strokeWidth={1.75} aria-hidden className="animate-live text-accent" />
+        <Mic size={14} className="animate-live text-accent" />
       ) : (
-        <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin text-muted" />
+        <LoaderCircle size={14} className="animate-spin text-muted" />
       )}
       {phase === 'listening' ? `Listening · release ${IS_MAC ? '⌥' : 'Alt'}` : 'Finishing…'}
     </p>

@@ -52,7 +52,7 @@ export function NavButton({ item, collapsed, active, badge, count = 0, className
           className,
         )}
       >
-        <span aria-hidden className="relative flex size-4 shrink-0 items-center justify-center [&_svg]:stroke-[1.75]">
+        <span aria-hidden className="relative flex size-4 shrink-0 items-center justify-center">
           <Icon size={16} />
           {badge && badge.tone !== 'off' && (
             <span

@@ -36,7 +36,7 @@ export function UpdateBanner() {
         onClick={() => void desktop.updates.install()}
         className="flex min-h-8 w-full items-center gap-2 rounded-md border border-accent-line bg-accent-soft px-2 py-1.5 text-left text-sm text-accent-text transition-colors duration-(--time-hover) hover:border-accent"
       >
-        <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        <Icon size={14} className="shrink-0" />
         <span className="min-w-0 flex-1">
           Nuvra {update.version} {state}
         </span>

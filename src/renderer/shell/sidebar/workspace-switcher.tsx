@@ -113,7 +113,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
               <span className="min-w-0 truncate">{truncateLabel(activeName, 22)}</span>
             </>
           )}
-          <Chevron size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+          <Chevron size={14} className="shrink-0 text-muted" />
         </button>
       }
     >
@@ -131,7 +131,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
               }}
               className="inline-flex max-w-full items-center gap-1 text-sm text-muted hover:text-ink"
             >
-              <Globe size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+              <Globe size={12} className="shrink-0" />
               <span className="truncate">{website.label}</span>
             </a>
           )}
@@ -153,7 +153,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
         Apps
       </MenuLink>
       <div className="flex h-8 shrink-0 items-center gap-2 px-2 text-ui text-secondary">
-        <Sun size={16} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        <Sun size={16} className="shrink-0" />
         <span className="min-w-0 flex-1 truncate">Appearance</span>
         <Segmented
           label="Appearance"
@@ -198,7 +198,7 @@ export function WorkspaceSwitcher({ scope, orgs, userEmail, onSelectScope, onNew
                   <span className="truncate">{name}</span>
                   {site && <span className="truncate text-xs text-muted">{site.label}</span>}
                 </span>
-                {selected && <Check size={14} strokeWidth={2} aria-hidden className="shrink-0" />}
+                {selected && <Check size={14} strokeWidth={2} className="shrink-0" />}
               </button>
             );
           })}

@@ -62,7 +62,7 @@ export function PicturePanel(props: Props) {
             className="absolute inset-0 flex items-center justify-center bg-black/40 text-white"
             style={{ borderRadius: radius }}
           >
-            <LoaderCircle size={18} aria-hidden className="animate-spin" />
+            <LoaderCircle size={18} className="animate-spin" />
           </span>
         )}
       </div>

@@ -45,5 +45,5 @@ const TRIGGER_ICONS: Record<TriggerKind, LucideIcon> = {
 
 export function TriggerIcon({ kind, size = 14 }: { kind: TriggerKind; size?: number }) {
   const Icon = TRIGGER_ICONS[kind] ?? CalendarClock;
-  return <Icon size={size} strokeWidth={1.75} aria-hidden className="shrink-0" />;
+  return <Icon size={size} className="shrink-0" />;
 }

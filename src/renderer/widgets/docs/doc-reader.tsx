@@ -208,7 +208,7 @@ function BackLink({ doc }: { doc: Doc }) {
       href={href}
       className="flex h-8 max-w-[min(220px,30cqw)] items-center gap-1.5 rounded-md px-2 text-ui text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
     >
-      <ArrowLeft size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+      <ArrowLeft size={14} className="shrink-0" />
       <span className="truncate">{label}</span>
     </Link>
   );
@@ -224,8 +224,7 @@ function Article({ doc }: { doc: Doc }) {
       </h1>
       {doc.summary && <p className="mt-3 text-[16.5px] leading-[1.6] break-words text-secondary">{doc.summary}</p>}
       <p className="mt-4 text-ui text-muted">
-        {facts.filter(Boolean).join(' · ')} ·{' '}
-        <Icon size={12} strokeWidth={1.75} aria-hidden className="mx-0.5 inline -translate-y-px" /> {readers}
+        {facts.filter(Boolean).join(' · ')} · <Icon size={12} className="mx-0.5 inline -translate-y-px" /> {readers}
       </p>
       <hr className="mt-6 mb-8 border-line" />
       <DocContent byAgent={doc.isByAgent} content={doc.content} />

@@ -55,7 +55,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
       trigger={
         <Button variant="primary" title="Share" aria-label="Share doc" className="ml-1.5 rounded-full px-3.5">
           <span className="max-sm:hidden">Share</span>
-          <Share size={14} strokeWidth={1.75} aria-hidden className="sm:hidden" />
+          <Share size={14} className="sm:hidden" />
         </Button>
       }
     >
@@ -133,13 +133,13 @@ function Choice({ visibility, isCurrent, isSaving, disabled, onChoose }: ChoiceP
       onClick={onChoose}
       className="flex shrink-0 items-center gap-2.5 rounded-sm px-2 py-1.5 text-left transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control disabled:pointer-events-none disabled:not-aria-pressed:opacity-50"
     >
-      <Icon size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+      <Icon size={16} className="shrink-0 text-muted" />
       <span className="min-w-0 flex-1">
         <span className="block text-ui">{choice}</span>
         <span className="block text-xs text-muted">{hint}</span>
       </span>
-      {isSaving && <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin text-muted" />}
-      {isCurrent && <Check size={14} strokeWidth={2} aria-hidden className="text-accent" />}
+      {isSaving && <LoaderCircle size={14} className="animate-spin text-muted" />}
+      {isCurrent && <Check size={14} strokeWidth={2} className="text-accent" />}
     </button>
   );
 }

@@ -50,7 +50,7 @@ export function DocToolbar({ onInsert, onImage, isUploading, disabled }: Props) 
       ))}
       {isUploading && (
         <span role="status" className="ml-auto flex items-center gap-1.5 px-2 text-sm text-muted">
-          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+          <LoaderCircle size={14} className="animate-spin" />
           Uploading…
         </span>
       )}

@@ -36,7 +36,7 @@ export function DocVersionsPanel({ doc, onRestored }: Props) {
   if (!versions) {
     return (
       <p role="status" className={NOTE}>
-        <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+        <LoaderCircle size={14} className="animate-spin" />
         Loading…
       </p>
     );

@@ -72,8 +72,7 @@ interface Props {
 
 export function ModelProviderLogo({ id = '', name = '', provider = 'unknown', size = 14, className }: Props) {
   const known = provider === 'unknown' ? resolveModelProvider(id, name) : provider;
-  if (known === 'unknown')
-    return <Bot size={size} strokeWidth={1.75} aria-hidden className={cn('shrink-0', className)} />;
+  if (known === 'unknown') return <Bot size={size} className={cn('shrink-0', className)} />;
   const { path, fill } = MARKS[known];
   return (
     <svg

@@ -87,7 +87,7 @@ export function ProviderLogo({ id, size = 28, className, logoUrl, customBadge = 
           className,
         )}
       >
-        <Plug size={size / 2} strokeWidth={1.75} aria-hidden />
+        <Plug size={size / 2} />
       </span>
     );
   }
@@ -147,7 +147,7 @@ function CustomBadge({ size }: { size: number }) {
       style={{ width: diameter, height: diameter }}
       className="absolute -right-1 -bottom-1 flex items-center justify-center rounded-full border border-line bg-raised text-muted"
     >
-      <Plug size={0.55 * diameter} strokeWidth={2.25} aria-hidden />
+      <Plug size={0.55 * diameter} strokeWidth={2.25} />
     </span>
   );
 }

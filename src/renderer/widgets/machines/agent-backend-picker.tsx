@@ -112,13 +112,13 @@ export function AgentBackendPicker({
         />
       ) : (
         <div className="flex h-14 animate-late items-center gap-2 rounded-md border border-line px-3 text-sm text-muted">
-          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+          <LoaderCircle size={14} className="animate-spin" />
           Checking which agents are set up…
         </div>
       )}
       {chosen && !isReady(chosen) && chosen.reason && (
         <p className="flex gap-1.5 text-sm text-warning-text">
-          <CircleAlert size={14} strokeWidth={1.75} aria-hidden className="mt-0.5 shrink-0" />
+          <CircleAlert size={14} className="mt-0.5 shrink-0" />
           {chosen.reason}
         </p>
       )}

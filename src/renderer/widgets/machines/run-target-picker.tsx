@@ -69,7 +69,7 @@ export function RunTargetPicker({
           if (!machine) {
             const picture = (
               <span className="flex size-7 shrink-0 items-center justify-center rounded-md border border-line bg-surface text-secondary">
-                <Cloud size={14} strokeWidth={1.75} aria-hidden />
+                <Cloud size={14} />
               </span>
             );
             return row(null, '', picture, 'Cloud', cloudLine);

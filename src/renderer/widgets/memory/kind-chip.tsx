@@ -20,7 +20,7 @@ export function KindChip({ kind, chosen, withIcon, onClick }: Props) {
       className="inline-flex h-7 items-center gap-1.5 rounded-md border border-line bg-surface px-2 text-sm text-secondary transition-colors duration-(--time-hover) hover:border-line-strong"
       style={chosen ? { color, background, borderColor: color } : undefined}
     >
-      {withIcon && <Icon size={14} strokeWidth={1.75} aria-hidden />}
+      {withIcon && <Icon size={14} />}
       {label}
     </button>
   );

@@ -71,7 +71,7 @@ export function KindBadge({ kind, compact }: { kind: string; compact?: boolean }
       className="inline-flex h-5 shrink-0 items-center gap-1 rounded-full px-2 text-2xs font-medium whitespace-nowrap"
       style={{ color, background }}
     >
-      <Icon size={12} strokeWidth={1.75} aria-hidden />
+      <Icon size={12} />
       {!compact && label}
     </span>
   );

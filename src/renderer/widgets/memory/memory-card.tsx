@@ -59,7 +59,7 @@ export const MemoryCard = memo(function MemoryCard({ memory, busy, compact, onOp
             title="Supermemory is still processing this document"
             className="inline-flex items-center gap-1 text-xs text-muted"
           >
-            <LoaderCircle size={12} strokeWidth={1.75} aria-hidden className="animate-work" />
+            <LoaderCircle size={12} className="animate-work" />
             indexing
           </span>
         )}

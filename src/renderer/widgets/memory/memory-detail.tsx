@@ -144,7 +144,7 @@ function Similar({ orgId, memory, onOpen, onAccept }: SimilarProps) {
     <Section title="Similar active memories">
       {loading && (
         <p className="flex items-center gap-1.5 text-ui text-muted">
-          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+          <LoaderCircle size={14} className="animate-spin" />
           Checking for duplicates…
         </p>
       )}
@@ -206,7 +206,7 @@ function Origins({ memory, onOpen }: { memory: MemoryItem; onOpen: Props['onOpen
     return (
       <Link href={reference} className={`${LINK} inline-flex items-center gap-1`}>
         {reference.replace(/^https?:\/\//i, '').slice(0, 60)}
-        <ExternalLink size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        <ExternalLink size={12} className="shrink-0" />
       </Link>
     );
   };

@@ -48,7 +48,7 @@ function Promotion({ shown, memory, onClose, onPromote, defaultRepoUrl, canManag
       onClose={onClose}
       title={
         <span className="flex items-center gap-1.5">
-          <ArrowUpRight size={16} strokeWidth={2} aria-hidden className="text-muted" />
+          <ArrowUpRight size={16} strokeWidth={2} className="text-muted" />
           Promote memory
         </span>
       }

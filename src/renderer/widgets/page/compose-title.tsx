@@ -10,7 +10,7 @@ export function ComposeTitle({ workspaceName, children }: { workspaceName: strin
         {[...code][0]}
       </span>
       <span className="text-ui text-muted">{code}</span>
-      <ChevronRight size={14} strokeWidth={2} aria-hidden className="text-faint" />
+      <ChevronRight size={14} strokeWidth={2} className="text-faint" />
       {children}
     </span>
   );

@@ -14,7 +14,7 @@ const VISIBILITY_ICONS: Record<string, LucideIcon> = { private: Lock, workspace:
 
 export function visibilityIcon({ isBuiltin, visibility }: Pick<Skill, 'isBuiltin' | 'visibility'>) {
   const Icon = isBuiltin ? BookOpen : (VISIBILITY_ICONS[visibility] ?? Globe);
-  return <Icon size={14} strokeWidth={1.75} aria-hidden />;
+  return <Icon size={14} />;
 }
 
 export const CategoryPill = ({ children }: { children: string }) => (
@@ -56,7 +56,7 @@ export function PublisherMark({ publisher, size = 28, className }: Props) {
         className="size-full rounded-md"
         fallback={
           <span className="flex size-full items-center justify-center rounded-md border border-line bg-surface text-2xs font-medium text-muted">
-            {name ? initials(name) : <BookOpen size={Math.round(0.45 * size)} strokeWidth={1.75} aria-hidden />}
+            {name ? initials(name) : <BookOpen size={Math.round(0.45 * size)} />}
           </span>
         }
       />

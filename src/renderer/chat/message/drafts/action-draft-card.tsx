@@ -139,7 +139,7 @@ function StatusNote({ draft, waiting }: { draft: ActionDraft; waiting: string })
       title={draft.error}
       className={cn('flex min-w-0 flex-[1_1_8rem] items-center gap-1.5 text-sm', look)}
     >
-      {Icon && <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />}
+      {Icon && <Icon size={14} className="shrink-0" />}
       {/* Nothing else says why it can't be sent, or that it may have arrived. */}
       <span className={draft.status === 'failed' ? 'min-w-0 py-1 wrap-anywhere' : 'truncate'}>{text}</span>
     </span>

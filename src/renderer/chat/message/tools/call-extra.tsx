@@ -41,7 +41,7 @@ export function CallExtra({ message, reverts, onRevertMessage }: Props) {
       ) : status === 'error' ? (
         <span className="text-sm text-danger-text">error</span>
       ) : (
-        <CircleCheck size={14} strokeWidth={1.75} aria-label="done" className="text-success" />
+        <CircleCheck size={14} aria-label="done" className="text-success" />
       )}
     </span>
   );
@@ -49,7 +49,7 @@ export function CallExtra({ message, reverts, onRevertMessage }: Props) {
 
 function AtWork({ message }: { message: ChatMessage }) {
   if (useIsAwaited(message)) {
-    return <ShieldAlert size={14} strokeWidth={1.75} aria-label={WAITS_FOR_APPROVAL} className="text-warning" />;
+    return <ShieldAlert size={14} aria-label={WAITS_FOR_APPROVAL} className="text-warning" />;
   }
   return (
     <>

@@ -16,7 +16,7 @@ export const SpawnedIssueCard = memo(function SpawnedIssueCard({ batch }: { batc
   return (
     <section className="mb-2 max-w-140 divide-y divide-line overflow-hidden rounded-lg border border-line bg-surface">
       <header className="flex h-9 items-center gap-1.5 px-3 text-sm whitespace-nowrap">
-        <CircleDot size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+        <CircleDot size={14} className="shrink-0 text-muted" />
         <span className="font-medium text-ink">{heading(issues.length)}</span>
         <span className="truncate text-muted">· runs headless and opens a PR</span>
         <Link href="/issues" className="ml-auto text-accent-text hover:underline">
@@ -57,7 +57,7 @@ function IssueLink({ id, identifier, title, backend, modelId, status }: SpawnedI
           {issueStatusLabel(status)}
         </span>
       </span>
-      <ArrowRight size={14} strokeWidth={2} aria-hidden className="shrink-0 text-faint" />
+      <ArrowRight size={14} strokeWidth={2} className="shrink-0 text-faint" />
     </Link>
   );
 }

@@ -29,7 +29,7 @@ function Mark({ call }: Props) {
   const category = call.tool_category;
   if (category === 'plove' || category === 'general') return <PloveLogo size={20} />;
   const Icon = BUILTIN_ICONS.get(category);
-  return Icon ? <Icon size={15} strokeWidth={1.75} /> : <ConnectionLogo call={call} />;
+  return Icon ? <Icon size={15} /> : <ConnectionLogo call={call} />;
 }
 
 /** The tile of a kind of work, of the product or of an outside provider. */

@@ -78,7 +78,7 @@ class GenerativeUiBoundary extends Component<{ children: ReactNode }, { failed: 
     if (!this.state.failed) return this.props.children;
     return (
       <p className="mt-1 flex items-center gap-1.5 text-sm text-muted">
-        <TriangleAlert size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-warning" />
+        <TriangleAlert size={14} className="shrink-0 text-warning" />
         This visual could not be rendered.
       </p>
     );

@@ -55,7 +55,7 @@ export function Alert({ props: { title, message, type } }: ElementProps<'Alert'>
   const [Icon, look] = found;
   return (
     <div role="alert" className={cn('flex min-w-0 gap-2 rounded-md border px-3 py-2', look)}>
-      <Icon size={14} strokeWidth={1.75} aria-hidden className="mt-0.5 shrink-0" />
+      <Icon size={14} className="mt-0.5 shrink-0" />
       <div className="min-w-0">
         <div className="text-ui font-medium">{title}</div>
         {message && <div className="text-sm text-secondary">{message}</div>}

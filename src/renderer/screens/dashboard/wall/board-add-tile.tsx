@@ -38,7 +38,7 @@ export function BoardAddTile({ pinnedIds, onAdd, variant = 'header' }: Props) {
           onClick={() => setOpen(true)}
           className="m-auto flex w-80 animate-rise flex-col items-center rounded-xl border border-dashed border-line-strong py-12 transition-colors duration-(--time-hover) hover:bg-control/50"
         >
-          <Plus size={20} aria-hidden className="mb-2 text-muted" />
+          <Plus size={20} strokeWidth={2} className="mb-2 text-muted" />
           <span className="font-medium text-ink">Add session</span>
           <span className="text-sm text-muted">Pin a room to the wall</span>
         </button>

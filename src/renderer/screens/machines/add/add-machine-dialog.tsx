@@ -112,7 +112,7 @@ export function AddMachineDialog({ orgId, orgName, canAddTeam, onClose, onChange
         {machine && (
           <>
             <p role="status" className="flex items-center gap-1.5 text-success-text">
-              <Check size={14} aria-hidden />
+              <Check size={14} strokeWidth={2} />
               Connected — it's ready to run agents.
             </p>
             <MachineCard machine={machine} onOpen={onClose} onRename={rename} />

@@ -29,7 +29,7 @@ export function AppStep() {
           className="inline-flex items-center font-medium text-accent-text hover:underline"
         >
           Pair CLI
-          <ArrowUpRight size={12} aria-hidden />
+          <ArrowUpRight size={12} strokeWidth={2} />
         </button>{' '}
         and run <InlineCode>nuvra start</InlineCode>.
       </p>

@@ -25,7 +25,7 @@ export function RunningNow({ machine: { id, online, activeRuns } }: { machine: M
           <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin text-muted" />
           <span className="truncate font-medium">{roomName}</span>
           <span className="truncate text-muted">@{agentLabel}</span>
-          <ArrowRight size={14} aria-hidden className="ml-auto shrink-0 text-muted" />
+          <ArrowRight size={14} strokeWidth={2} className="ml-auto shrink-0 text-muted" />
         </Link>
       ))}
       {unlisted > 0 && <p className="text-sm text-muted">{unlisted} running outside your sessions.</p>}

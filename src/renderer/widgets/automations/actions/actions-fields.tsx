@@ -36,7 +36,7 @@ const newSpacePost = (roomId = ''): SpacePostAction => ({ type: 'space_post', ro
 
 export function ActionIcon({ action, size = 14 }: { action: AutomationAction; size?: number }) {
   const Icon = action.type === 'notify' ? Bell : Hash;
-  return <Icon size={size} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />;
+  return <Icon size={size} className="shrink-0 text-muted" />;
 }
 
 interface Props {
