@@ -14,14 +14,12 @@ export const fetchDmMessages = (orgId: string, peerId: string, before?: number) 
     fallback: 'Failed to load messages',
   });
 
-export const sendDm = async (orgId: string, peerId: string, content: string, id?: string) =>
-  (
-    await call('POST /dms/:peerId/messages', {
-      params: { peerId },
-      body: { orgId, content, id },
-      fallback: 'Failed to send',
-    })
-  ).message;
+export const sendDm = (orgId: string, peerId: string, content: string, id?: string) =>
+  call('POST /dms/:peerId/messages', {
+    params: { peerId },
+    body: { orgId, content, id },
+    fallback: 'Failed to send',
+  }).then(({ message }) => message);
 
 export const markDmRead = (orgId: string, peerId: string) =>
   call('POST /dms/:peerId/read', { params: { peerId }, body: { orgId }, fallback: 'Failed to mark read' });

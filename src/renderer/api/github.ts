@@ -22,14 +22,12 @@ export const fetchWorkspaceGithub = (options?: InWorkspace) =>
     fallback: 'Failed to load GitHub connection',
   });
 
-export const fetchWorkspaceGithubRepos = async (options?: InWorkspace) =>
-  (
-    await call('GET /workspace/github/repos', {
-      waits: true,
-      query: workspaceQuery(options?.orgId),
-      fallback: 'Connect GitHub to list repositories',
-    })
-  ).repositories ?? [];
+export const fetchWorkspaceGithubRepos = (options?: InWorkspace) =>
+  call('GET /workspace/github/repos', {
+    waits: true,
+    query: workspaceQuery(options?.orgId),
+    fallback: 'Connect GitHub to list repositories',
+  }).then(({ repositories }) => repositories ?? []);
 
 export const connectWorkspaceGithubPat = (token: string, options?: InWorkspace) =>
   call('POST /workspace/github', { body: { token, orgId: options?.orgId }, fallback: 'Failed to connect GitHub' });

@@ -45,13 +45,11 @@ export const startCustomMcpOAuth = (orgId: string, body: { mcpUrl: string; label
 export const fetchConnections = (orgId: string) =>
   call('GET /integrations/:orgId/connections', { params: { orgId }, fallback: 'Failed to load connections' });
 
-export const fetchTriggerTypes = async (orgId: string, id: string) =>
-  (
-    await call('GET /integrations/:orgId/connections/:id/trigger-types', {
-      params: { orgId, id },
-      fallback: 'Failed to load events',
-    })
-  ).types;
+export const fetchTriggerTypes = (orgId: string, id: string) =>
+  call('GET /integrations/:orgId/connections/:id/trigger-types', {
+    params: { orgId, id },
+    fallback: 'Failed to load events',
+  }).then(({ types }) => types);
 
 export const createConnection = async (orgId: string, body: NewConnection) =>
   (await call('POST /integrations/:orgId/connections', { params: { orgId }, body, fallback: 'Failed to connect' }))
@@ -75,15 +73,13 @@ export const savePolicy = async (orgId: string, body: Partial<IntegrationPolicy>
 export const fetchLeases = async (orgId: string) =>
   (await call('GET /integrations/:orgId/leases', { params: { orgId } })).leases;
 
-export const requestLease = async (orgId: string, { roomId, ...body }: LeaseRequest) =>
-  (
-    await call('POST /integrations/:orgId/leases', {
-      once: true,
-      params: { orgId },
-      body: { ...body, roomId: roomId?.trim() || undefined },
-      fallback: 'Failed to request access',
-    })
-  ).lease;
+export const requestLease = (orgId: string, { roomId, ...body }: LeaseRequest) =>
+  call('POST /integrations/:orgId/leases', {
+    once: true,
+    params: { orgId },
+    body: { ...body, roomId: roomId?.trim() || undefined },
+    fallback: 'Failed to request access',
+  }).then(({ lease }) => lease);
 
 export const decideLease = async (orgId: string, id: string, approve: boolean) =>
   (await call('POST /integrations/:orgId/leases/:id/decide', { params: { orgId, id }, body: { approve } })).lease;

@@ -51,24 +51,20 @@ export async function fetchMailStatus(): Promise<{ enabled: boolean }> {
   }
 }
 
-export const fetchOrgInvites = async (id: string) =>
-  (
-    await call('GET /orgs/:id/invites', {
-      params: { id },
-      failure: 'fixed',
-      fallback: 'Failed to fetch invites',
-    })
-  ).invites ?? [];
+export const fetchOrgInvites = (id: string) =>
+  call('GET /orgs/:id/invites', {
+    params: { id },
+    failure: 'fixed',
+    fallback: 'Failed to fetch invites',
+  }).then(({ invites }) => invites ?? []);
 
-export const createOrgInvite = async (id: string, body: { role?: OrgInvite['role'] } = {}) =>
-  (
-    await call('POST /orgs/:id/invites', {
-      params: { id },
-      body,
-      failure: 'quiet',
-      fallback: 'Failed to create invite',
-    })
-  ).invite;
+export const createOrgInvite = (id: string, body: { role?: OrgInvite['role'] } = {}) =>
+  call('POST /orgs/:id/invites', {
+    params: { id },
+    body,
+    failure: 'quiet',
+    fallback: 'Failed to create invite',
+  }).then(({ invite }) => invite);
 
 export const revokeOrgInvite = (id: string, code: string) =>
   call('DELETE /orgs/:id/invites/:code', {

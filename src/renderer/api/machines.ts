@@ -33,25 +33,21 @@ export const forgetMachine = (id: string) =>
 export const fetchMachineRuns = async (id: string) =>
   (await call('GET /machines/:id/runs', { params: { id }, fallback: 'Failed to load what is running' })).runs;
 
-export const fetchMachineDirs = async (id: string, path?: string) =>
-  (
-    await call('GET /machines/:id/dirs', {
-      waits: true,
-      params: { id },
-      query: { path },
-      fallback: "Couldn't list folders",
-    })
-  ).listing;
+export const fetchMachineDirs = (id: string, path?: string) =>
+  call('GET /machines/:id/dirs', {
+    waits: true,
+    params: { id },
+    query: { path },
+    fallback: "Couldn't list folders",
+  }).then(({ listing }) => listing);
 
 export const prepareMachineRepo = async (id: string, body: { repoUrl: string; startingRef: string; orgId?: string }) =>
   (await call('POST /machines/:id/prepare-repo', { params: { id }, body, fallback: "Couldn't prepare the repository" }))
     .path;
 
-export const pickLocalFolder = async (machineId?: string) =>
-  (
-    await call('POST /workers/pick-folder', {
-      body: machineId ? { machineId } : {},
-      failure: 'quiet',
-      fallback: 'Failed to pick folder',
-    })
-  ).path;
+export const pickLocalFolder = (machineId?: string) =>
+  call('POST /workers/pick-folder', {
+    body: machineId ? { machineId } : {},
+    failure: 'quiet',
+    fallback: 'Failed to pick folder',
+  }).then(({ path }) => path);

@@ -61,15 +61,13 @@ export async function listMemories(orgId: string, filter: MemoryQuery = {}) {
 export const getMemory = async (orgId: string, id: string) =>
   (await call('GET /brain/:orgId/memories/:id', { params: { orgId, id } })).memory;
 
-export const createMemory = async (orgId: string, body: MemoryInput) =>
-  (
-    await call('POST /brain/:orgId/memories', {
-      once: true,
-      params: { orgId },
-      body,
-      fallback: 'Failed to save memory',
-    })
-  ).memory;
+export const createMemory = (orgId: string, body: MemoryInput) =>
+  call('POST /brain/:orgId/memories', {
+    once: true,
+    params: { orgId },
+    body,
+    fallback: 'Failed to save memory',
+  }).then(({ memory }) => memory);
 
 export async function updateMemory(orgId: string, id: string, body: MemoryPatch) {
   const fallback = 'Failed to update memory';

@@ -100,14 +100,12 @@ export const ackRoomPing = (id: string, pingId: string, name: string) =>
 export const fetchRoomMembers = async (id: string) =>
   (await call('GET /rooms/:id/members', { params: { id }, ...quiet('Failed to fetch members') })).members ?? [];
 
-export const updateRoomMemberRole = async (id: string, userId: string, role: 'editor' | 'viewer') =>
-  (
-    await call('PATCH /rooms/:id/members/:userId', {
-      params: { id, userId },
-      body: { role },
-      ...quiet('Failed to update member role'),
-    })
-  ).members ?? [];
+export const updateRoomMemberRole = (id: string, userId: string, role: 'editor' | 'viewer') =>
+  call('PATCH /rooms/:id/members/:userId', {
+    params: { id, userId },
+    body: { role },
+    ...quiet('Failed to update member role'),
+  }).then(({ members }) => members ?? []);
 
 export const removeRoomMember = (id: string, userId: string) =>
   call('POST /rooms/:id/members/remove', { params: { id }, body: { userId }, ...quiet('Failed to remove member') });
@@ -125,16 +123,14 @@ export const clearRoomSlackWebhook = (id: string) =>
 export const testRoomSlackWebhook = (id: string) =>
   call('POST /rooms/:id/slack-webhook/test', { params: { id }, ...quiet('Failed to send test message') });
 
-export const fetchRoomModels = async (id: string, agentId?: string, signal?: AbortSignal) =>
-  (
-    await call('GET /rooms/:id/models', {
-      waits: true,
-      params: { id },
-      query: { agentId },
-      signal,
-      ...quiet('Failed to list models'),
-    })
-  ).models;
+export const fetchRoomModels = (id: string, agentId?: string, signal?: AbortSignal) =>
+  call('GET /rooms/:id/models', {
+    waits: true,
+    params: { id },
+    query: { agentId },
+    signal,
+    ...quiet('Failed to list models'),
+  }).then(({ models }) => models);
 
 export const updateRoomModel = (id: string, modelId: string, agentId?: string) =>
   call('PATCH /rooms/:id/model', {

@@ -12,13 +12,11 @@ export interface SkillFilter {
   publisherId?: string;
 }
 
-export const fetchSkills = async ({ org, q, mine, categoryId, publisherId }: SkillFilter = {}) =>
-  (
-    await call('GET /skills', {
-      query: { org, q: q?.trim(), mine: mine ? '1' : undefined, categoryId, publisherId },
-      fallback: 'Failed to load skills',
-    })
-  ).skills;
+export const fetchSkills = ({ org, q, mine, categoryId, publisherId }: SkillFilter = {}) =>
+  call('GET /skills', {
+    query: { org, q: q?.trim(), mine: mine ? '1' : undefined, categoryId, publisherId },
+    fallback: 'Failed to load skills',
+  }).then(({ skills }) => skills);
 
 export const fetchSkillCatalog = async (org?: string) =>
   (await call('GET /skills/catalog', { query: { org }, fallback: 'Failed to load skill categories' })).catalog;
@@ -51,14 +49,12 @@ export interface AgentSkill {
   org?: string | null;
 }
 
-export const fetchAgentSkills = async (id: string, agentId: string, org?: string | null) =>
-  (
-    await call('GET /rooms/:id/agents/:agentId/skills', {
-      params: { id, agentId },
-      query: { org },
-      fallback: 'Failed to load attached skills',
-    })
-  ).skills;
+export const fetchAgentSkills = (id: string, agentId: string, org?: string | null) =>
+  call('GET /rooms/:id/agents/:agentId/skills', {
+    params: { id, agentId },
+    query: { org },
+    fallback: 'Failed to load attached skills',
+  }).then(({ skills }) => skills);
 
 const about = ({ roomId, agentId, skillId, org }: AgentSkill) => ({
   params: { id: roomId, agentId, skillId },
@@ -66,14 +62,12 @@ const about = ({ roomId, agentId, skillId, org }: AgentSkill) => ({
   body: { org: org || undefined },
 });
 
-export const attachSkillToAgent = async (target: AgentSkill) =>
-  (
-    await call('POST /rooms/:id/agents/:agentId/skills', {
-      ...about(target),
-      body: { skillId: target.skillId, org: target.org || undefined },
-      fallback: 'Failed to attach skill',
-    })
-  ).skills;
+export const attachSkillToAgent = (target: AgentSkill) =>
+  call('POST /rooms/:id/agents/:agentId/skills', {
+    ...about(target),
+    body: { skillId: target.skillId, org: target.org || undefined },
+    fallback: 'Failed to attach skill',
+  }).then(({ skills }) => skills);
 
 /** To the revision that the person was shown. */
 export const pinSkillTo = (revision: number) => async (target: AgentSkill) =>
@@ -85,10 +79,8 @@ export const pinSkillTo = (revision: number) => async (target: AgentSkill) =>
     })
   ).skills;
 
-export const detachSkillFromAgent = async (target: AgentSkill) =>
-  (
-    await call('DELETE /rooms/:id/agents/:agentId/skills/:skillId', {
-      ...about(target),
-      fallback: 'Failed to detach skill',
-    })
-  ).skills;
+export const detachSkillFromAgent = (target: AgentSkill) =>
+  call('DELETE /rooms/:id/agents/:agentId/skills/:skillId', {
+    ...about(target),
+    fallback: 'Failed to detach skill',
+  }).then(({ skills }) => skills);

@@ -6,15 +6,13 @@ const call = client<typeof spaceEndpoints>();
 export const fetchSpaces = async (roomId: string) =>
   (await call('GET /rooms/:roomId/spaces', { params: { roomId }, fallback: 'Failed to load spaces' })).spaces;
 
-export const createSpace = async (roomId: string, name: string) =>
-  (
-    await call('POST /rooms/:roomId/spaces', {
-      once: true,
-      params: { roomId },
-      body: { name },
-      fallback: 'Failed to create space',
-    })
-  ).space;
+export const createSpace = (roomId: string, name: string) =>
+  call('POST /rooms/:roomId/spaces', {
+    once: true,
+    params: { roomId },
+    body: { name },
+    fallback: 'Failed to create space',
+  }).then(({ space }) => space);
 
 const patchSpace = async (
   roomId: string,

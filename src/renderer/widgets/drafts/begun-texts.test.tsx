@@ -21,7 +21,7 @@ let answer: ((made: unknown) => void) | undefined;
 const answerLater = () => new Promise<never>((resolve) => (answer = resolve as typeof answer));
 vi.mock('../../api/request', async (original) => ({
   ...(await original<object>()),
-  apiJson: (path: string, { method = 'GET' } = {}) =>
+  apiJson: async (path: string, { method = 'GET' } = {}) =>
     method === 'GET' ? (known[/\/[^/]*$/.exec(path.split('?')[0]!)![0]] ?? never()) : answerLater(),
 }));
 vi.mock('../../room/prompt/rich-text-field', () => import('../../testing/plain-text-field'));
