@@ -44,9 +44,10 @@ const { initialPath, initialTabs, isPrimary } = desktop.launch;
 /** Who was there first. What the window was opened for is theirs, and not for whoever signs in after them. */
 let firstUserId: string | undefined;
 
-function tabsOptions(userId?: string): TabsOptions {
+function tabsOptions(userId?: string, pendingPath: string | null = null): TabsOptions {
   firstUserId ??= userId;
-  const opened = userId === firstUserId ? { initialPath, initialTabs } : { initialPath: null, initialTabs: null };
+  const isOpenedForThem = !pendingPath && userId === firstUserId;
+  const opened = isOpenedForThem ? { initialPath, initialTabs } : { initialPath: pendingPath, initialTabs: null };
   return { ...opened, persist: isPrimary, userId };
 }
 
@@ -78,10 +79,7 @@ function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: 
   useState(() => userId && enterWorkspacesOf(userId));
   const { resolvedTheme } = useTheme();
   const worker = useWorkerStatus(initialWorker);
-  const [state, move, current] = useTabs(
-    pendingPath ? { ...tabsOptions(userId), initialPath: pendingPath, initialTabs: null } : tabsOptions(userId),
-    desktop.reportTabs,
-  );
+  const [state, move, current] = useTabs(tabsOptions(userId, pendingPath), desktop.reportTabs);
   const dispatch = useLeaveQuestion(move, current);
   const [sidebar, setSidebar] = useState(readSidebar);
   const [paletteOpen, setPaletteOpen] = useState(false);
@@ -189,9 +187,10 @@ function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: 
   }
 
   if (!tab) return null;
+  const tabActions = { dispatch, openTab, openWindow };
   return (
     <ShellActionsContext value={actions}>
-      <ActiveTabProvider tab={tab} dispatch={dispatch} openTab={openTab} openWindow={openWindow}>
+      <ActiveTabProvider tab={tab} {...tabActions}>
         {(nav) => (
           <div className="flex h-dvh gap-2 p-2">
             <Sidebar
@@ -206,14 +205,7 @@ function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: 
             <main className="relative min-w-0 flex-1 overflow-clip border border-line bg-page [overflow-clip-margin:1px]">
               <FindBar open={findOpen} onClose={() => setFindOpen(false)} field={findField} />
               {state.tabs.map((each) => (
-                <TabView
-                  key={each.id}
-                  tab={each}
-                  active={each === tab}
-                  dispatch={dispatch}
-                  openTab={openTab}
-                  openWindow={openWindow}
-                />
+                <TabView key={each.id} tab={each} active={each === tab} {...tabActions} />
               ))}
               <PageCorners />
             </main>

@@ -4,7 +4,7 @@ import type { Org } from '../../common/workspaces';
 import { createOrg } from '../api/orgs';
 import { readSelectedWorkspace, type WorkspaceScope, writeSelectedWorkspace } from '../api/workspace-scope';
 import { showToastOnceSeen } from '../kit/toast';
-import { failureText } from '../lib/resource';
+import { useAction } from '../lib/use-action';
 import { composeHref } from '../navigation/compose-href';
 import { NO_TEXT, useDraft, useDraftKey } from './drafts';
 import { isLostTeam, reloadOrgs, setOrgs, useOrgs } from './orgs-store';
@@ -53,8 +53,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
   const [creatingOrg, setCreatingOrg] = useState(false);
   const { value: named, change, saved } = useDraft('team:new', NO_TEXT);
   const newOrgName = named.text;
-  const [orgError, setOrgError] = useState('');
-  const [busyOrg, setBusyOrg] = useState(false);
+  const { run, pending, error: orgError, setError: setOrgError } = useAction(null, 'Failed to create team');
 
   const selectScope = useCallback((next: WorkspaceScope) => {
     setScope(next);
@@ -89,29 +88,20 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
   }, [orgs, scope, selectScope, mine]);
 
   useEffect(() => {
-    if (!creatingOrg) setOrgError('');
-  }, [creatingOrg]);
+    if (!creatingOrg && orgError) setOrgError('');
+  }, [creatingOrg, orgError, setOrgError]);
 
   const handleCreateOrg = async () => {
     const name = newOrgName.trim();
-    if (!name) {
-      setOrgError('Team name is required');
-      return;
-    }
-    setBusyOrg(true);
-    setOrgError('');
-    try {
+    if (!name) return setOrgError('Team name is required');
+    await run(async () => {
       const org = await createOrg({ name });
       setOrgs((held) => [...held.filter(({ id }) => id !== org.id), org].sort((a, b) => compareNames(a.name, b.name)));
       setCreatingOrg(false);
       saved(named);
       selectScope(org.id);
       onCreated?.(org);
-    } catch (error) {
-      setOrgError(failureText(error, 'Failed to create team'));
-    } finally {
-      setBusyOrg(false);
-    }
+    });
   };
 
   const personalOrg = orgs.find((org) => org.isPersonal) ?? null;
@@ -128,7 +118,7 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     setNewOrgName: (text) => change({ text }),
     orgError,
     setOrgError,
-    busyOrg,
+    busyOrg: pending,
     handleCreateOrg,
     reloadOrgs,
     orgId,

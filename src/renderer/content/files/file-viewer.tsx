@@ -9,6 +9,7 @@ import { useKeyDown } from '../../lib/on-view';
 import { failureText, useResource } from '../../lib/resource';
 import { saveBlob } from '../../lib/save-blob';
 import { scrollInRow } from '../../lib/scroll-in-row';
+import { useAction } from '../../lib/use-action';
 import { useObjectUrl } from '../../lib/use-object-url';
 import { directFileUrl } from '../media/media-address';
 import { ArtifactPreview } from './artifact-preview';
@@ -56,22 +57,13 @@ function useFile(file: ViewerFile) {
   const { data: blob, error: loadError } = useResource(key, () => loadFile(file));
   const objectUrl = useObjectUrl(fromAddress ? null : blob);
 
-  const [save, setSave] = useState({ key, state: '' as '' | 'saving' | 'saved', error: '' });
-  if (save.key !== key) setSave({ key, state: '', error: '' });
-  const saving = useRef(false);
-  const download = async () => {
-    if (saving.current) return;
-    saving.current = true;
-    setSave({ key, state: 'saving', error: '' });
-    try {
-      saveBlob(blob ?? (await file.load()), file.name || 'download');
-      setSave({ key, state: 'saved', error: '' });
-    } catch (error) {
-      setSave({ key, state: '', error: failureText(error, "Couldn't download this file") });
-    } finally {
-      saving.current = false;
-    }
-  };
+  const save = useAction(key, "Couldn't download this file");
+  const [savedKey, setSavedKey] = useState('');
+  const download = () =>
+    save.run(
+      async () => saveBlob(blob ?? (await file.load()), file.name || 'download'),
+      () => setSavedKey(key),
+    );
 
   const error = save.error || (fromAddress ? '' : loadError);
   return {
@@ -79,8 +71,8 @@ function useFile(file: ViewerFile) {
     address: fromAddress ? direct : objectUrl,
     loading: !fromAddress && !blob && !error,
     error,
-    saving: save.state === 'saving',
-    saved: save.state === 'saved',
+    saving: save.pending,
+    saved: savedKey === key,
     download: () => void download(),
     retry: () => setAttempt((attempt) => attempt + 1),
   };

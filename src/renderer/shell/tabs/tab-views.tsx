@@ -31,12 +31,7 @@ interface TabActions {
 }
 
 /** The navigation record of a tab: another one only when the tab's own history changes. */
-function useTabNavFor(
-  tab: Tab,
-  dispatch: TabsDispatch,
-  openTab: TabNav['openTab'],
-  openWindow: TabNav['openWindow'],
-): TabNav {
+function useTabNavFor(tab: Tab, { dispatch, openTab, openWindow }: TabActions): TabNav {
   const href = tabHref(tab);
   const { id, index, reloadKey } = tab;
   const { length } = tab.history;
@@ -67,8 +62,8 @@ interface ActiveTabProps extends TabActions {
 }
 
 /** Lets the window's own frame (sidebar, palette) read and move the active tab. */
-export function ActiveTabProvider({ tab, dispatch, openTab, openWindow, children }: ActiveTabProps) {
-  const nav = useTabNavFor(tab, dispatch, openTab, openWindow);
+export function ActiveTabProvider({ tab, children, ...actions }: ActiveTabProps) {
+  const nav = useTabNavFor(tab, actions);
   return <TabNavContext value={nav}>{children(nav)}</TabNavContext>;
 }
 
@@ -113,8 +108,8 @@ interface TabViewProps extends TabActions {
 }
 
 /** One tab. It stays drawn while hidden and keeps its state, sockets and place; switching only changes what is seen. */
-export const TabView = memo(function TabView({ tab, active, dispatch, openTab, openWindow }: TabViewProps) {
-  const nav = useTabNavFor(tab, dispatch, openTab, openWindow);
+export const TabView = memo(function TabView({ tab, active, ...actions }: TabViewProps) {
+  const nav = useTabNavFor(tab, actions);
   const area = useRef<HTMLDivElement>(null);
   const onFocus = useKeptFocus(active, area);
   const choices = useKeptPages(tab, area);
