@@ -5,9 +5,8 @@ import { createDoc, fetchDoc, updateDoc } from '../../api/docs';
 import { uploadRoomFile } from '../../api/room-files';
 import { DocContent } from '../../content/markdown/doc-content';
 import { Button } from '../../kit/button';
-import { Field } from '../../kit/field';
 import { FileInput } from '../../kit/file-input';
-import { Input } from '../../kit/input';
+import { InputField } from '../../kit/input-field';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useLeaveGuard } from '../../kit/use-leave-guard';
 import { replaceAsTyped } from '../../lib/replace-as-typed';
@@ -127,31 +126,23 @@ export function DocEditor({ doc, roomId, orgId, onSaved, onCancel, show = () => 
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex min-h-full max-w-205 flex-col gap-4 p-5">
           <DraftNote draft={draft} saved={doc?.content} />
-          <Field label="Title">
-            {(control) => (
-              <Input
-                {...control}
-                autoFocus
-                readOnly={isSaving}
-                value={title}
-                maxLength={DOC_TITLE_MAX}
-                placeholder="e.g. Competitor pricing — Q4"
-                onChange={(event) => draft.change({ title: event.target.value })}
-              />
-            )}
-          </Field>
-          <Field label="Summary (optional)">
-            {(control) => (
-              <Input
-                {...control}
-                readOnly={isSaving}
-                value={summary}
-                maxLength={DOC_SUMMARY_MAX}
-                placeholder="One or two sentences shown under the title"
-                onChange={(event) => draft.change({ summary: event.target.value })}
-              />
-            )}
-          </Field>
+          <InputField
+            label="Title"
+            autoFocus
+            readOnly={isSaving}
+            value={title}
+            maxLength={DOC_TITLE_MAX}
+            placeholder="e.g. Competitor pricing — Q4"
+            onChange={(title) => draft.change({ title })}
+          />
+          <InputField
+            label="Summary (optional)"
+            readOnly={isSaving}
+            value={summary}
+            maxLength={DOC_SUMMARY_MAX}
+            placeholder="One or two sentences shown under the title"
+            onChange={(summary) => draft.change({ summary })}
+          />
           <div className="flex grow flex-col rounded-lg border border-line bg-surface has-[textarea:focus]:border-accent">
             <DocToolbar
               isUploading={uploads > 0}

@@ -5,7 +5,7 @@ import { MAX_MEMORY_CONTENT, MAX_MEMORY_TITLE, type MemoryItem } from '../../../
 import { Button } from '../../kit/button';
 import { Dialog } from '../../kit/dialog';
 import { Field } from '../../kit/field';
-import { Input } from '../../kit/input';
+import { InputField } from '../../kit/input-field';
 import { StatusLine } from '../../kit/settings/status-line';
 import { Textarea } from '../../kit/textarea';
 import { Toggle } from '../../kit/toggle';
@@ -138,18 +138,14 @@ function EditorDialog(props: Props) {
           </Choices>
         )}
         {needsRepo && <RepositoryField value={repoUrl} onChange={(repoUrl) => draft.change({ repoUrl })} />}
-        <Field label="Title">
-          {(control) => (
-            <Input
-              {...control}
-              autoFocus
-              value={title}
-              maxLength={MAX_MEMORY_TITLE}
-              placeholder="e.g. Keep SQLite and Postgres adapters equivalent"
-              onChange={({ target }) => draft.change({ title: target.value })}
-            />
-          )}
-        </Field>
+        <InputField
+          label="Title"
+          autoFocus
+          value={title}
+          maxLength={MAX_MEMORY_TITLE}
+          placeholder="e.g. Keep SQLite and Postgres adapters equivalent"
+          onChange={(title) => draft.change({ title })}
+        />
         <Field
           label="Content"
           hint={

@@ -1,6 +1,5 @@
 import type { MemoryScope } from '../../../common/memory';
-import { Field } from '../../kit/field';
-import { Input } from '../../kit/input';
+import { InputField } from '../../kit/input-field';
 import { RadioCards } from '../../kit/radio-cards';
 import { ScopeDot } from './memory-badges';
 
@@ -40,15 +39,11 @@ export const ScopeCards = ({ label, choices, chosen, onChange }: CardsProps) => 
 );
 
 export const RepositoryField = ({ value, onChange }: { value: string; onChange: (value: string) => void }) => (
-  <Field label="Repository">
-    {(control) => (
-      <Input
-        {...control}
-        value={value}
-        spellCheck={false}
-        placeholder="https://github.com/org/repo"
-        onChange={({ target }) => onChange(target.value)}
-      />
-    )}
-  </Field>
+  <InputField
+    label="Repository"
+    value={value}
+    spellCheck={false}
+    placeholder="https://github.com/org/repo"
+    onChange={onChange}
+  />
 );
