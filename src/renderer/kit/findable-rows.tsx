@@ -1,11 +1,11 @@
 import type { VirtualItem } from '@tanstack/react-virtual';
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { FIND_DRAWN_EVENT, FIND_MATCH_EVENT, FIND_SEARCH_EVENT, UNDRAWN_WORDS } from '../../common/find-events';
+import { FIND_DRAWN_EVENT, UNDRAWN_WORDS } from '../../common/find-events';
 import { DrawnWholeContext, WordsOnlyContext } from '../lib/drawn-later';
 import { createRowReader } from '../lib/row-words';
 import { isReadingRows, offerRows } from '../lib/undrawn-rows';
-import { BETWEEN_ROWS } from '../lib/use-undrawn-words';
+import { BETWEEN_ROWS, useSearchedWords } from '../lib/use-undrawn-words';
 
 /** Rows that are drawn together to be read. */
 const READ_AT_ONCE = 8;
@@ -39,11 +39,10 @@ export function FindableRows({ list, count, rowKey, sourceOf, onFound, children 
   const [known] = useState(() => new Map<string, { source: unknown; words: string }>());
   /** For one width of the list: at another, other parts of a row may show. */
   const reader = useRef<{ width: number; wordsOf: (row: Element) => string }>(null);
-  const [keys] = useState(() => new WeakMap<Node, string>());
 
   const drawnRows = () => list.current!.querySelectorAll<HTMLElement>(':scope > [data-index]');
 
-  const readRows = useEffectEvent((until: number): boolean => {
+  const readRows = (until: number): boolean => {
     if (!list.current?.checkVisibility()) return true;
     const { clientWidth: width } = list.current;
     if (reader.current?.width !== width) {
@@ -70,11 +69,12 @@ export function FindableRows({ list, count, rowKey, sourceOf, onFound, children 
     }
     if (at > 0) flushSync(() => setRead([]));
     return at >= missing.length;
-  });
+  };
+  const readSome = useEffectEvent(readRows);
+  useEffect(() => offerRows((until) => readSome(until)), []);
 
   /** Between the drawn rows, so that the matches are counted in the order of the list. */
-  const showWords = useEffectEvent(() => {
-    if (!list.current?.checkVisibility()) return;
+  const showWords = (textFor: (key: string, words: string) => Text) => {
     if (!isReadingRows()) readRows(Infinity);
     const places: Element[] = [];
     const wordsOf = (from: number, to: number) => {
@@ -83,9 +83,7 @@ export function FindableRows({ list, count, rowKey, sourceOf, onFound, children 
       place.className = 'absolute [content-visibility:hidden]';
       for (let index = from; index < to; index++) {
         const key = rowKey(index);
-        const text = document.createTextNode(known.get(key)?.words ?? '');
-        keys.set(text, key);
-        place.append(text, BETWEEN_ROWS);
+        place.append(textFor(key, known.get(key)?.words ?? ''), BETWEEN_ROWS);
       }
       places.push(place);
       return place;
@@ -96,38 +94,12 @@ export function FindableRows({ list, count, rowKey, sourceOf, onFound, children 
       if (index > next) row.before(wordsOf(next, index));
       next = index + 1;
     }
-    if (next < count) list.current.append(wordsOf(next, count));
-    return places;
-  });
-
-  const find = useEffectEvent(({ detail }: CustomEvent<Node>) => {
-    const key = keys.get(detail);
-    if (key !== undefined) flushSync(() => onFound(key));
-  });
-
-  useEffect(() => {
-    const element = list.current!;
-    let places: Element[] = [];
-    const clear = () => {
-      for (const place of places) place.remove();
-      places = [];
-    };
-    const onSearch = () => {
-      clear();
-      places = showWords() ?? [];
-      // The search ends before anything else runs.
-      queueMicrotask(clear);
-    };
-    const onMatch = (event: Event) => find(event as CustomEvent<Node>);
-    const withdraw = offerRows((until) => readRows(until));
-    document.addEventListener(FIND_SEARCH_EVENT, onSearch);
-    element.addEventListener(FIND_MATCH_EVENT, onMatch);
+    if (next < count) list.current!.append(wordsOf(next, count));
     return () => {
-      withdraw();
-      document.removeEventListener(FIND_SEARCH_EVENT, onSearch);
-      element.removeEventListener(FIND_MATCH_EVENT, onMatch);
+      for (const place of places) place.remove();
     };
-  }, [list]);
+  };
+  useSearchedWords(list, showWords, (key) => flushSync(() => onFound(key)));
 
   // What scrolls into view during a search is marked too.
   const marked = useRef(new Set<Element>());
