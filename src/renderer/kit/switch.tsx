@@ -1,24 +1,21 @@
 import { cn } from '../lib/cn';
 
-export interface SwitchProps {
+const ON = { accent: 'bg-accent', success: 'bg-success' };
+
+interface Props {
   checked: boolean;
   onChange: (next: boolean) => void;
   disabled?: boolean;
   /** The accessible name; a `label` element around the switch does as well. */
   label?: string;
+  /** "lg" stands in rows of settings. */
+  size?: 'md' | 'lg';
+  /** Workspace settings use the success tone. */
+  tone?: keyof typeof ON;
 }
 
-const ON = { accent: 'bg-accent', success: 'bg-success' };
-
 /** A switch that shows what it is told; pressing it only asks for the opposite. */
-export function Switch({
-  checked,
-  onChange,
-  disabled,
-  label,
-  size = 'md',
-  tone = 'accent',
-}: SwitchProps & { size?: 'md' | 'lg'; tone?: keyof typeof ON }) {
+export function Switch({ checked, onChange, disabled, label, size = 'md', tone = 'accent' }: Props) {
   return (
     <button
       type="button"
