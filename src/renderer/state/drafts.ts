@@ -198,6 +198,13 @@ export function useDraftName(thing: string, name: string | undefined): void {
   }, [thing, name]);
 }
 
+/** The answer brings it back. */
+function discardAt(key: string): () => void {
+  const entry = entryOf(key);
+  setEntry(key, null);
+  return () => entryOf(key) ?? setEntry(key, entry);
+}
+
 /** A text whose place is gone, with all that was written there. */
 export function useLeftBehind(key: string): {
   text: string;
@@ -211,10 +218,7 @@ export function useLeftBehind(key: string): {
     draft: {
       isUnsent: entry !== null,
       foundFrom: entry?.at ?? null,
-      discard() {
-        setEntry(key, null);
-        return () => entryOf(key) ?? setEntry(key, entry);
-      },
+      discard: () => discardAt(key),
     },
   };
 }
@@ -259,10 +263,7 @@ export function useDraftAt<T extends object>(key: string, start: T, ...[texts]: 
       // What it shows of other fields may be older than that save.
       takeEntry(key, leftBy(key, {}, value, changedOn, held));
     },
-    discard() {
-      setEntry(key, null);
-      return () => entryOf(key) ?? setEntry(key, entry);
-    },
+    discard: () => discardAt(key),
     moveTo(place, there) {
       changeDraft(key.replace(/:.*/s, `:${place}`), there, (entryOf(key)?.fields ?? {}) as typeof there);
       setEntry(key, null);

@@ -13,6 +13,7 @@ import type { AskSource } from '../../../common/ask';
 import type { SourceRef } from '../../../common/chat';
 import { opensSomething } from '../../api/tab-nav';
 import { cn } from '../../lib/cn';
+import { lookUp } from '../../lib/look-up';
 import { Link } from '../../navigation/router';
 
 interface SourceKind {
@@ -34,7 +35,7 @@ const SOURCE_META: Record<string, SourceKind> = {
   selection: { label: 'Selection', icon: MessageSquareQuote, tone: 'text-accent' },
 };
 
-const metaOf = (kind: string): SourceKind => (Object.hasOwn(SOURCE_META, kind) ? SOURCE_META[kind]! : MEMORY);
+const metaOf = (kind: string): SourceKind => lookUp(SOURCE_META, kind) ?? MEMORY;
 
 export function SourceIcon({ kind, size }: { kind: string; size: number }) {
   const { icon: Icon, tone } = metaOf(kind);

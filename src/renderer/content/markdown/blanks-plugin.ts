@@ -1,12 +1,5 @@
 import { TAB } from '../../../common/markdown-escapes';
-
-/** What this plugin reads and makes of the parser's tree. */
-interface Node {
-  type: string;
-  value?: string;
-  data?: { hName: string; hProperties: Record<string, string> };
-  children?: Node[];
-}
+import type { Node } from './html-plugin';
 
 const BLANKS = new RegExp(`([\t${TAB}]+| {2,})`);
 

@@ -1,12 +1,13 @@
 import { splitMediaHtml } from './media-html';
 
-/** What this plugin reads and makes of the parser's tree. */
-interface Node {
+/** What is read and made of the parser's tree. */
+export interface Node {
   type: string;
   value?: string;
   url?: string;
   alt?: string;
   data?: { hName: string; hProperties: Record<string, string> };
+  position?: { start: { line: number } };
   children?: Node[];
 }
 

@@ -19,6 +19,7 @@ import { markOnItsWay } from '../../lib/undrawn-rows';
 import type { FileToOpen } from '../media/auth-media';
 import { LinkedFileContext } from '../media/linked-file-context';
 import { CodeBlock } from './code-block';
+import type { Node } from './html-plugin';
 import { safeUrl } from './link-targets';
 import { LongTableView } from './long-table';
 import { textOfTable } from './long-tables';
@@ -148,12 +149,6 @@ function TextAroundTables({ source, tables, whole }: { source: string; tables: L
 }
 
 type LongTables = NonNullable<Priced['tables']>;
-interface Node {
-  type: string;
-  value?: string;
-  position?: { start: { line: number } };
-  children?: Node[];
-}
 
 /** What looked like a table may stand in code: then the text is shown as it was written, with all of its rows. */
 const unlessInCode =
@@ -167,7 +162,7 @@ const unlessInCode =
 
 const TablesWithin = createContext<LongTables>(new Map());
 
-function TableWithin({ node, children }: { node?: { position?: { start: { line: number } } }; children?: ReactNode }) {
+function TableWithin({ node, children }: { node?: Pick<Node, 'position'>; children?: ReactNode }) {
   const table = useContext(TablesWithin).get(node?.position?.start.line ?? 0);
   return table ? <LongTableView table={table} /> : <TableFrame>{children}</TableFrame>;
 }

@@ -1,6 +1,7 @@
 import { PanelLeftClose, PanelLeftOpen } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { WorkerStatus } from '../../../common/desktop';
+import type { Org } from '../../../common/workspaces';
 import { desktop, MOD_KEY } from '../../api/platform';
 import {
   isWorkspaceUnchosen,
@@ -17,7 +18,6 @@ import { useShellActions } from '../../navigation/shell-actions';
 import { useAuth } from '../../state/auth';
 import { startNotifications, useNotifications } from '../../state/notifications';
 import { clearOrgs, isLostTeam, noticeLostTeam, reloadOrgs, useOrgs } from '../../state/orgs-store';
-import { roomsOrgId } from '../../state/rooms-org-id';
 import { broadcastScope, scopeHandlerFor } from '../../state/scope-handlers';
 import { scopeOf } from '../../state/scope-of';
 import { clearSessions, refreshSessions } from '../../state/sessions-store';
@@ -59,6 +59,10 @@ function useSelectedScope(): [WorkspaceScope, (scope: WorkspaceScope) => void] {
   }, [orgs]);
   return [scope, select];
 }
+
+/** Whose sessions a scope lists. */
+const roomsOrgId = (scope: WorkspaceScope, orgs: Org[]): string =>
+  scope === 'personal' ? (orgs.find((org) => org.isPersonal)?.id ?? 'personal') : scope;
 
 /** Keeps what the frame knows of the signed-in person fresh: workspaces, notices and the workspace's sessions. */
 function useLiveLists(userId: string | undefined, scope: WorkspaceScope): void {

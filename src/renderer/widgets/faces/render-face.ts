@@ -1,4 +1,5 @@
 import type { AgentFaceConfig } from '../../../common/rooms';
+import { lookUp } from '../../lib/look-up';
 import { AGENT_FACE_COLORS, AGENT_FACE_FRAMES, type FaceOutline, hashId } from './face-tables';
 
 export interface FaceOptions {
@@ -11,8 +12,6 @@ export interface FaceOptions {
 }
 
 const n = (value: number) => String(Number(value.toFixed(2)));
-const own = <T>(table: Record<string, T>, key: string): T | undefined =>
-  Object.hasOwn(table, key) ? table[key] : undefined;
 
 const dot = (x: number, y: number, r: number, more = '') => `<circle cx="${n(x)}" cy="${n(y)}" r="${n(r)}"${more}/>`;
 const bar = (x: number, y: number, width: number, height: number, rx: number, more = '') =>
@@ -140,8 +139,8 @@ export function renderFace(
   id: string,
   { working = false, background = false, track = false }: FaceOptions = {},
 ): string {
-  const [glow, top, bottom] = own(AGENT_FACE_COLORS, face.color) ?? AGENT_FACE_COLORS.silver;
-  const outline = own(AGENT_FACE_FRAMES, face.frame) ?? AGENT_FACE_FRAMES.visor;
+  const [glow, top, bottom] = lookUp(AGENT_FACE_COLORS, face.color) ?? AGENT_FACE_COLORS.silver;
+  const outline = lookUp(AGENT_FACE_FRAMES, face.frame) ?? AGENT_FACE_FRAMES.visor;
   const [x, y, w, h, r] = outline.s;
   const phase = ` style="animation-delay:-${((hashId(id) * 0.37) % 4).toFixed(2)}s"`;
   const glowing = ` filter="url(#g${id})"`;

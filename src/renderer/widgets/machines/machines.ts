@@ -1,6 +1,7 @@
 /** What a machine's record tells: its tools, its system, its disk. */
 import { AGENT_TOOLS, type AgentToolId, knownBackend, tooOldText } from '../../../common/agent-tools';
 import type { Machine, MachineVisibility } from '../../../common/workspaces';
+import { lookUp } from '../../lib/look-up';
 
 const GIB = 1024 ** 3;
 const LOW_DISK_BYTES = 5 * GIB;
@@ -28,7 +29,7 @@ export function outdatedTool({ agents }: Pick<Machine, 'agents'>, backend: strin
 }
 
 const OS_LABELS: Record<string, string> = { darwin: 'macOS', linux: 'Linux', win32: 'Windows' };
-export const machineOsLabel = (os: string): string => (Object.hasOwn(OS_LABELS, os) && OS_LABELS[os]) || 'Unknown OS';
+export const machineOsLabel = (os: string): string => lookUp(OS_LABELS, os) ?? 'Unknown OS';
 
 export function machineVisibilityLabel(visibility: MachineVisibility, memberCount = 0): string {
   if (visibility === 'admins') return 'Admins only';

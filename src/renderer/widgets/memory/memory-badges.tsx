@@ -11,6 +11,7 @@ import {
 } from 'lucide-react';
 import { MEMORY_KINDS, type MemoryKind, type MemoryScope } from '../../../common/memory';
 import { Badge, type BadgeTone } from '../../kit/badge';
+import { lookUp } from '../../lib/look-up';
 
 interface KindMeta {
   label: string;
@@ -51,12 +52,9 @@ const SCOPE_META: Record<MemoryScope, { label: string; color: string }> = {
   agent: { label: 'Agent', color: 'var(--color-secondary)' },
 };
 
-const own = <T,>(table: Record<string, T>, key: string): T | undefined =>
-  Object.hasOwn(table, key) ? table[key] : undefined;
+export const kindMeta = (kind: string): KindMeta => lookUp(KIND_META, kind) ?? KIND_META.note;
 
-export const kindMeta = (kind: string): KindMeta => own(KIND_META, kind) ?? KIND_META.note;
-
-export const scopeMeta = (scope: string) => own(SCOPE_META, scope) ?? { label: scope, color: 'var(--color-muted)' };
+export const scopeMeta = (scope: string) => lookUp(SCOPE_META, scope) ?? { label: scope, color: 'var(--color-muted)' };
 
 export const ScopeDot = ({ scope }: { scope: string }) => (
   <span aria-hidden className="size-1.5 shrink-0 rounded-full" style={{ background: scopeMeta(scope).color }} />
@@ -103,7 +101,7 @@ const STATUS_TONES: Record<string, BadgeTone> = { active: 'success', proposed: '
 
 export function StatusPill({ status }: { status: string }) {
   return (
-    <Badge tone={own(STATUS_TONES, status)} className="capitalize">
+    <Badge tone={lookUp(STATUS_TONES, status)} className="capitalize">
       {status}
     </Badge>
   );

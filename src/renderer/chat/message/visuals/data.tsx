@@ -3,7 +3,8 @@
 import { useContext } from 'react';
 import { ScrollBox } from '../../../kit/scroll-box';
 import { cn } from '../../../lib/cn';
-import { type ElementProps, lookUp } from './element';
+import { lookUp } from '../../../lib/look-up';
+import type { ElementProps } from './element';
 import { CardDepthContext } from './layout';
 
 const looksNumeric = (text: string) => /^(?:[+-]\s*)?(?:[$€£]\s*)?\d[\d,.\s]*%?$/.test(text.trim());

@@ -1,6 +1,6 @@
 import type { GenerativeUiElement, GenerativeUiSpec } from '../../../../common/chat';
 import { GENERATIVE_UI_MAX_ELEMENTS } from '../../../../common/generative-ui-limits';
-import { lookUp } from './element';
+import { lookUp } from '../../../lib/look-up';
 
 const CONTAINERS = new Set(['Card', 'Stack', 'Grid', 'Tabs']);
 

@@ -7,7 +7,3 @@ export interface ElementProps<Type extends GenerativeUiType> {
   /** In the order of the element's keys, with null for one that isn't drawn. */
   children: ReactNode[];
 }
-
-/** The table's entry for a word of a spec, which may be any text, "constructor" too. */
-export const lookUp = <Value>(table: Record<string, Value>, word: string): Value | undefined =>
-  Object.hasOwn(table, word) ? table[word] : undefined;

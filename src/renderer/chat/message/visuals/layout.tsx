@@ -1,6 +1,7 @@
 import { createContext, isValidElement, type KeyboardEvent, useContext, useId, useState } from 'react';
 import { cn } from '../../../lib/cn';
-import { type ElementProps, lookUp } from './element';
+import { lookUp } from '../../../lib/look-up';
+import type { ElementProps } from './element';
 
 /** How many cards enclose an element. */
 export const CardDepthContext = createContext(0);

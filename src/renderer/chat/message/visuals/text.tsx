@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import { cn } from '../../../lib/cn';
-import { type ElementProps, lookUp } from './element';
+import { lookUp } from '../../../lib/look-up';
+import type { ElementProps } from './element';
 
 const HEADING_SIZES = { h1: 'text-lg', h2: 'text-md', h3: 'text-base', h4: 'text-sm' };
 
