@@ -1,6 +1,6 @@
 import './code.css';
-import { type CSSProperties, useMemo } from 'react';
-import { inPieces, useGradually } from './in-pieces';
+import { useMemo } from 'react';
+import { inPieces, outOfView, useGradually } from './in-pieces';
 import { TrustedHtml } from './trusted-html';
 import { type Code, useHighlighted } from './use-highlighted';
 
@@ -12,10 +12,8 @@ const MAX_PIECE_CHARS = 8000;
 /** Up to 4,000 characters, ending with a line where there is one, and never inside a surrogate pair. */
 const SLICE = /.{0,3999}\n|.{1,4000}/gsu;
 
-const skippedOutOfView = (text: string): CSSProperties => ({
-  contentVisibility: 'auto',
-  containIntrinsicHeight: `auto ${Math.max(text.split('\n').length - 1, Math.ceil(text.length / COLUMNS)) * LINE_HEIGHT}px`,
-});
+const skippedOutOfView = (text: string) =>
+  outOfView(Math.max(text.split('\n').length - 1, Math.ceil(text.length / COLUMNS)) * LINE_HEIGHT);
 
 function LongPiece({ text }: { text: string }) {
   return text.match(SLICE)?.map((slice, i) => (

@@ -16,11 +16,12 @@ export function inPieces(lines: string[], size = PIECE_LINES): string[] {
   return pieces;
 }
 
-/** Far from the view a piece is no work at all; until it comes near, its place is as high as so many lines. */
-export const farAway = (piece: string, lineHeight: number): CSSProperties => ({
+/** Far from the view a piece is no work at all; until it comes near, its place has about this height in pixels. */
+export const outOfView = (height: number): CSSProperties => ({
   contentVisibility: 'auto',
-  containIntrinsicHeight: `auto ${(piece.split('\n').length - 1) * lineHeight}px`,
+  containIntrinsicHeight: `auto ${height}px`,
 });
+export const farAway = (piece: string, lineHeight: number) => outOfView((piece.split('\n').length - 1) * lineHeight);
 
 /** The width of the longest line in characters of equal width. Those of some scripts take two places. */
 export const columnsOf = (text: string, tab = 4): number =>

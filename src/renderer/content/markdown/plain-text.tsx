@@ -1,4 +1,5 @@
-import { type CSSProperties, memo } from 'react';
+import { memo } from 'react';
+import { outOfView } from '../code/in-pieces';
 
 const PIECE = 8000;
 const CHARACTERS_PER_LINE = 80;
@@ -16,11 +17,6 @@ function piecesOf(text: string): string[] {
   return pieces;
 }
 
-const laidOutNearView = (piece: string): CSSProperties => ({
-  contentVisibility: 'auto',
-  containIntrinsicHeight: `auto ${(piece.length / CHARACTERS_PER_LINE) * LINE_PX}px`,
-});
-
 /** Text as it was written, of any length: only the pieces near the view are laid out. */
 export const PlainText = memo(function PlainText({ text }: { text: string }) {
   if (text.length <= PIECE) return <p className="mt-2.5 whitespace-pre-wrap">{text}</p>;
@@ -28,7 +24,7 @@ export const PlainText = memo(function PlainText({ text }: { text: string }) {
     <div className="mt-2.5 whitespace-pre-wrap">
       {piecesOf(text).map((piece, i) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds pieces at its end
-        <p key={i} style={laidOutNearView(piece)}>
+        <p key={i} style={outOfView((piece.length / CHARACTERS_PER_LINE) * LINE_PX)}>
           {piece}
         </p>
       ))}
