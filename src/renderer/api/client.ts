@@ -32,6 +32,9 @@ interface UntypedOptions extends CommonOptions {
   query?: Parameters<typeof query>[0];
 }
 
+/** For requests that say the server's sentence and raise no plan-limit notice. */
+export const quiet = (fallback: string) => ({ failure: 'quiet', fallback }) as const;
+
 /** Makes the requests of a table. Only the table's type is needed, so its schemas stay out of the pages. */
 export function client<Table extends Endpoints>() {
   return <Route extends keyof Table & string>(

@@ -2,7 +2,7 @@ import type { accountEndpoints } from '../../common/api/accounts';
 import type { InviteLink, roomEndpoints } from '../../common/api/rooms';
 import type { workspaceEndpoints } from '../../common/api/workspaces';
 import type { OrgInvite } from '../../common/workspaces';
-import { client } from './client';
+import { client, quiet } from './client';
 import { waitForAuthToken } from './token';
 
 const call = client<typeof roomEndpoints & typeof workspaceEndpoints & typeof accountEndpoints>();
@@ -10,23 +10,16 @@ const call = client<typeof roomEndpoints & typeof workspaceEndpoints & typeof ac
 export const createInviteLink = (
   id: string,
   { maxUses = null, role = 'viewer' }: { maxUses?: number | null; role?: InviteLink['role'] } = {},
-) =>
-  call('POST /auth/:id/invite', {
-    params: { id },
-    body: { maxUses, role },
-    failure: 'quiet',
-    fallback: 'Failed to create invite',
-  });
+) => call('POST /auth/:id/invite', { params: { id }, body: { maxUses, role }, ...quiet('Failed to create invite') });
 
 export const listInviteLinks = async (id: string) =>
-  (await call('GET /auth/:id/invites', { params: { id }, failure: 'quiet', fallback: 'Failed to list invites' }))
-    .invites ?? [];
+  (await call('GET /auth/:id/invites', { params: { id }, ...quiet('Failed to list invites') })).invites ?? [];
 
 export const revokeInviteLink = (code: string) =>
-  call('DELETE /auth/invite/:code', { params: { code }, failure: 'quiet', fallback: 'Failed to revoke invite' });
+  call('DELETE /auth/invite/:code', { params: { code }, ...quiet('Failed to revoke invite') });
 
 export const sendInviteEmails = (id: string, body: { emails: string[]; role: InviteLink['role'] }) =>
-  call('POST /auth/:id/invite/email', { params: { id }, body, failure: 'quiet', fallback: 'Failed to send invites' });
+  call('POST /auth/:id/invite/email', { params: { id }, body, ...quiet('Failed to send invites') });
 
 /** Joining needs a sign-in for certain: without one nothing is sent. */
 export async function joinViaInvite(code: string): Promise<{ roomId: string }> {
@@ -36,8 +29,7 @@ export async function joinViaInvite(code: string): Promise<{ roomId: string }> {
     params: { code },
     json: true,
     headers: { Authorization: `Bearer ${token}` },
-    failure: 'quiet',
-    fallback: 'Failed to join',
+    ...quiet('Failed to join'),
   });
 }
 
@@ -59,24 +51,12 @@ export const fetchOrgInvites = (id: string) =>
   }).then(({ invites }) => invites ?? []);
 
 export const createOrgInvite = (id: string, body: { role?: OrgInvite['role'] } = {}) =>
-  call('POST /orgs/:id/invites', {
-    params: { id },
-    body,
-    failure: 'quiet',
-    fallback: 'Failed to create invite',
-  }).then(({ invite }) => invite);
+  call('POST /orgs/:id/invites', { params: { id }, body, ...quiet('Failed to create invite') }).then(
+    ({ invite }) => invite,
+  );
 
 export const revokeOrgInvite = (id: string, code: string) =>
-  call('DELETE /orgs/:id/invites/:code', {
-    params: { id, code },
-    failure: 'quiet',
-    fallback: 'Failed to revoke invite',
-  });
+  call('DELETE /orgs/:id/invites/:code', { params: { id, code }, ...quiet('Failed to revoke invite') });
 
 export const sendOrgInviteEmails = (id: string, body: { emails: string[]; role: OrgInvite['role'] }) =>
-  call('POST /orgs/:id/invites/email', {
-    params: { id },
-    body,
-    failure: 'quiet',
-    fallback: 'Failed to send invites',
-  });
+  call('POST /orgs/:id/invites/email', { params: { id }, body, ...quiet('Failed to send invites') });

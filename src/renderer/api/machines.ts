@@ -5,7 +5,7 @@ import type {
   machineEndpoints,
   machineRunEndpoints,
 } from '../../common/api/machines';
-import { client } from './client';
+import { client, quiet } from './client';
 
 const call = client<typeof machineEndpoints & typeof machineRunEndpoints & typeof agentWorkspaceEndpoints>();
 
@@ -46,8 +46,6 @@ export const prepareMachineRepo = async (id: string, body: { repoUrl: string; st
     .path;
 
 export const pickLocalFolder = (machineId?: string) =>
-  call('POST /workers/pick-folder', {
-    body: machineId ? { machineId } : {},
-    failure: 'quiet',
-    fallback: 'Failed to pick folder',
-  }).then(({ path }) => path);
+  call('POST /workers/pick-folder', { body: machineId ? { machineId } : {}, ...quiet('Failed to pick folder') }).then(
+    ({ path }) => path,
+  );

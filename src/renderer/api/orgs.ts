@@ -1,6 +1,6 @@
 import type { WorkspacePatch, workspaceEndpoints } from '../../common/api/workspaces';
 import type { Org } from '../../common/workspaces';
-import { client } from './client';
+import { client, quiet } from './client';
 import { notifyOrgsChanged } from './workspace-scope';
 
 const call = client<typeof workspaceEndpoints>();
@@ -20,71 +20,40 @@ export const fetchJoinableOrgs = async () =>
   [];
 
 export const fetchOrg = async (id: string) =>
-  (await call('GET /orgs/:id', { params: { id }, failure: 'quiet', fallback: 'Organization not found' })).org;
+  (await call('GET /orgs/:id', { params: { id }, ...quiet('Organization not found') })).org;
 
 export const createOrg = (body: { name: string }) =>
-  changed(call('POST /orgs', { once: true, body, failure: 'quiet', fallback: 'Failed to create organization' }));
+  changed(call('POST /orgs', { once: true, body, ...quiet('Failed to create organization') }));
 
 export const updateOrg = (id: string, body: WorkspacePatch) =>
-  changed(
-    call('PATCH /orgs/:id', { params: { id }, body, failure: 'quiet', fallback: 'Failed to update organization' }),
-  );
+  changed(call('PATCH /orgs/:id', { params: { id }, body, ...quiet('Failed to update organization') }));
 
 export const uploadOrgAvatar = (id: string, dataUrl: string) =>
   changed(
     call('PUT /orgs/:id/avatar', {
       params: { id },
       body: { dataUrl },
-      failure: 'quiet',
-      fallback: "Couldn't update the workspace picture",
+      ...quiet("Couldn't update the workspace picture"),
     }),
   );
 
 export const removeOrgAvatar = (id: string) =>
-  changed(
-    call('DELETE /orgs/:id/avatar', {
-      params: { id },
-      failure: 'quiet',
-      fallback: "Couldn't remove the workspace picture",
-    }),
-  );
+  changed(call('DELETE /orgs/:id/avatar', { params: { id }, ...quiet("Couldn't remove the workspace picture") }));
 
 export const joinOrgByDomain = (id: string) =>
-  changed(
-    call('POST /orgs/:id/join-by-domain', {
-      params: { id },
-      failure: 'quiet',
-      fallback: 'Failed to join organization',
-    }),
-  );
+  changed(call('POST /orgs/:id/join-by-domain', { params: { id }, ...quiet('Failed to join organization') }));
 
 export const transferOrgOwnership = (id: string, userId: string) =>
   changed(
-    call('POST /orgs/:id/transfer', {
-      params: { id },
-      body: { userId },
-      failure: 'quiet',
-      fallback: 'Failed to transfer ownership',
-    }),
+    call('POST /orgs/:id/transfer', { params: { id }, body: { userId }, ...quiet('Failed to transfer ownership') }),
   );
 
 export const joinOrgViaInvite = (code: string) =>
-  changed(
-    call('POST /orgs/invites/:code/join', {
-      params: { code },
-      failure: 'quiet',
-      fallback: 'Failed to join organization',
-    }),
-  );
+  changed(call('POST /orgs/invites/:code/join', { params: { code }, ...quiet('Failed to join organization') }));
 
 /** `confirm` is the workspace's name as the person typed it. */
 export async function deleteOrg(id: string, confirm: string): Promise<void> {
-  await call('DELETE /orgs/:id', {
-    params: { id },
-    body: { confirm },
-    failure: 'quiet',
-    fallback: 'Failed to delete team',
-  });
+  await call('DELETE /orgs/:id', { params: { id }, body: { confirm }, ...quiet('Failed to delete team') });
   notifyOrgsChanged();
 }
 
@@ -96,15 +65,10 @@ export const updateOrgMemberRole = (id: string, userId: string, role: 'admin' | 
   call('PATCH /orgs/:id/members/:userId', {
     params: { id, userId },
     body: { role },
-    failure: 'quiet',
-    fallback: 'Failed to update member',
+    ...quiet('Failed to update member'),
   });
 
 export async function removeOrgMember(id: string, userId: string): Promise<void> {
-  await call('DELETE /orgs/:id/members/:userId', {
-    params: { id, userId },
-    failure: 'quiet',
-    fallback: 'Failed to remove member',
-  });
+  await call('DELETE /orgs/:id/members/:userId', { params: { id, userId }, ...quiet('Failed to remove member') });
   notifyOrgsChanged();
 }

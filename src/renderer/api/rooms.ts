@@ -2,14 +2,11 @@ import type { NewRoomAgent, roomAgentEndpoints } from '../../common/api/room-age
 import type { NewRoom, RoomPerson, roomEndpoints } from '../../common/api/rooms';
 import type { ApprovalMode } from '../../common/approval-modes';
 import type { ControlMode, RoomInfo, RoomVisibility } from '../../common/rooms';
-import { client, RECORDS_MS } from './client';
+import { client, quiet, RECORDS_MS } from './client';
 import { Refusal } from './request';
 import { authHeadersFast, invalidateAuthToken } from './token';
 
 const call = client<typeof roomEndpoints & typeof roomAgentEndpoints>();
-
-/** For calls that say the server's sentence and raise no plan-limit notice. */
-const quiet = (fallback: string) => ({ failure: 'quiet', fallback }) as const;
 
 export const fetchRooms = (options?: { orgId?: string; withoutArchived?: boolean }) =>
   call('GET /rooms', {
