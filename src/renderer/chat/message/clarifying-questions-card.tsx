@@ -13,6 +13,7 @@ import type { ChatMessage } from '../../../common/chat';
 import type { ClarifyingQuestion } from '../../../common/worker';
 import { Button } from '../../kit/button';
 import { Input } from '../../kit/input';
+import { Label } from '../../kit/label';
 import { Textarea } from '../../kit/textarea';
 import { cn } from '../../lib/cn';
 import { createKeptState } from '../../lib/kept-state';
@@ -207,7 +208,7 @@ function Question({
   const hasField = !isClosed || typed !== '';
   return (
     <fieldset aria-labelledby={labelId} className="mt-3 min-w-0">
-      {header && <div className="text-2xs font-medium tracking-[0.06em] text-muted uppercase">{header}</div>}
+      {header && <Label>{header}</Label>}
       <p id={labelId} className="leading-[21px] break-words text-ink">
         {question}
       </p>

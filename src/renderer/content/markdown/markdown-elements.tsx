@@ -92,26 +92,18 @@ function MarkdownLink({ href: address = '', children }: { href?: string; childre
   return <span title={href}>{children}</span>;
 }
 
-function MarkdownImage({ src, alt }: { src?: string | Blob; alt?: string }) {
+function MarkdownMedia({ node, src, alt }: { node?: { tagName: string }; src?: string | Blob; alt?: string }) {
   const { pendingArtifacts, byAgent, openFile } = useContext(MarkdownSettingsContext);
   if (typeof src !== 'string' || !src) return null;
   return (
     <AuthMedia
-      kind="img"
+      kind={node?.tagName === 'video' ? 'video' : 'img'}
       src={src}
       alt={alt}
       pendingArtifacts={pendingArtifacts}
       byAgent={byAgent}
       onOpenUpload={openFile}
     />
-  );
-}
-
-function MarkdownVideo({ src }: { src?: string | Blob }) {
-  const { pendingArtifacts, byAgent, openFile } = useContext(MarkdownSettingsContext);
-  if (typeof src !== 'string' || !src) return null;
-  return (
-    <AuthMedia kind="video" src={src} pendingArtifacts={pendingArtifacts} byAgent={byAgent} onOpenUpload={openFile} />
   );
 }
 
@@ -186,8 +178,8 @@ export const markdownElements: Components = {
   ),
   hr: () => <hr className="mt-4 border-line" />,
   a: MarkdownLink,
-  img: MarkdownImage,
-  video: MarkdownVideo,
+  img: MarkdownMedia,
+  video: MarkdownMedia,
   pre: Preformatted,
   code: ({ children }) => (
     <code className="rounded-xs border border-line bg-control px-1 py-px font-mono text-[0.92em] break-words text-ink">

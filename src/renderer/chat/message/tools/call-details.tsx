@@ -3,6 +3,7 @@ import { guessHighlightLanguage } from '../../../content/code/highlight-language
 import { HighlightedCode } from '../../../content/code/highlighted-code';
 import { PatchView } from '../../../content/code/patch-view';
 import { changedLines } from '../../../content/code/split-patch';
+import { Label } from '../../../kit/label';
 import { ScrollBox } from '../../../kit/scroll-box';
 import { displayText, editPath, hasInputs, isEditDiff, type ToolCallIo } from './tool-call-entry';
 
@@ -36,7 +37,7 @@ export function CallDetails({ inputs, output }: ToolCallIo) {
 function Section({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div>
-      <div className="px-2.5 pt-1.5 text-2xs font-medium tracking-[0.06em] text-muted uppercase">{label}</div>
+      <Label className="px-2.5 pt-1.5">{label}</Label>
       <ScrollBox className="max-h-96 px-2.5 pt-0.5 pb-1.5">{children}</ScrollBox>
     </div>
   );

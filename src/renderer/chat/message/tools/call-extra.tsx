@@ -21,7 +21,7 @@ export interface Reverts {
 
 export const NO_REVERTS: Reverts = { asking: null, atWork: [], refusals: {} };
 
-interface Props {
+export interface RevertProps {
   message: ChatMessage;
   /** A store, so that only the rows concerned render. */
   reverts: Store<Reverts>;
@@ -29,7 +29,7 @@ interface Props {
 }
 
 /** The right end of a call's title line: its state, and the way to take its change back. */
-export function CallExtra({ message, reverts, onRevertMessage }: Props) {
+export function CallExtra({ message, reverts, onRevertMessage }: RevertProps) {
   const { status, diffPatch, canRevert, reverted } = message;
   return (
     <span className="ml-auto flex shrink-0 items-center gap-1.5">
@@ -59,7 +59,7 @@ function AtWork({ message }: { message: ChatMessage }) {
   );
 }
 
-function Revert({ message: { id, agentId }, reverts, onRevertMessage }: Required<Props>) {
+function Revert({ message: { id, agentId }, reverts, onRevertMessage }: Required<RevertProps>) {
   const isAsking = useStore(reverts, ({ asking }) => asking === id);
   const isAtWork = useStore(reverts, ({ atWork }) => atWork.includes(id));
   // The pressed button goes away, so the focus is handed to the one in its place.
@@ -111,7 +111,7 @@ function Revert({ message: { id, agentId }, reverts, onRevertMessage }: Required
 }
 
 /** Why a call's change couldn't be taken back, below its title line. */
-export function RevertRefusal({ message: { id, reverted }, reverts }: Pick<Props, 'message' | 'reverts'>) {
+export function RevertRefusal({ message: { id, reverted }, reverts }: RevertProps) {
   const refusal = useStore(reverts, ({ refusals }) => refusals[id]);
   if (!refusal || reverted) return null;
   return (

@@ -1,9 +1,6 @@
-import { useCallback, useState } from 'react';
-import type { ChatMessage } from '../../../../common/chat';
-import { createStore } from '../../../lib/store';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { CallsWorkspace } from './call-connection';
-import { CallExtra, NO_REVERTS, type OnRevertMessage, RevertRefusal } from './call-extra';
+import type { OnRevertMessage } from './call-extra';
 import { SpawnedIssueCard } from './spawned-issue-card';
 import { spawnedBatches } from './spawned-issues';
 import { isLive } from './tool-call-entry';
@@ -22,15 +19,6 @@ const isStep = ({ type, message }: ToolsEntry) =>
 
 /** A run of tool calls, with what the agent thought between them. */
 export function ToolCallGroup({ entries, orgId, onRevertMessage }: Props) {
-  const [reverts] = useState(() => createStore(NO_REVERTS));
-  const renderCallExtra = useCallback(
-    (message: ChatMessage) => <CallExtra message={message} reverts={reverts} onRevertMessage={onRevertMessage} />,
-    [reverts, onRevertMessage],
-  );
-  const renderCallNote = useCallback(
-    (message: ChatMessage) => <RevertRefusal message={message} reverts={reverts} />,
-    [reverts],
-  );
   return (
     <CallsWorkspace value={orgId ?? null}>
       {spawnedBatches(entries).map(({ id, batch }) => (
@@ -39,8 +27,7 @@ export function ToolCallGroup({ entries, orgId, onRevertMessage }: Props) {
       <ToolCallsSection
         steps={entries.filter(isStep)}
         defaultExpanded={isLive(entries)}
-        renderCallExtra={renderCallExtra}
-        renderCallNote={renderCallNote}
+        onRevertMessage={onRevertMessage}
       />
     </CallsWorkspace>
   );

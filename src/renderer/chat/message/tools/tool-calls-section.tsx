@@ -2,10 +2,12 @@ import { memo, type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { ChatMessage } from '../../../../common/chat';
 import { ChevronIcon } from '../../../kit/chevron-icon';
 import { cn } from '../../../lib/cn';
+import { createStore } from '../../../lib/store';
 import type { ToolsEntry } from '../../timeline/timeline';
 import { ThinkingBlock } from '../thinking-block';
 import { useCallConnection } from './call-connection';
 import { CallDetails } from './call-details';
+import { CallExtra, NO_REVERTS, type OnRevertMessage, type RevertProps, RevertRefusal } from './call-extra';
 import { captionOf, chatMessageToToolCallEntry, hasInputs, type ToolCallEntry, usedTools } from './tool-call-entry';
 import { ToolIcon } from './tool-icon';
 
@@ -19,15 +21,14 @@ interface Props {
   steps: ToolsEntry[];
   /** Counts only when the section first appears. */
   defaultExpanded?: boolean;
-  /** Keep it stable: every row renders again with a new one. */
-  renderCallExtra: (message: ChatMessage) => ReactNode;
-  /** What stands below a call's title. As stable. */
-  renderCallNote: (message: ChatMessage) => ReactNode;
+  /** Absent where no revert is offered. */
+  onRevertMessage?: OnRevertMessage;
 }
 
 /** "Used 12 tools", which opens into one row for each call and each thought between them. */
-export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExtra, renderCallNote }: Props) {
+export function ToolCallsSection({ steps, defaultExpanded = false, onRevertMessage }: Props) {
   const [expanded, setExpanded] = useState(defaultExpanded);
+  const [reverts] = useState(() => createStore(NO_REVERTS));
   const [openCalls, setOpenCalls] = useState<ReadonlySet<string>>(new Set());
   const toggleCall = useCallback(
     (id: string) =>
@@ -61,8 +62,8 @@ export function ToolCallsSection({ steps, defaultExpanded = false, renderCallExt
                 message={message}
                 isOpen={openCalls.has(message.id)}
                 onToggle={toggleCall}
-                renderCallExtra={renderCallExtra}
-                renderCallNote={renderCallNote}
+                reverts={reverts}
+                onRevertMessage={onRevertMessage}
               />
             ) : (
               <ThoughtRow key={message.id} message={message} />
@@ -151,13 +152,13 @@ function CustomServerName({ call }: { call: ToolCallEntry }) {
   return useCallConnection(call)?.name ?? captionOf(call);
 }
 
-interface CallRowProps extends Pick<Props, 'renderCallExtra' | 'renderCallNote'> {
-  message: ChatMessage;
+interface CallRowProps extends RevertProps {
   isOpen: boolean;
   onToggle: (id: string) => void;
 }
 
-const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExtra, renderCallNote }: CallRowProps) {
+const CallRow = memo(function CallRow({ isOpen, onToggle, ...revert }: CallRowProps) {
+  const { message } = revert;
   const call = chatMessageToToolCallEntry(message);
   const hasDetails = hasInputs(call) || Boolean(call.output);
   const title = <span className="truncate">{call.message}</span>;
@@ -177,7 +178,7 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
         ) : (
           title
         )}
-        {renderCallExtra(message)}
+        <CallExtra {...revert} />
       </div>
       <div className="flex gap-1.5 text-xs whitespace-nowrap text-muted">
         <span className="truncate">
@@ -185,7 +186,7 @@ const CallRow = memo(function CallRow({ message, isOpen, onToggle, renderCallExt
         </span>
         {call.subject && <code className="min-w-0 flex-1 truncate font-mono text-faint">{call.subject}</code>}
       </div>
-      {renderCallNote(message)}
+      <RevertRefusal {...revert} />
       {isOpen && hasDetails && <CallDetails inputs={call.inputs} output={call.output} />}
     </Step>
   );
