@@ -9,6 +9,7 @@ import {
   useRef,
   useSyncExternalStore,
 } from 'react';
+import { listen } from './listen';
 
 /** Whether the enclosing tab is the active one. The window's own frame stands outside the tabs and is always active. */
 const TabActiveContext = createContext(true);
@@ -21,10 +22,7 @@ export function useTabActive(): boolean {
   return useContext(TabActiveContext);
 }
 
-function subscribeVisibility(changed: () => void): () => void {
-  document.addEventListener('visibilitychange', changed);
-  return () => document.removeEventListener('visibilitychange', changed);
-}
+const subscribeVisibility = (changed: () => void) => listen(document, { visibilitychange: changed });
 
 /**
  * Whether a person can see the caller: its window is visible and its tab is the active one. All tabs stay mounted,
@@ -105,9 +103,6 @@ export function useKeyDown(listener: (event: KeyboardEvent) => void): void {
   const onView = useOnView();
   const onKeyDown = useEffectEvent(listener);
   useEffect(() => {
-    if (!onView) return;
-    const listener = (event: KeyboardEvent) => onKeyDown(event);
-    window.addEventListener('keydown', listener);
-    return () => window.removeEventListener('keydown', listener);
+    if (onView) return listen(window, { keydown: (event) => onKeyDown(event) });
   }, [onView]);
 }

@@ -1,4 +1,5 @@
 import { type PointerEvent as ReactPointerEvent, useEffect, useEffectEvent, useState } from 'react';
+import { listen } from './listen';
 
 interface Options {
   width: number;
@@ -27,17 +28,16 @@ export function useEdgeDrag({ width, edge, cursor, onResize, onResizeEnd }: Opti
     const former = { userSelect: style.userSelect, cursor: style.cursor };
     Object.assign(style, { userSelect: 'none', cursor });
     let dragged = start.width;
-    const listening = new AbortController();
-    const options = { signal: listening.signal };
-    const move = ({ clientX }: PointerEvent) => {
-      dragged = start.width + direction * (clientX - start.x);
-      resize(dragged);
-    };
-    window.addEventListener('pointermove', move, options);
-    window.addEventListener('pointerup', () => end(dragged), options);
-    window.addEventListener('pointercancel', () => end(dragged), options);
+    const stopListening = listen(window, {
+      pointermove({ clientX }) {
+        dragged = start.width + direction * (clientX - start.x);
+        resize(dragged);
+      },
+      pointerup: () => end(dragged),
+      pointercancel: () => end(dragged),
+    });
     return () => {
-      listening.abort();
+      stopListening();
       Object.assign(style, former);
     };
   }, [start, direction, cursor]);

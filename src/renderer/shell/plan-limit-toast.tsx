@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { PLAN_LIMIT_EVENT, type PlanLimitDetail } from '../api/request';
+import { listen } from '../lib/listen';
 
 const SHOWN_MS = 6000;
 
@@ -9,16 +10,15 @@ export function PlanLimitToast() {
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const show = (event: Event) => {
-      const next = (event as CustomEvent<PlanLimitDetail | null>).detail;
+    const show = ({ detail: next }: CustomEvent<PlanLimitDetail | null>) => {
       if (!next?.message) return;
       setDetail(next);
       clearTimeout(timer);
       timer = setTimeout(() => setDetail(null), SHOWN_MS);
     };
-    window.addEventListener(PLAN_LIMIT_EVENT, show);
+    const stopListening = listen(window, { [PLAN_LIMIT_EVENT]: show });
     return () => {
-      window.removeEventListener(PLAN_LIMIT_EVENT, show);
+      stopListening();
       clearTimeout(timer);
     };
   }, []);

@@ -16,6 +16,7 @@ import { UNAUTHORIZED_EVENT } from '../api/request';
 import { setTokenGetter } from '../api/token';
 import { keepUnchanged } from '../lib/keep-unchanged';
 import { clearKeptState } from '../lib/kept-state';
+import { listen } from '../lib/listen';
 import { writeStored } from '../lib/page-storage';
 import { createStore, useStore } from '../lib/store';
 import { clearRoomSnapshots } from './room-snapshots';
@@ -110,11 +111,7 @@ export function AuthProvider({ initial, children }: { initial: AuthState | null;
     else setProfile((held) => keepUnchanged(held, result));
   }, [token]);
   useEffect(() => void refresh(), [refresh]);
-  useEffect(() => {
-    const onStorage = ({ key }: StorageEvent) => key === PROFILE_CHANGE_KEY && void refresh();
-    window.addEventListener('storage', onStorage);
-    return () => window.removeEventListener('storage', onStorage);
-  }, [refresh]);
+  useEffect(() => listen(window, { storage: ({ key }) => key === PROFILE_CHANGE_KEY && refresh() }), [refresh]);
   // A new password ends the sign-in while the app runs. Only the profile's answer decides: a 401 may have other causes.
   useEffect(() => {
     let isChecking = false;
@@ -125,8 +122,7 @@ export function AuthProvider({ initial, children }: { initial: AuthState | null;
         isChecking = false;
       });
     };
-    window.addEventListener(UNAUTHORIZED_EVENT, onUnauthorized);
-    return () => window.removeEventListener(UNAUTHORIZED_EVENT, onUnauthorized);
+    return listen(window, { [UNAUTHORIZED_EVENT]: onUnauthorized });
   }, [refresh]);
 
   const value = useMemo<AuthValue>(() => {

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { AGENT_BACKENDS, type AgentBackendKind } from '../../common/agent-tools';
 import type { AgentRuntime } from '../../common/rooms';
+import { listen } from '../lib/listen';
 import { readStored, readStoredJson, tryWriteStored } from '../lib/page-storage';
 
 const ONBOARDING_CHANGE_EVENT = 'nuvra:onboarding-change';
@@ -137,13 +138,7 @@ export function writeOnboardingDraft(userId: string, given: OnboardingDraft): vo
   window.dispatchEvent(new Event(ONBOARDING_CHANGE_EVENT));
 }
 
-function subscribe(changed: () => void): () => void {
-  const events = [ONBOARDING_CHANGE_EVENT, 'storage'];
-  for (const event of events) window.addEventListener(event, changed);
-  return () => {
-    for (const event of events) window.removeEventListener(event, changed);
-  };
-}
+const subscribe = (changed: () => void) => listen(window, { [ONBOARDING_CHANGE_EVENT]: changed, storage: changed });
 
 /** Follows the writes of this window and of the others. */
 export const useOnboardingDraft = (userId: string | null | undefined): OnboardingDraft | null =>

@@ -8,6 +8,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { desktop } from '../api/platform';
+import { listen } from '../lib/listen';
 import { readStored, writeStored } from '../lib/page-storage';
 
 export type ThemePreference = 'light' | 'dark' | 'system';
@@ -49,22 +50,14 @@ export function applyStoredTheme(): void {
 }
 
 /** Hears a choice made in this window and in every other one. */
-function subscribePreference(changed: () => void): () => void {
-  // A cleared storage has no key.
-  const onStorage = ({ key }: StorageEvent) => (key === THEME_STORAGE_KEY || key === null) && changed();
-  window.addEventListener('storage', onStorage);
-  window.addEventListener(THEME_CHANGE_EVENT, changed);
-  return () => {
-    window.removeEventListener('storage', onStorage);
-    window.removeEventListener(THEME_CHANGE_EVENT, changed);
-  };
-}
+const subscribePreference = (changed: () => void) =>
+  listen(window, {
+    // A cleared storage has no key.
+    storage: ({ key }) => (key === THEME_STORAGE_KEY || key === null) && changed(),
+    [THEME_CHANGE_EVENT]: changed,
+  });
 
-function subscribeSystem(changed: () => void): () => void {
-  const query = matchMedia(DARK_QUERY);
-  query.addEventListener('change', changed);
-  return () => query.removeEventListener('change', changed);
-}
+const subscribeSystem = (changed: () => void) => listen(matchMedia(DARK_QUERY), { change: changed });
 
 export interface ThemeValue {
   /** What the person chose. */

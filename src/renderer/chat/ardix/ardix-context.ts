@@ -1,3 +1,4 @@
+import { listen } from '../../lib/listen';
 import { readStoredRecord, removeStored, writeStored } from '../../lib/page-storage';
 
 /** Something on the screen that a person wants to ask Ardix about. */
@@ -31,11 +32,9 @@ export function takeArdixContext(): ArdixContext | null {
 }
 
 /** Hears of each context that is handed over, until the answer is called. The handler says whether it takes it. */
-export function onArdixContext(handler: (context: ArdixContext) => boolean): () => void {
-  const listener = (event: Event) => {
-    const { detail } = event as CustomEvent<ArdixContext | null>;
-    if (detail && handler(detail)) event.preventDefault();
-  };
-  window.addEventListener(ARDIX_CONTEXT_EVENT, listener);
-  return () => window.removeEventListener(ARDIX_CONTEXT_EVENT, listener);
-}
+export const onArdixContext = (handler: (context: ArdixContext) => boolean): (() => void) =>
+  listen(window, {
+    [ARDIX_CONTEXT_EVENT](event: CustomEvent<ArdixContext | null>) {
+      if (event.detail && handler(event.detail)) event.preventDefault();
+    },
+  });

@@ -1,3 +1,5 @@
+import { listen } from '../../lib/listen';
+
 /** Below this distance from the end, in pixels, the view follows new content. */
 const NEAR_END = 64;
 
@@ -25,8 +27,6 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
   /** What the reader has just unfolded. */
   let opened: Element | null = null;
   let fingerY: number | null = null;
-  const listening = new AbortController();
-  const options = { passive: true, signal: listening.signal };
 
   /** A view of another size wraps its rows anew, and the browser scrolls it for that. */
   const wasResized = () => {
@@ -64,23 +64,18 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
     else toEnd();
   };
 
-  view.addEventListener('scroll', onScroll, options);
-  view.addEventListener(
-    'click',
-    ({ target }) => (opened = (target as Element).closest('[aria-expanded=false]:not([aria-haspopup])')),
-    options,
-  );
-  view.addEventListener('wheel', (event) => event.deltaY < 0 && leave(), options);
-  view.addEventListener('touchstart', (event) => (fingerY = event.touches[0]?.clientY ?? null), options);
-  view.addEventListener(
-    'touchmove',
-    (event) => {
-      const y = event.touches[0]?.clientY ?? null;
+  const listeners = {
+    scroll: onScroll,
+    click: ({ target }: MouseEvent) =>
+      (opened = (target as Element).closest('[aria-expanded=false]:not([aria-haspopup])')),
+    wheel: ({ deltaY }: WheelEvent) => deltaY < 0 && leave(),
+    touchstart: ({ touches }: TouchEvent) => (fingerY = touches[0]?.clientY ?? null),
+    touchmove({ touches }: TouchEvent) {
+      const y = touches[0]?.clientY ?? null;
       if (y !== null && fingerY !== null && y > fingerY + 2) leave();
       fingerY = y;
     },
-    options,
-  );
+  };
 
   return {
     isFollowing: () => following,
@@ -93,6 +88,6 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
       leaving = false;
       toEnd();
     },
-    close: () => listening.abort(),
+    close: listen(view, listeners, { passive: true }),
   };
 }

@@ -11,6 +11,7 @@ import {
 import { UNDRAWN_WORDS } from '../../../common/find-events';
 import { SCROLLED_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
 import { cn } from '../../lib/cn';
+import { listen } from '../../lib/listen';
 import type { KeyedRow } from '../../lib/row-places';
 import { useRowWindow } from '../../lib/row-window';
 import { useOlderForSearch } from '../../lib/use-older-for-search';
@@ -111,11 +112,9 @@ export function RowScroller<Row extends KeyedRow>(props: Props<Row>) {
     };
     const onFocus = ({ target }: FocusEvent) =>
       keep((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row);
-    scroller.addEventListener('scroll', onScroll, { passive: true });
-    scroller.addEventListener('focusin', onFocus);
+    const stopListening = listen(scroller, { scroll: onScroll, focusin: onFocus }, { passive: true });
     return () => {
-      scroller.removeEventListener('scroll', onScroll);
-      scroller.removeEventListener('focusin', onFocus);
+      stopListening();
       sizes.disconnect();
       following.close();
     };

@@ -1,4 +1,5 @@
 /** Every view of an agent's branch in the window hears of a switch that is made in one of them. */
+import { listen } from '../../lib/listen';
 
 const WORKSPACE_GIT_EVENT = 'nuvra-workspace-git';
 
@@ -14,11 +15,10 @@ export function publishWorkspaceGit(roomId: string, agentId: string, branch?: st
   window.dispatchEvent(new CustomEvent(WORKSPACE_GIT_EVENT, { detail }));
 }
 
-export function subscribeWorkspaceGit(handler: (news: WorkspaceGitNews) => void): () => void {
-  const listener = (event: Event) => {
-    const { roomId, agentId, branch } = (event as CustomEvent<Partial<WorkspaceGitNews> | null>).detail ?? {};
-    if (roomId && agentId) handler({ roomId, agentId, branch: branch || null });
-  };
-  window.addEventListener(WORKSPACE_GIT_EVENT, listener);
-  return () => window.removeEventListener(WORKSPACE_GIT_EVENT, listener);
-}
+export const subscribeWorkspaceGit = (handler: (news: WorkspaceGitNews) => void): (() => void) =>
+  listen(window, {
+    [WORKSPACE_GIT_EVENT]({ detail }: CustomEvent<Partial<WorkspaceGitNews> | null>) {
+      const { roomId, agentId, branch } = detail ?? {};
+      if (roomId && agentId) handler({ roomId, agentId, branch: branch || null });
+    },
+  });

@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useId, useState } from 'react';
 import { useLayer } from '../../lib/layers';
+import { listen } from '../../lib/listen';
 import { type MentionOption, offeredMentions } from '../context/mentions';
 import { activeMentionQuery, type PromptText } from '../prompt/prompt-text';
 import { MentionFace } from './mention-face';
@@ -99,10 +100,7 @@ export function useSuggestions({ prompt, value, commands, mentions, onMention }:
     if (before !== typed.before) setTyped({ ...typed, before });
   });
   useEffect(() => {
-    if (!isOpen) return;
-    const listener = () => moved();
-    document.addEventListener('selectionchange', listener);
-    return () => document.removeEventListener('selectionchange', listener);
+    if (isOpen) return listen(document, { selectionchange: () => moved() });
   }, [isOpen]);
 
   const onKeyDown = (event: KeyboardEvent) => {

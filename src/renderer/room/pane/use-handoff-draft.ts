@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { HANDOFF_EVENT } from '../../chat/message/nuvra-reply';
+import { listen } from '../../lib/listen';
 import type { PloveInputHandle } from '../composer/plove-input';
 import { useRoomContext } from '../context/room-context';
 import { useIsAddressed } from './tile';
@@ -12,9 +13,5 @@ export function useHandoffDraft(composer: RefObject<PloveInputHandle | null>, ag
     const isMeant = isAddressed() && (agentId ?? null) === selectedAgentId;
     if (isMeant && typeof detail === 'string' && detail.trim()) composer.current?.draft(detail);
   });
-  useEffect(() => {
-    const listener = (event: Event) => take((event as CustomEvent<unknown>).detail);
-    window.addEventListener(HANDOFF_EVENT, listener);
-    return () => window.removeEventListener(HANDOFF_EVENT, listener);
-  }, []);
+  useEffect(() => listen(window, { [HANDOFF_EVENT]: ({ detail }) => take(detail) }), []);
 }

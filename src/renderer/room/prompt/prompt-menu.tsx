@@ -11,6 +11,7 @@ import {
 import { createPortal } from 'react-dom';
 import { moveFocus } from '../../kit/arrow-keys';
 import { useLayer, useLayerHost } from '../../lib/layers';
+import { listen } from '../../lib/listen';
 import { MENU_WIDTH, menuPosition } from './menu-position';
 
 interface Props {
@@ -45,9 +46,7 @@ function OpenMenu({ onClose, anchor, labelledBy, matchComposerWidth = false, chi
   });
   useLayoutEffect(() => {
     place();
-    const follow = () => place();
-    window.addEventListener('resize', follow);
-    return () => window.removeEventListener('resize', follow);
+    return listen(window, { resize: () => place() });
   }, []);
   const isPlaced = style !== undefined;
   useLayoutEffect(() => {
@@ -60,11 +59,7 @@ function OpenMenu({ onClose, anchor, labelledBy, matchComposerWidth = false, chi
     const isInside = target instanceof Node && (box.current?.contains(target) || anchor.current?.contains(target));
     if (!isInside) close();
   });
-  useEffect(() => {
-    const press = (event: PointerEvent) => leave(event.target);
-    document.addEventListener('pointerdown', press, true);
-    return () => document.removeEventListener('pointerdown', press, true);
-  }, []);
+  useEffect(() => listen(document, { pointerdown: ({ target }) => leave(target) }, { capture: true }), []);
 
   return createPortal(
     <div

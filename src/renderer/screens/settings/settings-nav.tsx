@@ -3,6 +3,7 @@ import { Label } from '../../kit/label';
 import { UserAvatar } from '../../kit/user-avatar';
 import { WorkspaceMark } from '../../kit/workspace-mark';
 import { cn } from '../../lib/cn';
+import { listen } from '../../lib/listen';
 import { scrollInRow } from '../../lib/scroll-in-row';
 import { type SettingsTab, settingsGroups } from './settings-tabs';
 
@@ -29,8 +30,7 @@ export function SettingsNav({ tab, isTeam, identity, onSelect }: Props) {
   useEffect(() => {
     const centre = () => scrollInRow(nav.current, `[data-tab="${tab}"]`);
     centre();
-    window.addEventListener('resize', centre);
-    return () => window.removeEventListener('resize', centre);
+    return listen(window, { resize: centre });
   }, [tab]);
 
   return (

@@ -1,4 +1,5 @@
 import { abortDictation, dictationBusy, startDictation, stopDictation } from '../../api/dictation';
+import { listen } from '../../lib/listen';
 import {
   applySpokenToField,
   isPushToTalkField,
@@ -88,9 +89,7 @@ export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTal
     release();
   }
 
-  window.addEventListener('keydown', onKeyDown, true);
-  window.addEventListener('keyup', onKeyUp, true);
-  window.addEventListener('blur', release);
+  const stopListening = listen(window, { keydown: onKeyDown, keyup: onKeyUp, blur: release }, { capture: true });
 
   return {
     cancel() {
@@ -98,9 +97,7 @@ export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTal
       abort();
     },
     dispose() {
-      window.removeEventListener('keydown', onKeyDown, true);
-      window.removeEventListener('keyup', onKeyUp, true);
-      window.removeEventListener('blur', release);
+      stopListening();
       clearTimeout(holdTimer);
       clearTimeout(hintTimer);
       abort();

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { desktop, IS_MAC } from '../../api/platform';
+import { listen } from '../../lib/listen';
 import { createActOnce } from './act-once';
 import { matchShortcut } from './match-shortcut';
 
@@ -20,11 +21,10 @@ export function useShortcuts(run: (action: string) => void): void {
   });
 
   useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKeyDown(event);
-    window.addEventListener('keydown', listener);
+    const stopKeys = listen(window, { keydown: (event) => onKeyDown(event) });
     const stopMenu = desktop.onShortcut((action) => onMenu(action));
     return () => {
-      window.removeEventListener('keydown', listener);
+      stopKeys();
       stopMenu();
     };
   }, []);

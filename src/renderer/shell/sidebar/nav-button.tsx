@@ -2,6 +2,7 @@ import { type ComponentType, useEffect, useRef } from 'react';
 import { Count } from '../../kit/count';
 import { Tooltip } from '../../kit/tooltip';
 import { cn } from '../../lib/cn';
+import { listen } from '../../lib/listen';
 import type { WorkerBadge } from '../../state/worker-status';
 
 const DOT: Record<WorkerBadge['tone'], string> = {
@@ -32,8 +33,7 @@ export function NavButton({ item, collapsed, active, badge, count = 0, className
     if (!active) return;
     const show = () => button.current?.scrollIntoView({ block: 'nearest' });
     show();
-    window.addEventListener('resize', show);
-    return () => window.removeEventListener('resize', show);
+    return listen(window, { resize: show });
   }, [active]);
   return (
     <Tooltip label={collapsed || badge ? full : undefined} side="right">

@@ -13,6 +13,7 @@ import {
 import { AgentMark } from '../../kit/brand/agent-mark';
 import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
+import { listen } from '../../lib/listen';
 import { usePoll } from '../../lib/on-view';
 import { useShellActions } from '../../navigation/shell-actions';
 import { useAuth } from '../../state/auth';
@@ -46,11 +47,7 @@ function select(scope: WorkspaceScope): void {
 function useSelectedScope(): [WorkspaceScope, (scope: WorkspaceScope) => void] {
   const [scope, setScope] = useState(() => scopeOf(readSelectedWorkspace()));
   const orgs = useOrgs();
-  useEffect(() => {
-    const follow = (event: Event) => setScope(scopeOf((event as CustomEvent<string>).detail));
-    window.addEventListener(WORKSPACE_CHANGE_EVENT, follow);
-    return () => window.removeEventListener(WORKSPACE_CHANGE_EVENT, follow);
-  }, []);
+  useEffect(() => listen(window, { [WORKSPACE_CHANGE_EVENT]: ({ detail }) => setScope(scopeOf(detail)) }), []);
   useEffect(() => {
     if (isLostTeam(scopeOf(readSelectedWorkspace()), orgs)) writeSelectedWorkspace('personal');
     // Whoever was invited came for that team, not for an empty workspace of their own.

@@ -2,6 +2,7 @@ import { Search, X } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../../kit/icon-button';
 import { Input } from '../../../kit/input';
+import { listen } from '../../../lib/listen';
 import { GAP, roomAround } from '../room-around';
 
 interface Props {
@@ -61,15 +62,13 @@ export function ComposerPanel({
   useLayoutEffect(() => {
     const refit = () => place(box.current!);
     refit();
-    window.addEventListener('resize', refit);
-    return () => window.removeEventListener('resize', refit);
+    return listen(window, { resize: refit });
   });
   useEffect(() => {
     if (!onPressOutside) return;
     const press = ({ target }: PointerEvent) => box.current?.contains(target as Node) || onPressOutside();
     // In the capture phase, which a press that opens the panel has passed already.
-    document.addEventListener('pointerdown', press, true);
-    return () => document.removeEventListener('pointerdown', press, true);
+    return listen(document, { pointerdown: press }, { capture: true });
   }, [onPressOutside]);
   return (
     <section
