@@ -1,15 +1,7 @@
 import type { ReactNode } from 'react';
-import { Badge, type BadgeTone } from '../badge';
+import { Badge } from '../badge';
 
-const PILL_TONES = {
-  success: 'success',
-  warning: 'warning',
-  danger: 'danger',
-  muted: 'neutral',
-  accent: 'accent',
-} satisfies Record<string, BadgeTone>;
-
-export type PillTone = keyof typeof PILL_TONES;
+export type PillTone = 'success' | 'warning' | 'danger' | 'muted' | 'accent';
 
 interface Props {
   tone?: PillTone;
@@ -19,7 +11,7 @@ interface Props {
 
 export function StatusPill({ tone = 'muted', dot = false, children }: Props) {
   return (
-    <Badge tone={PILL_TONES[tone]} className="gap-1.5">
+    <Badge tone={tone === 'muted' ? 'neutral' : tone} className="gap-1.5">
       {dot && <span aria-hidden className="size-1.5 rounded-full bg-current" />}
       {children}
     </Badge>
