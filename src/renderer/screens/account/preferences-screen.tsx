@@ -124,7 +124,7 @@ function Section({ icon: Icon, title, hint, children }: SectionProps) {
     <SettingsCard
       title={
         <span className="flex items-center gap-2">
-          <Icon size={16} strokeWidth={1.75} aria-hidden className="text-muted" />
+          <Icon size={16} className="text-muted" />
           {title}
         </span>
       }

@@ -54,7 +54,7 @@ export function BoardPage() {
               title="Back to dashboard"
               className="flex size-8 items-center justify-center rounded-md text-muted transition-colors duration-(--time-hover) hover:bg-control hover:text-ink"
             >
-              <LayoutGrid size={16} strokeWidth={1.75} aria-hidden />
+              <LayoutGrid size={16} />
             </Link>
             <h1 className="font-semibold text-ink">Wall</h1>
             <span className="mr-auto text-sm text-muted tabular-nums">{counted(ids.length, 'session')}</span>

@@ -39,7 +39,7 @@ const APPROVAL_OPTIONS = APPROVAL_MODES.map((mode) => [mode, approvalModeShortOp
 
 const cardLabel = (Icon: typeof Users, text: string) => (
   <>
-    <Icon size={14} strokeWidth={1.75} aria-hidden className="text-muted" />
+    <Icon size={14} className="text-muted" />
     {text}
   </>
 );

@@ -95,7 +95,7 @@ export function PolicyPanel({ orgId, policy, canManage, connections, onSaved }: 
         <SettingsRow
           title={
             <span className="flex items-center gap-1.5">
-              <Wallet size={14} strokeWidth={1.75} aria-hidden className="text-muted" />
+              <Wallet size={14} className="text-muted" />
               Hosted tools
             </span>
           }

@@ -19,7 +19,7 @@ const choice = <V extends string>(
   description,
   label: (
     <>
-      <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+      <Icon size={14} className="shrink-0 text-muted" />
       {title}
       {badge}
     </>

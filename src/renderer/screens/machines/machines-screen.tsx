@@ -127,7 +127,7 @@ function MachinesBody({ teamId, orgName, thisMachineId, whyNoMachine, sort, onSo
         {overview && teamId && (
           <section>
             <SectionTitle count={team.length || undefined}>
-              <Building2 size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+              <Building2 size={12} className="shrink-0" />
               <span className="shrink-0">Team machines</span>{' '}
               <span className="truncate font-normal tracking-normal normal-case">· shared with {orgName}</span>
             </SectionTitle>

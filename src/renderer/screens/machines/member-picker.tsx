@@ -32,7 +32,7 @@ export function MemberPicker({ orgId, selected, onChange }: Props) {
   return (
     <div className="overflow-hidden rounded-md border border-line bg-page has-[[type=search]:focus]:border-accent">
       <div className="flex h-8 items-center gap-2 border-b border-line px-2.5">
-        <Search size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+        <Search size={14} className="shrink-0 text-muted" />
         <input
           type="search"
           aria-label="Search people"

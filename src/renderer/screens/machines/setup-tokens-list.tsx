@@ -35,7 +35,7 @@ export function SetupTokensList({ tokens, onRevoked }: Props) {
       <ul className="divide-y divide-line rounded-lg border border-line bg-surface">
         {tokens.map((token) => (
           <li key={token.id} className="flex h-14 items-center gap-3 px-4">
-            <KeyRound size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-warning" />
+            <KeyRound size={16} className="shrink-0 text-warning" />
             <div className="min-w-0 flex-1">
               <p className="flex items-center gap-2">
                 <span className="truncate font-medium">{token.name || 'Unnamed machine'}</span>

@@ -14,7 +14,7 @@ export function TeamAvatar(avatar: ComponentProps<typeof MachineAvatar>) {
     <span className="relative inline-flex shrink-0">
       <MachineAvatar {...avatar} />
       <span className="absolute -right-1 -bottom-1 flex size-5 items-center justify-center rounded-full border border-line bg-raised text-secondary">
-        <Building2 size={11} strokeWidth={1.75} aria-hidden />
+        <Building2 size={11} />
       </span>
     </span>
   );

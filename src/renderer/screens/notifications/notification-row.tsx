@@ -59,7 +59,7 @@ export function NotificationRow({ notice }: { notice: UserNotification }) {
     <>
       {unread && <span aria-hidden className="absolute inset-y-0 left-0 w-0.5 bg-accent" />}
       <span className={cn('flex size-8 shrink-0 items-center justify-center rounded-full', tone)}>
-        <Icon size={16} strokeWidth={1.75} aria-hidden />
+        <Icon size={16} />
       </span>
       <span className="min-w-0 flex-1">
         <span className={cn('block truncate font-medium', unread ? 'text-ink' : 'text-secondary')}>{title}</span>
@@ -84,8 +84,6 @@ export function NotificationRow({ notice }: { notice: UserNotification }) {
         {href && (
           <ChevronRight
             size={14}
-            strokeWidth={1.75}
-            aria-hidden
             className="absolute text-muted opacity-0 transition-opacity duration-(--time-hover) group-hover:opacity-100"
           />
         )}

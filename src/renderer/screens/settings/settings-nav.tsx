@@ -57,7 +57,7 @@ export function SettingsNav({ tab, isTeam, identity, onSelect }: Props) {
                   : 'text-secondary hover:bg-control hover:text-ink',
               )}
             >
-              <Icon size={16} strokeWidth={1.75} aria-hidden className={cn(id !== tab && 'text-muted')} />
+              <Icon size={16} className={cn(id !== tab && 'text-muted')} />
               {label}
             </button>
           ))}

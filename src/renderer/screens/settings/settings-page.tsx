@@ -80,7 +80,7 @@ function SettingsBody({ user }: { user: AuthUser }) {
           <div className="flex min-w-0 flex-1 flex-col gap-4">
             <header>
               <h2 className="flex items-center gap-2 text-lg font-medium text-ink">
-                <Icon size={16} strokeWidth={1.75} aria-hidden className="text-muted" />
+                <Icon size={16} className="text-muted" />
                 {label}
               </h2>
               <p className="text-muted">{hint}</p>

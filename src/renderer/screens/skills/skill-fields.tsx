@@ -46,7 +46,7 @@ export function SourceLink({ href, children }: { href: string | undefined; child
   return (
     <Link href={href} className="inline-flex h-7 shrink-0 items-center gap-1 text-sm text-accent-text hover:underline">
       {children}
-      <ExternalLink size={12} strokeWidth={1.75} aria-hidden />
+      <ExternalLink size={12} />
     </Link>
   );
 }

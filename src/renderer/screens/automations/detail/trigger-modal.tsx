@@ -52,7 +52,7 @@ export function AutomationTriggerModal({ snapshot, controls, trigger, orgId, onC
   const title = (
     <span className="flex items-center gap-1.5 whitespace-nowrap">
       <span className="truncate text-ui text-muted">{automation.name}</span>
-      <ChevronRight size={14} strokeWidth={2} aria-hidden className="shrink-0 text-faint" />
+      <ChevronRight size={14} strokeWidth={2} className="shrink-0 text-faint" />
       {label}
     </span>
   );

@@ -49,7 +49,7 @@ export const AutomationRow = memo(function AutomationRow({ item, isFirst, isLast
         <span className="shrink-0 text-xs text-faint tabular-nums">
           {lastRunAt ? <TimeAgo prefix="Last run " time={lastRunAt} /> : 'Never run'}
         </span>
-        <ChevronRight size={14} strokeWidth={2} aria-hidden className="shrink-0 text-faint" />
+        <ChevronRight size={14} strokeWidth={2} className="shrink-0 text-faint" />
       </Link>
     </div>
   );

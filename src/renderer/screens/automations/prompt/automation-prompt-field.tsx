@@ -88,14 +88,7 @@ export function AutomationPromptField({ ref, orgId, ariaLabel = 'What should it 
             disabled={isUploading}
             onFiles={upload}
           />
-          {isUploading && (
-            <LoaderCircle
-              size={14}
-              strokeWidth={1.75}
-              aria-label="Uploading"
-              className="ml-1 animate-spin text-muted"
-            />
-          )}
+          {isUploading && <LoaderCircle size={14} aria-label="Uploading" className="ml-1 animate-spin text-muted" />}
         </div>
         <div className="flex flex-wrap gap-1.5 px-3 pt-2.5 empty:hidden">
           {references.map((reference) => (

@@ -23,7 +23,7 @@ export function ReferenceChip({ reference: { kind, label, url = '' }, preview, o
       <Picture
         src={picture}
         className="size-4.5 shrink-0 rounded-xs object-cover"
-        fallback={<Icon size={12} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />}
+        fallback={<Icon size={12} className="shrink-0 text-muted" />}
       />
       <span className="truncate">{label}</span>
       <IconButton

@@ -4,7 +4,7 @@ import { Clock } from 'lucide-react';
 export function RunAbsence({ children }: { children: string }) {
   return (
     <p className="flex items-baseline gap-2 text-muted">
-      <Clock size={14} strokeWidth={1.75} aria-hidden className="shrink-0 translate-y-0.5" />
+      <Clock size={14} className="shrink-0 translate-y-0.5" />
       {children}
     </p>
   );

@@ -14,7 +14,7 @@ export function RunArtifacts({ detail: { id: runId, artifacts, transcript } }: {
   return (
     <div className="flex flex-col gap-2">
       <h3 className="flex items-center gap-1.5 text-ui font-medium text-secondary">
-        <Paperclip size={14} strokeWidth={1.75} aria-hidden className="text-faint" />
+        <Paperclip size={14} className="text-faint" />
         Files from this run
       </h3>
       {unshown.filter(isMedia).map(({ id, url, mime, name }) => (

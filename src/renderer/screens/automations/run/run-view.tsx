@@ -61,7 +61,7 @@ export function RunView({ run, automationId, wait, canManage, orgId, onDraftChan
       {absence && <RunAbsence>{absence}</RunAbsence>}
       {!output && !wait && isLive && (
         <p className="flex items-center gap-2 text-muted">
-          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-work" />
+          <LoaderCircle size={14} className="animate-work" />
           Working…
         </p>
       )}

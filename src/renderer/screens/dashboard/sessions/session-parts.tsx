@@ -20,7 +20,7 @@ export interface SessionProps {
 export const SessionName = ({ room }: { room: RoomListItem }) => (
   <span className="flex min-w-0 items-center gap-1.5 font-medium text-ink">
     {room.visibility === 'private' && (
-      <Lock size={12} strokeWidth={1.75} role="img" aria-label="Private" className="shrink-0 text-muted" />
+      <Lock size={12} role="img" aria-label="Private" className="shrink-0 text-muted" />
     )}
     <bdi className="truncate">{room.name}</bdi>
   </span>

@@ -63,7 +63,7 @@ export const SessionsGroupedList = ({ rooms, onArchive }: Props) => (
   </div>
 );
 
-const ArchivedGlyph = () => <Archive size={14} strokeWidth={1.75} aria-hidden className="text-faint" />;
+const ArchivedGlyph = () => <Archive size={14} className="text-faint" />;
 
 const StatusGlyph = ({ group }: { group: SessionGroup }) => (
   <span aria-hidden className={cn('mx-1 size-2 shrink-0 rounded-full', GROUPS[group].dot)} />

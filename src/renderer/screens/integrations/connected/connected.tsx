@@ -47,7 +47,7 @@ export function Connected({
           <Panel className="flex flex-col gap-1.5 px-4 py-3">
             {[...new Set(bundle.preamble)].map((sentence) => (
               <p key={sentence} className="flex gap-2 text-secondary">
-                <Check size={14} strokeWidth={2} aria-hidden className="mt-0.75 shrink-0 text-success" />
+                <Check size={14} strokeWidth={2} className="mt-0.75 shrink-0 text-success" />
                 <span className="min-w-0 break-words">{sentence}</span>
               </p>
             ))}

@@ -151,7 +151,7 @@ function Advanced({
   return (
     <>
       <p className="flex gap-2 text-sm text-muted">
-        <KeyRound size={14} strokeWidth={1.75} aria-hidden className="mt-0.5 shrink-0" />
+        <KeyRound size={14} className="mt-0.5 shrink-0" />
         Encrypted at rest. Agents aren't given it — they call an Nuvra-hosted MCP proxy that enforces team policy and
         audits every call.
       </p>

@@ -39,9 +39,7 @@ export function AppRow({ item, catalog, connections, canManage, onConnect }: Pro
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-1.5 font-medium text-ink">
           {item.name}
-          {item.instantSupported && (
-            <Wallet size={14} strokeWidth={1.75} role="img" aria-label="Hosted" className="text-muted" />
-          )}
+          {item.instantSupported && <Wallet size={14} role="img" aria-label="Hosted" className="text-muted" />}
         </span>
         <span className="line-clamp-2 text-sm text-muted">{details.filter(Boolean).join(' · ')}</span>
       </span>
@@ -52,7 +50,7 @@ export function AppRow({ item, catalog, connections, canManage, onConnect }: Pro
       )}
       {mayConnect && <span className="text-ui font-medium text-secondary">{isCustom ? 'Add' : 'Connect'}</span>}
       {!mayConnect && !isCustom && <span className="text-ui text-muted">Connected</span>}
-      <ChevronRight size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-faint" />
+      <ChevronRight size={14} className="shrink-0 text-faint" />
     </button>
   );
 }

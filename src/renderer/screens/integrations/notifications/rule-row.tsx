@@ -53,7 +53,7 @@ export function RuleRow({ rule: { automation, triggers }, roomNames, canManage, 
         {lastRunAt ? <TimeAgo prefix="Last fired " time={lastRunAt} /> : 'Never fired'}
       </span>
       {canManage && <Switch label={`Enable ${name}`} checked={enabled} onChange={onToggle} />}
-      <ChevronRight size={14} strokeWidth={2} aria-hidden className="shrink-0 text-faint" />
+      <ChevronRight size={14} strokeWidth={2} className="shrink-0 text-faint" />
     </div>
   );
 }

@@ -30,7 +30,7 @@ export function IssueChips({ orgId, choices }: { orgId?: string; choices: IssueC
   const { icon: ModeIcon, label } = MODES[mode];
   return (
     <div className="flex flex-wrap gap-1.5">
-      <Popover label="Pickup" trigger={<Chip mark={<ModeIcon size={14} strokeWidth={1.75} />}>{label}</Chip>}>
+      <Popover label="Pickup" trigger={<Chip mark={<ModeIcon size={14} />}>{label}</Chip>}>
         {(Object.keys(MODES) as PickupMode[]).map((each) => (
           <MenuItem key={each} checked={each === mode} onSelect={() => pick({ mode: each })}>
             {MODES[each].entry}
@@ -73,8 +73,8 @@ function Chip({ mark, warns, children, ...button }: ComponentProps<'button'> & {
         {mark}
       </span>
       <span className="truncate">{children}</span>
-      {warns && <TriangleAlert size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />}
-      <ChevronDown size={12} strokeWidth={1.75} aria-hidden className="shrink-0 opacity-70" />
+      {warns && <TriangleAlert size={12} className="shrink-0" />}
+      <ChevronDown size={12} className="shrink-0 opacity-70" />
     </button>
   );
 }
@@ -132,7 +132,7 @@ function RepoChip({ orgId, choices }: { orgId?: string; choices: IssueChoices })
       label="Repository"
       role={isLong ? 'dialog' : 'menu'}
       className={isLong ? 'w-90 overflow-hidden p-0' : 'max-w-90'}
-      trigger={<Chip mark={<FolderGit2 size={14} strokeWidth={1.75} />}>{repo?.fullName ?? 'Repository'}</Chip>}
+      trigger={<Chip mark={<FolderGit2 size={14} />}>{repo?.fullName ?? 'Repository'}</Chip>}
     >
       {isLong ? (
         <RepoSearch

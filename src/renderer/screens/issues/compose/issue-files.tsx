@@ -43,7 +43,7 @@ function FileChip({ file, onRemove }: { file: File; onRemove: () => void }) {
       {thumbnail ? (
         <img src={thumbnail} alt="" className="size-5 shrink-0 rounded-xs object-cover" />
       ) : (
-        <FileText size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+        <FileText size={14} className="shrink-0 text-muted" />
       )}
       <span className="truncate">{file.name}</span>
       <IconButton size="sm" icon={X} label={`Remove ${file.name}`} tooltip="" className="-ml-1" onClick={onRemove} />

@@ -54,7 +54,7 @@ export function IssueAgentCard({ issue, onChange }: Props) {
               <OnMachine issue={issue} machineId={issue.machineId} />
             ) : (
               <>
-                <Cloud size={14} strokeWidth={1.75} aria-hidden />
+                <Cloud size={14} />
                 in the cloud
               </>
             )}

@@ -52,7 +52,7 @@ function Details({ issue }: { issue: Issue }) {
         </Link>
       </Row>
       <Row label="Base">
-        <GitBranch size={12} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+        <GitBranch size={12} className="shrink-0 text-muted" />
         <BranchName name={issue.startingRef || 'main'} />
       </Row>
       {branch && (
@@ -74,7 +74,7 @@ function Details({ issue }: { issue: Issue }) {
         <Row label={!externalProvider || externalProvider === 'linear' ? 'Linear' : externalProvider}>
           <Link href={issue.externalUrl} className="flex items-center gap-1 hover:underline">
             {issue.externalIdentifier || 'Open'}
-            <ArrowUpRight size={12} strokeWidth={2} aria-hidden className="text-muted" />
+            <ArrowUpRight size={12} strokeWidth={2} className="text-muted" />
           </Link>
         </Row>
       )}

@@ -36,7 +36,7 @@ const GLYPHS: Partial<Record<IssueStatus, [LucideIcon, string]>> = {
 
 export function StatusGlyph({ status }: { status: IssueStatus }) {
   const [Icon, tone] = GLYPHS[status] ?? [Circle, 'text-faint'];
-  return <Icon size={14} strokeWidth={2} aria-hidden className={cn('shrink-0', tone)} />;
+  return <Icon size={14} strokeWidth={2} className={cn('shrink-0', tone)} />;
 }
 
 const BARS: Partial<Record<IssuePriority, [filled: number, tone: string]>> = {

@@ -181,7 +181,7 @@ function SearchedRepos({ id, repos, value, onChange }: RepoFieldProps & { id: st
   const trigger = (
     <Button id={id} className="justify-between">
       <span className="truncate">{chosen?.fullName || value}</span>
-      <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+      <ChevronDown size={14} className="shrink-0 text-muted" />
     </Button>
   );
   return (

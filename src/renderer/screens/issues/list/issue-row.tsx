@@ -38,7 +38,7 @@ export const IssueRow = memo(function IssueRow({ issue, isFirst, isLast }: { iss
           title="Open pull request"
           className="flex items-center justify-center gap-1 px-3 text-xs text-muted tabular-nums transition-colors duration-(--time-hover) -outline-offset-2 hover:bg-control/50 hover:text-ink @2xl:-ml-2 @2xl:w-21"
         >
-          <GitPullRequest size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          <GitPullRequest size={14} className="shrink-0" />
           <span className="hidden @2xl:inline">{pullRequest}</span>
         </Link>
       )}

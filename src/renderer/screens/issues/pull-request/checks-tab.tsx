@@ -16,7 +16,7 @@ export function ChecksTab({ checks, checkRollup }: Pick<PullRequestBundle, 'chec
   return (
     <Panel className="divide-y divide-line">
       <p className="flex h-10 items-center gap-2.5 px-4 font-medium text-ink">
-        <Shield size={14} strokeWidth={1.75} aria-hidden className="text-muted" />
+        <Shield size={14} className="text-muted" />
         {summaryOf(checkRollup)}
       </p>
       {checks.length === 0 && <p className="px-4 py-2.5 text-muted">Nothing to show.</p>}

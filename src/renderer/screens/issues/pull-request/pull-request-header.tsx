@@ -45,7 +45,7 @@ export function PullRequestHeader({
         <h2 className="text-lg font-medium break-words text-ink">{detail.title}</h2>
         <p className="flex items-center gap-1.5 whitespace-nowrap">
           <span className="truncate font-mono">{detail.headRef || 'head'}</span>
-          <ChevronRight size={12} strokeWidth={2} aria-hidden className="shrink-0" />
+          <ChevronRight size={12} strokeWidth={2} className="shrink-0" />
           <span className="max-w-1/3 shrink-0 truncate font-mono">{detail.baseRef || 'base'}</span>
           {detail.updatedAt ? <span className="ml-1.5 text-faint">updated {timeAgo(detail.updatedAt)}</span> : null}
         </p>

@@ -68,7 +68,7 @@ export function ReviewBox({ bundle, review, hasNewCommits, className }: BoxProps
     return (
       <>
         <Panel className="flex items-center gap-2 px-4 py-3 text-secondary">
-          <GitMerge size={14} strokeWidth={1.75} aria-hidden className="text-accent" />
+          <GitMerge size={14} className="text-accent" />
           {`Merged ${timeAgo(detail.mergedAt)}`.trim()}.
         </Panel>
         {stranded}

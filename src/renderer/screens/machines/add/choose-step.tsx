@@ -73,12 +73,7 @@ function OptionCard({ icon, title, body, onClick, disabled, note }: OptionProps)
         <span className="text-sm break-words text-muted group-disabled:opacity-50">{body}</span>
         {note && <span className="text-sm text-warning-text">{note}</span>}
       </span>
-      <ChevronRight
-        size={16}
-        strokeWidth={1.75}
-        aria-hidden
-        className="shrink-0 text-muted group-disabled:opacity-50"
-      />
+      <ChevronRight size={16} className="shrink-0 text-muted group-disabled:opacity-50" />
     </button>
   );
 }

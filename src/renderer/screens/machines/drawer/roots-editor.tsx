@@ -27,7 +27,7 @@ export function RootsEditor({ roots, onChange }: { roots: string[]; onChange: (r
       )}
       {roots.map((root) => (
         <div key={root} className="flex h-8 items-center gap-2 rounded-md bg-sunken pr-0.5 pl-2.5">
-          <Folder size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+          <Folder size={14} className="shrink-0 text-muted" />
           <span title={root} className="flex-1 truncate font-mono text-sm">
             {root}
           </span>

@@ -22,7 +22,7 @@ export function RunningNow({ machine: { id, online, activeRuns } }: { machine: M
           href={roomHref(roomId)}
           className="-mx-2 flex h-8 items-center gap-2 rounded-md px-2 text-ui hover:bg-control"
         >
-          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin text-muted" />
+          <LoaderCircle size={14} className="shrink-0 animate-spin text-muted" />
           <span className="truncate font-medium">{roomName}</span>
           <span className="truncate text-muted">@{agentLabel}</span>
           <ArrowRight size={14} strokeWidth={2} className="ml-auto shrink-0 text-muted" />

@@ -46,7 +46,7 @@ function Receipt({ message: { sources, citations }, receipt }: { message: AskMes
       <div className="flex items-center gap-2">
         <OutcomeBadge outcome={outcome} />
         <Chip className="tabular-nums">
-          <Clock size={12} strokeWidth={1.75} aria-hidden />
+          <Clock size={12} />
           {formatLatency(latencyMs)}
         </Chip>
       </div>
@@ -105,7 +105,7 @@ function SourceCard({ source, isCited }: { source: AskSource; isCited: boolean }
         <span className="font-mono text-xs font-normal text-muted">[{n}]</span>
         <SourceIcon kind={kind} size={14} />
         <span className="truncate group-[a:hover]:underline">{title}</span>
-        {opensSomething(href) && <ArrowUpRight size={12} strokeWidth={2} aria-hidden className="shrink-0 text-muted" />}
+        {opensSomething(href) && <ArrowUpRight size={12} strokeWidth={2} className="shrink-0 text-muted" />}
       </SourceLink>
       <p className="flex justify-between gap-3 text-xs text-faint">
         <span className="truncate">{subtitle}</span>
@@ -131,7 +131,7 @@ function ToolRow({ tool: { name, status, detail, count, ms } }: { tool: AskToolS
   const { icon: Icon, tone } = STATUS_LOOKS.get(status) ?? { icon: Search, tone: 'text-muted' };
   return (
     <li className="flex h-8 items-center gap-2 px-3 text-xs">
-      <Icon size={14} strokeWidth={1.75} role="img" aria-label={status} className={cn('shrink-0', tone)} />
+      <Icon size={14} role="img" aria-label={status} className={cn('shrink-0', tone)} />
       <span className="max-w-2/5 shrink-0 truncate font-mono text-ink">{name}</span>
       {detail && (
         <span title={detail} className="max-w-1/2 truncate text-muted">

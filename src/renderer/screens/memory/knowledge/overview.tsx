@@ -71,7 +71,7 @@ export function Overview({ overview, onOpenTab }: Props) {
           {repos.length === 0 && <Nothing title="No repository memory" />}
           {repos.slice(0, MAX_REPOS).map((repo) => (
             <div key={repo.repoKey} className="flex h-10 items-center gap-2 px-4 text-ui">
-              <GitBranch size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+              <GitBranch size={14} className="shrink-0 text-muted" />
               <span className="min-w-0 flex-1 truncate text-ink">{repoLabel(repo)}</span>
               <span className="text-muted tabular-nums">{repo.count}</span>
             </div>

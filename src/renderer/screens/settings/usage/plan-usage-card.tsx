@@ -98,7 +98,7 @@ function Meters({ entitlements, ...credit }: CreditProps & { entitlements: Entit
         <Meter icon={Building2} label="Workspaces you own" used={usage.ownedWorkspaces} limit={limits.maxWorkspaces} />
       </div>
       <p className="flex gap-2 text-sm text-muted">
-        <Server size={14} strokeWidth={1.75} aria-hidden className="mt-0.5 shrink-0" />
+        <Server size={14} className="mt-0.5 shrink-0" />
         {limitsSentence(entitlements)}
       </p>
     </SettingsBlock>

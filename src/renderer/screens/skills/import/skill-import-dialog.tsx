@@ -101,7 +101,7 @@ export function SkillImportDialog({ open, org, catalog, onClose, onImported }: P
       )}
       title={
         <span className="flex items-center gap-2">
-          <Import size={16} strokeWidth={1.75} aria-hidden className="text-muted" />
+          <Import size={16} className="text-muted" />
           Import a skill
         </span>
       }

@@ -74,7 +74,7 @@ export function SourceStep({ source, isBusy, onChange, onChooseFile }: Props) {
             onClick={() => chooser.current?.click()}
             className="flex w-full flex-col items-center gap-1 rounded-lg border border-dashed border-line-strong px-4 py-6 transition-colors duration-(--time-hover) hover:bg-control/50 disabled:opacity-50"
           >
-            <FileArchive size={20} strokeWidth={1.75} aria-hidden className="mb-1 text-muted" />
+            <FileArchive size={20} className="mb-1 text-muted" />
             <span className="max-w-full truncate font-medium text-ink">
               {source.archive?.filename ?? 'Choose a skill ZIP'}
             </span>

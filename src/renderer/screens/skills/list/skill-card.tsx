@@ -48,7 +48,7 @@ export const SkillCard = memo(function SkillCard({ skill, org }: { skill: Skill;
         <span>{counted(skill.fileCount, 'file')}</span>
         {installCount > 0 && (
           <span className="flex items-center gap-1">
-            <Users size={12} strokeWidth={1.75} aria-hidden />
+            <Users size={12} />
             {installCount} attached
           </span>
         )}

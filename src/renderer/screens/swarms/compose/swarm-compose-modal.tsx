@@ -175,7 +175,7 @@ function RepositoryField({ form: { repos, repo, repoUrl, set } }: { form: SwarmF
   const trigger = (
     <Button icon={GitBranch} className="max-w-72">
       <span className="truncate">{repo?.fullName ?? (repoLabel(repoUrl) || RESEARCH_ONLY)}</span>
-      <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+      <ChevronDown size={14} className="shrink-0 text-muted" />
     </Button>
   );
   const failure = isFailure(repos.failure, 'github_not_connected') ? '' : repos.error;

@@ -94,7 +94,7 @@ function BuildApproval({ snapshot: { swarm, canEdit }, controls }: Props) {
     <section aria-label="Build phase approval" className={cn(CARD, 'flex flex-col gap-3 border-warning-line p-4')}>
       <div className="flex gap-3">
         <span className="flex size-9 shrink-0 items-center justify-center rounded-md bg-warning-soft text-warning">
-          <ShieldCheck size={16} strokeWidth={1.75} aria-hidden />
+          <ShieldCheck size={16} />
         </span>
         <div className="min-w-0">
           <h2 className="font-medium text-ink">Build phase approval</h2>

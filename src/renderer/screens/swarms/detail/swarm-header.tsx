@@ -86,13 +86,13 @@ function Facts({ swarm }: { swarm: Swarm }) {
       <MachineTag machineId={swarm.machineId} machineName={swarm.machineName} />
       {repoUrl && (
         <span className="flex items-center gap-1">
-          <GitBranch size={12} strokeWidth={1.75} aria-hidden />
+          <GitBranch size={12} />
           {repoLabel(repoUrl)}
         </span>
       )}
       {swarm.prUrl && (
         <Link href={swarm.prUrl} className="flex items-center gap-1 text-accent-text hover:underline">
-          <GitPullRequest size={12} strokeWidth={1.75} aria-hidden />
+          <GitPullRequest size={12} />
           Pull request #{swarm.prUrl.split('/').at(-1)}
         </Link>
       )}

@@ -60,7 +60,7 @@ function Stat(props: { label: string; icon: LucideIcon; ratio: number; children:
     <div className="shrink-0 grow last:min-w-0 last:shrink @3xl:basis-0">
       <Label className="whitespace-nowrap">{label}</Label>
       <p className="truncate text-md font-medium text-ink tabular-nums">
-        <Icon size={14} strokeWidth={1.75} aria-hidden className="mr-1.5 inline align-[-2px] text-faint" />
+        <Icon size={14} className="mr-1.5 inline align-[-2px] text-faint" />
         {children}
       </p>
       <Progress label={label} value={ratio} tone="neutral" className="mt-1" />

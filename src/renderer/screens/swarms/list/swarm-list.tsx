@@ -55,7 +55,7 @@ const SwarmRow = memo(function SwarmRow({ swarm, isFirst, isLast }: { swarm: Swa
         </div>
         <div className="flex items-center gap-4 text-sm text-muted tabular-nums">
           <span title="Agents running / total" className="flex min-w-11 items-center gap-1">
-            <Users size={14} strokeWidth={1.75} aria-hidden />
+            <Users size={14} />
             {swarm.runningAgents ?? 0}/{swarm.totalAgents ?? 0}
           </span>
           <span title="Cycles" className="min-w-16">

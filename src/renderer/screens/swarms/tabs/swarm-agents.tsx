@@ -56,7 +56,7 @@ const AgentCard = memo(function AgentCard({ agent, task, onOpen }: CardProps) {
     >
       <span className="flex w-full items-center gap-2.5">
         <Badge tone={role.tone} className={cn('size-8 justify-center rounded-md px-0', role.text)}>
-          <Bot size={16} strokeWidth={1.75} aria-hidden />
+          <Bot size={16} />
         </Badge>
         <span className="min-w-0 flex-1">
           <span className="block truncate text-base font-semibold text-ink">@{agent.label}</span>

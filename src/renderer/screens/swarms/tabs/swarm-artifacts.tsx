@@ -85,12 +85,7 @@ function OpenButton({ artifact, author, onOpen }: { artifact: SwarmArtifact; aut
       onClick={onOpen}
       className="flex h-14 min-w-0 flex-1 items-center gap-3 px-4 text-left -outline-offset-2"
     >
-      <FileText
-        size={16}
-        strokeWidth={1.75}
-        aria-hidden
-        className={isReport(artifact) ? 'text-success' : 'text-muted'}
-      />
+      <FileText size={16} className={isReport(artifact) ? 'text-success' : 'text-muted'} />
       <span className="min-w-0 flex-1">
         <span className="block truncate font-medium text-ink">{name}</span>
         <span className="block truncate text-sm text-muted">

@@ -81,7 +81,7 @@ function HypothesisRow({ hypothesis, place, author, isOpen, onToggle }: RowProps
     >
       <span className="min-w-4 text-right text-sm text-faint tabular-nums">{place}</span>
       {place === 1 && !isRejected(hypothesis) ? (
-        <Trophy size={14} strokeWidth={1.75} aria-label="Leading" className="text-warning" />
+        <Trophy size={14} aria-label="Leading" className="text-warning" />
       ) : (
         <ChevronIcon expanded={isOpen} size={14} sideways className="text-muted" />
       )}

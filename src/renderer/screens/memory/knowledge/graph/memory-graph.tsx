@@ -55,7 +55,7 @@ export function MemoryGraph({ orgId, refreshKey }: { orgId: string; refreshKey: 
       <ListError list={view} />
       {view.loading && (
         <Panel className="flex h-105 animate-late items-center justify-center text-muted">
-          <LoaderCircle size={16} strokeWidth={1.75} aria-label="Loading" className="animate-spin" />
+          <LoaderCircle size={16} aria-label="Loading" className="animate-spin" />
         </Panel>
       )}
       {data?.count === 0 && <EmptyHint title="No memories" />}
