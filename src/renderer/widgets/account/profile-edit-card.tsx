@@ -1,7 +1,8 @@
-import { type FormEvent, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { removeProfilePhoto, updateProfileName, uploadProfilePhoto } from '../../api/profile';
 import { Button } from '../../kit/button';
 import { Field } from '../../kit/field';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
 import { SettingsBlock, SettingsCard } from '../../kit/settings/settings-card';
 import { UserAvatar } from '../../kit/user-avatar';
@@ -33,8 +34,7 @@ export function ProfileEditCard() {
     await change;
     await refresh();
   };
-  const saveName = (event: FormEvent) => {
-    event.preventDefault();
+  const saveName = () => {
     if (!isChanged) return;
     setSaved(false);
     void save.run(
@@ -68,7 +68,7 @@ export function ProfileEditCard() {
             : 'Shown to workspace members in sessions, ploves, and approvals.'
         }
       >
-        <form onSubmit={saveName}>
+        <Form onSubmit={saveName}>
           <SettingsBlock>
             <DraftNote draft={draft} />
             <Field label="Display name" error={save.error}>
@@ -91,7 +91,7 @@ export function ProfileEditCard() {
               )}
             </Field>
           </SettingsBlock>
-        </form>
+        </Form>
       </SettingsCard>
     </>
   );

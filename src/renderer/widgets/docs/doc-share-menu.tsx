@@ -4,6 +4,7 @@ import { DOC_SLUG_MAX, type Doc, type DocVisibility, slugifyDocTitle, visibiliti
 import { isFailure } from '../../../common/failure-codes';
 import { docShareUrl, setDocVisibility } from '../../api/docs';
 import { Button } from '../../kit/button';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
 import { Popover } from '../../kit/popover';
 import { StatusLine } from '../../kit/settings/status-line';
@@ -77,12 +78,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
           </p>
         )}
         {slug !== null && (
-          <form
-            onSubmit={(event) => {
-              event.preventDefault();
-              if (slug.trim()) void saveSlug(slug.trim());
-            }}
-          >
+          <Form onSubmit={() => slug.trim() && saveSlug(slug.trim())}>
             <p>That slug is taken. Choose another:</p>
             <div className="mt-1.5 flex items-center gap-1.5 font-mono">
               /docs/
@@ -98,7 +94,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
                 Use
               </Button>
             </div>
-          </form>
+          </Form>
         )}
         {!doc.canManage && (
           <p>{doc.roomId ? 'Only the room owner or editors can change this.' : 'Only the creator can change this.'}</p>
