@@ -146,7 +146,7 @@ export function ArtifactsBrowser({ roomId, agentId = '', agentLabel, width, embe
       </div>
       <div className="flex min-w-0 flex-1 flex-col">
         <header className="flex h-11 shrink-0 items-center gap-1 border-b border-line pr-2 pl-3">
-          <Menu size={14} strokeWidth={1.75} aria-hidden className="mr-1 shrink-0 text-muted" />
+          <Menu size={14} className="mr-1 shrink-0 text-muted" />
           <h3 className="min-w-0 flex-1 truncate text-ui font-medium text-ink">
             {docId ? (doc.data?.title ?? 'Doc') : (item?.name ?? 'Artifacts')}
           </h3>
@@ -188,7 +188,7 @@ const KIND_ICONS: Partial<Record<PreviewKind, LucideIcon>> = {
 
 function KindIcon({ name }: { name: string }) {
   const Icon = KIND_ICONS[previewKindForArtifact(name)] ?? FileText;
-  return <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />;
+  return <Icon size={14} className="shrink-0" />;
 }
 
 interface RowProps {

@@ -98,7 +98,7 @@ export function SandboxFilesView({ roomId, agentId, width }: { roomId: string; a
       </Label>
       <div className="flex shrink-0 items-center gap-0.5 py-2 pr-2 pl-3">
         <div className="relative mr-1 min-w-0 flex-1">
-          <Search size={13} aria-hidden className="pointer-events-none absolute top-2 left-2 text-faint" />
+          <Search size={13} className="pointer-events-none absolute top-2 left-2 text-faint" />
           <Input
             aria-label="Go to file"
             placeholder="Go to file…"

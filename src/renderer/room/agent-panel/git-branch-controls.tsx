@@ -70,9 +70,9 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
   return (
     <div className="flex flex-col gap-2 border-b border-line p-3">
       <div className="grid grid-cols-[auto_minmax(0,1fr)_auto_auto] items-center gap-1.5">
-        <GitBranch size={14} strokeWidth={1.75} aria-hidden className="mr-0.5 text-muted" />
+        <GitBranch size={14} className="mr-0.5 text-muted" />
         <div className="relative">
-          <Search size={12} strokeWidth={1.75} aria-hidden className="absolute top-2 left-2 text-muted" />
+          <Search size={12} className="absolute top-2 left-2 text-muted" />
           <Input
             aria-label="Filter branches"
             placeholder={current || 'Find a branch'}
@@ -192,7 +192,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
               className="flex h-7 items-center gap-1 rounded-md px-2 text-sm font-medium text-accent-text hover:bg-accent-soft"
             >
               PR
-              <ExternalLink size={12} strokeWidth={1.75} aria-hidden />
+              <ExternalLink size={12} />
             </a>
           ) : (
             <GitButton kind="pr" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>

@@ -72,7 +72,7 @@ export function GitChangeViewer({ roomId, agentId, snapshot, change, commit, lay
         {onBack && (
           <IconButton icon={ArrowLeft} size="sm" label="Back to changes" className="-mx-1.5" onClick={onBack} />
         )}
-        {commit && <GitCommitHorizontal size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />}
+        {commit && <GitCommitHorizontal size={16} className="shrink-0 text-muted" />}
         {change && <FileGlyph name={change.path} />}
         <div className="min-w-0 flex-1">
           <h3 title={commit?.subject ?? change?.path} className="flex text-ui text-muted">

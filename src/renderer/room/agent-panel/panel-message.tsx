@@ -45,7 +45,7 @@ export const PanelHint = ({
 }) => (
   <PanelMessage>
     <div className="max-w-64">
-      {Icon && <Icon size={20} strokeWidth={1.5} aria-hidden className="mx-auto mb-2 text-faint" />}
+      {Icon && <Icon size={20} strokeWidth={1.5} className="mx-auto mb-2 text-faint" />}
       <p className="text-base font-medium text-ink">{title}</p>
       <p className="mt-1">{children}</p>
     </div>

@@ -59,7 +59,7 @@ export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType
           className="flex h-7 items-center gap-1 font-medium text-accent-text hover:underline"
         >
           Open sign-in page
-          <ExternalLink size={12} strokeWidth={1.75} aria-hidden />
+          <ExternalLink size={12} />
         </a>
       )}
       <Button size="sm" onClick={onCheck}>

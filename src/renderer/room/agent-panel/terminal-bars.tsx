@@ -42,7 +42,7 @@ export function TerminalTabButtons({ tabs, activeId, select, onRemove }: TabsPro
         onClick={() => select(id)}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-2 text-sm -outline-offset-2"
       >
-        <SquareTerminal size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+        <SquareTerminal size={14} className="shrink-0" />
         <span className="max-w-32.5 truncate">{label}</span>
       </button>
       {onRemove && tabs.length > 1 && (

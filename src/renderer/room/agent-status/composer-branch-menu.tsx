@@ -28,7 +28,7 @@ interface Props {
 /** The branch that an agent works on, for those who can't switch it. */
 export const BranchName = ({ branch }: { branch: string }) => (
   <span title={branch} className="flex min-w-0 items-center gap-1.5 px-1.5">
-    <GitBranch size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+    <GitBranch size={14} className="shrink-0" />
     <span className="min-w-0 truncate font-mono">{branch}</span>
   </span>
 );
@@ -107,9 +107,9 @@ export function ComposerBranchMenu({ roomId, agentId, branch, onBranch }: Props)
           aria-haspopup="listbox"
           className="flex h-7 min-w-0 items-center gap-1.5 rounded-md px-1.5 -outline-offset-2 transition-colors duration-(--time-hover) hover:bg-control hover:text-ink aria-expanded:bg-control aria-expanded:text-ink"
         >
-          <Icon size={14} strokeWidth={1.75} aria-hidden className={cn('shrink-0', busy && 'animate-spin')} />
+          <Icon size={14} className={cn('shrink-0', busy && 'animate-spin')} />
           <span className="min-w-0 truncate font-mono">{branch}</span>
-          <ChevronDown size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          <ChevronDown size={12} className="shrink-0" />
         </button>
       }
     >
@@ -164,7 +164,7 @@ function BranchPicker({ branches, current, busy, error, load, onLoaded, onFailed
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys lead from the field into the list */}
       <div onKeyDown={(event) => event.key.startsWith('Arrow') && moveFocus(event, '[role=option]', 'y')}>
         <label className="flex h-8 items-center gap-2 px-2 text-muted">
-          <Search size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+          <Search size={14} className="shrink-0" />
           <input
             value={query}
             onChange={(event) => setQuery(event.target.value)}
@@ -189,7 +189,7 @@ function BranchPicker({ branches, current, busy, error, load, onLoaded, onFailed
               className={menuRowClass}
             >
               <span className="min-w-0 flex-1 truncate font-mono text-sm">{name}</span>
-              {name === current && <Check size={14} strokeWidth={2} aria-hidden className="shrink-0" />}
+              {name === current && <Check size={14} strokeWidth={2} className="shrink-0" />}
             </button>
           ))}
           {matching.length === 0 && !loading && <p className="px-2 py-1.5 text-sm text-muted">No matching branches</p>}
@@ -212,7 +212,7 @@ function NewBranch({ query, busy, onCreate }: Pick<PickerProps, 'busy' | 'onCrea
   if (typed === null) {
     return (
       <button type="button" disabled={busy} onClick={() => setTyped(query.trim())} className={menuRowClass}>
-        <Plus size={14} strokeWidth={2} aria-hidden />
+        <Plus size={14} strokeWidth={2} />
         Create Branch
       </button>
     );

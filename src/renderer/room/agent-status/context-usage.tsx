@@ -33,7 +33,7 @@ export function ContextUsage({ usage }: { usage?: AgentUsage }) {
     <Tooltip label={shown.details} side="top">
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the focus shows the details */}
       <span tabIndex={0} className="flex shrink-0 items-center gap-1.5 rounded-xs tabular-nums">
-        <Gauge size={14} strokeWidth={1.75} aria-hidden />
+        <Gauge size={14} />
         {shown.label}
       </span>
     </Tooltip>

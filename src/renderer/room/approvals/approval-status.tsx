@@ -28,7 +28,5 @@ export const getStatusBadgeClass = (status: ToolApprovalStatus): string => `bord
 
 export function StatusIcon({ status }: { status: ToolApprovalStatus }) {
   const { icon: Icon } = STATES[status];
-  return (
-    <Icon size={16} strokeWidth={1.8} aria-hidden className={Icon === LoaderCircle ? 'animate-spin' : undefined} />
-  );
+  return <Icon size={16} strokeWidth={1.8} className={Icon === LoaderCircle ? 'animate-spin' : undefined} />;
 }

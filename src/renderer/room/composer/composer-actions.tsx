@@ -20,7 +20,7 @@ const action = (
   label,
   description,
   disabled,
-  icon: <Icon size={16} strokeWidth={1.75} aria-hidden className="shrink-0" />,
+  icon: <Icon size={16} className="shrink-0" />,
 });
 
 /** What the "+" menu of the composer offers. */

@@ -62,7 +62,7 @@ export function DriverNotice({
   if (pendingRequest && (amDriver || canGrant)) {
     return (
       <Notice key={pendingRequest.id}>
-        <Crown size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-warning" />
+        <Crown size={16} className="shrink-0 text-warning" />
         <span className="min-w-0 flex-1 wrap-anywhere">
           <strong className="font-semibold text-ink">{pendingRequest.name}</strong> wants control of{' '}
           {pendingRequest.isForAll ? 'all agents' : agentLabel}
@@ -81,7 +81,7 @@ export function DriverNotice({
   if (!pendingOutgoing || amDriver || pendingRequest) return null;
   return (
     <Notice>
-      <LoaderCircle size={16} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin text-warning" />
+      <LoaderCircle size={16} className="shrink-0 animate-spin text-warning" />
       <span className="min-w-0 flex-1">Waiting for the host or current driver to grant control…</span>
     </Notice>
   );

@@ -39,7 +39,7 @@ function ReviewPingBanner({ ping }: { ping: ReviewPing }) {
       aria-label="Review requested"
       className="flex items-start gap-2.5 rounded-md border border-warning-line bg-warning-soft px-3 py-2 text-ui"
     >
-      <Flag size={14} strokeWidth={1.75} aria-hidden className="mt-px shrink-0 text-warning" />
+      <Flag size={14} className="mt-px shrink-0 text-warning" />
       <div className="flex min-w-0 flex-1 flex-col gap-0.5 wrap-anywhere">
         <Label className="text-warning-text">Review requested</Label>
         <p className="text-ink">

@@ -12,7 +12,7 @@ import { useActiveSpaceName } from '../spaces/team-nav';
 const Dot = ({ status }: { status: ShownAgentStatus }) => (
   <span aria-hidden className={cn('size-2 shrink-0 rounded-full', statusTone(status))} />
 );
-const Chevron = () => <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />;
+const Chevron = () => <ChevronDown size={14} className="shrink-0 text-muted" />;
 
 /** Stands in for the side panel where that is no column: where the person is, and a chip for each place to go. */
 export function RoomMobileContextBar() {

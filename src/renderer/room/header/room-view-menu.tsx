@@ -19,7 +19,7 @@ export function RoomViewMenu() {
       trigger={
         <Button size="sm" variant="ghost" title="How agents are laid out" className="text-ui font-normal">
           <span className="text-muted @max-2xl:sr-only">View</span> {current.label}
-          <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="text-muted" />
+          <ChevronDown size={14} className="text-muted" />
         </Button>
       }
     >
@@ -50,7 +50,7 @@ function LayoutItems() {
       }}
       className={cn(menuRowClass, 'h-auto! items-start py-1.5')}
     >
-      <Icon size={16} strokeWidth={1.75} aria-hidden className="mt-px shrink-0" />
+      <Icon size={16} className="mt-px shrink-0" />
       <span className="flex-1">
         <span className="block text-ink">{label}</span>
         <span className="block text-sm text-muted">{description}</span>
@@ -58,7 +58,6 @@ function LayoutItems() {
       <Check
         size={14}
         strokeWidth={2}
-        aria-hidden
         className={cn('mt-0.5 shrink-0 text-accent-text', value !== viewMode && 'invisible')}
       />
     </button>

@@ -75,7 +75,7 @@ function BroadcastBox() {
   return (
     <div className="-mx-1 mt-1 flex flex-col gap-1.5 border-t border-line px-3 py-2">
       <Label className="flex items-center gap-1.5">
-        <Radio size={12} strokeWidth={1.75} aria-hidden />
+        <Radio size={12} />
         Broadcast
       </Label>
       <DraftNote draft={draft} what={whatIsBack(notes[0])} />

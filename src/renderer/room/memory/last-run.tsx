@@ -28,7 +28,7 @@ export function LastRun({ agentLabel, receipts }: { agentLabel?: string; receipt
       <Panel className="flex flex-col gap-2.5 p-3">
         <div>
           <p className="flex items-center gap-1.5 font-medium text-ink">
-            <Bot size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+            <Bot size={16} className="shrink-0 text-muted" />
             {name} · last run {timeAgo(receipt.createdAt)}
           </p>
           <p className="text-sm text-muted">

@@ -20,7 +20,7 @@ export function IntegrationLine() {
   if (!line) return null;
   return (
     <p role="status" className="flex items-center gap-2 border-b border-line px-4 py-1.5 text-sm text-muted">
-      <GitMerge size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+      <GitMerge size={14} className="shrink-0" />
       <span className="truncate">{line}</span>
       {wish && <span className="ml-auto shrink-0 text-warning-text">{wish}</span>}
     </p>

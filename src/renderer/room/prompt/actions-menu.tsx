@@ -39,12 +39,7 @@ export function ActionsMenu({ actions, onAction, disabled, open, onOpenChange }:
           onClick={() => onOpenChange(!open)}
           className="flex size-8 shrink-0 items-center justify-center rounded-full text-secondary transition-colors duration-(--time-hover) hover:bg-control hover:text-ink disabled:pointer-events-none disabled:opacity-50 aria-expanded:bg-control"
         >
-          <Plus
-            size={18}
-            strokeWidth={1.75}
-            aria-hidden
-            className={cn('transition-transform duration-(--time-turn)', open && 'rotate-45')}
-          />
+          <Plus size={18} className={cn('transition-transform duration-(--time-turn)', open && 'rotate-45')} />
         </button>
       </Tooltip>
       <PromptMenu open={open} onClose={() => onOpenChange(false)} anchor={button} labelledBy={id} matchComposerWidth>

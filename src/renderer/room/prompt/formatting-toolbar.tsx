@@ -50,7 +50,7 @@ export const FormattingToolbar = memo(function FormattingToolbar({
           {index > 0 && <span aria-hidden className="mx-1 h-4 w-px bg-line" />}
           {group.map(([label, Icon, operation]) => (
             <FormatButton key={label} label={label} onClick={() => editor.current?.[operation]()}>
-              <Icon size={14} strokeWidth={1.75} aria-hidden />
+              <Icon size={14} />
             </FormatButton>
           ))}
         </Fragment>

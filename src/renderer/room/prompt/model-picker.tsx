@@ -48,7 +48,7 @@ export function ModelPicker({ models, value, onChange, disabled, lockReason, ope
         >
           {current?.icon}
           <span className="max-w-44 min-w-0 truncate">{current?.label ?? 'Choose model'}</span>
-          <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+          <ChevronDown size={14} className="shrink-0 text-muted" />
         </button>
       </span>
       <PromptMenu open={open} onClose={() => onOpenChange(false)} anchor={button} labelledBy={id}>

@@ -67,7 +67,6 @@ export const SendButton = memo(function SendButton({ state, label = LOOKS[state]
                 size={size}
                 strokeWidth={2}
                 fill={fill}
-                aria-hidden
                 className={each === 'stopping' && each === shown ? 'animate-spin' : undefined}
               />
             </span>

@@ -237,7 +237,6 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
           <ChevronRight
             size={14}
             strokeWidth={2}
-            aria-hidden
             className="transition-transform duration-(--time-turn) group-open/more:rotate-90"
           />
           Mode & options

@@ -101,7 +101,7 @@ export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: P
         />
         {parts.map(({ label, path }, index) => (
           <Fragment key={path}>
-            <ChevronRight size={12} strokeWidth={2} aria-hidden className="shrink-0 text-faint" />
+            <ChevronRight size={12} strokeWidth={2} className="shrink-0 text-faint" />
             <button
               type="button"
               title={path}
@@ -122,7 +122,7 @@ export function FolderBrowserDialog({ machine, initialPath, onPick, onClose }: P
             className="flex animate-rise items-center gap-2 p-2 text-ui text-muted"
             style={{ animationDelay: '150ms' }}
           >
-            <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+            <LoaderCircle size={14} className="animate-spin" />
             Reading folders on {machine.name}…
           </p>
         )}
@@ -158,7 +158,7 @@ function Folders({
         if (index < up) {
           return (
             <button type="button" aria-label="Parent folder" onClick={() => onOpen(parent!)} className={menuRowClass}>
-              <CornerLeftUp size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+              <CornerLeftUp size={14} className="shrink-0" />
               ..
             </button>
           );
@@ -169,7 +169,7 @@ function Folders({
         return (
           <div className="group/folder relative">
             <button type="button" onClick={() => onOpen(entry.path)} className={menuRowClass}>
-              <Icon size={14} strokeWidth={1.75} aria-hidden className="shrink-0" />
+              <Icon size={14} className="shrink-0" />
               <span className="truncate">{entry.name}</span>
               {entry.isGitRepo && <Badge>git</Badge>}
             </button>

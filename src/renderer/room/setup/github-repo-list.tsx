@@ -74,7 +74,7 @@ export function GithubRepoList({
               <span className={cn('min-w-0 flex-1 truncate', !selected && 'text-faint')}>
                 {loading ? 'Loading repositories…' : selected || 'Choose a repository…'}
               </span>
-              <ChevronDown size={14} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+              <ChevronDown size={14} className="shrink-0 text-muted" />
             </button>
           }
         >
@@ -88,12 +88,7 @@ export function GithubRepoList({
           />
         </Popover>
         <span className="relative w-40">
-          <GitBranch
-            size={14}
-            strokeWidth={1.75}
-            aria-hidden
-            className="pointer-events-none absolute top-1/2 left-2.5 -translate-y-1/2 text-muted"
-          />
+          <GitBranch size={14} className="pointer-events-none absolute top-1/2 left-2.5 -translate-y-1/2 text-muted" />
           <Input
             aria-label="Starting branch"
             placeholder="main"
@@ -239,7 +234,7 @@ function RepoRow({ id, repo, selected, current, isPasted, onClick }: RowProps) {
     >
       <span className="min-w-0 flex-1 truncate font-mono text-sm">{repo.fullName}</span>
       {isPasted && <span className="shrink-0 text-xs text-faint">Pasted URL</span>}
-      {repo.private && <Lock size={12} strokeWidth={1.75} role="img" aria-label="Private" className="shrink-0" />}
+      {repo.private && <Lock size={12} role="img" aria-label="Private" className="shrink-0" />}
       {repo.sources.includes('cursor') && <Badge>Cursor</Badge>}
     </button>
   );

@@ -74,7 +74,7 @@ export function MachinePicker({ machines, error, backend, value, onChange, orgId
   if (!machines) {
     return (
       <div className="flex h-15 animate-late items-center gap-2 rounded-md border border-line px-3 text-sm text-muted">
-        <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="animate-spin" />
+        <LoaderCircle size={14} className="animate-spin" />
         Looking for your machines…
       </div>
     );
@@ -82,7 +82,7 @@ export function MachinePicker({ machines, error, backend, value, onChange, orgId
   if (offered.length === 0) {
     return (
       <div className="flex items-center gap-3 rounded-lg border border-dashed border-line-strong px-4 py-3">
-        <MonitorOff size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+        <MonitorOff size={16} className="shrink-0 text-muted" />
         <div className="min-w-0 flex-1">
           <p className="text-ui font-medium text-ink">{error || 'No machines connected'}</p>
           <p className="text-sm text-muted">Open the Nuvra desktop app or run the CLI on a computer.</p>
@@ -113,7 +113,7 @@ export function MachinePicker({ machines, error, backend, value, onChange, orgId
         if (!('machine' in row)) {
           return (
             <Label className="flex h-full items-center gap-1.5">
-              {row.kind === 'team' && <Building2 size={12} strokeWidth={1.75} aria-hidden />}
+              {row.kind === 'team' && <Building2 size={12} />}
               {row.heading}
             </Label>
           );

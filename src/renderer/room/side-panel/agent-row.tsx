@@ -25,14 +25,14 @@ export function BusyMark({ of, size = 14, className }: { of: ShownAgentStatus[];
         title={WISHES[waits]}
         className={cn('flex shrink-0 text-warning', className)}
       >
-        <Icon size={size} strokeWidth={2} aria-hidden />
+        <Icon size={size} strokeWidth={2} />
       </span>
     );
   }
   if (!of.includes('running')) return null;
   return (
     <span role="img" aria-label="Working" title="Working…" className={cn('flex shrink-0 text-success', className)}>
-      <LoaderCircle size={size} strokeWidth={2} aria-hidden className="animate-work" />
+      <LoaderCircle size={size} strokeWidth={2} className="animate-work" />
     </span>
   );
 }

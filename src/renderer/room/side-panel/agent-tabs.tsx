@@ -88,7 +88,7 @@ function Rail({ onExpand }: { onExpand: () => void }) {
         <PanelUnread exceptId={space.id} className={CORNER_MARK_CLASS} />
       </span>
       <RailButton label={`#${space.name}`} active={activeSpaceId !== null} onSelect={() => selectSpace(space.id)}>
-        <Hash size={16} strokeWidth={1.75} aria-hidden />
+        <Hash size={16} />
         <UnreadPill
           unread={unread[spaceChannel(space.id)]}
           hidden={activeSpaceId !== null}

@@ -66,7 +66,7 @@ export function AgentsSection() {
         agents.length === 0 &&
         (canAddAgents ? (
           <button type="button" onClick={addAgent} className={DASHED_BUTTON_CLASS}>
-            <Plus size={14} strokeWidth={2} aria-hidden />
+            <Plus size={14} strokeWidth={2} />
             Add your first agent
           </button>
         ) : (
@@ -91,7 +91,7 @@ export function AgentsSection() {
       {archived.length > 0 && (
         <CollapsibleGroup
           label="Archived"
-          avatar={<Archive size={14} strokeWidth={1.75} aria-hidden className="mx-0.75 shrink-0 text-muted" />}
+          avatar={<Archive size={14} className="mx-0.75 shrink-0 text-muted" />}
           count={archived.length}
           containsActive={holdsActive(archived)}
         >

@@ -33,7 +33,7 @@ export function OrchestrationBatchPanel({ roomId }: { roomId: string }) {
         onClick={toggle}
         className={cn(SECTION_TOGGLE_CLASS, 'flex-none')}
       >
-        <Layers size={12} strokeWidth={1.75} aria-hidden />
+        <Layers size={12} />
         Batches <span className="mr-auto text-faint tabular-nums">{data.length}</span>
         <ChevronIcon expanded={isOpen} size={12} sideways className="text-muted" />
       </button>

@@ -34,7 +34,7 @@ export function PanelBody({ listRef }: { listRef?: Ref<HTMLElement> }) {
       {canAddAgents && (
         <footer className="p-2">
           <button type="button" onClick={addAgent} className={DASHED_BUTTON_CLASS}>
-            <Plus size={14} strokeWidth={2} aria-hidden />
+            <Plus size={14} strokeWidth={2} />
             Add agent
           </button>
         </footer>

@@ -42,12 +42,7 @@ export function SpaceNameInput({ initial = '', placeholder, onSubmit, onClose }:
           error ? 'border-danger' : 'border-accent',
         )}
       >
-        <Icon
-          size={14}
-          strokeWidth={1.75}
-          aria-hidden
-          className={cn('mx-1 shrink-0 text-muted', pending && 'animate-spin')}
-        />
+        <Icon size={14} className={cn('mx-1 shrink-0 text-muted', pending && 'animate-spin')} />
         <input
           ref={field}
           aria-label="Space name"

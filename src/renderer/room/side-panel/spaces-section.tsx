@@ -61,7 +61,6 @@ export function SpacesSection() {
         <Hash
           size={14}
           strokeWidth={isActive || isBold ? 2.25 : 1.75}
-          aria-hidden
           className={cn('mx-1.25 shrink-0', isActive || isBold ? 'text-ink' : 'text-muted')}
         />
         <span className="min-w-0 flex-1 py-1">

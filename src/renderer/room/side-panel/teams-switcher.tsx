@@ -52,8 +52,6 @@ export function TeamsSwitcher({ compact = false }: { compact?: boolean }) {
               <span className="truncate font-semibold text-ink">{label}</span>
               <ChevronDown
                 size={14}
-                strokeWidth={1.75}
-                aria-hidden
                 className="shrink-0 text-muted transition-transform duration-(--time-turn) group-aria-expanded:rotate-180"
               />
             </>
@@ -85,7 +83,7 @@ function TeamMenu({ roomId, label, workspaceName }: { roomId: string; label: str
         <div className="min-w-0 text-xs text-muted">
           <p className="truncate text-base font-semibold text-ink">{label}</p>
           <p className="flex items-center gap-1">
-            <Building2 size={12} strokeWidth={1.75} aria-hidden className="shrink-0" />
+            <Building2 size={12} className="shrink-0" />
             <span className="truncate">{workspaceName}</span>
           </p>
           <p>{facts.filter(Boolean).join(' · ')}</p>
@@ -142,7 +140,7 @@ function TeamList({
       </Label>
       {all.length > SEARCH_THRESHOLD && (
         <div className="relative m-1">
-          <Search size={14} strokeWidth={1.75} aria-hidden className="absolute top-2.25 left-2.5 text-muted" />
+          <Search size={14} className="absolute top-2.25 left-2.5 text-muted" />
           <Input
             autoFocus
             aria-label="Find a team"
@@ -204,7 +202,7 @@ function TeamRow({ team, isCurrent, onPick }: { team: RoomListItem; isCurrent: b
       )}
       {isCurrent && (
         <span className="flex size-4 items-center justify-center rounded-full bg-inverse text-on-inverse">
-          <Check size={10} strokeWidth={3} aria-hidden />
+          <Check size={10} strokeWidth={3} />
         </span>
       )}
     </button>

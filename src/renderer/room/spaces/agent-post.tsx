@@ -64,7 +64,7 @@ export function SpaceAgentPost({ entry, replies, continued, inThread }: Props) {
           {!isArdix && (
             <button type="button" title="Open this agent's full run" onClick={open} className={ACTION_BTN}>
               {stats.steps === 0 ? 'Open agent' : counted(stats.steps, 'step')}
-              <ArrowUpRight size={12} strokeWidth={2} aria-hidden />
+              <ArrowUpRight size={12} strokeWidth={2} />
             </button>
           )}
         </>
@@ -119,9 +119,9 @@ function RunSummary({ entry: { edits = [], stats } }: { entry: AgentEntry }) {
       {edits.length > 0 && <FilesChangedChip edits={edits} />}
       {prUrls.map((url) => (
         <Link key={url} href={url} target="_blank" rel="noreferrer" className={CHIP_BUTTON}>
-          <GitPullRequest size={14} strokeWidth={1.75} aria-hidden />
+          <GitPullRequest size={14} />
           PR #{prNumber(url)}
-          <ArrowUpRight size={12} strokeWidth={2} aria-hidden />
+          <ArrowUpRight size={12} strokeWidth={2} />
         </Link>
       ))}
     </div>
@@ -139,7 +139,7 @@ function HandoffMenu({ entry }: { entry: AgentEntry }) {
       label="Send to"
       trigger={
         <button type="button" title="Send this reply to another agent" className={ACTION_BTN}>
-          <Share2 size={12} strokeWidth={1.75} aria-hidden />
+          <Share2 size={12} />
           Hand off
         </button>
       }

@@ -89,7 +89,7 @@ function HandoffRef({ entry: { handoff } }: { entry: HumanEntry }) {
       onClick={() => jumpToPost(handoff.messageId)}
       className={cn(ACTION_BTN, '-ml-1.5 flex')}
     >
-      <CornerDownRight size={12} strokeWidth={1.75} aria-hidden />
+      <CornerDownRight size={12} />
       With <AgentLogo agent={agent} size={11} /> {agent?.label ?? 'agent'}’s reply
     </button>
   );

@@ -38,7 +38,7 @@ export function ReplyButton({ rootKey }: Props) {
       onClick={() => openThread(rootKey)}
       className={ACTION_BTN}
     >
-      <MessageSquareReply size={14} strokeWidth={1.75} aria-hidden />
+      <MessageSquareReply size={14} />
     </button>
   );
 }
@@ -83,7 +83,7 @@ export function ThreadLink({ rootKey, replies }: Props) {
   if (!summary) return null;
   return (
     <button type="button" onClick={() => openThread(rootKey)} className={cn(LINK, 'text-accent-text')}>
-      <MessageSquareReply size={14} strokeWidth={1.75} aria-hidden />
+      <MessageSquareReply size={14} />
       <span className="font-medium">{countReplies(summary.count)}</span>
       <span className="text-muted">
         · <Ago ts={summary.lastTs} />

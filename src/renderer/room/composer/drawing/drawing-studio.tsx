@@ -86,7 +86,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
         className="fixed inset-0 z-(--z-dialog) flex animate-rise flex-col bg-page text-base outline-none"
       >
         <header className="flex items-center gap-3 border-b border-line px-4 py-2.5">
-          <Pencil size={16} strokeWidth={1.75} aria-hidden className="shrink-0 text-muted" />
+          <Pencil size={16} className="shrink-0 text-muted" />
           <div className="min-w-0 flex-1">
             <h2 id={titleId} className="font-medium text-ink">
               Whiteboard

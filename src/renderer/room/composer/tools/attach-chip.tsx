@@ -48,9 +48,9 @@ export function AttachChip({ icon, name, caption, tooltip, removeLabel, removeTi
         className="absolute -top-1.5 -right-1.5 flex size-5 items-center justify-center rounded-full border border-line bg-raised text-muted shadow-raised transition-colors duration-(--time-hover) before:absolute before:-inset-1 hover:text-ink disabled:pointer-events-none"
       >
         {isRemoving ? (
-          <LoaderCircle size={11} strokeWidth={2} aria-hidden className="animate-spin" />
+          <LoaderCircle size={11} strokeWidth={2} className="animate-spin" />
         ) : (
-          <X size={11} strokeWidth={2} aria-hidden />
+          <X size={11} strokeWidth={2} />
         )}
       </button>
     </div>

@@ -86,12 +86,7 @@ export function ComposerPanel({
         <IconButton icon={X} label={closeLabel} size="sm" onClick={onClose} />
       </header>
       <div className="relative px-3 pb-2">
-        <Search
-          size={14}
-          strokeWidth={1.75}
-          aria-hidden
-          className="pointer-events-none absolute top-2.25 left-5.5 text-muted"
-        />
+        <Search size={14} className="pointer-events-none absolute top-2.25 left-5.5 text-muted" />
         <Input
           type="search"
           value={search}

@@ -54,7 +54,7 @@ export function DocsMenu({ roomId, open, selected, onChange, onClose }: Props) {
           {summary && <span className="block truncate text-xs text-muted">{summary}</span>}
         </span>
         <span className="flex size-4 shrink-0 items-center justify-center rounded-xs border border-line-strong bg-page text-white group-aria-pressed:border-accent-fill group-aria-pressed:bg-accent-fill">
-          {isPicked && <Check size={11} strokeWidth={2.5} aria-hidden />}
+          {isPicked && <Check size={11} strokeWidth={2.5} />}
         </span>
       </button>
     );

@@ -22,7 +22,7 @@ export function SkillChips({ roomId, agentId, orgId, attached }: Props) {
     return (
       <AttachChip
         key={skill.id}
-        icon={<BookOpen size={16} strokeWidth={1.75} aria-hidden />}
+        icon={<BookOpen size={16} />}
         name={skill.name}
         caption={`Skill${version}${hasUpdate ? ' · update available' : ''}`}
         tooltip={

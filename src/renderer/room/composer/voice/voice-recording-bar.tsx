@@ -29,7 +29,7 @@ export function VoiceRecordingBar({ onCancel, onStop, onSend, canSend, finishing
       {/* The waveform has a microphone of its own, which goes with it. */}
       {finishing ? (
         <p role="status" className="flex min-w-0 flex-1 items-center justify-center gap-2 text-ui text-muted">
-          <LoaderCircle size={14} strokeWidth={1.75} aria-hidden className="shrink-0 animate-spin" />
+          <LoaderCircle size={14} className="shrink-0 animate-spin" />
           <span className="truncate">Waiting for the last words…</span>
         </p>
       ) : (

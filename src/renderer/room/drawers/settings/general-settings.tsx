@@ -78,7 +78,7 @@ export function GeneralSettings() {
         />
         {!canManage && (
           <p className="flex items-center gap-1.5 text-sm text-muted">
-            <Lock size={12} strokeWidth={1.75} aria-hidden />
+            <Lock size={12} />
             Read-only for your role
           </p>
         )}

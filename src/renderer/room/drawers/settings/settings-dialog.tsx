@@ -104,7 +104,7 @@ function SettingsBody({ chosen, onChoose }: { chosen: string; onChoose: (id: str
                 : 'text-secondary hover:bg-control/60 aria-[current]:bg-control aria-[current]:text-ink',
             )}
           >
-            <Icon size={16} strokeWidth={1.75} aria-hidden />
+            <Icon size={16} />
             {label}
           </button>
         ))}
