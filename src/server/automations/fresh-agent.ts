@@ -19,17 +19,20 @@ export function startFreshAgent(ctx: ServerContext, run: AutomationRunRow): void
   const { actor_id, backend, model_id, machine_id } = settingsOfRun(run);
   const job_id = addJob(ctx, {
     origin: 'automation',
-    orgId: run.org_id,
-    personId: actor_id,
-    ownerId: run.id,
-    agentId: 'agent',
+    org_id: run.org_id,
+    person_id: actor_id,
+    owner_id: run.id,
+    agent_id: 'agent',
     backend,
-    modelId: model_id,
-    machineId: machine_id,
-    notBefore: run.created_at,
+    model_id,
+    machine_id,
+    repo_url: null,
+    starting_ref: null,
+    branch: null,
+    not_before: run.created_at,
     priority: 2,
-    groupId: run.automation_id,
-    timeLimitMs: run.time_left_ms!,
+    group_id: run.automation_id,
+    time_limit_ms: run.time_left_ms!,
   });
   updateRun(ctx.db, run.id, { step: 'agent', job_id });
 }

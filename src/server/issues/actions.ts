@@ -15,7 +15,7 @@ import {
 import type { Person, ServerContext } from '../core/app';
 import { conflict, forbidden } from '../core/failure';
 import { transaction } from '../core/transaction';
-import { jobById } from '../jobs/job';
+import { jobById, type NewJob } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
 import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { addJob, cancelJob, deleteJobsOf, resumeDelivery } from '../jobs/transitions';
@@ -51,20 +51,22 @@ function requireStatus({ status }: IssueRow, isAllowed: (status: unknown) => boo
  * had only its delivery left, and nobody has asked for more since, it goes on with that instead; then the answer is true.
  */
 function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter: number): boolean {
-  const wanted = {
-    origin: 'issue' as const,
-    orgId: issue.org_id,
-    personId: person.id,
-    ownerId: issue.id,
-    agentId: 'agent',
+  const wanted: NewJob = {
+    origin: 'issue',
+    org_id: issue.org_id,
+    person_id: person.id,
+    owner_id: issue.id,
+    agent_id: 'agent',
     backend: issue.backend,
-    modelId: issue.model_id,
-    machineId: issue.machine_id,
-    repository: { url: issue.repo_url, startingRef: issue.starting_ref, branch: issue.branch ?? branchOf(issue) },
-    notBefore: runAfter,
+    model_id: issue.model_id,
+    machine_id: issue.machine_id,
+    repo_url: issue.repo_url,
+    starting_ref: issue.starting_ref,
+    branch: issue.branch ?? branchOf(issue),
+    not_before: runAfter,
     priority: ISSUE_PRIORITIES.indexOf(issue.priority),
-    groupId: issue.org_id,
-    timeLimitMs: ATTEMPT_MS,
+    group_id: issue.org_id,
+    time_limit_ms: ATTEMPT_MS,
   };
   const resumed = wantsMore(ctx, issue) ? null : resumeDelivery(ctx, wanted);
   const job_id = resumed ?? addJob(ctx, wanted);

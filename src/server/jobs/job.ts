@@ -1,5 +1,6 @@
 import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { updateRow } from '../core/update-row';
 import type { RunOriginName } from '../runs/run';
@@ -7,24 +8,34 @@ import type { RunOriginName } from '../runs/run';
 export type JobOrigin = Exclude<RunOriginName, 'room'>;
 export type JobOutcome = 'done' | 'failed' | 'cancelled';
 
-/** One run of one agent that no room watches, from its wait to the delivery of its work. */
-export interface JobRow {
-  id: string;
+export interface NewJob {
   origin: JobOrigin;
+  org_id: string;
+  /** Whose rights, keys and connections it uses. */
+  person_id: string;
+  /** Names the transcript, and with `agent_id` the place. The jobs of one place run one after the other. */
   owner_id: string;
   agent_id: string;
-  org_id: string;
-  person_id: string;
   backend: AgentBackendKind;
   model_id: string;
+  /** Null for this server. */
   machine_id: string | null;
+  /** Null without a repository, as its two branches are. */
   repo_url: string | null;
   starting_ref: string | null;
   branch: string | null;
   not_before: number;
+  /** Of those that are due, the lowest number starts first. */
   priority: number;
+  /** The jobs of one origin and group share their owner's limit. */
   group_id: string;
+  /** The longest that the run may take. */
   time_limit_ms: number;
+}
+
+/** One run of one agent that no room watches, from its wait to the delivery of its work. */
+export interface JobRow extends NewJob {
+  id: string;
   step: 'waiting' | 'preparing' | 'running' | 'delivering' | JobOutcome;
   heard_reasons: string;
   /** How often its machine went away while it got the job ready. */
@@ -47,38 +58,7 @@ export interface JobRow {
   ended_at: number | null;
 }
 
-export interface NewJob {
-  origin: JobOrigin;
-  orgId: string;
-  /** Whose rights, keys and connections it uses. */
-  personId: string;
-  /** Names the transcript, and with `agentId` the place. The jobs of one place run one after the other. */
-  ownerId: string;
-  agentId: string;
-  backend: AgentBackendKind;
-  modelId: string;
-  /** Null for this server. */
-  machineId: string | null;
-  repository?: { url: string; startingRef: string; branch: string };
-  notBefore: number;
-  /** Of those that are due, the lowest number starts first. */
-  priority: number;
-  /** The jobs of one origin and group share their owner's limit. */
-  groupId: string;
-  /** The longest that the run may take. */
-  timeLimitMs: number;
-}
-
-export function insertJob(db: Database, { repository, ...job }: NewJob): string {
-  const id = newId('job_');
-  db.prepare(
-    `INSERT INTO jobs (id, origin, owner_id, agent_id, org_id, person_id, backend, model_id, machine_id, repo_url,
-       starting_ref, branch, not_before, priority, group_id, time_limit_ms)
-     VALUES (@id, @origin, @ownerId, @agentId, @orgId, @personId, @backend, @modelId, @machineId, @url,
-       @startingRef, @branch, @notBefore, @priority, @groupId, @timeLimitMs)`,
-  ).run({ url: null, startingRef: null, branch: null, ...repository, ...job, id });
-  return id;
-}
+export const insertJob = (db: Database, job: NewJob) => insertRow<JobRow>(db, 'jobs', { ...job, id: newId('job_') });
 
 export const updateJob = (db: Database, id: string, changes: Partial<JobRow>) => updateRow(db, 'jobs', id, changes);
 

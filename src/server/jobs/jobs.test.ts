@@ -45,24 +45,29 @@ beforeAll(async () => {
 afterAll(() => world.close());
 
 function add(more: Partial<NewJob> = {}, repository?: string) {
-  const ownerId = more.ownerId ?? `owner-${heard.size}`;
+  const owner_id = more.owner_id ?? `owner-${heard.size}`;
   const jobId = addJob(world.server.ctx, {
-    ...{ origin: 'swarm', orgId: world.orgId, personId: world.owner.id, ownerId, agentId: 'agent', groupId: ownerId },
-    ...{
-      backend: 'claude-code',
-      modelId: 'auto',
-      machineId: 'laptop',
-      notBefore: 0,
-      priority: 0,
-      timeLimitMs: 600_000,
-    },
-    ...(repository && { repository: { url: `https://github.com/${repository}`, startingRef: 'main', branch: 'work' } }),
+    origin: 'swarm',
+    org_id: world.orgId,
+    person_id: world.owner.id,
+    owner_id,
+    agent_id: 'agent',
+    backend: 'claude-code',
+    model_id: 'auto',
+    machine_id: 'laptop',
+    repo_url: repository ? `https://github.com/${repository}` : null,
+    starting_ref: repository ? 'main' : null,
+    branch: repository ? 'work' : null,
+    not_before: 0,
+    priority: 0,
+    group_id: owner_id,
+    time_limit_ms: 600_000,
     ...more,
   });
   const events: JobEvent[] = [];
   heard.set(jobId, events);
   return {
-    id: ownerId,
+    id: owner_id,
     jobId,
     steps: () => events.map((event) => (event.kind === 'waiting' ? event.reason : event.kind)).join(' '),
     end: () => vi.waitUntil(() => events.find((event): event is JobEnd => event.kind === 'end'), PATIENT),
@@ -70,7 +75,7 @@ function add(more: Partial<NewJob> = {}, repository?: string) {
 }
 
 test('the jobs of one place run one after the other, in one folder and one conversation', async () => {
-  const [first, second] = [add({ ownerId: 'shared' }), add({ ownerId: 'shared' })];
+  const [first, second] = [add({ owner_id: 'shared' }), add({ owner_id: 'shared' })];
   const agent = await world.agentOf(first);
   expect(agent.run).not.toHaveProperty('gate');
   expect(await agent.tools()).not.toEqual(expect.arrayContaining([expect.stringMatching(/agent|issue|visual/)]));
@@ -114,7 +119,7 @@ test.each([
 });
 
 test('the time limit ends the run', async () => {
-  const slow = add({ timeLimitMs: 300 });
+  const slow = add({ time_limit_ms: 300 });
   expect(await slow.end()).toMatchObject({ outcome: 'failed', cause: 'timeout' });
   await vi.waitUntil(() => world.machine.aborts.some(({ roomId }) => roomId === slow.id));
 });
@@ -122,7 +127,7 @@ test('the time limit ends the run', async () => {
 test('the time limit stands still while the computer sleeps or the machine is away', async () => {
   const { owner, home, server } = world;
   const laptop = await playCheckouts(owner, 'closed', join(home.path, 'closed'));
-  const job = add({ machineId: 'closed' });
+  const job = add({ machine_id: 'closed' });
   const agent = await world.agentOf(job, laptop);
   const pass = (minutes: number) => {
     vi.setSystemTime(Date.now() + minutes * 60_000);
@@ -151,7 +156,7 @@ test('a clock that is a day ahead for a moment gives nobody a day more, and lets
   vi.useFakeTimers({ toFake: ['Date'] });
   vi.setSystemTime(Date.now() + 24 * 3_600_000);
   jobQueue(ctx).look();
-  const waiting = add({ notBefore: Date.now() + 3_600_000 });
+  const waiting = add({ not_before: Date.now() + 3_600_000 });
   vi.useRealTimers();
   jobQueue(ctx).look();
   const minutesTo = (time: number) => Math.round((time - Date.now()) / 60_000);
@@ -171,7 +176,7 @@ test('a job waits for its machine and its tool, says each reason once, and is lo
   spare.socket.disconnect();
   await vi.waitUntil(() => !server.ctx.io.of('/worker').adapter.rooms.has('machine:spare'));
 
-  const job = add({ machineId: 'spare' });
+  const job = add({ machine_id: 'spare' });
   await vi.waitUntil(() => job.steps() === 'machine_offline');
   expect(absenceOfJobs(server.ctx, job.id)).toBeUndefined();
   runPatience(server.ctx).quietMs = -1;
@@ -193,7 +198,7 @@ test('a machine that goes away whenever it gets a job ready has a few more tries
   socket.on('connect', () => socket.emit('worker:ready', workerReady('frail')));
   jobPatience(server.ctx).retryMs = 1;
   const pauses: number[] = [];
-  const job = add({ machineId: 'frail' });
+  const job = add({ machine_id: 'frail' });
   socket.off('worker:prepare-repo').on('worker:prepare-repo', () => {
     pauses.push(jobById(server.ctx.db, job.jobId)!.not_before);
     socket.disconnect().connect();
@@ -215,7 +220,7 @@ test('work in a repository waits for a tool that can ask, and ends with the firs
   const spare = await playCheckouts(owner, 'old-tools', join(home.path, 'old-tools'));
   const tools = (more: object) => ({ agents: [{ id: 'codex', label: 'Codex', installed: true, ...more }] });
   spare.socket.emit('worker:info', tools({ version: '0.140.0', tooOld: 'to ask', update: 'brew upgrade codex' }));
-  const old = { machineId: 'old-tools', backend: 'codex' as const };
+  const old = { machine_id: 'old-tools', backend: 'codex' as const };
   const elsewhere = add(old);
   await world.agentOf(elsewhere, spare);
   const job = add(old, world.repository());
@@ -237,9 +242,9 @@ test('rights are asked again at the start, and what runs for somebody who is rem
   (await playAgents(owner, 'gone')).socket.disconnect();
   const theirs = await playCheckouts(member, 'theirs', join(world.home.path, 'theirs'));
   const [onRemoved, ofLeaver, running] = [
-    add({ machineId: 'gone' }),
-    add({ personId: member.id, machineId: null, notBefore: Date.now() + 3_600_000 }),
-    add({ personId: member.id, machineId: 'theirs' }),
+    add({ machine_id: 'gone' }),
+    add({ person_id: member.id, machine_id: null, not_before: Date.now() + 3_600_000 }),
+    add({ person_id: member.id, machine_id: 'theirs' }),
   ];
   await world.agentOf(running, theirs);
   updateJob(world.server.ctx.db, ofLeaver.jobId, { worked_run_id: 'run_before' });
@@ -255,8 +260,9 @@ test('rights are asked again at the start, and what runs for somebody who is rem
 test('a clone or a push that fails says why in one sentence', async () => {
   const { github } = world;
   const repository = world.repository();
-  const fromNowhere = { url: `https://github.com/${repository}`, startingRef: 'deleted', branch: 'work' };
-  expect((await add({ repository: fromNowhere }).end()).error).toBe(`${repository} has no branch “deleted”.`);
+  expect((await add({ starting_ref: 'deleted' }, repository).end()).error).toBe(
+    `${repository} has no branch “deleted”.`,
+  );
   expect((await add({}, 'team/removed').end()).error).toContain('doesn’t reach team/removed');
 
   const job = add({}, repository);
@@ -291,14 +297,14 @@ test('work whose machine can’t reach GitHub waits for as long as that lasts, i
   vi.spyOn(OWNER, 'groupLimit').mockReturnValue(1);
 
   let reconnect = cutOffGithub(train);
-  const job = add({ machineId: 'train', groupId: 'trip' }, world.repository());
+  const job = add({ machine_id: 'train', group_id: 'trip' }, world.repository());
   await vi.waitUntil(() => job.steps() === 'started delayed');
   expect(absenceOfJobs(server.ctx, job.id)).toEqual(told('The agent starts'));
-  const third = add({ machineId: 'train' }, world.repository());
+  const third = add({ machine_id: 'train' }, world.repository());
   await vi.waitUntil(() => third.steps() === 'github_away');
   expect(absenceOfJobs(server.ctx, third.id)).toMatch(/^Waiting for \S+ to reach GitHub again\.$/);
   cancelJob(server.ctx, third.jobId);
-  const other = add({ machineId: 'train', groupId: 'trip' });
+  const other = add({ machine_id: 'train', group_id: 'trip' });
   const inBetween = await world.agentOf(other, train);
   reconnect();
   await vi.waitUntil(() => job.steps() === 'started delayed group_full');
@@ -338,7 +344,7 @@ test('a delivery outlasts a GitHub that is away, however long; after a refusal t
   expect(job.steps()).toBe('started prepared pushed delayed end');
   undo();
 
-  const next = add({ ownerId: job.id }, repository);
+  const next = add({ owner_id: job.id }, repository);
   (await world.agentOf(next)).end();
   expect(await next.end()).toMatchObject({
     outcome: 'done',
@@ -406,7 +412,7 @@ test('on a team’s machine a job needs a key of its workspace, and takes nobody
     db.prepare("UPDATE machines SET org_id = ?, key_policy = ? WHERE id = 'laptop'").run(orgId, policy);
   place(world.orgId, 'team_keys');
   for (const orgId of [world.orgId, world.owner.personalId]) {
-    expect(await add({ orgId }).end()).toMatchObject({
+    expect(await add({ org_id: orgId }).end()).toMatchObject({
       cause: 'needs_key',
       error: 'This workspace has no Anthropic key. An admin can add one in Settings → API keys.',
     });
@@ -417,7 +423,7 @@ test('on a team’s machine a job needs a key of its workspace, and takes nobody
 test('on this server a job needs a key; cancelled, it leaves no process and pushes nothing', async () => {
   const { owner, orgId, github, home, server } = world;
   const repository = world.repository();
-  expect(await add({ machineId: null }, repository).end()).toMatchObject({
+  expect(await add({ machine_id: null }, repository).end()).toMatchObject({
     cause: 'needs_key',
     error:
       'Background work on the server needs an API key for Claude Code. Add one in the settings, or choose a machine.',
@@ -426,7 +432,7 @@ test('on this server a job needs a key; cancelled, it leaves no process and push
   const file = join(home.path, 'pids');
   async function startWorking() {
     rmSync(file, { force: true });
-    const job = add({ machineId: null }, repository);
+    const job = add({ machine_id: null }, repository);
     const pids = await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').trim());
     return { job, pids: pids.split(' ').map(Number) };
   }

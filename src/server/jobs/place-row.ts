@@ -1,4 +1,5 @@
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
 import type { JobOrigin, JobRow } from './job';
 
@@ -60,21 +61,7 @@ export function isFromAfar(db: Database, job: JobRow): boolean {
 export const updatePlace = (db: Database, id: string, changes: Partial<PlaceRow>) =>
   updateRow(db, 'job_places', id, changes);
 
-export const insertPlace = (
-  db: Database,
-  place: Omit<
-    PlaceRow,
-    'folder' | 'is_unpushed' | 'session_id' | 'session_backend' | 'is_released' | 'removal_tries' | 'removal_at'
-  >,
-) =>
-  db
-    .prepare(
-      `INSERT INTO job_places (id, origin, owner_id, agent_id, org_id, machine_id, is_hosted, repo_url, branch, has_work,
-         is_scratch)
-       VALUES (@id, @origin, @owner_id, @agent_id, @org_id, @machine_id, @is_hosted, @repo_url, @branch, @has_work,
-         @is_scratch)`,
-    )
-    .run(place);
+export const insertPlace = (db: Database, place: Partial<PlaceRow>) => insertRow<PlaceRow>(db, 'job_places', place);
 
 export const deletePlaceRow = (db: Database, id: string): boolean =>
   db.prepare('DELETE FROM job_places WHERE id = ?').run(id).changes > 0;

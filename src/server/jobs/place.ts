@@ -49,15 +49,19 @@ export async function assignPlace(ctx: ServerContext, job: JobRow): Promise<Plac
     if (left) return returnToPlace(ctx, left, job);
     if (known) leavePlace(ctx, known);
     const id = newId('plc_');
-    insertPlace(db, {
-      ...job,
+    return insertPlace(db, {
       id,
+      origin: job.origin,
+      owner_id: job.owner_id,
+      agent_id: job.agent_id,
+      org_id: job.org_id,
+      repo_url: job.repo_url,
+      branch: job.branch,
       machine_id: job.machine_id ?? createHostedMachine(ctx, id, job.person_id).machineId,
       is_hosted: +(job.machine_id === null),
       has_work: +branchHasWork(db, job),
       is_scratch: +(ownerOf(ctx, job).isScratch?.(job) ?? false),
     });
-    return placeOf(db, job)!;
   });
   // The next agent is told where the work of the one before it is.
   if (known) await removal(ctx, known.id);

@@ -30,8 +30,8 @@ import { wakeJobs } from './wake';
 
 /** Stores a job with whatever else the caller's transaction holds, and answers its id. */
 export function addJob(ctx: ServerContext, wanted: NewJob): string {
-  requireJobRights(ctx.db, wanted.personId, wanted.orgId, wanted.machineId);
-  const id = insertJob(ctx.db, wanted);
+  requireJobRights(ctx.db, wanted.person_id, wanted.org_id, wanted.machine_id);
+  const { id } = insertJob(ctx.db, wanted);
   wakeJobs(ctx);
   return id;
 }
@@ -44,18 +44,15 @@ export function addJob(ctx: ServerContext, wanted: NewJob): string {
 export function resumeDelivery(
   ctx: ServerContext,
   wanted: NewJob,
-  isWanted = (job: JobRow) => job.backend === wanted.backend && job.model_id === wanted.modelId,
+  isWanted = (job: JobRow) => job.backend === wanted.backend && job.model_id === wanted.model_id,
 ): string | null {
   const { db } = ctx;
-  const { url: repo_url = null, branch = null } = wanted.repository ?? {};
-  const place = { machine_id: wanted.machineId, repo_url, branch };
-  const undelivered = undeliveredJobsOf(db, { owner_id: wanted.ownerId, agent_id: wanted.agentId });
-  const job = undelivered.find((each) => {
+  const job = undeliveredJobsOf(db, wanted).find((each) => {
     const its = placeOfWork(db, each);
-    return its?.folder && isPlaceFor(its, place) && isPlaceFor(its, each) && isWanted(each);
+    return its?.folder && isPlaceFor(its, wanted) && isPlaceFor(its, each) && isWanted(each);
   });
   if (!job) return null;
-  requireJobRights(db, wanted.personId, wanted.orgId, wanted.machineId);
+  requireJobRights(db, wanted.person_id, wanted.org_id, wanted.machine_id);
   transaction(ctx, () => {
     const its = placeOfWork(db, job)!;
     if (isLeft(its)) returnToPlace(ctx, its, job);
@@ -63,8 +60,8 @@ export function resumeDelivery(
       step: 'delivering',
       ended_at: null,
       can_deliver: 0,
-      person_id: wanted.personId,
-      group_id: wanted.groupId,
+      person_id: wanted.person_id,
+      group_id: wanted.group_id,
       heard_reasons: '',
     });
     wakeJobs(ctx);

@@ -4,6 +4,7 @@ import type { ServerContext } from '../core/app';
 import { perServer } from '../core/per-server';
 import { alarm, every } from '../core/timers';
 import { afterCommit, transaction } from '../core/transaction';
+import type { NewJob } from '../jobs/job';
 import { releasePlaces } from '../jobs/place';
 import { addJob, resumeDelivery } from '../jobs/transitions';
 import { agentById, updateAgent } from './agent';
@@ -155,26 +156,28 @@ function takeStep(ctx: ServerContext, swarm: SwarmRow, step: Exclude<NextStep, {
 
 function startCycle(ctx: ServerContext, swarm: SwarmRow, { agentId, taskId }: Turn): void {
   const { db } = ctx;
-  const { id, head, repo_url: url } = swarm;
+  const { id, head, repo_url } = swarm;
   const agent = agentById(db, agentId)!;
   if (taskId) claimTask(db, taskById(db, id, taskId)!, agentId);
   if (swarm.status === 'planning' && agent.role !== 'orchestrator') updateSwarm(db, id, { status: 'researching' });
   // What its earlier checks left in the folder would keep that from being brought up to date.
   if (reviewsBuild(swarm, agent) && agent.head !== head) releasePlaces(ctx, id, agentId);
-  const wanted = {
-    origin: 'swarm' as const,
-    orgId: swarm.org_id,
-    personId: swarm.runner_id!,
-    ownerId: id,
-    agentId,
+  const wanted: NewJob = {
+    origin: 'swarm',
+    org_id: swarm.org_id,
+    person_id: swarm.runner_id!,
+    owner_id: id,
+    agent_id: agentId,
     backend: agent.backend,
-    modelId: agent.model_id,
-    machineId: swarm.machine_id,
-    ...(url && { repository: { url, startingRef: swarm.starting_ref!, branch: branchOf(swarm, agent) } }),
-    notBefore: Date.now(),
+    model_id: agent.model_id,
+    machine_id: swarm.machine_id,
+    repo_url,
+    starting_ref: swarm.starting_ref,
+    branch: repo_url && branchOf(swarm, agent),
+    not_before: Date.now(),
     priority: JOB_PRIORITY,
-    groupId: id,
-    timeLimitMs: cycleMinutes(agent) * MINUTE_MS,
+    group_id: id,
+    time_limit_ms: cycleMinutes(agent) * MINUTE_MS,
   };
   // Whichever tool did it. For a new task its folder still has the work, which is pushed with that of the next run.
   const resumed = taskId ? null : resumeDelivery(ctx, wanted, ({ id }) => isAtTaskOf(db, cycleById(db, id)!));
