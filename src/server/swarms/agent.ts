@@ -1,6 +1,7 @@
 import type { SwarmRole } from '../../common/swarms';
 import type { AgentBackendKind } from '../../common/worker';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { updateRow } from '../core/update-row';
 
@@ -32,15 +33,12 @@ export interface AgentRow extends NewAgent {
   notes_md: string;
 }
 
-export const insertAgent = (db: Database, agent: NewAgent): AgentRow =>
-  db
-    .prepare<[object], AgentRow>(
-      `INSERT INTO swarm_agents (id, swarm_id, role, label, brief, backend, model_id, spawned_by, created_at)
-       VALUES (@id, @swarm_id, @role, @label, @brief, @backend, @model_id, @spawned_by,
-         max(@now, (SELECT ifnull(max(created_at), 0) + 1 FROM swarm_agents WHERE swarm_id = @swarm_id)))
-       RETURNING *`,
-    )
-    .get({ ...agent, id: newId('sag_'), now: Date.now() })!;
+/** Times rise strictly, so that they give the order. */
+export function insertAgent(db: Database, agent: NewAgent): AgentRow {
+  const last = agentsOf(db, agent.swarm_id).at(-1)?.created_at ?? 0;
+  const created_at = Math.max(Date.now(), last + 1);
+  return insertRow<AgentRow>(db, 'swarm_agents', { ...agent, id: newId('sag_'), created_at });
+}
 
 export const updateAgent = (db: Database, id: string, changes: Partial<AgentRow>) =>
   updateRow(db, 'swarm_agents', id, changes);

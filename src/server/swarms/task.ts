@@ -1,5 +1,6 @@
 import type { SwarmRole, SwarmTask, SwarmTaskStatus } from '../../common/swarms';
 import type { Database } from '../core/database';
+import { putRow } from '../core/insert-row';
 import type { CycleRow } from './cycle';
 import { wakesOf } from './wake';
 
@@ -26,8 +27,10 @@ export interface TaskRow extends TaskHead {
 type Stored<T> = Omit<T, 'blocked_by'> & { blocked_by: string };
 
 function selectTasks<T>(db: Database, columns: string, where: string, ...values: string[]): T[] {
+  // By their numbers: "t10" comes after "t9".
+  const order = 'ORDER BY length(id), id';
   return db
-    .prepare<string[], Stored<T>>(`SELECT ${columns} FROM swarm_tasks WHERE swarm_id = ? ${where} ORDER BY rowid`)
+    .prepare<string[], Stored<T>>(`SELECT ${columns} FROM swarm_tasks WHERE swarm_id = ? ${where} ${order}`)
     .all(...values)
     .map((row) => ({ ...row, blocked_by: JSON.parse(row.blocked_by) }) as T);
 }
@@ -53,17 +56,7 @@ export function isAtTaskOf(db: Database, { swarm_id, agent_id, task_id, wake_upt
 
 /** Adds the task, or replaces the one with its id. */
 export const saveTask = (db: Database, task: Omit<TaskRow, 'updated_at'>) =>
-  db
-    .prepare(
-      `INSERT INTO swarm_tasks (swarm_id, id, status, priority, role_hint, blocked_by, owner_id, cycles, updated_at,
-         kind, title, spec, result_md)
-       VALUES (@swarm_id, @id, @status, @priority, @role_hint, @blocked_by, @owner_id, @cycles, @updated_at,
-         @kind, @title, @spec, @result_md)
-       ON CONFLICT (swarm_id, id) DO UPDATE SET
-         (status, priority, role_hint, blocked_by, owner_id, cycles, updated_at, kind, title, spec, result_md) =
-         (@status, @priority, @role_hint, @blocked_by, @owner_id, @cycles, @updated_at, @kind, @title, @spec, @result_md)`,
-    )
-    .run({ ...task, blocked_by: JSON.stringify(task.blocked_by), updated_at: Date.now() });
+  putRow(db, 'swarm_tasks', { ...task, blocked_by: JSON.stringify(task.blocked_by), updated_at: Date.now() });
 
 export const isOpenTask = ({ status }: TaskHead) => status === 'pending' || status === 'claimed';
 
