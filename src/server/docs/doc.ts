@@ -6,9 +6,8 @@ import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 
-export interface DocRow {
-  seq: number;
-  id: string;
+/** Where a doc lies and who made it. */
+export interface DocOrigin {
   org_id: string;
   room_id: string | null;
   creator_id: string;
@@ -16,6 +15,11 @@ export interface DocRow {
   automation_id: string | null;
   automation_name: string | null;
   visibility: DocVisibility;
+}
+
+export interface DocRow extends DocOrigin {
+  seq: number;
+  id: string;
   slug: string | null;
   version: number;
   title: string;
@@ -25,12 +29,6 @@ export interface DocRow {
   is_by_agent?: number;
   card_id?: string | null;
 }
-
-/** Where a doc lies and who made it. */
-export type DocOrigin = Omit<
-  DocRow,
-  'seq' | 'id' | 'slug' | 'version' | 'title' | 'summary' | 'updated_at' | 'is_by_agent' | 'card_id'
->;
 
 /** Ids hold an underscore and slugs never do, so neither can pass for the other. */
 export const findDoc = (db: Database, idOrSlug: string) =>

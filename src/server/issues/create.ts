@@ -5,24 +5,23 @@ import type { Person, ServerContext } from '../core/app';
 import { badInput } from '../core/failure';
 import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
-import { checkBase } from '../github/check-base';
+import { checkBase, type WorkBase } from '../github/check-base';
 import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { queueIssue } from './actions';
-import { addIssueEvent, type IssueRow, insertIssue, issueById, type NewIssue } from './issue';
+import { addIssueEvent, type IssueRow, insertIssue, issueById } from './issue';
 import { type IssueFileRow, insertFile, removeFilesOf, writeIssueFile } from './issue-file';
 import { pickupSettings } from './settings';
 import { usualAgent } from './usual-agent';
 
 export type Choices = Pick<ParsedIssueInput, 'backend' | 'modelId' | 'machineId' | 'pickupDelayMs' | 'autoStart'>;
-type IssueContent = Omit<NewIssue, 'id' | 'creator_id' | 'backend' | 'model_id' | 'machine_id' | 'pickup_delay_ms'> &
-  Pick<IssueRow, 'text_by'>;
+type IssueContent = Pick<IssueRow, 'org_id' | 'text_by' | 'title' | 'description' | 'priority'> & WorkBase;
 
 /** Stores an issue whose base was checked. What the person didn't choose comes from the workspace's settings. */
 export function fileIssue(
   ctx: ServerContext,
   person: Person,
-  content: IssueContent & { id?: string },
+  content: IssueContent & Partial<IssueRow>,
   { how = `By ${person.name}`, ...choices }: Choices & { how?: string },
 ): IssueRow {
   const { db } = ctx;

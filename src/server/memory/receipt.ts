@@ -1,6 +1,7 @@
 import type { ReceiptFilter } from '../../common/api/memory';
 import { type MemoryReceipt, PRIVATE_MEMORY_TITLE } from '../../common/memory';
 import type { Database } from '../core/database';
+import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
 import { updateRow } from '../core/update-row';
 import { authorsOf, heardBy } from '../runs/voices';
@@ -8,9 +9,7 @@ import { countUse, DELETED_TITLE, type MemoryRow, memoryById } from './memory';
 import { isTeamWide, type Reader } from './reader';
 import { fullTag, type Tag } from './tags';
 
-export interface ReceiptRow {
-  seq: number;
-  id: string;
+interface NewReceipt {
   run_id: string;
   org_id: string;
   run_kind: string;
@@ -20,11 +19,16 @@ export interface ReceiptRow {
   tags: string;
   repo_key: string | null;
   is_off_record: number;
+  query_hash: string;
+}
+
+export interface ReceiptRow extends NewReceipt {
+  seq: number;
+  id: string;
   saves: number;
   chars: number;
   profile_at: number | null;
   stale: number;
-  query_hash: string;
   request_ids: string;
   created_at: number;
 }
@@ -35,30 +39,20 @@ export interface GivenMemory {
   title: string;
 }
 
-type NewReceipt = Omit<
-  ReceiptRow,
-  'seq' | 'id' | 'saves' | 'chars' | 'profile_at' | 'stale' | 'request_ids' | 'created_at'
->;
-
 export const receiptOfRun = (db: Database, runId: string) =>
   db.prepare<[string], ReceiptRow>('SELECT * FROM memory_receipts WHERE run_id = ?').get(runId);
 
 /** The run's receipt, empty. A run that is prepared once more has the same one again. */
 export function openReceipt(db: Database, receipt: NewReceipt): ReceiptRow {
-  const row = db
-    .prepare<unknown[], ReceiptRow>(
-      `INSERT INTO memory_receipts (id, run_id, org_id, run_kind, run_ref, agent_id, place, tags, repo_key,
-         is_off_record, query_hash, created_at)
-       VALUES (@id, @run_id, @org_id, @run_kind, @run_ref, @agent_id, @place, @tags, @repo_key, @is_off_record,
-         @query_hash, @now)
-       ON CONFLICT (run_id) DO UPDATE SET tags = @tags, repo_key = @repo_key, chars = 0, profile_at = NULL, stale = 0,
-         request_ids = '[]', created_at = @now
-       RETURNING *`,
-    )
-    .get({ ...receipt, id: newId('rcpt_'), now: Date.now() })!;
-  const before = db.prepare<[string], string>('DELETE FROM receipt_memories WHERE receipt_id = ? RETURNING memory_id');
-  for (const memoryId of before.pluck().all(row.id)) countUse(db, memoryId, -1);
-  return row;
+  const { run_id, tags, repo_key } = receipt;
+  const created_at = Date.now();
+  const before = receiptOfRun(db, run_id);
+  if (!before) return insertRow<ReceiptRow>(db, 'memory_receipts', { ...receipt, id: newId('rcpt_'), created_at });
+  const empty = { chars: 0, profile_at: null, stale: 0, request_ids: '[]' };
+  updateRow(db, 'memory_receipts', before.id, { ...empty, tags, repo_key, created_at });
+  const given = db.prepare<[string], string>('DELETE FROM receipt_memories WHERE receipt_id = ? RETURNING memory_id');
+  for (const memoryId of given.pluck().all(before.id)) countUse(db, memoryId, -1);
+  return receiptOfRun(db, run_id)!;
 }
 
 /** The posts that led to a memory. One in a thread is quoted with the thread's first. */
