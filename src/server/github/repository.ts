@@ -21,8 +21,7 @@ const ADDRESS =
 /** Owner and name of a repository on GitHub, from any address that git takes; null for another host's. */
 export const repositoryOnGithub = (url: string): string | null => ADDRESS.exec(url.trim())?.[1] ?? null;
 
-const gitRef = z.object({ object: z.object({ sha: z.string() }) });
-const comparison = z.object({ commits: z.array(z.unknown()) });
+const headCommit = z.object({ object: z.object({ sha: z.string() }) }).transform(({ object }) => object.sha);
 const changedFiles = z.object({ files: z.array(z.object({ filename: z.string() })) });
 /** GitHub names no more in one comparison. */
 const MAX_COMPARED = 300;
@@ -69,37 +68,20 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     return items.slice(0, max);
   }
 
-  /** The commit that a branch ends with right now; null where there is no such branch. */
-  async function headOf(branch: string): Promise<string | null> {
-    const response = await get(`/git/ref/heads/${branch.split('/').map(encodeURIComponent).join('/')}`, {
-      fresh: true,
-    });
-    return isDenied(response) ? null : parse(response, gitRef).object.sha;
+  /** What GitHub says right now; null where there is no such thing. */
+  async function ifThere<T>(path: string, schema: z.ZodType<T>): Promise<T | null> {
+    const response = await get(path, { fresh: true });
+    return isDenied(response) ? null : parse(response, schema);
   }
+
+  /** The commit that a branch ends with right now; null where there is no such branch. */
+  const headOf = (branch: string) =>
+    ifThere(`/git/ref/heads/${branch.split('/').map(encodeURIComponent).join('/')}`, headCommit);
   const hasBranch = async (branch: string) => (await headOf(branch)) !== null;
 
-  const compare = (base: string, head: string) =>
-    get(`/compare/${[base, head].map(encodeURIComponent).join('...')}`, { fresh: true });
-
-  /** Whether a branch or commit has another commit with all that came before it. */
-  async function contains(base: string, commit: string): Promise<boolean> {
-    const response = await compare(base, commit);
-    return !isDenied(response) && parse(response, comparison).commits.length === 0;
-  }
-
-  /** The messages of the commits that `head` has and `base` lacks, oldest first. None where GitHub can't tell. */
-  async function messagesBetween(base: string, head: string): Promise<string[]> {
-    const response = await compare(base, head);
-    return isDenied(response) ? [] : parse(response, newCommits).commits;
-  }
-
-  /** The files that `head` has changed since it parted from `base`; null where GitHub can't tell all. */
-  async function filesChanged(base: string, head: string): Promise<Set<string> | null> {
-    const response = await compare(base, head);
-    if (isDenied(response)) return null;
-    const { files } = parse(response, changedFiles);
-    return files.length < MAX_COMPARED ? new Set(files.map(({ filename }) => filename)) : null;
-  }
+  /** What `head` has and `base` lacks. */
+  const compare = <T>(base: string, head: string, schema: z.ZodType<T>) =>
+    ifThere(`/compare/${[base, head].map(encodeURIComponent).join('...')}`, schema);
 
   return {
     fullName,
@@ -126,9 +108,19 @@ export function githubRepository(ctx: ServerContext, token: string, fullName: st
     },
     headOf,
     hasBranch,
-    contains,
-    messagesBetween,
-    filesChanged,
+
+    /** Whether a branch or commit has another commit with all that came before it. */
+    contains: async (base: string, commit: string) => (await compare(base, commit, newCommits))?.commits.length === 0,
+
+    /** The messages of the commits that `head` has and `base` lacks, oldest first. None where GitHub can't tell. */
+    messagesBetween: async (base: string, head: string) => (await compare(base, head, newCommits))?.commits ?? [],
+
+    /** The files that `head` has changed since it parted from `base`; null where GitHub can't tell all. */
+    async filesChanged(base: string, head: string): Promise<Set<string> | null> {
+      const { files } = (await compare(base, head, changedFiles)) ?? {};
+      return files && files.length < MAX_COMPARED ? new Set(files.map(({ filename }) => filename)) : null;
+    },
+
     defaultBranch: async () => parse(await get(''), z.object({ default_branch: z.string() })).default_branch,
 
     /** Refuses unless the token reaches the repository, and `branch` in it, right now. */
