@@ -97,38 +97,27 @@ export function pullRequestsOf(ctx: ServerContext, orgId: string, repoUrl: strin
 
 const mergeResult = z.object({ merged: z.boolean(), message: z.string().optional() });
 
-interface MergeOptions {
-  sha?: string;
-  preferred?: GithubRepository;
-}
-
-async function sendMerge(
-  repository: GithubRepository,
-  number: number,
-  method: MergeMethod,
-  { sha, preferred }: MergeOptions,
-): Promise<MergeResult> {
-  const send = (through: GithubRepository) =>
-    through.send('PUT', `/pulls/${number}/merge`, { merge_method: method, sha });
-  const first = preferred && (await send(preferred));
-  const response = first && !isDenied(first) ? first : await send(repository);
-  if (response.status === 405 || response.status === 409) return { merged: false, message: reasonOf(response) };
-  return repository.parse(response, mergeResult);
-}
-
 /**
  * Through the account that is `preferred`, unless that may only read the repository, and only while `sha` is the head.
  * That GitHub can't merge it, as with conflicts or missing checks, is an answer and no failure.
  */
-export const mergePullRequest = (
+export async function mergePullRequest(
   repository: GithubRepository,
   number: number,
   method: MergeMethod,
-  options: MergeOptions = {},
-): Promise<MergeResult> =>
-  sendMerge(repository, number, method, options).catch(async (error) => {
+  { sha, preferred }: { sha?: string; preferred?: GithubRepository } = {},
+): Promise<MergeResult> {
+  const send = (through: GithubRepository) =>
+    through.send('PUT', `/pulls/${number}/merge`, { merge_method: method, sha });
+  try {
+    const first = preferred && (await send(preferred));
+    const response = first && !isDenied(first) ? first : await send(repository);
+    if (response.status === 405 || response.status === 409) return { merged: false, message: reasonOf(response) };
+    return repository.parse(response, mergeResult);
+  } catch (error) {
     // It may have merged, and only its answer was lost.
     const pull = await readPullRequest(repository, number, { fresh: true }).catch(() => null);
     if (pull?.state !== 'merged') throw error;
     return { merged: true };
-  });
+  }
+}
