@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { FastifyReply } from 'fastify';
 import { DIAGRAM_FRAME, DIAGRAM_POLICY, DOC_DIAGRAMS } from '../../../common/diagram-frame';
 import type { App } from '../../core/app';
 import { notFound } from '../../core/failure';
@@ -24,34 +25,27 @@ export function diagramScript(markup: string): string | undefined {
 
 /** Serves the app's own way of drawing diagrams to the browsers of those who read a doc there. */
 export function diagramRoutes(site: App): void {
-  async function read(name: string) {
+  async function send(reply: FastifyReply, name: string, headers = {}) {
     const folder = pagesFolder();
     const body = folder && (await readFile(join(folder, name)).catch(() => null));
     if (!body) throw notFound('Nothing here.');
     const type = TYPES[name.slice(name.lastIndexOf('.') + 1) as keyof typeof TYPES];
-    const headers = {
+    reply.headers({
       'Content-Type': `${type}; charset=utf-8`,
       'Cache-Control': 'public, max-age=3600',
       'X-Content-Type-Options': 'nosniff',
       // The frame has no origin.
       'Access-Control-Allow-Origin': '*',
-    };
-    return { body, headers };
+      ...headers,
+    });
+    return reply.send(body);
   }
 
-  site.get(`/${DIAGRAM_FRAME}`, async (_request, reply) => {
-    const { body, headers } = await read(DIAGRAM_FRAME);
-    return reply
-      .headers({ ...headers, 'Content-Security-Policy': `${DIAGRAM_POLICY}; frame-ancestors 'self'` })
-      .send(body);
-  });
-  site.get(`/${DOC_DIAGRAMS}`, async (_request, reply) => {
-    const { body, headers } = await read(DOC_DIAGRAMS);
-    return reply.headers(headers).send(body);
-  });
+  const policy = { 'Content-Security-Policy': `${DIAGRAM_POLICY}; frame-ancestors 'self'` };
+  site.get(`/${DIAGRAM_FRAME}`, (_request, reply) => send(reply, DIAGRAM_FRAME, policy));
+  site.get(`/${DOC_DIAGRAMS}`, (_request, reply) => send(reply, DOC_DIAGRAMS));
   site.get<{ Params: { '*': string } }>('/assets/*', async ({ params }, reply) => {
     if (!FILE.test(params['*'])) throw notFound('Nothing here.');
-    const { body, headers } = await read(join('assets', params['*']));
-    return reply.headers(headers).send(body);
+    return send(reply, join('assets', params['*']));
   });
 }
