@@ -44,22 +44,16 @@ export function versionOf(db: Database, doc: DocRow, version = doc.version): Doc
   return found;
 }
 
+/** Whose words the doc's current text has, null for those of several people, and whether an agent put it together. */
+export const writingOf = (db: Database, { id, version }: DocRow) =>
+  db
+    .prepare<unknown[], { writer_id: string | null; is_by_agent: number }>(
+      'SELECT writer_id, is_by_agent FROM doc_versions WHERE doc_id = ? AND version = ?',
+    )
+    .get(id, version)!;
+
 /** Whether the doc's current text was written by the person, or by a run that had only their orders. */
-export const isWrittenBy = (db: Database, doc: DocRow, personId: string): boolean => writerIn(db, doc) === personId;
-
-/** Null for those of several people. */
-export const writerIn = (db: Database, doc: DocRow) =>
-  db
-    .prepare<unknown[], string | null>('SELECT writer_id FROM doc_versions WHERE doc_id = ? AND version = ?')
-    .pluck()
-    .get(doc.id, doc.version);
-
-/** Whether an agent put the doc's current text together, whoever's run it was. */
-export const isAgentsText = (db: Database, doc: DocRow): boolean =>
-  db
-    .prepare('SELECT is_by_agent FROM doc_versions WHERE doc_id = ? AND version = ?')
-    .pluck()
-    .get(doc.id, doc.version) === 1;
+export const isWrittenBy = (db: Database, doc: DocRow, personId: string) => writingOf(db, doc).writer_id === personId;
 
 /** Newest first, without their content. */
 export const olderVersions = (db: Database, doc: DocRow) =>
