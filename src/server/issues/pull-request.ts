@@ -16,10 +16,8 @@ import { reviewDecision, withOwnReviews } from './review';
 /** What `postedAs` and `reviewsAs` say of a review under the product's name. */
 export const PRODUCT = 'nuvra';
 
-export const numberOf = ({ pr_url }: Pick<IssueRow, 'pr_url'>) => pullNumber(pr_url);
-
 export function locate(ctx: ServerContext, issue: IssueRow) {
-  const number = numberOf(issue);
+  const number = pullNumber(issue.pr_url);
   if (!number) throw conflict('This issue has no pull request yet.');
   return { repository: workspaceRepository(ctx, issue.org_id, issue.repo_url), number };
 }
