@@ -6,7 +6,7 @@ import type { OpenedPull } from '../github/opened-pulls';
 import type { NewNotice } from '../notices/notice';
 import { notify } from '../notices/notify';
 import { roomAccess, roomById } from '../rooms/room';
-import { isManager, membersOf, roleIn } from '../workspaces/workspace-of';
+import { managersOf, roleIn } from '../workspaces/workspace-of';
 import { type IssueRow, issueById } from './issue';
 
 const MAX_SHOWN = 200;
@@ -74,8 +74,7 @@ export function notifyOfAbandoned(ctx: ServerContext, orgId: string, personId: s
   const name = personById(ctx.db, personId)?.name ?? 'Whoever started them';
   const isOne = issues.length === 1;
   const titles = issues.map(({ title }) => `“${title}”`);
-  const managers = membersOf(ctx, orgId).flatMap((member) => (isManager(member) ? member.userId : []));
-  notify(ctx, managers, {
+  notify(ctx, managersOf(ctx, orgId), {
     kind: 'run_failed',
     title: isOne ? `Stopped: ${first.title}` : `${issues.length} issues have stopped`,
     body: `${name} had started ${isOne ? 'it' : nameSome(titles)} and is no longer in the workspace. Start ${isOne ? 'it' : 'them'} again to have the work go on.`,

@@ -99,6 +99,12 @@ export const membersOf = (ctx: ServerContext, orgId: string): OrgMember[] =>
     .all(orgId)
     .map(({ pictureId, ...member }) => ({ ...member, avatarUrl: pictureUrl(ctx, pictureId) }));
 
+/** Its owner and admins. */
+export const managersOf = (ctx: ServerContext, orgId: string): string[] =>
+  membersOf(ctx, orgId)
+    .filter(isManager)
+    .map(({ userId }) => userId);
+
 /** What somebody is in a workspace; null for everyone outside it. */
 export function roleIn(db: Database, orgId: string, personId: string): OrgRole | null {
   const row = db
