@@ -2,11 +2,16 @@ import { AGENT_TOOLS } from '../../common/agent-tools';
 import type { AgentToolInfo } from '../../common/worker';
 import type { ServerContext } from '../core/app';
 import { hasBackend, outdatedTool } from '../hosted/backends';
+import { isAway } from '../machines/away';
 import { machineLink } from '../machines/link';
 import { machineById, machineName, runBooks } from '../machines/machine';
-import type { JobRow } from './job';
+import type { DueJob, JobRow } from './job';
 import { heldUp } from './outage';
-import { freeSlots, GROUP_FULL, type Obstacle } from './slots';
+import { ownerOf, type WaitReason } from './owner';
+
+type Obstacle = [reason: WaitReason, text: string];
+
+const GROUP_FULL: Obstacle = ['group_full', 'Waiting for other work to finish: as much runs at once as is allowed.'];
 
 const MAX_HOSTED_JOBS = 8;
 /** Of one workspace, whose connection may be the only one that GitHub doesn't serve right now. */
@@ -53,6 +58,21 @@ export function obstacleOn(
   }
   const running = runBooks(ctx).reduce((sum, book) => sum + book.countOn(machine_id), 0);
   return running >= machine.max_concurrent ? ['machine_full', `Waiting for a free slot on ${name}.`] : null;
+}
+
+/**
+ * How many more jobs of this one's group may start. Finished work whose machine is away takes nobody's slot, however long
+ * that lasts, nor does what is held up.
+ */
+export function freeSlots(ctx: ServerContext, { origin, group_id }: DueJob, active: JobRow[]): number {
+  const taken = active.filter(
+    (job) =>
+      job.origin === origin &&
+      job.group_id === group_id &&
+      !heldUp(ctx).has(job.id) &&
+      (job.step !== 'delivering' || !isAway(ctx, job.machine_id)),
+  );
+  return ownerOf(ctx, { origin }).groupLimit(group_id) - taken.length;
 }
 
 /** Why a job can't start beside these others, or go on after it was held up; `slots` is what its group has left. */

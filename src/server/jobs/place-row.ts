@@ -1,6 +1,8 @@
+import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { insertRow } from '../core/insert-row';
 import { updateRow } from '../core/update-row';
+import { machineById, machineName } from '../machines/machine';
 import type { JobOrigin, JobRow } from './job';
 
 /** Where one agent of one owner works, from job to job. */
@@ -29,6 +31,12 @@ export interface PlaceRow {
 /** As in "It is still there, in …". */
 export const whereIn = ({ folder, branch }: PlaceRow): string =>
   `in ${folder}${branch ? ` on the branch ${branch}` : ''}`;
+
+/** As in "It is still on desk, in …", of finished work that nobody fetches any more. */
+export function whereWorkIs(ctx: ServerContext, place: PlaceRow): string {
+  const isThere = machineById(ctx.db, place.machine_id) !== undefined;
+  return `on ${isThere ? machineName(ctx, place.machine_id) : 'its machine, which was removed'}, ${whereIn(place)}`;
+}
 
 export type PlaceName = Pick<JobRow, 'owner_id' | 'agent_id'>;
 

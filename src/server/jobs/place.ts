@@ -30,9 +30,9 @@ import {
   placeOf,
   placeOfWork,
   updatePlace,
+  whereWorkIs,
 } from './place-row';
 import { jobPatience } from './wake';
-import { whereWorkIs } from './where-work-is';
 
 /**
  * The job's place: the one that its agent has, unless the job wants another machine, repository or branch. Where it has

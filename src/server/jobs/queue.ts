@@ -14,15 +14,13 @@ import { roleIn } from '../workspaces/workspace-of';
 import { deliverJob } from './deliver';
 import { activeJobs, bringBackJobs, type DueJob, dueJobs, type JobRow, jobById, nextJobTime, updateJob } from './job';
 import { withoutSecrets } from './keys';
-import { obstacleTo } from './obstacle';
+import { freeSlots, obstacleTo } from './obstacle';
 import { emitJobEvent, JobFailure } from './owner';
-import { isFromAfar, placeOfWork } from './place-row';
+import { isFromAfar, placeOfWork, whereWorkIs } from './place-row';
 import { prepareJob } from './prepare';
 import { notAMember, requireJobRights } from './rights';
-import { freeSlots } from './slots';
 import { failJob, hasHeard, holdJob } from './transitions';
 import { jobPatience, queueSignal, wakeJobs } from './wake';
-import { whereWorkIs } from './where-work-is';
 
 /** Of one look. After a long stop thousands may be due, and the server has other things to do in between. */
 const MAX_WRITES = 50;
