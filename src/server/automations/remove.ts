@@ -1,5 +1,5 @@
 import type { ServerContext } from '../core/app';
-import { afterCommit, transaction } from '../core/transaction';
+import { transaction } from '../core/transaction';
 import { deleteJobsOf } from '../jobs/transitions';
 import { removeRoomFiles } from '../uploads/file-store';
 import { AUTOMATION_UPLOADS } from '../uploads/run-attachment';
@@ -7,7 +7,7 @@ import { clearFilesLater } from '../workspaces/clearing';
 import { type AutomationRow, updateAutomation } from './automation';
 import { cancelRuns } from './transitions';
 import { deleteUploadsIn, nameFiles } from './uploads';
-import { reportFault, wakeClock } from './wake';
+import { wakeClock } from './wake';
 
 const RUNS_AT_ONCE = 20;
 
@@ -57,6 +57,6 @@ export function removeSomeHistory(ctx: ServerContext): void {
     wakeClock(ctx);
     if (runIds.length > 0) return;
     db.prepare('DELETE FROM automations WHERE id = ?').run(id);
-    afterCommit(ctx, () => void removeRoomFiles(ctx, id).catch((error) => reportFault(ctx, error)));
+    removeRoomFiles(ctx, id);
   });
 }

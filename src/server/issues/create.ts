@@ -7,10 +7,11 @@ import { newId } from '../core/secrets';
 import { transaction } from '../core/transaction';
 import { checkBase, type WorkBase } from '../github/check-base';
 import { mayRunJobsOn, requireJobRights } from '../jobs/rights';
+import { removeRoomFiles } from '../uploads/file-store';
 import { workspaceOf } from '../workspaces/workspace-of';
 import { queueIssue } from './actions';
 import { addIssueEvent, type IssueRow, insertIssue, issueById } from './issue';
-import { type IssueFileRow, insertFile, removeFilesOf, writeIssueFile } from './issue-file';
+import { type IssueFileRow, insertFile, writeIssueFile } from './issue-file';
 import { pickupSettings } from './settings';
 import { usualAgent } from './usual-agent';
 
@@ -85,7 +86,7 @@ export async function createIssue(ctx: ServerContext, person: Person, input: Par
       for (const file of files) insertFile(ctx.db, file);
     });
   } catch (error) {
-    removeFilesOf(ctx, [id]);
+    removeRoomFiles(ctx, id);
     throw error;
   }
   return id;

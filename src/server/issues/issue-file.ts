@@ -4,8 +4,7 @@ import type { Database } from '../core/database';
 import { notFound } from '../core/failure';
 import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
-import { afterCommit } from '../core/transaction';
-import { plainFileName, plainMime, removeRoomFiles, storeFile } from '../uploads/file-store';
+import { plainFileName, plainMime, storeFile } from '../uploads/file-store';
 
 /** Also the part of their addresses by which the pages tell them apart. */
 export const FILE_KINDS = ['attachments', 'artifacts'] as const;
@@ -57,11 +56,3 @@ export const linkedFiles = (db: Database, issueId: string, writeup: string) =>
   filesOf(db, issueId, 'artifacts')
     .map(attachmentRecord)
     .filter(({ url }) => writeup.includes(url) && !new RegExp(`!\\[[^[\\]\\n]*\\]\\(${url}\\)`).test(writeup));
-
-/** The rows go with their issues; the bytes once that is stored. */
-export function removeFilesOf(ctx: ServerContext, issueIds: string[]): void {
-  const remove = async () => {
-    for (const id of issueIds) await removeRoomFiles(ctx, id);
-  };
-  afterCommit(ctx, () => void remove().catch((error) => console.error('[server] files', error)));
-}

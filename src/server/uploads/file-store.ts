@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { FastifyReply } from 'fastify';
 import type { ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
+import { afterCommit } from '../core/transaction';
 
 /** The folder of everything that people and agents gave to one room. */
 const roomFolder = ({ config }: ServerContext, roomId: string) => join(config.dataDir, 'files', roomId);
@@ -57,8 +58,13 @@ export const readStoredFile = (ctx: ServerContext, roomId: string, fileId: strin
 export const removeStoredFile = (ctx: ServerContext, roomId: string, fileId: string) =>
   rm(join(roomFolder(ctx, roomId), fileId), { force: true });
 
+/** The rows go with what they belong to; the bytes once that is stored. */
 export const removeRoomFiles = (ctx: ServerContext, roomId: string) =>
-  rm(roomFolder(ctx, roomId), { recursive: true, force: true });
+  afterCommit(ctx, () => {
+    rm(roomFolder(ctx, roomId), { recursive: true, force: true }).catch((error) =>
+      console.error('[server] files', error),
+    );
+  });
 
 /** A name that somebody else chose, as a plain file name without anything that a system could trip over. */
 export function plainFileName(name: string): string {
