@@ -56,8 +56,8 @@ export async function finishAppInstall(
 ): Promise<void> {
   const token = await exchangeCode(ctx, appCredentials(ctx), code);
   const { id, account, app_slug } = await installationOfUser(ctx, token, installationId);
-  const avatarUrl = await appAvatar(ctx, token, app_slug);
+  const avatar_url = await appAvatar(ctx, token, app_slug);
   // GitHub may have taken its time.
   requireManager(workspaceOf(ctx.db, { id: person_id }, org_id));
-  saveInstallation(ctx.db, org_id, { id, accountLogin: account?.login ?? null, avatarUrl });
+  saveInstallation(ctx.db, { org_id, installation_id: id, account_login: account?.login ?? null, avatar_url });
 }

@@ -1,23 +1,18 @@
 import type { Database } from '../core/database';
+import { putRow } from '../core/insert-row';
 
-export interface Installation {
-  id: number;
-  accountLogin: string | null;
-  avatarUrl: string | null;
+interface Installation {
+  org_id: string;
+  installation_id: number;
+  account_login: string | null;
+  avatar_url: string | null;
 }
 
-export const installationIdOf = (db: Database, orgId: string): number | undefined =>
-  db
-    .prepare<[string], { id: number }>('SELECT installation_id AS id FROM github_installations WHERE org_id = ?')
-    .get(orgId)?.id;
+export const installationIdOf = (db: Database, orgId: string) =>
+  db.prepare<[string], number>('SELECT installation_id FROM github_installations WHERE org_id = ?').pluck().get(orgId);
 
-export const saveInstallation = (db: Database, orgId: string, installation: Installation) =>
-  db
-    .prepare(
-      `INSERT OR REPLACE INTO github_installations (org_id, installation_id, account_login, avatar_url)
-       VALUES (@orgId, @id, @accountLogin, @avatarUrl)`,
-    )
-    .run({ ...installation, orgId });
+export const saveInstallation = (db: Database, installation: Installation) =>
+  putRow<Installation>(db, 'github_installations', installation);
 
 /** The workspace forgets it; at GitHub the App stays installed. */
 export const deleteInstallation = (db: Database, orgId: string) =>

@@ -117,7 +117,7 @@ test('a review goes out in the member’s own name, by the App or as a signed co
   // The owner's own account is the one that opened the pull request.
   await owner.call('POST', '/workspace/github', { token: github.issueToken('Team') });
   github.installations.push({ id: 7, account: 'team', users: [] });
-  saveInstallation(server.ctx.db, orgId, { id: 7, accountLogin: 'team', avatarUrl: null });
+  saveInstallation(server.ctx.db, { org_id: orgId, installation_id: 7, account_login: 'team', avatar_url: null });
   expect(await review(owner, { verdict: 'approve', body: 'Good' })).toEqual([
     'nuvra',
     expect.stringMatching(/\[bot\] APPROVED: Approved by Owner in Nuvra\n\nGood$/),
