@@ -2,6 +2,7 @@ import { swarmEndpoints, swarmExportQuery } from '../../common/api/swarms';
 import type { App, Person, ServerContext } from '../core/app';
 import { notFound } from '../core/failure';
 import { serve } from '../core/serve';
+import { taggedJson } from '../core/tagged-json';
 import { workspaceOf } from '../workspaces/workspace-of';
 import {
   approveBuild,
@@ -19,8 +20,8 @@ import {
 import { agentById } from './agent';
 import { artifactContent, artifactsOf } from './artifact';
 import { exportName, exportSwarm } from './export';
-import { snapshotOf, swarmList } from './snapshot';
-import { canEditSwarm, type SwarmRow, swarmFor } from './swarm';
+import { snapshotOf } from './snapshot';
+import { canEditSwarm, type SwarmRow, swarmFor, swarmsIn } from './swarm';
 import { transcriptOf } from './transcript';
 
 export function swarmRoutes(api: App, ctx: ServerContext): void {
@@ -39,7 +40,7 @@ export function swarmRoutes(api: App, ctx: ServerContext): void {
   }
 
   serve(api, swarmEndpoints, {
-    'GET /swarms': ({ person, query }) => swarmList(db, workspaceOf(db, person, query.orgId).id),
+    'GET /swarms': ({ person, query }) => taggedJson(swarmsIn(db, workspaceOf(db, person, query.orgId).id)),
     'POST /swarms': async ({ person, body }) => snapshotFor(person, await createSwarm(ctx, person, body)),
     'GET /swarms/:id': ({ person, params }) => snapshotFor(person, params.id),
     'PATCH /swarms/:id': (call) => act(call, changeLimits, call.body),

@@ -3,7 +3,7 @@ import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { perServer } from '../core/per-server';
 import { hashCode } from '../core/secrets';
-import { TaggedJson, taggedJson } from '../core/tagged-json';
+import { TaggedJson } from '../core/tagged-json';
 import { isMissed } from '../runs/watch-runs';
 import { agentsOf } from './agent';
 import { artifactsOf } from './artifact';
@@ -13,7 +13,7 @@ import { critiquesOf, hypothesesOf } from './hypothesis';
 import { ledgerOf } from './ledger';
 import { postsJson } from './post';
 import { obstacleOf } from './state';
-import { swarmById, swarmRecord, swarmsIn } from './swarm';
+import { swarmById, swarmRecord } from './swarm';
 import { taskHeadsOf, taskRecord, tasksOf } from './task';
 
 const MAX_EVENTS = 500;
@@ -84,5 +84,3 @@ export function snapshotOf(ctx: ServerContext, id: string, canEdit: boolean): Ta
     return Buffer.concat([...json, Buffer.from(`],"canEdit":${canEdit}}`)]);
   });
 }
-
-export const swarmList = (db: Database, orgId: string): TaggedJson<Swarm[]> => taggedJson(swarmsIn(db, orgId));
