@@ -29,7 +29,7 @@ export function absenceOfJobs(ctx: ServerContext, ownerId: string): string | und
     ({ step, machine_id }) =>
       (step === 'running' || step === 'delivering') && isAway(ctx, machine_id) && isMissed(ctx, machine_id!),
   );
-  const [job] = away.toSorted((a, b) => Number(b.step === 'running') - Number(a.step === 'running'));
+  const job = away.find(({ step }) => step === 'running') ?? away[0];
   if (!job) return jobs.map((each) => heldUp(ctx).get(each.id) ?? whyWaiting(ctx, each)).find(Boolean);
   return (job.step === 'running' ? absenceOf : deliveryAbsence)(ctx, job.machine_id!);
 }

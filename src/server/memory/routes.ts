@@ -54,7 +54,7 @@ export function memoryRoutes(api: App, ctx: ServerContext): void {
     readerOf(db, requireManager(workspaceOf(db, person, params.orgId)).id, person.id);
 
   const answerWith = ({ id }: MemoryRow) => ({ memory: memoryRecord(db, id) });
-  /** Answers the memory that `act` gives, else the one that it was called for. */
+  /** Answers the memory as it is after that. */
   function actOn(call: Call<{ id: string }>, act: (curator: Curator, row: MemoryRow) => unknown) {
     const curator = reader(call);
     const row = memoryFor(db, curator, call.params.id, { orRemains: true });
