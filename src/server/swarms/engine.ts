@@ -56,21 +56,20 @@ export function changeSwarm<T>(ctx: ServerContext, id: string, change: () => T):
 function advance(ctx: ServerContext, id: string): void {
   for (;;) {
     const swarm = swarmById(ctx.db, id);
-    if (swarm && !isActiveSwarmStatus(swarm.status)) cancelWaitingCycles(ctx, id);
-    if (swarm) updateSwarm(ctx.db, id, followMachine(ctx, swarm));
+    if (!swarm) return;
+    if (!isActiveSwarmStatus(swarm.status)) cancelWaitingCycles(ctx, id);
+    updateSwarm(ctx.db, id, followMachine(ctx, swarm));
     const step = stepOf(ctx, id);
     if (step.kind === 'rest') {
       afterCommit(ctx, () => lookBy(ctx, step.until));
       return;
     }
-    takeStep(ctx, swarm!, step);
+    takeStep(ctx, swarm, step);
   }
 }
 
-function stepOf(ctx: ServerContext, id: string): NextStep {
-  const swarm = swarmById(ctx.db, id);
-  return swarm ? nextStep(loadState(ctx.db, swarm), swarmClock(ctx).now()) : { kind: 'rest', until: null };
-}
+const stepOf = (ctx: ServerContext, id: string): NextStep =>
+  nextStep(loadState(ctx.db, swarmById(ctx.db, id)!), swarmClock(ctx).now());
 
 function lookBy(ctx: ServerContext, time: number | null): void {
   const engine = engineOf(ctx);
@@ -83,8 +82,7 @@ function lookBy(ctx: ServerContext, time: number | null): void {
 function look(ctx: ServerContext, id: string): void {
   try {
     const step = stepOf(ctx, id);
-    const swarm = swarmById(ctx.db, id);
-    const isInTime = !swarm || Object.keys(followMachine(ctx, swarm)).length === 0;
+    const isInTime = Object.keys(followMachine(ctx, swarmById(ctx.db, id)!)).length === 0;
     if (step.kind === 'rest' && isInTime) lookBy(ctx, step.until);
     else changeSwarm(ctx, id, () => {});
   } catch (error) {
