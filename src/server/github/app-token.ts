@@ -38,19 +38,12 @@ export async function githubAppToken(ctx: ServerContext, orgId: string): Promise
   if (id === undefined || !ctx.config.githubApp) return null;
   const cached = tokens(ctx).get(id);
   if (cached && cached.goodUntil > Date.now()) return cached.token;
-  const entry: CachedToken = {
-    goodUntil: Number.POSITIVE_INFINITY,
-    token: requestToken(ctx, id).then(
-      (granted) => {
-        entry.goodUntil = granted ? Date.parse(granted.expires_at) - MARGIN_MS : 0;
-        return granted?.token ?? null;
-      },
-      (error) => {
-        entry.goodUntil = 0;
-        throw error;
-      },
-    ),
-  };
+  const asked = requestToken(ctx, id);
+  const entry: CachedToken = { token: asked.then((granted) => granted?.token ?? null), goodUntil: Infinity };
   tokens(ctx).set(id, entry);
+  const keepFor = (granted: Awaited<typeof asked>) => {
+    entry.goodUntil = granted ? Date.parse(granted.expires_at) - MARGIN_MS : 0;
+  };
+  asked.then(keepFor, () => keepFor(null));
   return entry.token;
 }
