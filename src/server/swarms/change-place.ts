@@ -8,7 +8,7 @@ import { placeOfWork, whereWorkIs } from '../jobs/place-row';
 import { requireJobRights } from '../jobs/rights';
 import { deliverFromAfar } from '../jobs/transitions';
 import { isAway } from '../machines/away';
-import { machineById } from '../machines/machine';
+import { machineById, machineName } from '../machines/machine';
 import { type AgentRow, agentsOf, updateAgent, workersOf } from './agent';
 import { delivers } from './branches';
 import { cycleById, openCyclesOf, updateCycle } from './cycle';
@@ -36,8 +36,7 @@ export function changePlace(ctx: ServerContext, person: Person, swarm: SwarmRow,
     const fresh = { state: 'ready', failures: 0, backoffs: 0, retry_at: 0 } as const;
     if (agent.state !== 'retired') updateAgent(db, agent.id, { ...tool, ...fresh });
   }
-  const machine = machine_id && machineById(db, machine_id);
-  const where = machine ? `on ${machine.name ?? machine.hostname}` : 'in the cloud';
+  const where = machine_id ? `on ${machineName(ctx, machine_id)}` : 'in the cloud';
   addSwarmEvent(db, id, 'place_changed', `${AGENT_TOOLS[backend].name} ${where}, chosen by ${person.name}`);
   for (const agent of agentsOf(db, id)) fetchFinished(ctx, agent, (job) => job.machine_id !== machine_id);
 }
