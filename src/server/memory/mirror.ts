@@ -34,13 +34,7 @@ const state = z.enum(STATES).catch('unknown');
 const pauses = perServer(() => new Map<string, number>());
 
 /** Has the queue look for work. */
-export const wakeMirror = perServer((ctx) =>
-  workQueue(
-    ctx,
-    () => nextDue(ctx),
-    (copy) => step(ctx, copy),
-  ),
-);
+export const wakeMirror = perServer((ctx) => workQueue(ctx, nextDue, step));
 
 function nextDue(ctx: ServerContext): MirrorRow | undefined {
   return ctx.db

@@ -9,8 +9,8 @@ const RETRY_MS = 60_000;
  */
 export function workQueue<Piece extends { due_at: number }>(
   ctx: ServerContext,
-  next: () => Piece | undefined,
-  work: (piece: Piece) => Promise<void>,
+  next: (ctx: ServerContext) => Piece | undefined,
+  work: (ctx: ServerContext, piece: Piece) => Promise<void>,
 ): () => void {
   let isBusy = false;
   const lookIn = alarm(ctx, look);
@@ -19,8 +19,8 @@ export function workQueue<Piece extends { due_at: number }>(
     let waitMs = 0;
     isBusy = true;
     try {
-      const piece = next();
-      if (piece && piece.due_at <= Date.now()) await work(piece);
+      const piece = next(ctx);
+      if (piece && piece.due_at <= Date.now()) await work(ctx, piece);
       else waitMs = piece ? piece.due_at - Date.now() : Number.POSITIVE_INFINITY;
     } catch (error) {
       if (ctx.isOpen()) console.error('[server] memory', error);

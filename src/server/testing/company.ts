@@ -64,7 +64,7 @@ export async function startCompany(names: string[], story: string, now: number) 
     vi.setSystemTime(time);
     wakeLearning(server.ctx)();
     // A lesson whose time has come still waits where its batch goes on.
-    await vi.waitUntil(() => (nextBatch(server.ctx.db)?.due_at ?? Infinity) > time);
+    await vi.waitUntil(() => (nextBatch(server.ctx)?.due_at ?? Infinity) > time);
   }
   for (const line of lines) {
     const [, when, sign, what, who, words] = LINE.exec(line) ?? [];

@@ -15,7 +15,7 @@ export function captureOlderMessages(ctx: ServerContext): () => void {
       .prepare<[], { after_row: number; last_row: number; due_at: number }>('SELECT *, 0 AS due_at FROM older_messages')
       .get();
 
-  return workQueue(ctx, next, async ({ after_row, last_row }) => {
+  return workQueue(ctx, next, async (_, { after_row, last_row }) => {
     const until = performance.now() + SLICE.ms;
     // Tool calls hold whole files, and are never captured.
     const rows = db

@@ -39,13 +39,7 @@ const MAX_POST = 1500;
 const [MAX_RUNS, MAX_POSTS] = [8, 60];
 
 /** Has the queue look for work. */
-export const wakeLearning = perServer((ctx) =>
-  workQueue(
-    ctx,
-    () => nextBatch(ctx.db),
-    ({ batch }) => workOff(ctx, batch),
-  ),
-);
+export const wakeLearning = perServer((ctx) => workQueue(ctx, nextBatch, workOff));
 
 /** Asked again before anything is sent or stored: a switch may be off by now, or the issue deleted. */
 function mayLearn(ctx: ServerContext, { source, orgId, place }: Lesson): boolean {
@@ -55,7 +49,7 @@ function mayLearn(ctx: ServerContext, { source, orgId, place }: Lesson): boolean
   return remembersByItself(db, orgId, place);
 }
 
-async function workOff(ctx: ServerContext, batch: string): Promise<void> {
+async function workOff(ctx: ServerContext, { batch }: { batch: string }): Promise<void> {
   const lessons = lessonsOf(ctx.db, batch, batch.startsWith('space:') ? MAX_POSTS : MAX_RUNS);
   const made = mayLearn(ctx, lessons.at(-1)!) ? await distil(ctx, lessons, await notesBefore(ctx, lessons)) : null;
   if (made) return store(ctx, batch, lessons, made);
