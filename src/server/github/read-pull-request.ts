@@ -171,14 +171,10 @@ const commitStatuses = z
     statuses: z.array(z.object({ context: z.string(), state: z.string(), description: text, target_url: webUrl })),
   })
   .transform(({ statuses }) =>
-    statuses.map(({ context, state, description, target_url }) =>
-      check(
-        context,
-        state === 'success' ? 'passed' : state === 'pending' ? 'pending' : 'failed',
-        description,
-        target_url,
-      ),
-    ),
+    statuses.map(({ context, state, description, target_url }) => {
+      const verdict = state === 'success' ? 'passed' : state === 'pending' ? 'pending' : 'failed';
+      return check(context, verdict, description, target_url);
+    }),
   );
 
 const UNREADABLE = check('Checks', 'unknown', 'The GitHub connection may not read all checks of this repository.', '');

@@ -142,12 +142,8 @@ function close(
 export function cancelIssue(ctx: ServerContext, person: Person, issue: IssueRow): void {
   requireStatus(issue, canCancelIssue, 'it can’t be cancelled');
   const isFinished = issue.job_id !== null && jobById(ctx.db, issue.job_id)?.step === 'delivering';
-  close(
-    ctx,
-    issue,
-    'cancelled',
-    `By ${person.name}${isFinished ? `. The agent had finished. ${startAgain(ctx, issue)}` : ''}`,
-  );
+  const advice = isFinished ? `. The agent had finished. ${startAgain(ctx, issue)}` : '';
+  close(ctx, issue, 'cancelled', `By ${person.name}${advice}`);
 }
 
 /**

@@ -76,13 +76,9 @@ export async function createIssue(ctx: ServerContext, person: Person, input: Par
     for (const { data, ...about } of attachments) {
       files.push(await writeIssueFile(ctx, id, 'attachments', { ...about, bytes: Buffer.from(data, 'base64') }));
     }
+    const content = { id, org_id: workspace.id, text_by: person.id, title, description, priority, ...base };
     transaction(ctx, () => {
-      fileIssue(
-        ctx,
-        person,
-        { id, org_id: workspace.id, text_by: person.id, title, description, priority, ...base },
-        { ...choices, ...agent },
-      );
+      fileIssue(ctx, person, content, { ...choices, ...agent });
       for (const file of files) insertFile(ctx.db, file);
     });
   } catch (error) {

@@ -108,6 +108,8 @@ function takeTicket(
   const { id, identifier, url } = ticket;
   const known = issueOfTicket(db, batch.org_id, id);
   if (!known) requireRoomInBatch(db, batch);
+  const from = { org_id: batch.org_id, linear_id: id, linear_key: identifier, linear_url: url };
+  const how = `Imported from Linear by ${person.name}`;
   const text = {
     // Whoever wrote the ticket.
     text_by: '',
@@ -119,12 +121,7 @@ function takeTicket(
     const outcome = known ? ('skipped' as const) : ('created' as const);
     const issue = known
       ? takeNewText(db, person, known, text)
-      : fileIssue(
-          ctx,
-          person,
-          { ...base, ...text, org_id: batch.org_id, linear_id: id, linear_key: identifier, linear_url: url },
-          { ...choices, how: `Imported from Linear by ${person.name}` },
-        );
+      : fileIssue(ctx, person, { ...base, ...text, ...from }, { ...choices, how });
     addBatchItem(db, batch, { issueId: issue.id, externalIdentifier: identifier, title: issue.title, outcome });
     return { outcome, issue };
   });

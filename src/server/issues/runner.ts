@@ -77,12 +77,8 @@ function recordStep(ctx: ServerContext, issue: IssueRow, job: JobRow, event: Job
         question: null,
         ...(event.isFirst && fresh),
       });
-      addIssueEvent(
-        db,
-        id,
-        event.isFirst ? 'started' : 'resumed',
-        `Attempt ${attempt}, with ${AGENT_TOOLS[job.backend].name}`,
-      );
+      const message = `Attempt ${attempt}, with ${AGENT_TOOLS[job.backend].name}`;
+      addIssueEvent(db, id, event.isFirst ? 'started' : 'resumed', message);
       break;
     }
     case 'prepared':

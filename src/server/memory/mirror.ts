@@ -90,12 +90,8 @@ export function pollMirror(ctx: ServerContext, orgId: string): void {
 /** Stores how a call went. If the memory has changed meanwhile, its copy stays due. */
 function settle({ db }: ServerContext, copy: MirrorRow, changes: Partial<MirrorRow>, dueAt: number | null): void {
   updateRow(db, 'memory_mirror', copy.id, changes);
-  db.prepare('UPDATE memory_mirror SET due_at = ? WHERE id = ? AND version = ? AND due_at = ?').run(
-    dueAt,
-    copy.id,
-    copy.version,
-    copy.due_at,
-  );
+  const settled = 'UPDATE memory_mirror SET due_at = @dueAt WHERE id = @id AND version = @version AND due_at = @due_at';
+  db.prepare(settled).run({ ...copy, dueAt });
 }
 
 /** By workspace, the scopes whose cards still say "indexing" of a document that is done. */

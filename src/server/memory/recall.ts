@@ -269,11 +269,8 @@ async function chooseMemory(
     // Where the budget had no room for what holds instead, the next message tells both.
     const isLeft = (id?: string) =>
       successors.some((found) => found.id === id) && !entries.some(({ found }) => found.id === id);
-    noteGoneTold(
-      db,
-      run,
-      gone.filter(({ insteadId }) => !isLeft(insteadId)),
-    );
+    const toldNow = gone.filter(({ insteadId }) => !isLeft(insteadId));
+    noteGoneTold(db, run, toldNow);
     if (entries.length + gone.length === 0) return undefined;
     // Another person's own were given with their message.
     const text = asReference(

@@ -232,11 +232,8 @@ function countFailure(ctx: ServerContext, swarm: SwarmRow, agent: AgentRow, erro
   const { db } = ctx;
   const wait = RETRY_WAITS_MS[agent.failures];
   const failed = { failures: agent.failures + 1, last_error: error };
-  updateAgent(
-    db,
-    agent.id,
-    wait ? { ...failed, retry_at: swarmClock(ctx).now() + wait } : { ...failed, state: 'error' },
-  );
+  const next = wait ? { retry_at: swarmClock(ctx).now() + wait } : { state: 'error' as const };
+  updateAgent(db, agent.id, { ...failed, ...next });
   if (wait) return;
 
   const text = `@${agent.label} failed ${failed.failures} times in a row: ${error}`;
@@ -248,10 +245,8 @@ function countFailure(ctx: ServerContext, swarm: SwarmRow, agent: AgentRow, erro
   } else if (!swarm.has_worked) {
     endSwarm(ctx, swarm, { status: 'failed', reason: shorten(`The orchestrator couldn’t run: ${error}`, 300), text });
   } else if (isActiveSwarmStatus(swarm.status)) {
-    askForHelp(
-      ctx,
-      swarm,
-      `${text}\n\nResume the swarm, or post a directive, to let it try again. Its settings change where it runs, with which agent, and whether it keeps its repository.`,
-    );
+    const advice =
+      'Resume the swarm, or post a directive, to let it try again. Its settings change where it runs, with which agent, and whether it keeps its repository.';
+    askForHelp(ctx, swarm, `${text}\n\n${advice}`);
   }
 }

@@ -196,14 +196,8 @@ export const taskTools = [
         blocked_by: blockedBy ? checkedBlockers(caller, old.id, blockedBy) : old.blocked_by,
       };
       saveTask(db, task);
-      if (task.status !== old.status)
-        addSwarmEvent(
-          db,
-          swarm.id,
-          status === 'pending' ? 'task_reopened' : 'task_cancelled',
-          `${task.id}: ${task.title}`,
-          agent.id,
-        );
+      const event = status === 'pending' ? 'task_reopened' : 'task_cancelled';
+      if (task.status !== old.status) addSwarmEvent(db, swarm.id, event, `${task.id}: ${task.title}`, agent.id);
       return `${task.id} is changed, and ${task.status}.${status === 'cancelled' ? strandedBy(db, task) : obstaclesOf(caller, task)}`;
     },
   }),
