@@ -129,7 +129,7 @@ function unreadBefore({ db }: ServerContext, run: RunRow, unheard: RunRow[], ask
   );
   const fate = unheard.some(({ state }) => state === 'aborted') ? ` You were stopped then. ${ONLY_AS_WANTED}` : '';
   const ownBefore = `Before this the person wrote the following, which you haven’t read yet.${fate}\n\n${own.text}`;
-  const othersBefore = `You were also stopped before you could read what others wrote. ${othersWords('from them', others.text)}`;
+  const othersBefore = `You also haven’t read yet what others wrote before this. ${othersWords('from them', others.text)}`;
   return [
     { ...own, text: own.text && ownBefore },
     { ...others, text: others.text && othersBefore },
