@@ -337,7 +337,7 @@ test('filters choose the events, and one question serves all triggers with the s
   github.openIssue(REPOSITORY, 'Fix a');
   github.openIssue(REPOSITORY, 'Add b', 'closed');
   github.requests.length = 0;
-  await nextLook();
+  await nextLook({ restart: true });
   expect(made.map(titlesOf)).toEqual(filters.map(([, titles]) => titles));
   expect(github.requests).toMatchObject([{ headers: { 'if-none-match': expect.any(String) } }]);
 });

@@ -1,8 +1,7 @@
 import { z } from 'zod';
 import { GITHUB_API } from '../../core/config';
 import { conflict, Failure } from '../../core/failure';
-import { GithubAway, type GithubResponse } from '../../github/client';
-import { readCache } from '../../github/read-cache';
+import { GithubAway, type GithubResponse, sendToGithub } from '../../github/client';
 import { isDenied, isRateLimited } from '../../github/refusals';
 import { connectionById, setHealth } from '../../integrations/connection';
 import { credentialsOf } from '../../integrations/credentials';
@@ -19,7 +18,7 @@ const projectOf = ({ settings }: Poll<unknown>) => `${settings.owner}/${settings
 
 const REFUSED = 'GitHub no longer accepts the connection’s token. Give it a new one under Integrations.';
 
-async function ask(request: Poll<unknown>, path: string): Promise<GithubResponse> {
+async function ask(request: Poll<unknown>, path: string, etag?: string): Promise<GithubResponse> {
   const { ctx, connectionId } = request;
   const { githubApi } = ctx.config;
   const { token, isVendorHosted } = credentialsOf(ctx, connectionId);
@@ -30,8 +29,7 @@ async function ask(request: Poll<unknown>, path: string): Promise<GithubResponse
     );
   }
   const connection = connectionById(ctx.db, connectionId)!;
-  const url = `${githubApi}/repos/${projectOf(request)}/${path}`;
-  const response = await readCache(ctx).get(token, url, { fresh: true });
+  const response = await sendToGithub(`${githubApi}/repos/${projectOf(request)}/${path}`, { token, etag });
   // Only a refused token is the connection's fault. Agents get no tools of it until GitHub accepts it again, but what
   // their own calls have noted stays.
   if (response.status === 401 && connection.health !== 'error') setHealth(ctx, connection, REFUSED);
@@ -48,6 +46,8 @@ function read<T>(request: Poll<unknown>, response: GithubResponse, schema: z.Zod
   if (!parsed.success) throw new Failure(502, 'GitHub’s answer can’t be read.');
   return parsed.data;
 }
+
+const etagOf = ({ headers }: GithubResponse) => headers.get('etag') ?? undefined;
 
 const account = z.object({ login: z.string().optional() }).nullish();
 const branch = z.object({ ref: z.string() }).optional();
@@ -69,11 +69,19 @@ const entries = z.array(
   }),
 );
 
+/** The ETag is stored: looks at many long lists don't fit into the cache of GitHub's answers. */
+interface NumberPlace {
+  number: number;
+  etag?: string;
+}
+
 /** Pull requests and issues, whatever has become of them since. */
-const pollByNumber = (list: 'pulls' | 'issues') => async (request: Poll<{ number: number }>) => {
+const pollByNumber = (list: 'pulls' | 'issues') => async (request: Poll<NumberPlace>) => {
   const { place } = request;
   const path = (page: number) => `${list}?state=all&sort=created&direction=desc&per_page=${PAGE}&page=${page}`;
-  let page = read(request, await ask(request, path(1)), entries);
+  const first = await ask(request, path(1), place?.etag);
+  if (place && first.status === 304) return { place, items: [] };
+  let page = read(request, first, entries);
   const found = [...page];
   for (let next = 2; place && next <= MAX_PAGES && page.length === PAGE && page.at(-1)!.number > place.number; next++) {
     page = read(request, await ask(request, path(next)), entries);
@@ -106,7 +114,7 @@ const pollByNumber = (list: 'pulls' | 'issues') => async (request: Poll<{ number
       }),
     );
   const number = Math.max(place?.number ?? 0, ...found.map((entry) => entry.number));
-  return { place: { number }, items };
+  return { place: { number, etag: etagOf(first) }, items };
 };
 
 const commits = z.array(
@@ -124,6 +132,7 @@ const commits = z.array(
 interface HeadPlace {
   /** Null while the repository is empty. */
   head: string | null;
+  etag?: string;
 }
 
 /** A push brings older commits too, so they can't be found by date. */
@@ -136,7 +145,8 @@ async function commitsBetween(request: Poll<HeadPlace>, last: string | null, hea
 
 async function pollCommits(request: Poll<HeadPlace>) {
   const { place } = request;
-  const newest = await ask(request, 'commits?per_page=1');
+  const newest = await ask(request, 'commits?per_page=1', place?.etag);
+  if (place && newest.status === 304) return { place, items: [] };
   const head = newest.status === 409 ? null : (read(request, newest, commits)[0]?.sha ?? null);
   const found = place && head && head !== place.head ? await commitsBetween(request, place.head, head) : [];
   const items = found.map(({ sha, html_url, author, commit }): Item => {
@@ -158,7 +168,7 @@ async function pollCommits(request: Poll<HeadPlace>) {
       }),
     };
   });
-  return { place: { head }, items };
+  return { place: { head, etag: etagOf(newest) }, items };
 }
 
 const SAMPLE = {
