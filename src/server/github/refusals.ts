@@ -18,7 +18,9 @@ export function reasonOf({ body }: GithubResponse): string {
 export const isRateLimited = (response: GithubResponse): boolean =>
   response.status === 429 ||
   (response.status === 403 &&
-    (response.headers.get('x-ratelimit-remaining') === '0' || /rate limit/i.test(reasonOf(response))));
+    (response.headers.has('retry-after') ||
+      response.headers.get('x-ratelimit-remaining') === '0' ||
+      /rate limit/i.test(reasonOf(response))));
 
 /** Whether the token works, but not for this. GitHub hides what a token may not see behind a 404. */
 export const isDenied = (response: GithubResponse): boolean =>

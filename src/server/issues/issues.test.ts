@@ -130,6 +130,7 @@ test.each([
   [new Reply(401, { message: 'Bad credentials' }), 409, 'no longer accepts'],
   [new Reply(403, { message: 'API rate limit exceeded' }, { 'x-ratelimit-remaining': '0' }), 502, 'rate limit'],
   [new Reply(429, {}), 502, 'rate limit'],
+  [new Reply(403, { message: 'Please wait a few minutes' }, { 'retry-after': '60' }), 502, 'rate limit'],
   [new Reply(301, {}, { Location: 'http://127.0.0.1:1/' }), 409, 'has moved'],
   [new Reply(503, 'Unavailable'), 502, 'can’t be reached'],
 ])(
