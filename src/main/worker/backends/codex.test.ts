@@ -141,6 +141,18 @@ it('tells what only its session file says of this run: a summary, the model and 
   ]);
 });
 
+it('ends a run also where its session files can’t be read', () => {
+  const home = mkdtempSync(join(tmpdir(), 'codex-home-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  writeFileSync(join(home, 'sessions'), 'no folder');
+  const context = { ...newContext(), env: { CODEX_HOME: home } };
+  const lines = [
+    { type: 'thread.started', thread_id: 't1' },
+    { type: 'turn.completed', usage: { output_tokens: 2 } },
+  ];
+  expect(replay(new CodexBackend(), lines, context)).toMatchObject([{ kind: 'done', usage: { outputTokens: 2 } }]);
+});
+
 it('tells failures in words', () => {
   const context = newContext('stream closed');
   expect(replay(new CodexBackend(), [{ type: 'turn.failed', error: {} }], context)).toEqual([
