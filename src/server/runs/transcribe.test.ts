@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../common/chat';
 import type { AgentBackendKind, AgentEvent } from '../../common/worker';
+import { workerReports } from '../../common/worker-messages';
 import { getBackend } from '../../main/worker/backends';
 import { recordedLines, replay } from '../../main/worker/fixtures/replay';
 import { closeAll, type MessageChange, type Transcript, transcribe } from './transcribe';
@@ -21,6 +22,7 @@ function write(backend: AgentBackendKind, events: AgentEvent[]) {
   for (const event of events) take(transcribe(transcript, event, () => `m${++ids}`));
   return {
     shown: () => [...messages.values()].map(shown),
+    contents: () => [...messages.values()].map(({ content = '' }) => content),
     abort: () => take(closeAll(transcript, 'error')),
   };
 }
@@ -158,6 +160,16 @@ test('people see that a very long output goes on', () => {
   const transcript: Transcript = { backend: 'codex', closedUpTo: 0, open: null, calls: new Map() };
   const [, ended] = transcribe(transcript, events[0]!, () => 'm1');
   expect(ended!.fields.content).toMatch(/^\$ cat log\n\nx+\n…\(truncated\)$/);
+});
+
+test('the limit of a single reply leaves those of a very long run whole', () => {
+  const long = 'x'.repeat(3_000_000);
+  const events = [reply(long), start('1', 'Bash'), reply(`${long}\n\nDone.`), end()].map((event) => {
+    const payload = { roomId: 'r', agentId: 'a', event };
+    return workerReports['worker:agent-event'].parse(payload).event;
+  });
+  const replies = write('claude-code', events).contents();
+  expect(replies.map(({ length }) => length)).toEqual([2_000_000, 0, 5]);
 });
 
 test('a run that is stopped leaves nothing streaming', () => {

@@ -45,6 +45,8 @@ export interface MessageChange {
   path?: string;
 }
 
+/** Several times what a model can say at once. What stands in a message is read more than once. */
+const MAX_REPLY = 2_000_000;
 const GAP_NOTE = 'A piece of the agent’s work is missing here: its machine was offline for too long to keep all of it.';
 
 function compactionNote({ before, after }: { before?: number; after?: number }): string {
@@ -118,7 +120,10 @@ function closeReply(transcript: Transcript): MessageChange[] {
   return [{ messageId: open.messageId, fields: { ...replyFields(open), status: 'done' } }];
 }
 
-const replyFields = ({ text, thinking }: OpenReply) => ({ content: text, ...(thinking && { thinking }) });
+const replyFields = ({ text, thinking }: OpenReply) => ({
+  content: text.slice(0, MAX_REPLY),
+  ...(thinking && { thinking: thinking.slice(0, MAX_REPLY) }),
+});
 
 function openReply(transcript: Transcript, newId: () => string): OpenReply {
   transcript.open = { messageId: newId(), thinking: '', thoughtEnded: false, text: '', upTo: transcript.closedUpTo };
