@@ -23,14 +23,17 @@ function useRoom(): OpenRoom {
 const read = ({ store, commands }: OpenRoom, field: string): unknown =>
   field in commands ? commands[field as keyof RoomCommands] : store.getView()[field as keyof RoomView];
 
-/** The room for one reader: each field as it was when they first looked at it, and which ones they have looked at. */
+/**
+ * The room for one reader: each field as it was when they first looked at it, and which ones they have looked at. It holds
+ * nothing else, as a reader may keep it for hours, so its fields can't be listed or spread.
+ */
 function recordFor(room: OpenRoom) {
   const seen = new Map<string, unknown>();
   const get = (_: object, field: string) => {
     if (!seen.has(field)) seen.set(field, read(room, field));
     return seen.get(field);
   };
-  return { room, seen, record: new Proxy(room.store.getView(), { get }) as RoomContextValue };
+  return { room, seen, record: new Proxy({}, { get }) as RoomContextValue };
 }
 
 /** The open room. The caller is drawn again, with a new record, when a field changes that was read, and for nothing else. */

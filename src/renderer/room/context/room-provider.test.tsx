@@ -158,11 +158,11 @@ test('who gets another role has its rights at once', async () => {
 test('a closed pane comes back for whoever was turned to meanwhile', () => {
   act(() => room.openAgent('b'));
   act(() => room.handleHideSplitAgent('b'));
-  expect(room).toMatchObject({ visibleIds: ['a', 'c'], selectedAgentId: 'a' });
+  expect([room.visibleIds, room.selectedAgentId]).toEqual([['a', 'c'], 'a']);
   act(() => room.setViewMode('tabs'));
   act(() => room.openAgent('b'));
   act(() => room.setViewMode('split'));
-  expect(room).toMatchObject({ viewMode: 'split', visibleIds: ['a', 'c', 'b'] });
+  expect([room.viewMode, room.visibleIds]).toEqual(['split', ['a', 'c', 'b']]);
 });
 
 test('an enlarged pane gives way to the agent that the person turns to, and to all when it closes', () => {
@@ -172,7 +172,7 @@ test('an enlarged pane gives way to the agent that the person turns to, and to a
   act(() => room.openAgent('c'));
   expect(room.enlargedId).toBe('c');
   act(() => room.handleHideSplitAgent('c'));
-  expect(room).toMatchObject({ selectedAgentId: 'a', enlargedId: null });
+  expect([room.selectedAgentId, room.enlargedId]).toEqual(['a', null]);
 });
 
 test('answers to an agent’s questions go out as one message, and a refusal is told', async () => {
@@ -324,7 +324,7 @@ test('a refused text comes back also when its writer has turned to another page'
 test('integrating an agent’s work turns to the agent that merges it', async () => {
   api.integrateRoomAgent.mockResolvedValueOnce({ status: 'pr_ready', prUrl: 'pr' });
   await act(() => room.handleIntegrateAgent('a'));
-  expect(room).toMatchObject({ roomInfo: { prUrl: 'pr' }, selectedAgentId: 'a' });
+  expect([room.roomInfo?.prUrl, room.selectedAgentId]).toEqual(['pr', 'a']);
   const said = (agentId: string) => refusalAt(besideDraft(draftKey('me', 'r', agentId))).get()?.text;
   expect(said('a')).toBeUndefined();
 
@@ -332,11 +332,8 @@ test('integrating an agent’s work turns to the agent that merges it', async ()
   const queued = { status: 'queued', queuedBehind: { label: 'b' }, integratorAgentId: 'c', job };
   api.integrateRoomAgent.mockResolvedValueOnce(queued);
   await act(() => room.handleIntegrateAgent('a'));
-  expect(room).toMatchObject({
-    roomInfo: { prUrl: 'pr', integrationAgentId: 'c', integrationJob: job },
-    viewMode: 'tabs',
-    selectedAgentId: 'c',
-  });
+  expect(room.roomInfo).toMatchObject({ prUrl: 'pr', integrationAgentId: 'c', integrationJob: job });
+  expect([room.viewMode, room.selectedAgentId]).toEqual(['tabs', 'c']);
   expect(said('c')).toBe('Queued behind b’s integration');
 
   api.integrateRoomAgent.mockRejectedValueOnce(new Error('No branch yet.'));
