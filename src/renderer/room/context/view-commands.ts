@@ -6,6 +6,9 @@ import { writeBroadcastEnabled } from './view-prefs';
 
 const SETTABLE = [
   ...(Object.keys(ALL_CLOSED) as (keyof typeof ALL_CLOSED)[]),
+  'selectedAgentId',
+  'chatFilterAgentId',
+  'visibleIds',
   'enlargedId',
   'rosterMembers',
   'soughtApprovalId',
