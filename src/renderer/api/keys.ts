@@ -1,6 +1,4 @@
-import type { KeyProvider } from '../../common/agent-tools';
-import type { AuthStatus, CliAuthMode, keyEndpoints } from '../../common/api/keys';
-import type { ProviderKey } from '../../common/workspaces';
+import type { CliAuthMode, keyEndpoints } from '../../common/api/keys';
 import { client } from './client';
 import { workspaceQuery } from './request';
 
@@ -13,51 +11,40 @@ export const fetchAuthStatus = (options?: { orgId?: string }) =>
     fallback: 'Failed to fetch auth status',
   });
 
-/** Of each key the path, the name by which the answer calls its two fields, and what a failure calls it. */
-const OWN_KEYS = {
-  cursor: ['/auth/byok-key', 'userByok', 'BYOK key'],
-  anthropic: ['/auth/anthropic-byok-key', 'userAnthropicByok', 'Anthropic API key'],
-  openai: ['/auth/openai-byok-key', 'userOpenaiByok', 'OpenAI API key'],
-} as const;
-const ORG_KEYS = {
-  cursor: ['/orgs/:id/cursor-key', 'cursorKey', 'org key'],
-  anthropic: ['/orgs/:id/anthropic-key', 'anthropicKey', 'org Anthropic key'],
-  openai: ['/orgs/:id/openai-key', 'openaiKey', 'org OpenAI key'],
-} as const;
-
-export type KeyState = Pick<ProviderKey, 'configured' | 'hint'>;
-
-const stateIn = (answer: Record<string, unknown>, name: string): KeyState => ({
-  configured: answer[`${name}Configured`] === true,
-  hint: answer[`${name}Hint`] as string | null,
-});
-
-export async function setOwnKey(provider: KeyProvider, apiKey: string): Promise<KeyState> {
-  const [path, name, label] = OWN_KEYS[provider];
-  const fallback = `Failed to save ${label}`;
-  return stateIn(await call(`POST ${path}`, { body: { apiKey }, failure: 'quiet', fallback }), name);
-}
-
-/** Answers what has changed of the person's `AuthStatus`. */
-export async function clearOwnKey(provider: KeyProvider): Promise<Partial<AuthStatus>> {
-  const [path, name, label] = OWN_KEYS[provider];
-  await call(`DELETE ${path}`, { failure: 'fixed', fallback: `Failed to clear ${label}` });
-  return { [`${name}Configured`]: false, [`${name}Hint`]: null };
-}
-
-export async function setOrgKey(id: string, provider: KeyProvider, apiKey: string): Promise<KeyState> {
-  const [path, name, label] = ORG_KEYS[provider];
-  const fallback = `Failed to save ${label}`;
-  return stateIn(await call(`PUT ${path}`, { params: { id }, body: { apiKey }, failure: 'quiet', fallback }), name);
-}
-
-export function clearOrgKey(id: string, provider: KeyProvider) {
-  const [path, , label] = ORG_KEYS[provider];
-  return call(`DELETE ${path}`, { params: { id }, failure: 'quiet', fallback: `Failed to clear ${label}` });
-}
+export const setByokKey = (apiKey: string) =>
+  call('POST /auth/byok-key', { body: { apiKey }, failure: 'quiet', fallback: 'Failed to save BYOK key' });
+export const clearByokKey = () =>
+  call('DELETE /auth/byok-key', { failure: 'fixed', fallback: 'Failed to clear BYOK key' });
+export const setAnthropicByokKey = (apiKey: string) =>
+  call('POST /auth/anthropic-byok-key', {
+    body: { apiKey },
+    failure: 'quiet',
+    fallback: 'Failed to save Anthropic API key',
+  });
+export const clearAnthropicByokKey = () =>
+  call('DELETE /auth/anthropic-byok-key', { failure: 'fixed', fallback: 'Failed to clear Anthropic API key' });
+export const setOpenaiByokKey = (apiKey: string) =>
+  call('POST /auth/openai-byok-key', { body: { apiKey }, failure: 'quiet', fallback: 'Failed to save OpenAI API key' });
+export const clearOpenaiByokKey = () =>
+  call('DELETE /auth/openai-byok-key', { failure: 'fixed', fallback: 'Failed to clear OpenAI API key' });
 
 export const setCliAuthMode = (provider: 'anthropic' | 'openai', mode: CliAuthMode) =>
   call('PUT /auth/cli-auth-mode', { body: { provider, mode }, fallback: 'Failed to save sign-in method' });
+
+const orgKey = (id: string, fallback: string) => ({ params: { id }, failure: 'quiet', fallback }) as const;
+
+export const setOrgCursorKey = (orgId: string, apiKey: string) =>
+  call('PUT /orgs/:id/cursor-key', { body: { apiKey }, ...orgKey(orgId, 'Failed to save org key') });
+export const clearOrgCursorKey = (orgId: string) =>
+  call('DELETE /orgs/:id/cursor-key', orgKey(orgId, 'Failed to clear org key'));
+export const setOrgAnthropicKey = (orgId: string, apiKey: string) =>
+  call('PUT /orgs/:id/anthropic-key', { body: { apiKey }, ...orgKey(orgId, 'Failed to save org Anthropic key') });
+export const clearOrgAnthropicKey = (orgId: string) =>
+  call('DELETE /orgs/:id/anthropic-key', orgKey(orgId, 'Failed to clear org Anthropic key'));
+export const setOrgOpenaiKey = (orgId: string, apiKey: string) =>
+  call('PUT /orgs/:id/openai-key', { body: { apiKey }, ...orgKey(orgId, 'Failed to save org OpenAI key') });
+export const clearOrgOpenaiKey = (orgId: string) =>
+  call('DELETE /orgs/:id/openai-key', orgKey(orgId, 'Failed to clear org OpenAI key'));
 
 const SANDBOX = { json: true, failure: 'quiet' } as const;
 

@@ -1,5 +1,7 @@
 import { Fragment } from 'react';
 import { AGENT_TOOLS, type KeyProvider } from '../../../common/agent-tools';
+import type { AuthStatus } from '../../../common/api/keys';
+import { clearAnthropicByokKey, clearByokKey, clearOpenaiByokKey } from '../../api/keys';
 import { Button } from '../../kit/button';
 import { Field } from '../../kit/field';
 import { Input } from '../../kit/input';
@@ -7,6 +9,16 @@ import { cn } from '../../lib/cn';
 import { type AgentForm, KEY_MAKERS } from './agent-form';
 import { fieldClass } from './form-look';
 import type { KeyStatus } from './key-status';
+
+/** How a maker's saved key is forgotten, and what is known then. */
+export const CLEAR_KEY: Record<KeyProvider, { clear: () => Promise<unknown>; cleared: Partial<AuthStatus> }> = {
+  cursor: { clear: clearByokKey, cleared: { userByokConfigured: false, userByokHint: null } },
+  anthropic: {
+    clear: clearAnthropicByokKey,
+    cleared: { userAnthropicByokConfigured: false, userAnthropicByokHint: null },
+  },
+  openai: { clear: clearOpenaiByokKey, cleared: { userOpenaiByokConfigured: false, userOpenaiByokHint: null } },
+};
 
 interface Props {
   form: AgentForm;

@@ -1,6 +1,6 @@
 import { type FormEvent, useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { KeyProvider } from '../../../common/agent-tools';
-import { clearOwnKey, fetchAuthStatus } from '../../api/keys';
+import { fetchAuthStatus } from '../../api/keys';
 import { showToastOnceSeen } from '../../kit/toast';
 import { failureText, useResource } from '../../lib/resource';
 import { useAction } from '../../lib/use-action';
@@ -16,6 +16,7 @@ import {
   newAgentForm,
   withRunnableBackend,
 } from './agent-form';
+import { CLEAR_KEY } from './key-fields';
 import { keyStatus } from './key-status';
 import { loadAgentRepoChoices } from './repo-choices';
 import { formRefusal, type Refusal, signInRefusal, submitAgent } from './submit-agent';
@@ -133,8 +134,9 @@ export function useAgentForm({
   const giveUp = () => void adding.delete(draftKey);
 
   const clearKey = async (maker: KeyProvider) => {
+    const { clear, cleared } = CLEAR_KEY[maker];
     try {
-      const cleared = await clearOwnKey(maker);
+      await clear();
       setKey(maker, '');
       authStatus.update((answer) => answer && { ...answer, ...cleared });
     } catch (error) {

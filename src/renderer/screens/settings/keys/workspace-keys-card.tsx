@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { AGENT_BACKENDS, AGENT_TOOLS, type KeyProvider } from '../../../../common/agent-tools';
 import type { ProviderKey } from '../../../../common/workspaces';
-import { clearOrgKey, clearOwnKey, type KeyState, setOrgKey, setOwnKey } from '../../../api/keys';
 import { Button } from '../../../kit/button';
 import { Form } from '../../../kit/form';
 import { SettingsCard } from '../../../kit/settings/settings-card';
@@ -13,6 +12,7 @@ import { useActions } from '../../../lib/use-action';
 import { type ModelProvider, ModelProviderLogo } from '../../../widgets/logos/model-provider-logo';
 import { toolNames } from '../../../widgets/machines/agent-backends';
 import { SecretInput } from '../secret-input';
+import { isTeamSlot, type SlotState, slotRequests } from './key-slots';
 
 const LOGOS: Record<KeyProvider, ModelProvider> = { cursor: 'cursor', anthropic: 'claude', openai: 'codex' };
 const PLACEHOLDERS: Record<KeyProvider, string> = { cursor: 'key_…', anthropic: 'sk-ant-…', openai: 'sk-…' };
@@ -28,8 +28,6 @@ const USED_FOR: Record<KeyProvider, string> = {
   openai: `${toolsWith('openai')} agents, and GPT models`,
 };
 
-const isTeamKey = ({ owner }: ProviderKey) => owner === 'team';
-
 interface Props {
   orgId: string;
   keys: ProviderKey[];
@@ -39,9 +37,9 @@ interface Props {
 
 /** The model keys that the workspace shares, and the person's own. */
 export function WorkspaceKeysCard({ orgId, keys, onChange }: Props) {
-  const shared = keys.filter(isTeamKey);
-  const own = keys.filter((slot) => !isTeamKey(slot));
-  const updateKey = (id: string, state: KeyState) =>
+  const shared = keys.filter(isTeamSlot);
+  const own = keys.filter((slot) => !isTeamSlot(slot));
+  const updateKey = (id: string, state: SlotState) =>
     onChange((current) => current.map((slot) => (slot.id === id ? { ...slot, ...state } : slot)));
 
   const card = (slots: ProviderKey[], title: string, description: string) => {
@@ -80,29 +78,27 @@ export function WorkspaceKeysCard({ orgId, keys, onChange }: Props) {
   );
 }
 
-function KeyRow({ orgId, slot, onChange }: { orgId: string; slot: ProviderKey; onChange: (state: KeyState) => void }) {
+function KeyRow({ orgId, slot, onChange }: { orgId: string; slot: ProviderKey; onChange: (state: SlotState) => void }) {
   const { provider, label, configured, hint, canManage } = slot;
   const [draft, setDraft] = useState('');
   const { run, pending, error } = useActions<'key'>();
   const confirm = useConfirm();
   const busy = pending.length > 0;
-  const isTeam = isTeamKey(slot);
 
   const save = () =>
     run('key', 'Failed to save key', async () => {
-      const key = draft.trim();
-      onChange(await (isTeam ? setOrgKey(orgId, provider, key) : setOwnKey(provider, key)));
+      onChange(await slotRequests(slot).store(orgId, draft.trim()));
       setDraft('');
     });
   const clear = async () => {
     if (!(await confirm.ask({ title: `Remove the ${label} key?`, action: 'Remove', danger: true }))) return;
     await run('key', 'Failed to clear key', async () => {
-      await (isTeam ? clearOrgKey(orgId, provider) : clearOwnKey(provider));
+      await slotRequests(slot).clear(orgId);
       onChange({ configured: false, hint: null });
     });
   };
 
-  const name = isTeam ? `Workspace ${label} key` : `Your ${label} key`;
+  const name = isTeamSlot(slot) ? `Workspace ${label} key` : `Your ${label} key`;
   return (
     <SettingsRow
       icon={
