@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import type { BackendBuildOptions } from '../backend';
 import { newContext, replay } from '../fixtures/replay';
-import { CursorBackend } from './cursor';
+import { CursorAgentBackend } from './cursor';
 
-const read = (...lines: unknown[]) => replay(new CursorBackend(), lines);
+const read = (...lines: unknown[]) => replay(new CursorAgentBackend(), lines);
 const call = (subtype: string, tool_call: object) => ({ type: 'tool_call', subtype, call_id: 'c', tool_call });
 const message = (text: string, more: object = { timestamp_ms: 1 }) => ({
   type: 'assistant',
@@ -106,7 +106,7 @@ describe('tool calls', () => {
 
 it('ends in words', () => {
   const end = (line: object, stderr = '') =>
-    replay(new CursorBackend(), [message('Hi'), { type: 'result', ...line }], newContext(stderr)).at(-1);
+    replay(new CursorAgentBackend(), [message('Hi'), { type: 'result', ...line }], newContext(stderr)).at(-1);
   expect(end({ is_error: true })).toEqual({ kind: 'error', message: 'Agent error' });
   expect(end({ is_error: true }, 'No network')).toEqual({ kind: 'error', message: 'No network' });
   expect(end({ result: '' })).toEqual({ kind: 'done', result: 'Hi' });
@@ -122,10 +122,10 @@ it('builds the command line', () => {
     runDir: '/none',
   };
   const start = ['agent', '--print', '--output-format', 'stream-json', '--stream-partial-output', '--force', '--trust'];
-  expect(new CursorBackend().buildArgs(options)).toEqual([...start, '--mode', 'plan', 'Hi']);
+  expect(new CursorAgentBackend().buildArgs(options)).toEqual([...start, '--mode', 'plan', 'Hi']);
   const mcpServers = { room: { url: 'http://x', headers: {} } };
   expect(
-    new CursorBackend().buildArgs({
+    new CursorAgentBackend().buildArgs({
       ...options,
       mode: 'agent',
       modelId: 'm',

@@ -14,7 +14,7 @@ import { firstTelling, stringifyUnknown } from '../events/unknown-text';
 import { displayToolName, toolDetail, toolInfo } from './cursor-calls';
 import { mountCursorProjectMcp } from './cursor-mcp';
 
-export class CursorBackend implements AgentBackend {
+export class CursorAgentBackend implements AgentBackend {
   readonly kind = 'cursor';
   readonly sharesServers = true;
 

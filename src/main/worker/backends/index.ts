@@ -2,11 +2,11 @@ import { knownBackend } from '../../../common/agent-tools';
 import type { AgentBackend, AgentBackendKind } from '../backend';
 import { ClaudeCodeBackend } from './claude-code';
 import { CodexBackend } from './codex';
-import { CursorBackend } from './cursor';
+import { CursorAgentBackend } from './cursor';
 import { OpencodeBackend } from './opencode';
 
 const BACKENDS: Record<AgentBackendKind, new () => AgentBackend> = {
-  cursor: CursorBackend,
+  cursor: CursorAgentBackend,
   'claude-code': ClaudeCodeBackend,
   codex: CodexBackend,
   opencode: OpencodeBackend,
