@@ -142,6 +142,16 @@ test('late words are waited for, and neither undo typing, bring back what was se
   expect([text(), screen.queryByRole('alert')]).toEqual(['three', null]);
 });
 
+test('a focus that moves on while Alt is held ends nothing; leaving the window does', async () => {
+  await listen();
+  screen.getByText('Elsewhere').focus();
+  receive('dictation-final', { text: 'the rest' });
+  expect([text(), connection!.sent]).toEqual(['Please do the rest now', ['dictation-start']]);
+  fireEvent.blur(window);
+  expect(connection!.sent).toEqual(['dictation-start', 'dictation-stop']);
+  await pass(800);
+});
+
 test('a stop that the server never answers ends after 800 ms', async () => {
   await listen();
   release();

@@ -89,7 +89,9 @@ export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTal
     release();
   }
 
-  const stopListening = listen(window, { keydown: onKeyDown, keyup: onKeyUp, blur: release }, { capture: true });
+  const stopKeys = listen(window, { keydown: onKeyDown, keyup: onKeyUp }, { capture: true });
+  // Captured, it would hear of every field that is left, too.
+  const stopBlur = listen(window, { blur: release });
 
   return {
     cancel() {
@@ -97,7 +99,8 @@ export function startPushToTalk(show: (view: PushToTalkView) => void): PushToTal
       abort();
     },
     dispose() {
-      stopListening();
+      stopKeys();
+      stopBlur();
       clearTimeout(holdTimer);
       clearTimeout(hintTimer);
       abort();
