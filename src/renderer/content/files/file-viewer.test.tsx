@@ -126,6 +126,17 @@ test('a press while the file is still coming doesn’t save it twice', async () 
   expect(screen.getByText('Saved')).toBeTruthy();
 });
 
+test('a file that was saved is offered again after a look at another', async () => {
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
+  await show([file('a.txt'), file('b.txt')]);
+  await act(async () => void fireEvent.click(screen.getByText('Download')));
+  screen.getByText('Saved');
+  await press('ArrowRight');
+  await press('ArrowLeft');
+  expect(screen.getByRole('heading').textContent).toBe('a.txt');
+  screen.getByText('Download');
+});
+
 test('a page under the name of a PDF never runs as a page', async () => {
   const page = new Blob(['<script>alert(1)</script>'], { type: 'text/html' });
   await show([file('a.pdf', { mime: 'application/pdf', load: async () => page })]);

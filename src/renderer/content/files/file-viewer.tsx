@@ -59,6 +59,7 @@ function useFile(file: ViewerFile) {
 
   const save = useAction(key, "Couldn't download this file");
   const [savedKey, setSavedKey] = useState('');
+  if (savedKey && savedKey !== key) setSavedKey('');
   const download = () =>
     save.run(
       async () => saveBlob(blob ?? (await file.load()), file.name || 'download'),
@@ -72,7 +73,7 @@ function useFile(file: ViewerFile) {
     loading: !fromAddress && !blob && !error,
     error,
     saving: save.pending,
-    saved: savedKey === key,
+    saved: savedKey === key && !error,
     download: () => void download(),
     retry: () => setAttempt((attempt) => attempt + 1),
   };
