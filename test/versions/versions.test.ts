@@ -73,17 +73,17 @@ describe.each([
     asked.length = 0;
   });
 
-  function start(backendKind: AgentBackendKind, name: string, more: Partial<AgentRunOptions> = {}) {
-    const folder = join(home.path, `${backendKind}-${name}`);
+  function start(backend: AgentBackendKind, name: string, more: Partial<AgentRunOptions> = {}) {
+    const folder = join(home.path, `${backend}-${name}`);
     mkdirSync(folder, { recursive: true });
     if (!existsSync(join(folder, '.git'))) execFileSync('git', ['init', '-q'], { cwd: folder });
     const events: AgentEvent[] = [];
     const { promise } = runAgentWithHandle({
-      repoPath: folder,
+      cwd: folder,
       prompt: 'Write a greeting file',
       modelId: 'auto',
-      backendKind,
-      runEnv: pointAtModel(home.path, model.url),
+      backend,
+      env: pointAtModel(home.path, model.url),
       onEvent: (event) => events.push(event),
       ...more,
     });
