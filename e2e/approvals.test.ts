@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import type { ApprovalMode } from '../src/common/approval-modes';
 import type { ToolApprovalRequest } from '../src/common/chat';
 import { isAlive } from '../src/main/worker/fixtures/tool-script';
+import type { AgentRunOptions } from '../src/main/worker/run-driver';
 import { makeRemote, makeRepo, read, writeFiles } from '../src/main/worker/testing/git-fixture';
 import { hostedHome } from '../src/server/hosted/hosted';
 import { startTestMachine, type TestMachine } from '../src/server/testing/machine';
@@ -141,7 +142,7 @@ describe('the real Claude Code', () => {
   it('ends with its commands when its worker is killed, and takes the run’s folder along', async () => {
     const folder = newRepo();
     model.play([{ shell: 'echo $$ $PPID > pids; sleep 600' }]);
-    const run = { repoPath: folder, prompt: 'Work', modelId: 'auto', backendKind: 'claude-code' };
+    const run: Partial<AgentRunOptions> = { cwd: folder, prompt: 'Work', modelId: 'auto', backend: 'claude-code' };
     const program = `import { runAgentWithHandle } from './src/main/worker/run-driver.ts';
       runAgentWithHandle({ ...${JSON.stringify(run)}, onEvent() {} });`;
     const worker = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program], {
