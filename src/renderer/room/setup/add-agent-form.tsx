@@ -7,6 +7,7 @@ import { isPersonalWorkspace } from '../../../common/workspaces';
 import { Button } from '../../kit/button';
 import { Checkbox } from '../../kit/checkbox';
 import { Field } from '../../kit/field';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
 import { Segmented } from '../../kit/segmented';
 import { Select } from '../../kit/select';
@@ -78,7 +79,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
   const scopeWarning = useScopeWarning(roomId, isLocal ? form.scopePath : '');
 
   return (
-    <form onSubmit={agent.submit} className="mx-auto flex w-full max-w-160 flex-col gap-5">
+    <Form onSubmit={agent.submit} className="mx-auto flex w-full max-w-160 flex-col gap-5">
       <DraftNote draft={agent.draft} />
       <Field label="Name">
         {(control) => (
@@ -289,7 +290,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
           onClose={() => setChoosingFace(false)}
         />
       )}
-    </form>
+    </Form>
   );
 }
 
