@@ -4,6 +4,7 @@ import { Dialog } from '../../kit/dialog';
 import { Field } from '../../kit/field';
 import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
+import { InputField } from '../../kit/input-field';
 import { normalizeLinkUrl } from './link-address';
 
 export interface LinkDraft {
@@ -36,16 +37,7 @@ export function LinkDialog({ link, open, onClose, onSave }: Props) {
   return (
     <Dialog open={open} onClose={onClose} title={link.isEdit ? 'Edit link' : 'Add link'} className="max-w-100">
       <Form onSubmit={submit} noValidate className="flex flex-col gap-4">
-        <Field label="Text">
-          {(control) => (
-            <Input
-              {...control}
-              value={text}
-              placeholder="Link text"
-              onChange={(event) => setText(event.currentTarget.value)}
-            />
-          )}
-        </Field>
+        <InputField label="Text" value={text} placeholder="Link text" onChange={setText} />
         <Field label="URL" error={error}>
           {(control) => (
             <Input
