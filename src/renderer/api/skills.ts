@@ -70,14 +70,12 @@ export const attachSkillToAgent = (target: AgentSkill) =>
   }).then(({ skills }) => skills);
 
 /** To the revision that the person was shown. */
-export const pinSkillTo = (revision: number) => async (target: AgentSkill) =>
-  (
-    await call('POST /rooms/:id/agents/:agentId/skills/:skillId/pin', {
-      ...about(target),
-      body: { ...about(target).body, revision },
-      fallback: 'Failed to update the skill pin',
-    })
-  ).skills;
+export const pinSkillTo = (revision: number) => (target: AgentSkill) =>
+  call('POST /rooms/:id/agents/:agentId/skills/:skillId/pin', {
+    ...about(target),
+    body: { ...about(target).body, revision },
+    fallback: 'Failed to update the skill pin',
+  }).then(({ skills }) => skills);
 
 export const detachSkillFromAgent = (target: AgentSkill) =>
   call('DELETE /rooms/:id/agents/:agentId/skills/:skillId', {

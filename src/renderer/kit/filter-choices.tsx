@@ -12,7 +12,7 @@ interface FilterChoice {
 const LOOKS = {
   chips: {
     box: 'flex-wrap gap-1.5',
-    choice: 'h-7 max-w-52 border border-line bg-surface text-sm',
+    choice: 'h-7 max-w-full border border-line bg-surface text-xs',
     chosen: 'aria-pressed:border-accent-line aria-pressed:bg-accent-soft aria-pressed:text-accent-text',
   },
   rows: {

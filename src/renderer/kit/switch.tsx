@@ -1,14 +1,16 @@
 import { cn } from '../lib/cn';
 
-const ON = { accent: 'bg-accent', success: 'bg-success' };
-
-interface Props {
+export interface SwitchProps {
   checked: boolean;
   onChange: (next: boolean) => void;
   disabled?: boolean;
   /** The accessible name; a `label` element around the switch does as well. */
   label?: string;
-  /** "lg" stands in rows of settings. */
+}
+
+const ON = { accent: 'bg-accent', success: 'bg-success' };
+
+interface Props extends SwitchProps {
   size?: 'md' | 'lg';
   /** Workspace settings use the success tone. */
   tone?: keyof typeof ON;

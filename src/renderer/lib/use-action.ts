@@ -91,11 +91,12 @@ export interface Action {
   pending: boolean;
   error: string;
   setError: (error: string) => void;
+  notice: string;
 }
 
 /** The request of a single button. */
 export function useAction(key: string | null = null, fallback?: string): Action {
-  const { run: runAt, pending, error, setError } = useActions<'button'>(key);
+  const { run: runAt, pending, error, setError, notice } = useActions<'button'>(key);
   // A second press can come before the render that disables the button.
   const running = useRef<{ key: string | null }>(null);
   const run = useCallback<Action['run']>(
@@ -108,5 +109,5 @@ export function useAction(key: string | null = null, fallback?: string): Action 
     },
     [key, fallback, runAt],
   );
-  return { run, pending: pending.length > 0, error, setError };
+  return { run, pending: pending.length > 0, error, setError, notice };
 }

@@ -1,4 +1,4 @@
-import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, useState } from 'react';
+import { type Dispatch, type SetStateAction, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { compareNames } from '../../common/names';
 import type { Org } from '../../common/workspaces';
 import { createOrg } from '../api/orgs';
@@ -87,9 +87,11 @@ export function useWorkspaceScope(initial?: string, onCreated?: (team: Org) => v
     if (lost.includes(scope)) selectScope('personal');
   }, [orgs, scope, selectScope, mine]);
 
+  // Once, as the card closes: what fails after that shows when it is opened again.
+  const clearError = useEffectEvent(() => orgError && setOrgError(''));
   useEffect(() => {
-    if (!creatingOrg && orgError) setOrgError('');
-  }, [creatingOrg, orgError, setOrgError]);
+    if (!creatingOrg) clearError();
+  }, [creatingOrg]);
 
   const handleCreateOrg = async () => {
     const name = newOrgName.trim();

@@ -185,6 +185,20 @@ test('creating a team asks for a name, shows what went wrong and selects the new
   expect(result.current.orgs.map(({ name }) => name)).toEqual(['a', 'Aardvark', 'b', 'Personal']);
 });
 
+test('a team that can’t be made says so also when its card was closed meanwhile', async () => {
+  const { result } = renderHook(() => useWorkspaceScope());
+  act(() => result.current.setCreatingOrg(true));
+  act(() => result.current.setNewOrgName('Aardvark'));
+  let refuse = (_: Error) => {};
+  api.createOrg.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)));
+  await act(async () => void result.current.handleCreateOrg());
+  act(() => result.current.setCreatingOrg(false));
+  await act(async () => refuse(new Error('That name is taken')));
+  act(() => result.current.setCreatingOrg(true));
+  expect(result.current).toMatchObject({ newOrgName: 'Aardvark', orgError: 'That name is taken' });
+  act(() => result.current.setNewOrgName(''));
+});
+
 test('the frame reaches the page of every tab, and a late clean-up never takes a newer one away', () => {
   const page = () => ({ onSelectScope: vi.fn(), onNewTeam: vi.fn() });
   const [old, next, other] = [page(), page(), page()];

@@ -31,7 +31,7 @@ export const pausedUntil = (db: Database, id: string): number =>
 export const PAUSED =
   'It seems to start itself: each of its last runs began by what the same account did while the one before was at work. So it pauses for half an hour between them. A filter on its trigger can leave its own work out.';
 
-/** Whether its next run waits for that reason, of which its people hear. */
+/** Whether its next run waits for that reason. Its people hear of it. */
 export function isPaused(ctx: ServerContext, id: string): boolean {
   if (pausedUntil(ctx.db, id) <= Date.now()) return false;
   const automation = automationById(ctx.db, id)!;

@@ -102,7 +102,6 @@ export async function leaveOutMissedRuns(ctx: ServerContext): Promise<void> {
 function delayOf(ctx: ServerContext, run: AutomationRunRow, automation: AutomationRow) {
   // Within the last hour it waited for its limit in any case.
   if (startsLeft(ctx.db, automation, Date.now() - HOUR_MS) <= 0) return null;
-  const waitsForIts = `${automation.name} waits for its`;
   const seat = seatFor(ctx.db, automation);
   if (seat?.status === 'running') {
     const since = latestRunOf(ctx.db, seat.room_id, seat.id)?.started_at ?? 0;
@@ -110,12 +109,12 @@ function delayOf(ctx: ServerContext, run: AutomationRunRow, automation: Automati
     if (since > Date.now() - HOUR_MS) return null;
     const body =
       'The agent in its session has been busy for a while, or waits for somebody there. The run starts once it is free.';
-    return { title: `${waitsForIts} agent`, body };
+    return { title: `${automation.name} waits for its agent`, body };
   }
   const machine = machineOf(ctx.db, automation);
   if (!machine || isOnline(ctx, machine.id) || goneSince(ctx, run) === null) return null;
   const body = `${machineName(ctx, machine.id)} is offline. The run starts once that is back.`;
-  return { title: `${waitsForIts} machine`, body };
+  return { title: `${automation.name} waits for its machine`, body };
 }
 
 /** A run that waits is no news while a computer sleeps for a moment, or where the next one comes within hours. */

@@ -90,23 +90,30 @@ function schedule(ctx: ServerContext, person: Person, issue: IssueRow, runAfter:
   return resumed !== null;
 }
 
-/** A way to have an agent begin, after a delay that the issue or its workspace names unless somebody does here. */
-const start =
-  (isAllowed: (status: unknown) => boolean, deed: string, usualDelayMs?: number) =>
-  (ctx: ServerContext, person: Person, issue: IssueRow, delayMs = usualDelayMs): void => {
-    requireStatus(issue, isAllowed, `it can’t be ${deed}`);
-    const delay = delayMs ?? issue.pickup_delay_ms ?? pickupSettings(ctx.db, issue.org_id).defaultPickupDelayMs;
-    transaction(ctx, () => {
-      const isResumed = schedule(ctx, person, issue, Date.now() + delay);
-      const when = delay === 0 ? ', to start at once' : '';
-      if (!isResumed) addIssueEvent(ctx.db, issue.id, 'queued', `By ${person.name}${when}`);
-      settleNotices(ctx, issue.id);
-    });
-  };
+function enqueue(ctx: ServerContext, person: Person, issue: IssueRow, delayMs?: number): void {
+  const delay = delayMs ?? issue.pickup_delay_ms ?? pickupSettings(ctx.db, issue.org_id).defaultPickupDelayMs;
+  transaction(ctx, () => {
+    const isResumed = schedule(ctx, person, issue, Date.now() + delay);
+    const when = delay === 0 ? ', to start at once' : '';
+    if (!isResumed) addIssueEvent(ctx.db, issue.id, 'queued', `By ${person.name}${when}`);
+    settleNotices(ctx, issue.id);
+  });
+}
 
-export const queueIssue = start(canQueueIssue, 'queued');
-export const runIssueNow = start(canRunIssueNow, 'started', 0);
-export const retryIssue = start(canRetryIssue, 'retried');
+export function queueIssue(ctx: ServerContext, person: Person, issue: IssueRow): void {
+  requireStatus(issue, canQueueIssue, 'it can’t be queued');
+  enqueue(ctx, person, issue);
+}
+
+export function runIssueNow(ctx: ServerContext, person: Person, issue: IssueRow): void {
+  requireStatus(issue, canRunIssueNow, 'it can’t be started');
+  enqueue(ctx, person, issue, 0);
+}
+
+export function retryIssue(ctx: ServerContext, person: Person, issue: IssueRow, delayMs?: number): void {
+  requireStatus(issue, canRetryIssue, 'it can’t be retried');
+  enqueue(ctx, person, issue, delayMs);
+}
 
 /** Ends the issue, or only an attempt at one that waits for people, and stops what runs. */
 function close(

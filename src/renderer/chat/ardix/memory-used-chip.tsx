@@ -1,5 +1,6 @@
 import { Brain } from 'lucide-react';
 import type { MemoryReceipt } from '../../../common/memory';
+import { counted } from '../../lib/counted';
 import { knowledgeHref } from '../../navigation/knowledge-href';
 import { Link } from '../../navigation/router';
 import { FoldChip } from '../fold-chip';
@@ -9,7 +10,7 @@ export function MemoryUsedChip({ receipt, orgId }: { receipt: MemoryReceipt; org
   const { titles, stale } = receipt;
   if (titles.length === 0) return null;
   return (
-    <FoldChip icon={Brain} label={`Used ${titles.length} ${titles.length === 1 ? 'memory' : 'memories'}`}>
+    <FoldChip icon={Brain} label={`Used ${counted(titles.length, 'memory', 'memories')}`}>
       <div className="px-3 py-2 text-sm text-secondary">
         <ul>
           {titles.map((title, index) => (

@@ -64,18 +64,21 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
     else toEnd();
   };
 
-  const listeners = {
-    scroll: onScroll,
-    click: ({ target }: MouseEvent) =>
-      (opened = (target as Element).closest('[aria-expanded=false]:not([aria-haspopup])')),
-    wheel: ({ deltaY }: WheelEvent) => deltaY < 0 && leave(),
-    touchstart: ({ touches }: TouchEvent) => (fingerY = touches[0]?.clientY ?? null),
-    touchmove({ touches }: TouchEvent) {
-      const y = touches[0]?.clientY ?? null;
-      if (y !== null && fingerY !== null && y > fingerY + 2) leave();
-      fingerY = y;
+  const close = listen(
+    view,
+    {
+      scroll: onScroll,
+      click: ({ target }) => (opened = (target as Element).closest('[aria-expanded=false]:not([aria-haspopup])')),
+      wheel: ({ deltaY }) => deltaY < 0 && leave(),
+      touchstart: ({ touches }) => (fingerY = touches[0]?.clientY ?? null),
+      touchmove({ touches }) {
+        const y = touches[0]?.clientY ?? null;
+        if (y !== null && fingerY !== null && y > fingerY + 2) leave();
+        fingerY = y;
+      },
     },
-  };
+    { passive: true },
+  );
 
   return {
     isFollowing: () => following,
@@ -88,6 +91,6 @@ export function followEnd(view: HTMLElement, nearEnd = NEAR_END): FollowEnd {
       leaving = false;
       toEnd();
     },
-    close: listen(view, listeners, { passive: true }),
+    close,
   };
 }

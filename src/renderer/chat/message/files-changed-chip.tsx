@@ -1,6 +1,7 @@
 import { FileDiff } from 'lucide-react';
 import type { ChatMessage } from '../../../common/chat';
 import { DiffViewer } from '../../content/code/diff-viewer';
+import { counted } from '../../lib/counted';
 import { FoldChip } from '../fold-chip';
 import { diffStats } from '../timeline/diff-stats';
 
@@ -15,7 +16,7 @@ export function FilesChangedChip({ edits }: { edits: ChatMessage[] }) {
   const { files, added, removed } = diffStats(edits);
   const label = (
     <>
-      {files === 1 ? '1 file changed' : `${files} files changed`}
+      {counted(files, 'file')} changed
       {added > 0 && <span className="text-success-text">+{added}</span>}
       {removed > 0 && <span className="text-danger-text">−{removed}</span>}
     </>

@@ -21,6 +21,8 @@ export const outOfView = (height: number): CSSProperties => ({
   contentVisibility: 'auto',
   containIntrinsicHeight: `auto ${height}px`,
 });
+
+/** The same for lines of this height. */
 export const farAway = (piece: string, lineHeight: number) => outOfView((piece.split('\n').length - 1) * lineHeight);
 
 /** The width of the longest line in characters of equal width. Those of some scripts take two places. */

@@ -58,13 +58,11 @@ function useFile(file: ViewerFile) {
   const objectUrl = useObjectUrl(fromAddress ? null : blob);
 
   const save = useAction(key, "Couldn't download this file");
-  const [savedKey, setSavedKey] = useState('');
-  if (savedKey && savedKey !== key) setSavedKey('');
   const download = () =>
-    save.run(
-      async () => saveBlob(blob ?? (await file.load()), file.name || 'download'),
-      () => setSavedKey(key),
-    );
+    save.run(async () => {
+      saveBlob(blob ?? (await file.load()), file.name || 'download');
+      return 'Saved';
+    });
 
   const error = save.error || (fromAddress ? '' : loadError);
   return {
@@ -73,7 +71,7 @@ function useFile(file: ViewerFile) {
     loading: !fromAddress && !blob && !error,
     error,
     saving: save.pending,
-    saved: savedKey === key && !error,
+    notice: save.notice,
     download: () => void download(),
     retry: () => setAttempt((attempt) => attempt + 1),
   };
@@ -115,7 +113,7 @@ interface OpenFileProps {
 }
 
 function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
-  const { blob, address, loading, error, saving, saved, download, retry } = useFile(file);
+  const { blob, address, loading, error, saving, notice, download, retry } = useFile(file);
   const several = files.length > 1;
   const body = useRef<HTMLDivElement>(null);
   useEffect(() => body.current?.focus(), []);
@@ -152,8 +150,8 @@ function OpenFile({ files, index, file, onActiveId, dismiss }: OpenFileProps) {
             {index + 1} / {files.length}
           </span>
         )}
-        <Button icon={saved ? Check : Download} busy={saving} disabled={loading || error !== ''} onClick={download}>
-          {saving ? 'Saving…' : saved ? 'Saved' : 'Download'}
+        <Button icon={notice ? Check : Download} busy={saving} disabled={loading || error !== ''} onClick={download}>
+          {saving ? 'Saving…' : notice || 'Download'}
         </Button>
         <IconButton icon={X} label="Close preview" tooltip="" onClick={dismiss} />
       </header>

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { RoomAgent } from '../../../common/rooms';
 import { IconButton } from '../../kit/icon-button';
 import { Tabs } from '../../kit/tabs';
+import { listen } from '../../lib/listen';
 import { writeStored } from '../../lib/page-storage';
 import { useRoomContext, useRoomValue } from '../context/room-context';
 import { ARCHIVED } from '../context/room-view';
@@ -27,14 +28,10 @@ const LABEL_FROM_PX = 440;
 
 function useSection(): [SandboxSection, (section: SandboxSection) => void] {
   const [section, setSection] = useState(readSection);
-  useEffect(() => {
-    const onRequest = (event: Event) => {
-      const { detail } = event as CustomEvent<unknown>;
-      if (isSandboxSection(detail)) setSection(detail);
-    };
-    window.addEventListener(SECTION_EVENT, onRequest);
-    return () => window.removeEventListener(SECTION_EVENT, onRequest);
-  }, []);
+  useEffect(
+    () => listen(window, { [SECTION_EVENT]: ({ detail }) => isSandboxSection(detail) && setSection(detail) }),
+    [],
+  );
   const choose = (next: SandboxSection) => {
     setSection(next);
     writeStored(SECTION_KEY, next);

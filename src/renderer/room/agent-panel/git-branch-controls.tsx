@@ -1,5 +1,5 @@
 import { ExternalLink, GitBranch, Plus, Search, SquareTerminal } from 'lucide-react';
-import { type FormEvent, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { isFailure } from '../../../common/failure-codes';
 import { compareNames } from '../../../common/names';
@@ -15,6 +15,7 @@ import {
   syncWorkspaceGit,
 } from '../../api/agent-workspace';
 import { Badge } from '../../kit/badge';
+import { Form } from '../../kit/form';
 import { IconButton } from '../../kit/icon-button';
 import { Input } from '../../kit/input';
 import { Select } from '../../kit/select';
@@ -62,10 +63,7 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
     if (!isCreating && sought && !branches.includes(sought)) setName(sought);
     setIsCreating(!isCreating);
   };
-  const create = (event: FormEvent) => {
-    event.preventDefault();
-    if (name.trim()) switchTo(createWorkspaceGitBranch, name);
-  };
+  const create = () => name.trim() && switchTo(createWorkspaceGitBranch, name);
 
   return (
     <div className="flex flex-col gap-2 border-b border-line p-3">
@@ -117,7 +115,7 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
       <RemoteControls onOpenTerminal={onOpenTerminal} />
       <UpdateControls />
       {isCreating && (
-        <form className="flex gap-1.5" onSubmit={create}>
+        <Form className="flex gap-1.5" onSubmit={create}>
           <Input
             autoFocus
             aria-label="New branch"
@@ -131,7 +129,7 @@ export function GitBranchControls({ onOpenTerminal }: { onOpenTerminal?: () => v
           <GitButton kind="branch" type="submit" progress="Creating…" disabled={!name.trim()}>
             Create
           </GitButton>
-        </form>
+        </Form>
       )}
       <ApprovalWait kinds={['branch', 'pull', 'push', 'pr', 'sync', 'continue', 'abort']} />
     </div>
@@ -149,8 +147,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
   const pr = draft.value;
   // One that was begun is still open when its writer returns.
   const [isOpen, setOpen] = useState(draft.isUnsent);
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     if (!pr.title.trim()) return;
     run(
       'pr',
@@ -203,7 +200,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
       </div>
       {prUrl && draft.isUnsent && <StrandedText draft={draft} text={`${pr.title}\n\n${pr.body}`} />}
       {isOpen && !prUrl && (
-        <form className="flex flex-col gap-1.5" onSubmit={submit}>
+        <Form className="flex flex-col gap-1.5" onSubmit={submit}>
           <DraftNote draft={draft} />
           <Input
             autoFocus
@@ -229,7 +226,7 @@ function RemoteControls({ onOpenTerminal }: { onOpenTerminal?: () => void }) {
               Push and open PR
             </GitButton>
           </div>
-        </form>
+        </Form>
       )}
     </>
   );

@@ -1,5 +1,6 @@
 import { commitWorkspaceGit, discardWorkspaceGit, stashWorkspaceGit } from '../../api/agent-workspace';
 import { DecisionButtons } from '../../kit/decision-list';
+import { Form } from '../../kit/form';
 import { Textarea } from '../../kit/textarea';
 import { NO_TEXT, useDraft } from '../../state/drafts';
 import { DraftNote } from '../../widgets/drafts/draft-note';
@@ -33,13 +34,7 @@ export function GitCommitForm() {
     });
 
   return (
-    <form
-      className="flex flex-col gap-2 border-b border-line p-3"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (canCommit) commit('all');
-      }}
-    >
+    <Form className="flex flex-col gap-2 border-b border-line p-3" onSubmit={() => canCommit && commit('all')}>
       <DraftNote draft={draft} />
       <Textarea
         rows={2}
@@ -84,6 +79,6 @@ export function GitCommitForm() {
         )}
       </DecisionButtons>
       <ApprovalWait kinds={['commit', 'stash', 'discard']} />
-    </form>
+    </Form>
   );
 }

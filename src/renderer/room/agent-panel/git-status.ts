@@ -1,3 +1,5 @@
+import { lookUp } from '../../lib/look-up';
+
 /** The colours of git's status codes; others are muted. */
 const STATUS_TONE: Record<string, string> = {
   M: 'text-warning-text',
@@ -10,8 +12,7 @@ const STATUS_TONE: Record<string, string> = {
   DD: 'text-danger-text',
 };
 
-export const gitStatusTone = (code: string): string =>
-  (Object.hasOwn(STATUS_TONE, code) && STATUS_TONE[code]) || 'text-muted';
+export const gitStatusTone = (code: string): string => lookUp(STATUS_TONE, code) ?? 'text-muted';
 
 /** Both sides have changed the file: it has to be merged by hand. */
 export const CONFLICT_STATUS: ReadonlySet<string> = new Set(['UU', 'AA', 'DD', 'AU', 'UA', 'DU', 'UD']);

@@ -1,3 +1,5 @@
+import { lookUp } from '../../lib/look-up';
+
 const LANGUAGE_LABELS: Record<string, string> = {
   typescript: 'TypeScript',
   javascript: 'JavaScript',
@@ -20,7 +22,5 @@ const LANGUAGE_LABELS: Record<string, string> = {
 /** A highlighter's language as people write it. */
 export function languageLabel(language: string | null | undefined): string {
   if (!language) return '';
-  return Object.hasOwn(LANGUAGE_LABELS, language)
-    ? LANGUAGE_LABELS[language]!
-    : language[0]!.toUpperCase() + language.slice(1);
+  return lookUp(LANGUAGE_LABELS, language) ?? language[0]!.toUpperCase() + language.slice(1);
 }

@@ -1,7 +1,8 @@
 import { Check, Copy, ExternalLink, MessageSquare, Play } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { syncSandboxTerminal } from '../../api/agent-workspace';
 import { Button } from '../../kit/button';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
 import { cn } from '../../lib/cn';
 import { counted } from '../../lib/counted';
@@ -38,8 +39,7 @@ export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType
     );
   }
   const { url, deviceCode } = prompt;
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     if (!code.trim()) return;
     onType(code.trim());
     setCode('');
@@ -79,7 +79,7 @@ export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType
         </div>
       )}
       {!givesCode && url && (
-        <form className="flex w-full gap-1.5" onSubmit={submit}>
+        <Form className="flex w-full gap-1.5" onSubmit={submit}>
           <Input
             aria-label="Sign-in code"
             placeholder="Paste the code here"
@@ -92,7 +92,7 @@ export function SignInBanner({ backend, prompt, isOpen, onStart, onCheck, onType
           <Button size="sm" type="submit" disabled={!code.trim()}>
             Submit
           </Button>
-        </form>
+        </Form>
       )}
     </div>
   );

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { fetchSandboxAuth } from '../../api/agent-workspace';
 import { Label } from '../../kit/label';
 import { counted } from '../../lib/counted';
+import { listen } from '../../lib/listen';
 import { readStored, removeStored } from '../../lib/page-storage';
 import { useResource } from '../../lib/resource';
 import type { RoomSocket } from '../live/room-socket';
@@ -70,8 +71,7 @@ function useContinueRequest(agentId: string, isReady: boolean, resume: () => voi
     };
     take();
     // The request may come while the terminal is open already.
-    window.addEventListener(SECTION_EVENT, take);
-    return () => window.removeEventListener(SECTION_EVENT, take);
+    return listen(window, { [SECTION_EVENT]: take });
   }, [agentId, isReady]);
 }
 

@@ -1,10 +1,11 @@
 import { Check, ChevronDown, GitBranch, LoaderCircle, Plus, Search } from 'lucide-react';
-import { type FormEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { WorkspaceGit } from '../../../common/api/agent-workspace';
 import { compareNames } from '../../../common/names';
 import { checkoutWorkspaceGit, createWorkspaceGitBranch, fetchWorkspaceGit } from '../../api/agent-workspace';
 import { moveFocus } from '../../kit/arrow-keys';
 import { Button } from '../../kit/button';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
 import { menuRowClass } from '../../kit/menu-item';
 import { MenuSeparator } from '../../kit/menu-separator';
@@ -218,12 +219,8 @@ function NewBranch({ query, busy, onCreate }: Pick<PickerProps, 'busy' | 'onCrea
     );
   }
   const name = (typed || query).trim();
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    onCreate(name);
-  };
   return (
-    <form onSubmit={submit} className="flex gap-1.5 p-1">
+    <Form onSubmit={() => onCreate(name)} className="flex gap-1.5 p-1">
       <Input
         autoFocus
         value={typed}
@@ -238,6 +235,6 @@ function NewBranch({ query, busy, onCreate }: Pick<PickerProps, 'busy' | 'onCrea
       <Button type="submit" size="sm" variant="primary" disabled={busy || !name}>
         {busy ? '…' : 'Create'}
       </Button>
-    </form>
+    </Form>
   );
 }

@@ -1,4 +1,5 @@
 import { MINUTE_MS } from '../../../common/durations';
+import { lookUp } from '../../lib/look-up';
 
 /** Why the memory assistant answered a post by itself, or didn't; the server names the reasons. */
 const REASON_LABEL: Record<string, string> = {
@@ -23,8 +24,7 @@ const REASON_LABEL: Record<string, string> = {
   empty: 'No text to judge',
 };
 
-export const reasonLabel = (reason: string): string =>
-  Object.hasOwn(REASON_LABEL, reason) ? REASON_LABEL[reason]! : reason.replaceAll('_', ' ');
+export const reasonLabel = (reason: string): string => lookUp(REASON_LABEL, reason) ?? reason.replaceAll('_', ' ');
 
 /** How long ago a decision was made; after a day its date and time. */
 export function when(ts: number, now = Date.now()): string {

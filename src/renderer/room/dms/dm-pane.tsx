@@ -9,6 +9,7 @@ import { plainText } from '../../content/markdown/plain-words';
 import { Badge } from '../../kit/badge';
 import { Button } from '../../kit/button';
 import { ROOM_CHAT_COLUMN_CLASS } from '../../kit/chat-column';
+import { Form } from '../../kit/form';
 import { LoadError } from '../../kit/load-error';
 import { NewWords } from '../../kit/new-words';
 import { Spinner } from '../../kit/spinner';
@@ -219,13 +220,7 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
     if (message) onSend(message);
   };
   return (
-    <form
-      className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-1 pb-1')}
-      onSubmit={(event) => {
-        event.preventDefault();
-        send();
-      }}
-    >
+    <Form className={cn(ROOM_CHAT_COLUMN_CLASS, 'flex flex-col gap-1 pb-1')} onSubmit={send}>
       <ReturnNotes notes={notes} onRead={(notes) => changeRoomDraft(draft, () => ({ notes }))} className="pl-0" />
       <DraftNote draft={written} what={whatIsBack(notes[0])} />
       <div className="flex items-end gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 shadow-raised focus-within:border-accent">
@@ -249,6 +244,6 @@ function DmComposer({ draft, peerName, onSend }: ComposerProps) {
         />
       </div>
       <p className="px-1 text-xs text-faint">Enter to send · Shift+Enter for a new line</p>
-    </form>
+    </Form>
   );
 }

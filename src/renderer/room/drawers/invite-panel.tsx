@@ -9,7 +9,6 @@ import { RadioCards } from '../../kit/radio-cards';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { cn } from '../../lib/cn';
-import { formatDateAndTime } from '../../lib/format-date';
 import { useResource } from '../../lib/resource';
 import { useActions } from '../../lib/use-action';
 import { InviteEmailForm } from '../../widgets/invites/invite-email-form';
@@ -18,7 +17,7 @@ import { LocalLinkNote } from '../../widgets/invites/local-link-note';
 import { useMailEnabled } from '../../widgets/invites/use-mail-enabled';
 import { useRoomContext } from '../context/room-context';
 import { roomRoleDescription, roomRoleLabel } from '../context/room-roles';
-import { inviteUrl } from '../header/invite-link';
+import { formatWhen, inviteUrl } from '../header/invite-link';
 import { useCopyLink } from './use-copy-link';
 
 const ROLES = [
@@ -163,9 +162,9 @@ function LinkRow({ link, isCopied, isRevoking, onCopy, onRevoke }: RowProps) {
   const isUsedUp = (maxUses !== null && useCount >= maxUses) || (expiresAt !== null && expiresAt <= Date.now());
   const facts = [
     roomRoleLabel(role === 'editor' ? role : 'viewer'),
-    formatDateAndTime(createdAt),
+    formatWhen(createdAt),
     `${useCount}${maxUses === null ? '' : `/${maxUses}`} uses`,
-    expiresAt !== null && `expires ${formatDateAndTime(expiresAt)}`,
+    expiresAt !== null && `expires ${formatWhen(expiresAt)}`,
     isUsedUp && 'expired',
   ];
   return (

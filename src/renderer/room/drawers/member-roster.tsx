@@ -2,9 +2,9 @@ import type { RoomMember, RoomRole } from '../../../common/rooms';
 import { removeRoomMember, updateRoomMemberRole } from '../../api/rooms';
 import { Badge, type BadgeTone } from '../../kit/badge';
 import { Button } from '../../kit/button';
+import { Choice } from '../../kit/choice';
 import { LongList } from '../../kit/long-list';
 import { RightOverlay } from '../../kit/right-overlay';
-import { Select } from '../../kit/select';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
 import { UserAvatar } from '../../kit/user-avatar';
@@ -14,6 +14,10 @@ import { roomRoleLabel } from '../context/room-roles';
 import { listedMembers } from '../context/room-view';
 
 const ROW_PX = 76;
+const GIVEN_ROLES = [
+  ['editor', 'Editor'],
+  ['viewer', 'Viewer'],
+] as const;
 const ROLE_TONES: Record<RoomRole, BadgeTone> = { owner: 'accent', editor: 'success', viewer: 'neutral' };
 
 /** The room's people with role and presence. A manager changes the others' roles, or removes them. */
@@ -101,16 +105,14 @@ function MemberRow({ member, isBusy, onRole, onRemove }: RowProps) {
       </div>
       {canManage && role !== 'owner' && !isMe && (
         <div className="flex w-22 shrink-0 flex-col gap-1">
-          <Select
+          <Choice
             aria-label={`Role of ${name}`}
             className="h-7 bg-surface"
             value={role === 'viewer' ? role : 'editor'}
+            options={GIVEN_ROLES}
             disabled={isBusy}
-            onChange={({ target }) => onRole(target.value === 'viewer' ? 'viewer' : 'editor')}
-          >
-            <option value="editor">Editor</option>
-            <option value="viewer">Viewer</option>
-          </Select>
+            onChange={onRole}
+          />
           <Button size="sm" variant="danger" disabled={isBusy} onClick={onRemove}>
             Remove
           </Button>

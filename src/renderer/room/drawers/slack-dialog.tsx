@@ -8,8 +8,7 @@ import {
 } from '../../api/rooms';
 import { Button } from '../../kit/button';
 import { Dialog } from '../../kit/dialog';
-import { Field } from '../../kit/field';
-import { Input } from '../../kit/input';
+import { InputField } from '../../kit/input-field';
 import { LoadError } from '../../kit/load-error';
 import { StatusLine } from '../../kit/settings/status-line';
 import { useConfirm } from '../../kit/use-confirm';
@@ -96,20 +95,16 @@ function WebhookForm({ status: { configured, envFallback }, onChanged }: FormPro
 
   return (
     <>
-      <Field label="Incoming webhook URL">
-        {(control) => (
-          <Input
-            {...control}
-            autoFocus
-            type="password"
-            autoComplete="off"
-            placeholder="https://hooks.slack.com/services/…"
-            value={address}
-            onChange={(event) => setAddress(event.target.value)}
-            onKeyDown={(event) => event.key === 'Enter' && canSave && save()}
-          />
-        )}
-      </Field>
+      <InputField
+        label="Incoming webhook URL"
+        autoFocus
+        type="password"
+        autoComplete="off"
+        placeholder="https://hooks.slack.com/services/…"
+        value={address}
+        onChange={setAddress}
+        onKeyDown={(event) => event.key === 'Enter' && canSave && save()}
+      />
       <div className="flex justify-end gap-2">
         {(configured || envFallback) && (
           <Button busy={pending.includes('test')} disabled={isBusy} onClick={test}>

@@ -1,6 +1,5 @@
 import { type RefObject, useCallback, useContext, useEffect, useLayoutEffect, useSyncExternalStore } from 'react';
 import { LayerHostContext } from '../../lib/layers';
-import { listen } from '../../lib/listen';
 import { useTabActive } from '../../lib/on-view';
 
 /** Older WebKit browsers know the same calls by names of their own. */
@@ -26,8 +25,14 @@ async function exitElementFullscreen(): Promise<void> {
   else if (page.webkitFullscreenElement) await page.webkitExitFullscreen?.();
 }
 
-const subscribe = (changed: () => void) =>
-  listen(document, { fullscreenchange: changed, webkitfullscreenchange: changed });
+const fullscreenChangeEvents = () => ['fullscreenchange', 'webkitfullscreenchange'] as const;
+
+function subscribe(changed: () => void): () => void {
+  for (const event of fullscreenChangeEvents()) document.addEventListener(event, changed);
+  return () => {
+    for (const event of fullscreenChangeEvents()) document.removeEventListener(event, changed);
+  };
+}
 
 /** Only what lies inside the element that fills the screen shows, so the tab's menus and dialogs move there meanwhile. */
 function useLayersInside(target: RefObject<Element | null>, active: boolean): void {

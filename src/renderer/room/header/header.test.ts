@@ -1,12 +1,11 @@
 // @vitest-environment jsdom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { formatDateAndTime } from '../../lib/format-date';
 import { installDesktop } from '../../testing/desktop';
 
 installDesktop();
 const { useFullscreen } = await import('./full-screen');
-const { inviteUrl } = await import('./invite-link');
+const { formatWhen, inviteUrl } = await import('./invite-link');
 const { targetsLabel } = await import('./targets-label');
 
 afterEach(cleanup);
@@ -43,7 +42,7 @@ test('a refused full screen changes nothing', async () => {
 
 test('words for links and for those whom a review request is for', () => {
   expect(inviteUrl('c0de')).toBe('http://127.0.0.1:1/invite/c0de');
-  expect(formatDateAndTime(Number.NaN)).toBe('');
+  expect(formatWhen(Number.NaN)).toBe('');
   const targets = ['everyone' as const, ['a'], [], ['a', 'b']];
   expect(targets.map((each) => targetsLabel({ targets: each }))).toEqual([
     'everyone',

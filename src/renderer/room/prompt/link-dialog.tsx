@@ -1,8 +1,10 @@
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { Button } from '../../kit/button';
 import { Dialog } from '../../kit/dialog';
 import { Field } from '../../kit/field';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
+import { InputField } from '../../kit/input-field';
 import { normalizeLinkUrl } from './link-address';
 
 export interface LinkDraft {
@@ -25,8 +27,7 @@ export function LinkDialog({ link, open, onClose, onSave }: Props) {
   const [url, setUrl] = useState(link.url);
   const [error, setError] = useState('');
 
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     // A mention or a place in the app is no web address, and stays what it is while only its words change.
     const address = url === link.url ? url : normalizeLinkUrl(url);
     if (address) onSave(text.trim() || address, address);
@@ -35,17 +36,8 @@ export function LinkDialog({ link, open, onClose, onSave }: Props) {
 
   return (
     <Dialog open={open} onClose={onClose} title={link.isEdit ? 'Edit link' : 'Add link'} className="max-w-100">
-      <form onSubmit={submit} noValidate className="flex flex-col gap-4">
-        <Field label="Text">
-          {(control) => (
-            <Input
-              {...control}
-              value={text}
-              placeholder="Link text"
-              onChange={(event) => setText(event.currentTarget.value)}
-            />
-          )}
-        </Field>
+      <Form onSubmit={submit} noValidate className="flex flex-col gap-4">
+        <InputField label="Text" value={text} placeholder="Link text" onChange={setText} />
         <Field label="URL" error={error}>
           {(control) => (
             <Input
@@ -67,7 +59,7 @@ export function LinkDialog({ link, open, onClose, onSave }: Props) {
             {link.isEdit ? 'Save' : 'Add link'}
           </Button>
         </div>
-      </form>
+      </Form>
     </Dialog>
   );
 }

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, type Ref, useImperativeHandle, useRef, useState } from 'react';
+import { Form } from '../../kit/form';
 import { cn } from '../../lib/cn';
 import { ActionsMenu, type PromptAction } from './actions-menu';
 import { FormattingToolbar } from './formatting-toolbar';
@@ -170,11 +171,8 @@ export function PromptInput({
   const opens = (name: 'actions' | 'models') => (open: boolean) => setMenu(open ? name : null);
 
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        submit();
-      }}
+    <Form
+      onSubmit={submit}
       className={cn(
         '@container/prompt flex flex-col gap-2 rounded-xl border border-line-strong/60 bg-raised p-2.5 text-base leading-6 shadow-raised transition-colors duration-(--time-hover) focus-within:border-accent',
         disabled && 'opacity-60',
@@ -258,6 +256,6 @@ export function PromptInput({
           />
         </div>
       </div>
-    </form>
+    </Form>
   );
 }

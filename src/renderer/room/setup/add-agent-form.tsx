@@ -6,10 +6,11 @@ import type { AgentBackendKind } from '../../../common/worker';
 import { isPersonalWorkspace } from '../../../common/workspaces';
 import { Button } from '../../kit/button';
 import { Checkbox } from '../../kit/checkbox';
+import { ChoiceField } from '../../kit/choice';
 import { Field } from '../../kit/field';
+import { Form } from '../../kit/form';
 import { Input } from '../../kit/input';
 import { Segmented } from '../../kit/segmented';
-import { Select } from '../../kit/select';
 import { cn } from '../../lib/cn';
 import { Link } from '../../navigation/router';
 import { DraftNote } from '../../widgets/drafts/draft-note';
@@ -78,7 +79,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
   const scopeWarning = useScopeWarning(roomId, isLocal ? form.scopePath : '');
 
   return (
-    <form onSubmit={agent.submit} className="mx-auto flex w-full max-w-160 flex-col gap-5">
+    <Form onSubmit={agent.submit} className="mx-auto flex w-full max-w-160 flex-col gap-5">
       <DraftNote draft={agent.draft} />
       <Field label="Name">
         {(control) => (
@@ -104,24 +105,13 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
         )}
       </Field>
 
-      <Field label="Harness">
-        {(control) => (
-          <Select
-            {...control}
-            value={backend}
-            onChange={({ target }) =>
-              setForm((form) => ({ ...withBackend(form, target.value as AgentBackendKind), backendTouched: true }))
-            }
-            className={fieldClass}
-          >
-            {AGENT_BACKENDS.map((backend) => (
-              <option key={backend} value={backend}>
-                {cloudBackendName(backend)}
-              </option>
-            ))}
-          </Select>
-        )}
-      </Field>
+      <ChoiceField
+        label="Harness"
+        value={backend}
+        options={AGENT_BACKENDS.map((backend) => [backend, cloudBackendName(backend)])}
+        onChange={(backend) => setForm((form) => ({ ...withBackend(form, backend), backendTouched: true }))}
+        className={fieldClass}
+      />
 
       <FormGroup label="Where it runs">
         <Segmented
@@ -205,7 +195,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
         </Field>
       )}
 
-      <Field
+      <ChoiceField
         label="Auth"
         hint={
           onTeamKeys
@@ -214,22 +204,14 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
               ? isCli && `Uses the ${machineToolForBackend(backend)} CLI on the selected machine.`
               : authStatus.data && hostingLine(keys.hostsAgents, workspace !== 'none')
         }
-      >
-        {(control) => (
-          <Select
-            {...control}
-            value={form.authMode}
-            onChange={(event) => set({ authMode: event.target.value as AgentAuthMode })}
-            className={fieldClass}
-          >
-            {signInsOffered(form).map((mode) => (
-              <option key={mode} value={mode}>
-                {mode === 'cli' && onTeamKeys ? 'Team keys' : signInLabel(mode, backend, inTeam)}
-              </option>
-            ))}
-          </Select>
-        )}
-      </Field>
+        value={form.authMode}
+        options={signInsOffered(form).map((mode) => [
+          mode,
+          mode === 'cli' && onTeamKeys ? 'Team keys' : signInLabel(mode, backend, inTeam),
+        ])}
+        onChange={(authMode) => set({ authMode })}
+        className={fieldClass}
+      />
       <KeyFields form={form} keys={keys} onKey={agent.setKey} onClear={agent.clearKey} />
 
       <details open={hasOptions} className="group/more">
@@ -289,7 +271,7 @@ export function AddAgentForm({ onCancel, ...options }: Props) {
           onClose={() => setChoosingFace(false)}
         />
       )}
-    </form>
+    </Form>
   );
 }
 

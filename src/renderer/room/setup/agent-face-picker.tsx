@@ -39,13 +39,12 @@ const TABS = [
 ] as const;
 
 interface Shape {
-  field: 'frame' | 'sen' | 'det';
   label: string;
   values: readonly string[];
   names: Record<string, string>;
 }
 
-const SHAPES: Shape[] = [
+const SHAPES: (Shape & { field: 'frame' | 'sen' | 'det' })[] = [
   { field: 'frame', label: 'Frame', values: FRAMES, names: AGENT_FACE_FRAME_NAMES },
   { field: 'sen', label: 'Sensor', values: AGENT_FACE_SENSORS, names: AGENT_FACE_SENSOR_NAMES },
   { field: 'det', label: 'Detail', values: AGENT_FACE_DETAILS, names: AGENT_FACE_DETAIL_NAMES },
@@ -143,24 +142,14 @@ export function AgentFacePicker({ value, name, onChange, onClose }: Props) {
               })}
             </div>
           </Part>
-          {SHAPES.map(({ field, label, values, names }) => (
-            <Part key={field} label={label}>
-              <div className="grid grid-cols-4 gap-2 sm:grid-cols-6">
-                {values.map((value) => (
-                  <button
-                    key={value}
-                    type="button"
-                    title={names[value]}
-                    aria-label={names[value]}
-                    aria-pressed={value === face[field]}
-                    onClick={() => setFace({ ...face, [field]: value })}
-                    className={cellClass(value === face[field])}
-                  >
-                    <AgentFace face={{ ...face, [field]: value }} />
-                  </button>
-                ))}
-              </div>
-            </Part>
+          {SHAPES.map(({ field, ...shape }) => (
+            <FaceOptions
+              key={field}
+              {...shape}
+              selected={face[field]}
+              onSelect={(value) => setFace({ ...face, [field]: value })}
+              render={(value) => <AgentFace face={{ ...face, [field]: value }} />}
+            />
           ))}
         </div>
       )}
@@ -176,3 +165,30 @@ function Part({ label, children }: { label: string; children: ReactNode }) {
     </section>
   );
 }
+
+interface OptionsProps extends Shape {
+  selected: string;
+  onSelect: (value: string) => void;
+  /** The picture of one option. */
+  render: (value: string) => ReactNode;
+}
+
+const FaceOptions = ({ label, values, names, selected, onSelect, render }: OptionsProps) => (
+  <Part label={label}>
+    <div className="grid grid-cols-4 gap-2 sm:grid-cols-6">
+      {values.map((value) => (
+        <button
+          key={value}
+          type="button"
+          title={names[value]}
+          aria-label={names[value]}
+          aria-pressed={value === selected}
+          onClick={() => onSelect(value)}
+          className={cellClass(value === selected)}
+        >
+          {render(value)}
+        </button>
+      ))}
+    </div>
+  </Part>
+);

@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
-import type { FormEvent } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Machine } from '../../../common/workspaces';
 import { installDesktop } from '../../testing/desktop';
@@ -32,7 +31,6 @@ const { useAgentForm } = await import('./use-agent-form');
 const onCreated = vi.fn();
 const open = (room: { defaultMachineId?: string } = {}) =>
   renderHook(() => useAgentForm({ roomId: 'r', amHost: true, defaultRepoPath: '/code', onCreated, ...room }));
-const submit = { preventDefault() {} } as FormEvent;
 
 afterEach(() => {
   cleanup();
@@ -73,7 +71,7 @@ test('a form keeps what its writer chose for a name, while the rest follows the 
   third.rerender();
   expect(third.result.current.form).toMatchObject({ machineId: 'studio', backend: 'codex' });
   await act(() => {
-    void third.result.current.submit(submit);
+    void third.result.current.submit();
     return vi.waitFor(() => expect(addRoomAgent).toHaveBeenCalled());
   });
   // Its writer doesn't wait.
@@ -140,7 +138,7 @@ test('a chosen machine stays while the list of machines is still on its way', ()
 
 test('an agent whose repository is being cloned comes once, also when its writer leaves and returns, and never after “Cancel”', async () => {
   machines = [testMachine('studio')];
-  const press = (form: ReturnType<typeof open>) => act(async () => form.result.current.submit(submit));
+  const press = (form: ReturnType<typeof open>) => act(async () => form.result.current.submit());
   const begin = async () => {
     const form = open();
     act(() => form.result.current.set({ label: 'backend', workspace: 'github', repoPath: '', repoUrl }));
@@ -175,7 +173,7 @@ test('whoever has gone back to the chat is told that their agent was refused, an
     act(() =>
       first.result.current.set({ label: 'Bolt', scopePath: error, workspace: 'github', repoPath: '', repoUrl }),
     );
-    await act(async () => first.result.current.submit(submit));
+    await act(async () => first.result.current.submit());
     first.unmount();
     const returned = returnBefore ? open() : null;
     await act(async () => validated({ ok: false, error }));

@@ -1,4 +1,4 @@
-import { type FormEvent, useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { KeyProvider } from '../../../common/agent-tools';
 import { fetchAuthStatus } from '../../api/keys';
 import { showToastOnceSeen } from '../../kit/toast';
@@ -113,8 +113,7 @@ export function useAgentForm({
     if (outcome && 'agentId' in outcome) draft.saved(draft.value);
     return outcome;
   };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     if (adding.has(draftKey)) return;
     setRefusal(null);
     const isWanted = () => adding.get(draftKey) === added;

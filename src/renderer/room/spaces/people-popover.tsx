@@ -19,13 +19,15 @@ import { AgentAvatar } from './agent-marks';
 import { type SpacePerson, useSpace } from './space-context';
 import { useOpenDm } from './team-nav';
 
-/** What an agent is doing; else it is idle. */
 const STATUS_TEXTS: Partial<Record<ShownAgentStatus, string>> = {
   ...WISHES,
   running: 'Working',
   error: 'Error',
   stopped: 'Stopped',
 };
+
+/** What an agent is doing. */
+const statusText = (status: ShownAgentStatus): string => STATUS_TEXTS[status] ?? 'Idle';
 
 const countPeople = (count: number) => counted(count, 'person', 'people');
 
@@ -139,7 +141,7 @@ function PeopleList({ query, onOpenAgent }: Props & { query: string }) {
                   )}
                 </span>
               );
-              const line = `${backendShortLabel(agent.backend)} · ${STATUS_TEXTS[status] ?? 'Idle'}`;
+              const line = `${backendShortLabel(agent.backend)} · ${statusText(status)}`;
               return (
                 <Row key={agent.id} face={face} name={agent.label} line={line} onSelect={() => onOpenAgent(agent.id)} />
               );

@@ -19,8 +19,8 @@ import { Panel } from '../../kit/panel';
 import { Segmented } from '../../kit/segmented';
 import { SettingsRow } from '../../kit/settings/settings-row';
 import { StatusLine } from '../../kit/settings/status-line';
-import { Switch } from '../../kit/switch';
 import { Textarea } from '../../kit/textarea';
+import { Toggle } from '../../kit/toggle';
 import { useResource } from '../../lib/resource';
 import { useActions } from '../../lib/use-action';
 import { useRecordForm } from '../../state/record-form';
@@ -77,7 +77,7 @@ export function PolicyPanel({ orgId, policy, canManage, connections, onSaved }: 
   };
 
   const toggle = (field: 'instantEnabled' | 'allowLeasing' | 'leaseSlackNotify' | 'allowCustomMcp', label: string) => (
-    <Switch label={label} checked={policy[field]} disabled={!canManage} onChange={(on) => save({ [field]: on })} />
+    <Toggle label={label} checked={policy[field]} disabled={!canManage} onChange={(on) => save({ [field]: on })} />
   );
 
   return (

@@ -46,13 +46,8 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
     load: () => fetchIssueSettings({ orgId: scopeOf(orgId) }),
   });
   const form = draft.value;
-  const [saved, setSaved] = useState(false);
-  const { run, pending, error } = useAction(null, 'Failed to save');
-
-  const save = () => {
-    setSaved(false);
-    void run(draft.save, () => setSaved(true));
-  };
+  const { run, pending, error, notice } = useAction(null, 'Failed to save');
+  const save = () => run(() => draft.save().then(() => 'Pickup settings saved'));
 
   return (
     <SettingsCard
@@ -72,14 +67,14 @@ export function IssuePickupCard({ orgId, canManage = true }: { orgId?: string; c
         <AgentRows orgId={orgId} form={form} onChange={draft.change} />
         <QueueRows form={form} onChange={draft.change} />
       </fieldset>
-      {settings.error && !saved && (
+      {settings.error && !notice && (
         <div className="px-4 py-3">
           <LoadError message={settings.error} onRetry={settings.reload} />
         </div>
       )}
       {canManage && (
         <footer className="flex items-center gap-3 px-4 py-3">
-          <StatusLine error={error} notice={saved ? 'Pickup settings saved' : ''} />
+          <StatusLine error={error} notice={notice} />
           <ChooseFirst isOvertaken={draft.isOvertaken} />
           <Button
             variant="primary"

@@ -17,7 +17,6 @@ const PHOTO_PX = 80;
 /** The name and photo under which others see the signed-in person. */
 export function ProfileEditCard() {
   const { user, avatarUrl, refresh } = useAuth();
-  // Null while the field follows the account's name.
   const [saved, setSaved] = useState(false);
   const save = useAction(null, "Couldn't update your name");
   const storedName = user?.name ?? '';

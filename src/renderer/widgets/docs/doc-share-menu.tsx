@@ -62,7 +62,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
     >
       <h2 className="px-2 pt-2 pb-1.5 text-ui font-medium">Who can open this doc</h2>
       {visibilitiesOf(doc).map((visibility) => (
-        <Choice
+        <Visibility
           key={visibility}
           visibility={visibility}
           isCurrent={visibility === doc.visibility}
@@ -111,7 +111,7 @@ export function DocShareMenu({ doc, onChange }: { doc: Doc; onChange: (doc: Doc)
   );
 }
 
-interface ChoiceProps {
+interface VisibilityProps {
   visibility: DocVisibility;
   isCurrent: boolean;
   isSaving: boolean;
@@ -119,7 +119,7 @@ interface ChoiceProps {
   onChoose: () => void;
 }
 
-function Choice({ visibility, isCurrent, isSaving, disabled, onChoose }: ChoiceProps) {
+function Visibility({ visibility, isCurrent, isSaving, disabled, onChoose }: VisibilityProps) {
   const { icon: Icon, choice, hint } = visibilityLook(visibility);
   return (
     <button

@@ -7,8 +7,8 @@ import { Dialog } from '../../kit/dialog';
 import { Field } from '../../kit/field';
 import { InputField } from '../../kit/input-field';
 import { StatusLine } from '../../kit/settings/status-line';
-import { Switch } from '../../kit/switch';
 import { Textarea } from '../../kit/textarea';
+import { Toggle } from '../../kit/toggle';
 import { useAction } from '../../lib/use-action';
 import { useOpening } from '../../lib/use-opening';
 import { useDraftName } from '../../state/drafts';
@@ -173,7 +173,7 @@ function EditorDialog(props: Props) {
                 Always include in runs that can read this scope, ahead of search hits
               </p>
             </div>
-            <Switch label="Pin" checked={pinned} onChange={(pinned) => draft.change({ pinned })} />
+            <Toggle label="Pin" checked={pinned} onChange={(pinned) => draft.change({ pinned })} />
           </div>
         )}
       </div>

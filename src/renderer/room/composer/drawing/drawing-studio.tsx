@@ -6,6 +6,7 @@ import { dynamic } from '../../../kit/dynamic';
 import { IconButton } from '../../../kit/icon-button';
 import { FocusScope } from '../../../kit/radix';
 import { useLayer, useLayerHost } from '../../../lib/layers';
+import { listen } from '../../../lib/listen';
 import { useAction } from '../../../lib/use-action';
 import { useTheme } from '../../../state/theme';
 import { drawingFileFromBlob, openScene, type Whiteboard } from './drawing-scene';
@@ -54,11 +55,9 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
   // Before the board goes, which empties it.
   useLayoutEffect(() => {
     const update = ({ key }: StorageEvent) => key === scene.key && board.current && scene.update(board.current);
-    window.addEventListener('storage', update);
-    window.addEventListener('pagehide', save);
+    const stopListening = listen(window, { storage: update, pagehide: save });
     return () => {
-      window.removeEventListener('storage', update);
-      window.removeEventListener('pagehide', save);
+      stopListening();
       save();
     };
   }, [scene, save]);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { InstantApp, InstantTool, RoomInstantState } from '../../../../common/hosted-apps';
 import { fetchInstantTools, searchInstantApps, setRoomInstant } from '../../../api/integrations';
-import { Switch } from '../../../kit/switch';
+import { Toggle } from '../../../kit/toggle';
 import { type Resource, useResource } from '../../../lib/resource';
 import { useActions } from '../../../lib/use-action';
 import { useSettled } from '../../../lib/use-settled';
@@ -129,7 +129,7 @@ function AppRow({ app, prices, isOpen, isOn, disabled, onOpen, onTurn }: RowProp
           <span className="truncate text-ink">{app.name}</span>
           {prices?.priceLabel && <span className="ml-auto shrink-0 text-xs text-muted">{prices.priceLabel}</span>}
         </button>
-        <Switch
+        <Toggle
           checked={isOn}
           disabled={disabled}
           label={isOn ? `Turn off ${app.name}` : `Turn on ${app.name}`}

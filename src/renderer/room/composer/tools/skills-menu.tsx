@@ -9,7 +9,7 @@ import {
 } from '../../../api/skills';
 import { Badge } from '../../../kit/badge';
 import { Button } from '../../../kit/button';
-import { Switch } from '../../../kit/switch';
+import { Toggle } from '../../../kit/toggle';
 import { counted } from '../../../lib/counted';
 import { type Resource, useResource } from '../../../lib/resource';
 import { useActions } from '../../../lib/use-action';
@@ -145,7 +145,7 @@ function SkillRow({ skill, pin, busy, onToggle, onUpdate }: RowProps) {
           Update
         </Button>
       )}
-      <Switch
+      <Toggle
         checked={pin !== undefined}
         disabled={busy}
         label={pin ? `Detach ${name}` : `Attach ${name}`}

@@ -1,6 +1,6 @@
 import { Bot, Cloud, FileDiff, ListChecks, Package, Pencil, Radio } from 'lucide-react';
 import { SettingsAction, SettingsRow, SettingsSection } from '../../../kit/settings-rows';
-import { Switch } from '../../../kit/switch';
+import { Toggle } from '../../../kit/settings-toggle';
 import { requestAgentPanelSection } from '../../agent-panel/panel-section';
 import { useRoomContext, useRoomValue } from '../../context/room-context';
 import { isMultiAgent, selectedRuntime } from '../../context/room-view';
@@ -26,8 +26,7 @@ function Layout() {
         title="Broadcast to agents"
         description="Send one message to every agent shown in split view"
         control={
-          <Switch
-            size="lg"
+          <Toggle
             label="Broadcast to agents"
             checked={room.broadcastEnabled}
             onChange={room.handleBroadcastEnabledChange}
@@ -70,8 +69,7 @@ function SelectedAgent() {
         title="Plan mode"
         description={<span className="wrap-anywhere">{label} explores and proposes, without editing</span>}
         control={
-          <Switch
-            size="lg"
+          <Toggle
             label="Plan mode"
             checked={planMode}
             disabled={room.togglingPlanMode}

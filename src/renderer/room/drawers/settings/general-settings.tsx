@@ -8,10 +8,13 @@ import {
 import type { AgentRuntime } from '../../../../common/rooms';
 import { Banner } from '../../../kit/banner';
 import { Chip } from '../../../kit/chip';
-import { Select } from '../../../kit/select';
+import { Choice } from '../../../kit/choice';
 import { SELECT_CLASS, SettingsAction, SettingsRow, SettingsSection } from '../../../kit/settings-rows';
 import { useRoomContext } from '../../context/room-context';
 import { controlModeDescription, controlModeLabel, roomRoleLabel } from '../../context/room-roles';
+
+const CONTROL_MODES = (['open', 'driver', 'host'] as const).map((mode) => [mode, controlModeLabel(mode)] as const);
+const APPROVAL_GATES = APPROVAL_MODES.map((mode) => [mode, approvalModeOption(mode)] as const);
 
 function runtimeSummary(runtimes: AgentRuntime[]): string {
   if (runtimes.length === 0) return 'No agents yet';
@@ -51,11 +54,11 @@ export function GeneralSettings() {
           title="Control mode"
           description={controlModeDescription(controlMode)}
           control={
-            <ModeSelect
-              label="Control mode"
-              modes={['open', 'driver', 'host']}
-              textOf={controlModeLabel}
+            <Choice
+              aria-label="Control mode"
+              className={SELECT_CLASS}
               value={controlMode}
+              options={CONTROL_MODES}
               disabled={!canManage || room.savingControlMode}
               onChange={room.handleControlModeChange}
             />
@@ -66,11 +69,12 @@ export function GeneralSettings() {
           title="Approval gates"
           description={approvalModeDescription(approvalMode)}
           control={
-            <ModeSelect
-              label="Approval gates"
-              modes={APPROVAL_MODES}
-              textOf={approvalModeOption}
+            <Choice
+              aria-label="Approval gates"
+              className={SELECT_CLASS}
               value={approvalMode}
+              options={APPROVAL_GATES}
+              empty={approvalModeOption(approvalMode)}
               disabled={!canManage || room.savingApprovalMode}
               onChange={room.handleApprovalModeChange}
             />
@@ -93,33 +97,5 @@ export function GeneralSettings() {
         />
       </SettingsSection>
     </>
-  );
-}
-
-interface ModeSelectProps<Mode> {
-  label: string;
-  modes: Mode[];
-  textOf: (mode: Mode) => string;
-  value: Mode;
-  disabled: boolean;
-  onChange: (mode: Mode) => void;
-}
-
-function ModeSelect<Mode extends string>({ label, modes, textOf, onChange, ...rest }: ModeSelectProps<Mode>) {
-  // A select whose value it lacks would show its first choice as the one that holds.
-  const shown = modes.includes(rest.value) ? modes : [rest.value, ...modes];
-  return (
-    <Select
-      aria-label={label}
-      className={SELECT_CLASS}
-      onChange={({ target }) => onChange(target.value as Mode)}
-      {...rest}
-    >
-      {shown.map((mode) => (
-        <option key={mode} value={mode}>
-          {textOf(mode)}
-        </option>
-      ))}
-    </Select>
   );
 }

@@ -4,8 +4,8 @@ import { fetchRoomIntegrations, setRoomTeamConnection } from '../../../api/integ
 import { LoadError } from '../../../kit/load-error';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { SettingsSection } from '../../../kit/settings-rows';
+import { Toggle } from '../../../kit/settings-toggle';
 import { Skeleton } from '../../../kit/skeleton';
-import { Switch } from '../../../kit/switch';
 import { useResource } from '../../../lib/resource';
 import { useActions } from '../../../lib/use-action';
 import { Link } from '../../../navigation/router';
@@ -79,8 +79,7 @@ export function RoomIntegrationsSection() {
                   className="flex"
                   title={info.canManage ? undefined : 'Only the room owner, editors, or team admins can change this'}
                 >
-                  <Switch
-                    size="lg"
+                  <Toggle
                     label={`Use ${connection.label} in this room`}
                     checked={connection.enabledInRoom}
                     disabled={!info.canManage || switches.pending.includes(connection.id)}

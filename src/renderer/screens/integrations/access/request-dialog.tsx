@@ -31,7 +31,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
   const draft = useDraft(`access:new:${connection.id}`, NO_REQUEST, { reason: true, roomId: false });
   const { reason, roomId } = draft.value;
   const rooms = useResource(isOpen ? orgId : null, (orgId) => fetchRooms({ orgId, withoutArchived: true }));
-  const { run, error } = useAction(isOpen ? connection.id : null, 'Failed');
+  const { run, pending, error } = useAction(isOpen ? connection.id : null, 'Failed');
 
   const send = () =>
     run(
@@ -59,7 +59,7 @@ export function RequestDialog({ orgId, connection, isOpen, policy, onClose, onSe
       footer={
         <>
           <Button onClick={close}>Cancel</Button>
-          <Button variant="primary" type="submit" form={formId}>
+          <Button variant="primary" busy={pending} type="submit" form={formId}>
             Send request
           </Button>
         </>

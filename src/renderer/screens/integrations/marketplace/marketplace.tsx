@@ -151,8 +151,6 @@ function CategoryChips({ catalog: { page, source, query, change } }: { catalog: 
       choices={[{ id: 'all', name: 'All' }, ...chips]}
       chosen={query.category}
       onChoose={(category) => change({ category })}
-      // Some names are long, and their counts stand at the end.
-      className="*:max-w-none *:px-2.5 *:text-xs"
     />
   );
 }

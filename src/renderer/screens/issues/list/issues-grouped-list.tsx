@@ -3,7 +3,7 @@ import { FOLD_HEADING_HEIGHT, FoldHeading } from '../../../kit/fold-heading';
 import { GroupedRows } from '../../../kit/grouped-rows';
 import { StatusGlyph } from '../frame/issue-marks';
 import { IssueRow } from './issue-row';
-import { GROUP_ORDER } from './issue-rows';
+import { GROUP_ORDER, issueInfoToRow } from './issue-rows';
 
 const FOLDED_AT_FIRST: IssueStatus[] = ['cancelled'];
 
@@ -32,7 +32,7 @@ export const IssuesGroupedList = ({ issues }: { issues: Issue[] }) => (
       headingHeight={FOLD_HEADING_HEIGHT}
       drawnAtOnce={12}
     >
-      {(issue, place) => <IssueRow issue={issue} {...place} />}
+      {(issue, place) => <IssueRow {...issueInfoToRow(issue)} {...place} />}
     </GroupedRows>
   </section>
 );

@@ -11,8 +11,8 @@ import { GhostRows } from '../../../kit/ghost-rows';
 import { Input } from '../../../kit/input';
 import { StatusLine } from '../../../kit/settings/status-line';
 import { ROW_BASE, SettingsRow, SettingsSection } from '../../../kit/settings-rows';
+import { Toggle } from '../../../kit/settings-toggle';
 import { Spinner } from '../../../kit/spinner';
-import { Switch } from '../../../kit/switch';
 import { Tabs } from '../../../kit/tabs';
 import { type Resource, useResource } from '../../../lib/resource';
 import { timeAgo } from '../../../lib/time-ago';
@@ -166,8 +166,7 @@ function SourcesTab({ draft, isReadOnly, onChange, usage }: Editing & { usage: s
             key={field}
             {...row}
             control={
-              <Switch
-                size="lg"
+              <Toggle
                 label={label}
                 checked={draft[field]}
                 disabled={isReadOnly || (field !== 'enabled' && !draft.enabled)}

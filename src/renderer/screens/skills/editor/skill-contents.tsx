@@ -142,7 +142,7 @@ interface RowProps {
   onPress: () => void;
 }
 
-const ICON = { size: 14, strokeWidth: 1.75, 'aria-hidden': true, className: 'shrink-0 text-muted' };
+const ICON = { size: 14, className: 'shrink-0 text-muted' };
 
 function TreeRow({ node, depth, isOn, onPress }: RowProps) {
   const isFolder = node.type === 'dir';

@@ -186,7 +186,9 @@ function RepositoryField({ form: { repos, repo, repoUrl, set } }: { form: SwarmF
         label="Repository"
         role={isLong ? 'dialog' : 'menu'}
         className={isLong ? 'w-96 overflow-hidden p-0' : 'max-w-96'}
-        onOpenChange={(isOpen) => isOpen && repos.error && void repos.reload()}
+        onOpenChange={(isOpen) => {
+          if (isOpen && repos.error) void repos.reload();
+        }}
       >
         {isLong ? (
           <RepoSearch

@@ -4,7 +4,7 @@ import type { MemoryGraphData } from '../../../../../common/memory';
 import { fetchGraph } from '../../../../api/memories';
 import { EmptyHint } from '../../../../kit/empty-hint';
 import { Panel } from '../../../../kit/panel';
-import { Switch } from '../../../../kit/switch';
+import { Toggle } from '../../../../kit/toggle';
 import { workerQuestions } from '../../../../lib/ask-worker';
 import { useRefreshed } from '../../../../lib/use-refreshed';
 import { ListError } from '../../../../widgets/memory/list-error';
@@ -48,7 +48,7 @@ export function MemoryGraph({ orgId, refreshKey }: { orgId: string; refreshKey: 
         </ul>
         <div className="flex items-center gap-2">
           Include proposals
-          <Switch label="Include proposals" checked={proposed} onChange={setProposed} />
+          <Toggle label="Include proposals" checked={proposed} onChange={setProposed} />
           <RefreshButton list={view} />
         </div>
       </div>

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { BRAIN_BOUNDS, type BrainOptions, type BrainSettings } from '../../../../../common/memory';
 import { Input } from '../../../../kit/input';
 import { Segmented } from '../../../../kit/segmented';
-import { Switch } from '../../../../kit/switch';
+import { Toggle } from '../../../../kit/toggle';
 import { AUTO_MEMORY_OPTIONS } from '../../../../widgets/memory/memory-labels';
 import { Group, NeedsOwnKey, Row } from './group';
 
@@ -45,7 +45,7 @@ export function OptionGroups({ settings, canManage, saving, patch }: Props) {
     </Row>
   );
   const toggle = (name: 'spaceCapture' | 'includeProfiles' | 'rerank' | 'connectorsEnabled', label: string) => (
-    <Switch
+    <Toggle
       label={label}
       checked={settings[name]}
       disabled={disabled || (name === 'spaceCapture' && settings.autoMemory === 'off')}
