@@ -48,6 +48,12 @@ function welcome(ctx: ServerContext, connection: RoomConnection, person: Person,
     return;
   }
   if (!access.hasJoined) joinRoom(ctx, person.id, roomId, 'editor', false);
+  // First, so that they see themselves in it.
+  enterRoom(ctx, connection);
+  plain.on('disconnect', () => {
+    exitRoom(ctx, connection);
+    awayFromControls(ctx, roomId, person.id);
+  });
   const snapshot = roomSnapshot(ctx, access.room);
   socket.emit('room-snapshot', snapshot);
   // A page keeps the last status that it heard, and a run may have ended while it was away.
@@ -58,12 +64,7 @@ function welcome(ctx: ServerContext, connection: RoomConnection, person: Person,
     }
   }
   plain.join([roomChannel(roomId), personInRoom(roomId, person.id)]);
-  enterRoom(ctx, connection);
   showRequests(ctx, connection);
-  plain.on('disconnect', () => {
-    exitRoom(ctx, connection);
-    awayFromControls(ctx, roomId, person.id);
-  });
 }
 
 function listenToTranscript(ctx: ServerContext, connection: RoomConnection): void {

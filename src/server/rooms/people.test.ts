@@ -56,8 +56,9 @@ test('a team’s room is open to the team, and to others by invite', async () =>
   expect(await listed(guest, 'personal')).toEqual([roomId]);
   expect(await listed(editor, team)).toContain(roomId);
   expect(await listed(editor, 'personal')).toEqual([]);
-  // Who is there stands first.
-  await enter(guest, roomId);
+  // Who is there stands first, and sees themselves there at once.
+  const { snapshot } = await enter(guest, roomId);
+  expect(snapshot.members.filter(({ online }) => online).map(({ name }) => name)).toEqual(['Guest']);
   const [item] = (await owner.call<RoomListItem[]>('GET', `/rooms?orgId=${team}`)).body;
   expect(item).toMatchObject({ id: roomId, participantCount: 1, memberCount: 3 });
   expect(item!.memberPreview.map(({ name, online }) => [name, online])).toEqual([
