@@ -1,5 +1,6 @@
 import { isAppPath } from '../../common/app-path';
 import type { AutomationAction, AutomationDelivery, NotifyAction, SpacePostAction } from '../../common/automations';
+import { beginning, oneLine } from '../../common/shorten';
 import type { ServerContext } from '../core/app';
 import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
@@ -19,7 +20,7 @@ const isWebAddress = (href: string) => /^https?:\/\/\S+$/i.test(href) && URL.can
 function letterFor(run: AutomationRunRow, name: string, action: AutomationAction): Letter {
   const event = eventOfRun(run);
   const fill = (template: string, write?: (text: string) => string) =>
-    fillTemplate(template, event, write).trim().slice(0, MAX_TEXT);
+    beginning(fillTemplate(template, event, write).trim(), MAX_TEXT);
   // One that stands for many says so, whichever parts of the latest event it names.
   const sumUp = (text: string, ...others: string[]) =>
     !event?.more || !text || [text, ...others].some((each) => each.includes(`${event.more}`))
@@ -32,7 +33,7 @@ function letterFor(run: AutomationRunRow, name: string, action: AutomationAction
   const page = automationPath(run.automation_id, { tab: 'runs', run: run.id });
   return {
     ...action,
-    title: fill(action.title).replace(/\s+/g, ' ').slice(0, MAX_TITLE) || name,
+    title: beginning(oneLine(fill(action.title)), MAX_TITLE) || name,
     body: sumUp(fill(action.body), fill(action.title)),
     href: isAppPath(href) || isWebAddress(href) ? href : page,
   };
