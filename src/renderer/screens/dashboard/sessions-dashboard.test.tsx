@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { RoomInfo } from '../../../common/rooms';
+import { clearKeptState } from '../../lib/kept-state';
 import { installDesktop } from '../../testing/desktop';
 import { listedRoom, workingSeat } from '../../testing/listed-room';
 
@@ -23,6 +24,7 @@ const { SessionsDashboard } = await import('./sessions-dashboard');
 
 afterEach(() => {
   cleanup();
+  clearKeptState();
   localStorage.clear();
 });
 
@@ -67,6 +69,21 @@ it('remembers no session that was archived here a moment ago', async () => {
   fireEvent.click(screen.getByRole('button', { name: 'Archive a' }));
   fireEvent.click(await screen.findByRole('button', { name: 'Archive' }));
   await vi.waitFor(() => expect(saveRooms).toHaveBeenLastCalledWith([expect.objectContaining({ id: 'b' })], 'team'));
+});
+
+it('shows at once what the window knows, unless the server has refused it since', async () => {
+  fetchRooms.mockResolvedValue([listedRoom('a')]);
+  await act(async () => open('?all=1&org=team'));
+  for (const isRefused of [false, true]) {
+    cleanup();
+    fetchRooms.mockReturnValue(isRefused ? Promise.reject(new Refusal('No', 403)) : new Promise(() => {}));
+    await act(async () => open('?all=1&org=team'));
+    expect(screen.queryByText('a') !== null).toBe(!isRefused);
+  }
+  cleanup();
+  fetchRooms.mockReturnValue(new Promise(() => {}));
+  await act(async () => open('?all=1&org=team'));
+  expect(screen.queryByText('a')).toBeNull();
 });
 
 it.each([
