@@ -31,8 +31,6 @@ const WATCH = `{
   const shifts = [];
   const observer = new PerformanceObserver((list) => {
     for (const { sources } of list.getEntries()) for (const { node, previousRect: from, currentRect: to } of sources) {
-      // The faces of those who are online make room for whoever comes.
-      if (node?.parentElement?.closest('[title*="in this space"]')) continue;
       shifts.push([node?.textContent.slice(0, 40), from.x, from.y, 'to', to.x, to.y].join(' '));
     }
   });

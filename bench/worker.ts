@@ -21,9 +21,7 @@ const RECORDED: [AgentBackendKind, string][] = [
 
 const runs = RECORDED.map(([kind, name]) => {
   const text = readFileSync(new URL(`../src/main/worker/fixtures/${name}.jsonl`, import.meta.url), 'utf8');
-  // The last one ends the run, which happens once in a real one's megabytes.
-  const lines = text.trimEnd().split('\n').slice(0, -1);
-  return { kind, lines, bytes: lines.join('\n').length };
+  return { kind, lines: text.trimEnd().split('\n'), bytes: text.length };
 });
 
 /** Milliseconds that it takes to read every recorded run so often that each tool's lines make up a quarter of the bytes. */

@@ -1,5 +1,5 @@
 // Runs the benchmarks of bench/, or those whose names are given, and prints their figures beside what they may be.
-// A bench with a figure over its limit is run once more; a second miss makes it end with 1.
+// A figure over its limit makes it end with 1.
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensurePackages, ensureVersion } from './build.mjs';
@@ -15,8 +15,8 @@ const names = readdirSync(join(root, 'bench'))
   .map((file) => file.slice(0, -3))
   .filter((name) => asked.length === 0 || asked.includes(name));
 
-/** Prints the figures of a bench, and answers whether they are as they should be. */
-async function measure(name) {
+// One after the other: side by side they would measure each other.
+for (const name of names) {
   const code = `const { run } = await import('./bench/${name}.ts');
     const figures = await run();
     for (const { name, value, limit, ok } of figures)
@@ -27,9 +27,5 @@ async function measure(name) {
     show: true,
     env: { NUVRA_BROWSER: browser },
   });
-  return exit === 0;
+  if (exit !== 0) process.exitCode = 1;
 }
-
-// One after the other: side by side they would measure each other. What the computer once was too busy for isn't missed
-// again.
-for (const name of names) if (!(await measure(name)) && !(await measure(name))) process.exitCode = 1;

@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -87,10 +87,11 @@ export class CodexSession {
   /** For the end of a turn, which may come before the search has found the file. */
   findAtOnce(): void {
     const folder = sessionsFolder(this.env);
+    if (this.file || !existsSync(folder)) return;
     try {
-      this.file ??= fileOf(this.threadId, folder, readdirSync(folder, ALL));
+      this.file = fileOf(this.threadId, folder, readdirSync(folder, ALL));
     } catch {
-      // It isn't there, or can't be read: the turn ends all the same.
+      // It can't be read: the turn ends all the same.
     }
   }
 

@@ -2,7 +2,6 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { RoomInfo } from '../../../common/rooms';
-import { clearKeptState } from '../../lib/kept-state';
 import { installDesktop } from '../../testing/desktop';
 import { listedRoom, workingSeat } from '../../testing/listed-room';
 
@@ -17,6 +16,7 @@ const { TabNavContext } = await import('../../api/tab-nav');
 const { Refusal } = await import('../../api/request');
 const { LayerHost } = await import('../../kit/use-confirm');
 const { rightsIn } = await import('../../room/context/room-view');
+const { rememberTeam } = await import('../../state/recent-teams');
 const { getRoomSnapshot, rememberRoomSnapshot } = await import('../../state/room-snapshots');
 const { scopeHandlerFor } = await import('../../state/scope-handlers');
 const { clearSessions, refreshSessions } = await import('../../state/sessions-store');
@@ -24,7 +24,6 @@ const { SessionsDashboard } = await import('./sessions-dashboard');
 
 afterEach(() => {
   cleanup();
-  clearKeptState();
   localStorage.clear();
 });
 
@@ -63,27 +62,23 @@ it('doesn’t go by what it remembers where the session was archived since', asy
   clearSessions();
 });
 
+it('leads to a session that was opened since the list was last on view', async () => {
+  fetchRooms.mockResolvedValue([listedRoom('a')]);
+  await act(async () => open('?all=1&org=team'));
+  cleanup();
+  fetchRooms.mockReturnValue(new Promise(() => {}));
+  remembered.mockResolvedValueOnce([listedRoom('new'), listedRoom('a')]);
+  rememberTeam('new');
+  const navigate = await act(async () => open('?org=team'));
+  expect(navigate).toHaveBeenCalledExactlyOnceWith('/room/new', { replace: true });
+});
+
 it('remembers no session that was archived here a moment ago', async () => {
   fetchRooms.mockResolvedValue([listedRoom('a', { myCanManage: true }), listedRoom('b')]);
   await act(async () => open('?all=1&org=team'));
   fireEvent.click(screen.getByRole('button', { name: 'Archive a' }));
   fireEvent.click(await screen.findByRole('button', { name: 'Archive' }));
   await vi.waitFor(() => expect(saveRooms).toHaveBeenLastCalledWith([expect.objectContaining({ id: 'b' })], 'team'));
-});
-
-it('shows at once what the window knows, unless the server has refused it since', async () => {
-  fetchRooms.mockResolvedValue([listedRoom('a')]);
-  await act(async () => open('?all=1&org=team'));
-  for (const isRefused of [false, true]) {
-    cleanup();
-    fetchRooms.mockReturnValue(isRefused ? Promise.reject(new Refusal('No', 403)) : new Promise(() => {}));
-    await act(async () => open('?all=1&org=team'));
-    expect(screen.queryByText('a') !== null).toBe(!isRefused);
-  }
-  cleanup();
-  fetchRooms.mockReturnValue(new Promise(() => {}));
-  await act(async () => open('?all=1&org=team'));
-  expect(screen.queryByText('a')).toBeNull();
 });
 
 it.each([

@@ -4,7 +4,6 @@ import type { RoomInfo, RoomListItem } from '../../../common/rooms';
 import { platformConfig } from '../../api/platform';
 import { fetchRooms } from '../../api/rooms';
 import type { WorkspaceScope } from '../../api/workspace-scope';
-import { createKeptState } from '../../lib/kept-state';
 import { type Resource, useResource } from '../../lib/resource';
 import { noticeLostTeam } from '../../state/orgs-store';
 import { rememberRoomSnapshots } from '../../state/room-snapshots';
@@ -31,12 +30,8 @@ const asListItem = (room: RoomListItem | RoomInfo): RoomListItem => ({
 const SAVED_AT_ONCE = 100;
 const newestLists = new Map<WorkspaceScope, RoomListItem[]>();
 
-/** What this window knows already: getting a long list from the host would hold the page up, too. */
-const knownList = createKeptState<RoomListItem[] | null>(null);
-
 /** A newer list takes over. */
 async function saveList(rooms: RoomListItem[], scope: WorkspaceScope): Promise<void> {
-  knownList(scope).set(rooms);
   newestLists.set(scope, rooms);
   let from = 0;
   do {
@@ -57,10 +52,7 @@ export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> 
   const sessions = useResource(
     scope,
     async (scope) => {
-      const rooms = await fetchRooms({ orgId: scope }).catch((failure) => {
-        knownList(scope).set(null);
-        return noticeLostTeam(failure);
-      });
+      const rooms = await fetchRooms({ orgId: scope }).catch(noticeLostTeam);
       // An unchanged answer is the very same list.
       if (rooms !== saved.current) {
         saved.current = rooms;
@@ -81,8 +73,7 @@ export function useListedRooms(scope: WorkspaceScope): Resource<RoomListItem[]> 
   }, [data, scope]);
 
   useEffect(() => {
-    const known = knownList(scope).get();
-    (known ? Promise.resolve(known) : offline.listRooms(scope)).then(
+    offline.listRooms(scope).then(
       (found) => {
         if (found.length === 0) return;
         const rooms = found.map(asListItem);

@@ -59,6 +59,7 @@ export function GeneralSettings() {
               className={SELECT_CLASS}
               value={controlMode}
               options={CONTROL_MODES}
+              empty={controlModeLabel(controlMode)}
               disabled={!canManage || room.savingControlMode}
               onChange={room.handleControlModeChange}
             />
