@@ -15,6 +15,7 @@ export function openConnection(transmit: (text: string) => void) {
   const listeners = new Map<string, Set<{ callback: (payload: never) => void }>>();
   const tasks: Partial<Record<string, (...args: never[]) => unknown>> = {};
   let lastId = 0;
+  let received = '';
 
   const send = (message: FromPage) => transmit(JSON.stringify(message));
 
@@ -29,9 +30,12 @@ export function openConnection(transmit: (text: string) => void) {
   return {
     send,
 
-    /** Takes one message of the shell. */
-    receive(text: string): void {
-      const message = JSON.parse(text) as ToPage;
+    /** Takes a message of the shell, or a piece of it. */
+    receive(piece: string, isLast: boolean): void {
+      received += piece;
+      if (!isLast) return;
+      const message = JSON.parse(received) as ToPage;
+      received = '';
       if (message.type === 'task') {
         void runTask(message.id, message.name, message.args);
       } else if (message.type === 'push') {

@@ -6,7 +6,7 @@ import { openConnection } from './connection';
 function bridge() {
   const sent: FromPage[] = [];
   const connection = openConnection((text) => sent.push(JSON.parse(text)));
-  const receive = (message: ToPage) => connection.receive(JSON.stringify(message));
+  const receive = (message: ToPage) => connection.receive(JSON.stringify(message), true);
   return { sent, receive, desktop: ploveDesktop(connection, 'linux', {} as LaunchConfig) };
 }
 

@@ -18,6 +18,9 @@ export interface PageLinkOptions {
   onCrashed(): void;
 }
 
+/** The browser hands a page each call in one go, which takes long for a long text. */
+const PIECE_LENGTH = 50_000;
+
 export type PageLink = ReturnType<typeof linkPage>;
 
 /**
@@ -109,11 +112,15 @@ export function linkPage(options: PageLinkOptions) {
   ]);
 
   /** Always the same text, so that the page doesn't compile and keep a script for each message. */
-  const functionDeclaration = `(message) => globalThis[${JSON.stringify(setup.connection)}](message)`;
+  const functionDeclaration = `(...piece) => globalThis[${JSON.stringify(setup.connection)}](...piece)`;
   function deliver(message: ToPage): void {
     if (world === null) return;
-    const values = [{ value: JSON.stringify(message) }];
-    send('Runtime.callFunctionOn', { functionDeclaration, arguments: values, executionContextId: world, silent: true });
+    const text = JSON.stringify(message);
+    for (let from = 0; from < text.length; from += PIECE_LENGTH) {
+      const values = [{ value: text.slice(from, from + PIECE_LENGTH) }, { value: from + PIECE_LENGTH >= text.length }];
+      const call = { functionDeclaration, arguments: values, executionContextId: world, silent: true };
+      send('Runtime.callFunctionOn', call);
+    }
   }
 
   return {

@@ -16,6 +16,7 @@ let shell: DesktopShell;
 let browser: Browser;
 let page: Page;
 let pageAt: (path: string) => Promise<Page>;
+let logs: string[] = [];
 /** Which window reported which path, in the order of the reports. */
 const reports: { window: string; path: string | null }[] = [];
 
@@ -56,7 +57,7 @@ beforeAll(async () => {
   await shell.start();
   const requests = {
     'auth:sign-in': () => Promise.reject(new Error('The browser could not be opened.')),
-    'worker:logs': () => [],
+    'worker:logs': () => logs,
   } as unknown as RequestHandlers;
   const messages = {
     'window:active-path': (from, path) => void reports.push({ window: from.id, path }),
@@ -80,6 +81,12 @@ test('a failed request carries the sentence that pages cut out', async () => {
   const failure = await page.evaluate('ploveDesktop.auth.signIn().catch((error) => error.message)');
   expect(failure).toBe("Error invoking remote method 'auth:sign-in': Error: The browser could not be opened.");
   expect(await page.evaluate('ploveDesktop.worker.logs()')).toEqual([]);
+});
+
+test('a long answer arrives as it was, wherever it is parted on its way', async () => {
+  const smileys = '🙂'.repeat(60_000);
+  logs = [`${smileys}"\\\n${smileys}`, 'last'];
+  expect(await page.evaluate('ploveDesktop.worker.logs()')).toEqual(logs);
 });
 
 test('frames get no bridge, neither ours nor foreign ones', async () => {
