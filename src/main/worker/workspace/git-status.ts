@@ -28,6 +28,9 @@ export interface GitStatus {
  * a folder outside of any repository has no state: every other failure is one.
  */
 export async function readGitStatus(folder: string): Promise<GitStatus> {
+  // A large repository takes long to look through. Whether there is one is for the prefix to say.
+  const listed = readStatus(folder, 'normal');
+  listed.catch(() => {});
   let prefix: string;
   try {
     prefix = await readPrefix(folder);
@@ -35,7 +38,7 @@ export async function readGitStatus(folder: string): Promise<GitStatus> {
     if (isOutsideRepository(error)) return parseStatus('', '');
     throw error;
   }
-  const inside = parseStatus(await readStatus(folder, 'normal'), prefix);
+  const inside = parseStatus(await listed, prefix);
   // A folder that is new as a whole is one line to git, named after itself.
   if (!inside.changes.some(({ path }) => path === '')) return inside;
   return parseStatus(await readStatus(folder, 'all'), prefix);
