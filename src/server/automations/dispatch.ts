@@ -101,13 +101,12 @@ export async function startWaitingRuns(ctx: ServerContext): Promise<void> {
     const { machine_id, room_id, notification_only } = automation;
     // One that goes on after an approval isn't another, and an alert runs no agent.
     const isAnother = started_at === null && !notification_only;
-    if (isAnother && (startsLeft(db, automation) <= 0 || isPaused(ctx, automation.id))) continue;
-    if (isAnother && !room_id) {
-      const open = openJobs.get(machine_id) ?? 0;
-      if (open >= MAX_OPEN_JOBS) continue;
-      openJobs.set(machine_id, open + 1);
-    }
+    const needsJob = isAnother && !room_id;
+    const open = openJobs.get(machine_id) ?? 0;
+    if (needsJob && open >= MAX_OPEN_JOBS) continue;
     await pace();
+    if (isAnother && (startsLeft(db, automation) <= 0 || isPaused(ctx, automation.id))) continue;
+    if (needsJob) openJobs.set(machine_id, open + 1);
     const run = automationRunById(db, run_id);
     // An approval may have come in between.
     const isBusy = db.prepare(
