@@ -18,6 +18,8 @@ interface Props {
 const LINE_HEIGHT = 20;
 /** Up to here all lines are in the page, which keeps them findable. */
 const FEW_LINES = 1500;
+/** Some 400 lines. */
+const REPLACED_AT_ONCE = 25;
 /** The number and the sign before a line, and some space after it. */
 const GUTTER = 10;
 /** What isn't drawn as a line. */
@@ -30,12 +32,25 @@ const Piece = memo(function Piece({ html, rowHeight }: { html: string; rowHeight
   return <TrustedHtml html={html} style={rowHeight ? farAway(html, rowHeight) : undefined} />;
 });
 
-/** So long a piece that is only near the view waits: a fast scroll passes most of them, and they are never drawn. */
-const FRAMES_BESIDE_VIEW = 4;
-
 function isInWindow(element: Element): boolean {
   const { top, bottom } = element.getBoundingClientRect();
   return bottom > 0 && top < innerHeight;
+}
+
+/** What has come near the view and is still empty, with what fills it. */
+const waiting = new Map<Element, () => void>();
+let isFilling = false;
+
+/** Those in view at once, the others one by one: a fast scroll passes most of them, and they are never drawn. */
+function fillNext(): void {
+  const pieces = [...waiting.keys()];
+  const inView = pieces.filter(isInWindow);
+  for (const piece of inView.length > 0 ? inView : pieces.slice(0, 1)) {
+    waiting.get(piece)!();
+    waiting.delete(piece);
+  }
+  isFilling = pieces.length > 0;
+  if (isFilling) requestAnimationFrame(fillNext);
 }
 
 /** Empty while the browser skips it: even taking so many elements out of the page again would hold it up. */
@@ -44,17 +59,14 @@ const WindowedPiece = memo(function WindowedPiece({ html, rowHeight }: { html: s
   const [isNear, setIsNear] = useState(false);
   useLayoutEffect(() => {
     const piece = box.current!;
-    let frame = 0;
-    const fill = (framesLeft: number) => {
-      if (framesLeft === 0 || isInWindow(piece)) setIsNear(true);
-      else frame = requestAnimationFrame(() => fill(framesLeft - 1));
-    };
     piece.addEventListener('contentvisibilityautostatechange', (event) => {
-      cancelAnimationFrame(frame);
-      if ((event as ContentVisibilityAutoStateChangeEvent).skipped) setIsNear(false);
-      else fill(FRAMES_BESIDE_VIEW);
+      waiting.delete(piece);
+      if ((event as ContentVisibilityAutoStateChangeEvent).skipped) return setIsNear(false);
+      waiting.set(piece, () => setIsNear(true));
+      if (!isFilling) requestAnimationFrame(fillNext);
+      isFilling = true;
     });
-    return () => cancelAnimationFrame(frame);
+    return () => void waiting.delete(piece);
   }, []);
   const height = rowHeight ?? LINE_HEIGHT;
   const style = { ...farAway(html, height), minHeight: isNear ? undefined : rowsOf(html) * height };
@@ -87,12 +99,15 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false, w
       overtaken = true;
     };
   }, [patch, format, withNames]);
-  const shown = useGradually(html ?? undefined);
   const width = useMemo(
     () => (format === 'line-by-line' ? `max(100%, ${columnsOf(patch.replace(HEADERS, '')) + GUTTER}ch)` : undefined),
     [patch, format],
   );
   const lines = useMemo(() => rowsOf(patch) + 1, [patch]);
+  const isLong = windowed && lines > FEW_LINES;
+  // The pieces of a long one come empty.
+  const gradually = useGradually(isLong ? undefined : (html ?? undefined), REPLACED_AT_ONCE);
+  const shown = isLong ? Infinity : gradually;
 
   // Side by side the lines wrap. Guessed too low, several times as many pieces would count as near the view.
   const box = useRef<HTMLDivElement>(null);
@@ -104,7 +119,7 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false, w
   }, [html, format]);
 
   if (html === null) return <PlainPatch patch={patch} />;
-  const Further = windowed && lines > FEW_LINES ? WindowedPiece : Piece;
+  const Further = isLong ? WindowedPiece : Piece;
   const whole = html !== undefined && shown >= html.length;
   return (
     <div
