@@ -94,3 +94,27 @@ test('a patch that can’t be drawn is never hidden behind the one before it', a
   expect(screen.queryByText('The first, drawn')).toBe(null);
   vi.unstubAllGlobals();
 });
+
+test('a copy of a long diff has the lines that were still to be drawn', async () => {
+  const pieces = Array.from({ length: 100 }, (_, n) => `<p>Line ${n}</p>\n`);
+  class Draws {
+    onmessage = (_: { data: unknown }) => {};
+    postMessage() {
+      queueMicrotask(() => this.onmessage({ data: { answer: pieces } }));
+    }
+  }
+  vi.stubGlobal('Worker', Draws);
+  vi.resetModules();
+  const { PatchView } = await import('./patch-view');
+  const { container } = render(<PatchView windowed patch={patchOf('long.md') + '+\n'.repeat(2000)} />);
+  await screen.findByText('Line 0');
+  act(() => {
+    for (const piece of container.querySelectorAll('.diff > div')) {
+      piece.dispatchEvent(Object.assign(new Event('contentvisibilityautostatechange'), { skipped: false }));
+    }
+  });
+  expect(container.textContent).not.toContain('Line 99');
+  fireEvent.copy(document.body);
+  expect(container.querySelectorAll('p')).toHaveLength(100);
+  vi.unstubAllGlobals();
+});

@@ -1,5 +1,6 @@
 import './code.css';
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { askCodeWorker } from './highlight';
 import { columnsOf, farAway, inPieces, useGradually } from './in-pieces';
 import type { DiffFormat } from './render-diff';
@@ -41,14 +42,21 @@ function isInWindow(element: Element): boolean {
 const waiting = new Map<Element, () => void>();
 let isFilling = false;
 
+function fill(pieces: Iterable<Element>): void {
+  for (const piece of pieces) {
+    waiting.get(piece)!();
+    waiting.delete(piece);
+  }
+}
+
+/** Whatever is selected counts as near the view, and a copy takes only what is in the page. */
+document.addEventListener('copy', () => flushSync(() => fill(waiting.keys())), true);
+
 /** Those in view at once, the others one by one: a fast scroll passes most of them, and they are never drawn. */
 function fillNext(): void {
   const pieces = [...waiting.keys()];
   const inView = pieces.filter(isInWindow);
-  for (const piece of inView.length > 0 ? inView : pieces.slice(0, 1)) {
-    waiting.get(piece)!();
-    waiting.delete(piece);
-  }
+  fill(inView.length > 0 ? inView : pieces.slice(0, 1));
   isFilling = pieces.length > 0;
   if (isFilling) requestAnimationFrame(fillNext);
 }
