@@ -20,8 +20,15 @@ export const outOfView = (height: number): CSSProperties => ({
   containIntrinsicHeight: `auto ${height}px`,
 });
 
+/** How many line breaks a text has. */
+export function rowsOf(text: string): number {
+  let count = 0;
+  for (let at = text.indexOf('\n'); at !== -1; at = text.indexOf('\n', at + 1)) count++;
+  return count;
+}
+
 /** The same for lines of this height. */
-export const farAway = (piece: string, lineHeight: number) => outOfView((piece.split('\n').length - 1) * lineHeight);
+export const farAway = (piece: string, lineHeight: number) => outOfView(rowsOf(piece) * lineHeight);
 
 /** The width of the longest line in characters of equal width. Those of some scripts take two places. */
 export const columnsOf = (text: string, tab = 4): number =>

@@ -2,7 +2,7 @@ import './code.css';
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { askCodeWorker } from './highlight';
-import { columnsOf, farAway, inPieces, useGradually } from './in-pieces';
+import { columnsOf, farAway, inPieces, outOfView, rowsOf, useGradually } from './in-pieces';
 import type { DiffFormat } from './render-diff';
 import { TrustedHtml } from './trusted-html';
 
@@ -25,8 +25,6 @@ const REPLACED_AT_ONCE = 25;
 const GUTTER = 10;
 /** What isn't drawn as a line. */
 const HEADERS = /^(?:diff --git |index |(?:---|\+\+\+) [ab]?\/).*$/gm;
-
-const rowsOf = (html: string) => html.split('\n').length - 1;
 
 /** Without a row height it is always laid out. */
 const Piece = memo(function Piece({ html, rowHeight }: { html: string; rowHeight?: number }) {
@@ -76,8 +74,8 @@ const WindowedPiece = memo(function WindowedPiece({ html, rowHeight }: { html: s
     });
     return () => void waiting.delete(piece);
   }, []);
-  const height = rowHeight ?? LINE_HEIGHT;
-  const style = { ...farAway(html, height), minHeight: isNear ? undefined : rowsOf(html) * height };
+  const height = rowsOf(html) * (rowHeight ?? LINE_HEIGHT);
+  const style = { ...outOfView(height), minHeight: isNear ? undefined : height };
   return <TrustedHtml ref={box} html={isNear ? html : ''} style={style} />;
 });
 
