@@ -3,6 +3,8 @@ import { type CSSProperties, useEffect, useState } from 'react';
 export const PIECE_LINES = 50;
 /** So many pieces come into the page in one frame. The first ones are laid out too, so they come one by one. */
 const STEP = 4;
+/** So many are replaced at once when the text changes, so that a short one doesn't blink. */
+const REPLACED_AT_ONCE = 8;
 
 /**
  * Many lines as few texts, each with its last line break. The browser lays out each for itself, so that a change in one
@@ -39,18 +41,18 @@ export const columnsOf = (text: string, tab = 4): number =>
   }, 0);
 
 /**
- * How many of the pieces may be shown: a few more with each frame, so that long ones never hold up the page. When the
- * text changes, so many are replaced at once that a short one doesn't blink.
+ * How many of the pieces may be shown: a few more with each frame, so that long ones never hold up the page. Smaller
+ * ones come `together`.
  */
-export function useGradually(pieces: readonly unknown[] | undefined, replacedAtOnce = 8): number {
+export function useGradually(pieces: readonly unknown[] | undefined, together = 1): number {
   const [shown, setShown] = useState({ pieces, count: 1 });
-  const count = shown.pieces === pieces ? shown.count : shown.pieces && pieces ? replacedAtOnce : 1;
+  const count = shown.pieces === pieces ? shown.count : shown.pieces && pieces ? REPLACED_AT_ONCE : 1;
   if (shown.pieces !== pieces) setShown({ pieces, count });
-  const more = pieces !== undefined && count < pieces.length;
+  const more = pieces !== undefined && count * together < pieces.length;
   useEffect(() => {
     if (!more) return;
     const frame = requestAnimationFrame(() => setShown({ pieces, count: count + (count < STEP ? 1 : STEP) }));
     return () => cancelAnimationFrame(frame);
   }, [pieces, count, more]);
-  return count;
+  return count * together;
 }

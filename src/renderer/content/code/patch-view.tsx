@@ -19,8 +19,8 @@ interface Props {
 const LINE_HEIGHT = 20;
 /** Up to here all lines are in the page, which keeps them findable. */
 const FEW_LINES = 1500;
-/** Some 400 lines. */
-const REPLACED_AT_ONCE = 25;
+/** So many pieces of a diff are as long as one of code. */
+const TOGETHER = 3;
 /** The number and the sign before a line, and some space after it. */
 const GUTTER = 10;
 /** What isn't drawn as a line. */
@@ -112,7 +112,7 @@ export function PatchView({ patch, format = 'line-by-line', withNames = false, w
   const lines = useMemo(() => rowsOf(patch) + 1, [patch]);
   const isLong = windowed && lines > FEW_LINES;
   // The pieces of a long one come empty.
-  const gradually = useGradually(isLong ? undefined : (html ?? undefined), REPLACED_AT_ONCE);
+  const gradually = useGradually(isLong ? undefined : (html ?? undefined), TOGETHER);
   const shown = isLong ? Infinity : gradually;
 
   // Side by side the lines wrap. Guessed too low, several times as many pieces would count as near the view.
