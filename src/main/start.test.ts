@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { oldAnswers, writeOldData } from '../../test/old-data';
 import { removeFolder } from '../../test/remove-folder';
+import { createStandInHome, type StandInHome } from '../../test/stand-in-home';
 import type { ChatMessage } from '../common/chat';
 import type { DesktopBootstrap, WorkerStatus } from '../common/desktop';
 import type { HostConfig } from './host-config';
@@ -15,8 +16,10 @@ const OWNER = { token: 't1', user: { id: 'u1', email: 'owner@example.com', name:
 /** Nothing listens there: the application has to live without its server. */
 const SERVER = 'http://127.0.0.1:9';
 
+let home: StandInHome;
 let folder: string;
 beforeEach(() => {
+  home = createStandInHome();
   folder = mkdtempSync(join(tmpdir(), 'nuvra-start-'));
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -24,6 +27,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   removeFolder(folder);
+  home.remove();
 });
 
 const write = (name: string, value: unknown) =>
