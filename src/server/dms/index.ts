@@ -1,10 +1,9 @@
 import type { Feature } from '../core/app';
-import { settleNotices } from '../notices/notify';
 import { onRoomConnection } from '../rooms/connections';
 import { dmChannel } from './direct-message';
 import { dmRoutes } from './routes';
 import { dmMigrations, movedMigrations, unreadMigrations } from './schema';
-import { messagesFrom, unreadClock } from './unread-notice';
+import { unreadClock } from './unread-notice';
 
 /** Stands before the others, which would refuse such data. */
 export const movedDms: Feature = { name: 'moved-dms', migrations: movedMigrations, register() {} };
@@ -24,7 +23,5 @@ export const unreadDms: Feature = {
   migrations: unreadMigrations,
   register(_, ctx) {
     ctx.events.on('listening', () => unreadClock(ctx).plan());
-    // What they wrote can't be opened any more.
-    ctx.events.on('member-gone', (orgId, personId) => settleNotices(ctx, messagesFrom(orgId, personId)));
   },
 };
