@@ -1,4 +1,4 @@
-const SLICE_CHARS = 4096;
+const SLICE_CHARS = 1024;
 
 /** A terminal emulator yields to the event loop only between two writes, so one long write would hold it up. */
 export function writeInSlices(

@@ -17,6 +17,7 @@ export interface ApprovalRow {
   path: string;
   status: ToolApprovalRequest['status'];
   decided_by_name: string | null;
+  decided_by: string | null;
   driver_id: string | null;
   question: string | null;
   outside: string | null;
