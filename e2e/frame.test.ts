@@ -89,6 +89,8 @@ it('takes a person through workspaces, windows, the palette and find in page', a
   await second.getByRole('heading', { name: 'Skills' }).waitFor();
   // The keys scroll the page, and don't press the sidebar's entry again.
   await second.locator('main :focus').waitFor();
+  await second.reload();
+  await second.getByRole('heading', { name: 'Skills' }).waitFor();
   await app.restart();
   await expect.poll(() => app.pages().length).toBe(2);
   const titles = () => Promise.all(app.pages().map((each) => each.locator('main h1:visible').first().textContent()));
