@@ -1,6 +1,6 @@
 import type { JsonRecord } from '../../../common/json-record';
 import { coerceArgsObject } from '../../../common/todos';
-import { asRecord, asText, bareToolName, compactJson } from './json';
+import { asRecord, asText, bareToolName, compactJson, firstFilledText } from './json';
 
 const MCP_DETAIL_LIMIT = 4000;
 export const SHORT_DETAIL_LIMIT = 160;
@@ -15,7 +15,7 @@ export function argumentsDetail(args: JsonRecord): string {
   return compactJson(Object.fromEntries(short));
 }
 
-/** What the card of an outside tool or a lint check says when it starts; nothing for any other tool. */
+/** What the card of an outside tool, a lint check or a plan says when it starts; nothing for any other tool. */
 export function structuredToolDetail(name: string, args: JsonRecord): string | undefined {
   const tool = bareToolName(name);
   if (tool === 'mcp') {
@@ -29,5 +29,6 @@ export function structuredToolDetail(name: string, args: JsonRecord): string | u
     const paths = args.paths.filter((path) => typeof path === 'string').join(', ');
     return `Lints · ${paths || 'workspace'}`.slice(0, SHORT_DETAIL_LIMIT);
   }
+  if (tool === 'createplan') return (firstFilledText(args, ['overview', 'name']) ?? 'Plan').slice(0, SHORT_DETAIL_LIMIT);
   return undefined;
 }
