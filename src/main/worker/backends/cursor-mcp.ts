@@ -8,7 +8,8 @@ import { holdProjectFile } from './project-file';
 
 /**
  * Cursor takes tool servers and checks only from files of the project: they are changed from just before the tool
- * starts until `restore`. Runs without either leave the project alone.
+ * starts until `restore`. Runs without either leave the project alone. Newer versions know `--plugin-dir`, a folder
+ * outside the project with both files: the way to go once it is known to hold approvals up.
  */
 export async function mountCursorProjectMcp(run: Pick<BackendBuildOptions, 'cwd' | 'mcpServers' | 'gate' | 'runDir'>) {
   const { cwd, mcpServers = {}, gate, runDir } = run;
@@ -69,7 +70,10 @@ function cursorMcpEnvConfig(existing: string | null, servers: Record<string, Mcp
 
 const reference = (variable: string) => `\${env:${variable}}`;
 
-/** The project's hooks with ours among them, once however many runs need it. */
+/**
+ * The project's hooks with ours among them, once however many runs need it. Cursor passes over the whole file without a
+ * word if it doesn't know one of its events.
+ */
 function cursorHooksConfig(existing: string | null, command: string): string {
   const base = parseRecord(existing) ?? {};
   const hooks = asRecord(base.hooks) ?? {};

@@ -29,6 +29,7 @@ export function structuredToolDetail(name: string, args: JsonRecord): string | u
     const paths = args.paths.filter((path) => typeof path === 'string').join(', ');
     return `Lints · ${paths || 'workspace'}`.slice(0, SHORT_DETAIL_LIMIT);
   }
-  if (tool === 'createplan') return (firstFilledText(args, ['overview', 'name']) ?? 'Plan').slice(0, SHORT_DETAIL_LIMIT);
+  if (tool === 'createplan')
+    return (firstFilledText(args, ['overview', 'name']) ?? 'Plan').slice(0, SHORT_DETAIL_LIMIT);
   return undefined;
 }
