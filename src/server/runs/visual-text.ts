@@ -1,19 +1,14 @@
-/** A visual in Markdown, for whoever is handed its words alone: another agent, an export, a copy. */
-import type { ChatMessage } from './chat';
-import { type ElementNode, elementTree } from './element-tree';
-import type { GenerativeUiProps, GenerativeUiType } from './generative-ui-catalog';
-import { oneLine } from './shorten';
-
-const MAX_ROWS = 100;
+/** A visual in Markdown, for whoever is handed its words alone: another agent, or an export. */
+import type { ChatMessage } from '../../common/chat';
+import { type ElementNode, elementTree } from '../../common/element-tree';
+import type { GenerativeUiProps, GenerativeUiType } from '../../common/generative-ui-catalog';
+import { oneLine } from '../../common/shorten';
 
 const tableRow = (cells: readonly unknown[]) =>
   `| ${cells.map((cell) => oneLine(String(cell ?? '')).replaceAll('|', '\\|')).join(' | ')} |`;
 
-function table(columns: readonly unknown[], rows: readonly unknown[][]): string {
-  const left = rows.length - MAX_ROWS;
-  const lines = [columns, columns.map(() => '---'), ...rows.slice(0, MAX_ROWS)].map(tableRow);
-  return [...lines, ...(left > 0 ? ['', `[… ${left} more rows, left out here …]`] : [])].join('\n');
-}
+const table = (columns: readonly unknown[], rows: readonly unknown[][]) =>
+  [columns, columns.map(() => '---'), ...rows].map(tableRow).join('\n');
 
 const listItem = (label: unknown, ...rest: unknown[]) => `- ${label}: ${rest.filter(Boolean).join(', ')}`;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { generativeUiCatalog } from './generative-ui-catalog';
+import { generativeUiCatalog } from '../../common/generative-ui-catalog';
 import { visualText } from './visual-text';
 
 const cardOf = (...elements: object[]) => ({
