@@ -97,7 +97,7 @@ const LASTING_NOTE =
 /** Not every tool says afterwards that it has summed the conversation up. */
 const SUMS_UP = /^\/(?:compact|compress|summari[sz]e)\b/;
 
-/** What the run's conversation was told before. Cursor never says that it has summed one up, or lost it. */
+/** What the run's conversation was told before. Cursor never says that it has summed one up. */
 function toldIn(db: Database, run: RunRow, { id, knows_notes }: SeatRow): Told {
   if (automationOf(run)?.isApart || isToolCommand(run.prompt)) return toldOnce();
   const isKnown = run.session_id !== '' && run.backend !== 'cursor' && knows_notes < run.started_at;

@@ -80,6 +80,7 @@ export function holdProjectFile(
   const drop = () => release(notePath(file), (held) => held.id !== holder.id);
   try {
     if (exclude) addExcludeRule(exclude, ruleFor({ file }));
+    // Ends nothing: git is told before there is anything that it could commit.
     release(notePath(file));
     if (found && 'link' in found) rmSync(file);
     writeFileSync(file, ours);
