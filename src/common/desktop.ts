@@ -184,7 +184,8 @@ export interface HostRequests {
 
 /** One-way messages from a page to the host. */
 export interface HostMessages {
-  'window:active-path': (path: string | null) => void;
+  /** `shown` is the address to which notices lead of what stands on that page, where they name another one. */
+  'window:active-path': (path: string | null, shown?: string | null) => void;
   'window:tabs': (tabs: PersistedTabs) => void;
   /** What closing the window would lose, as a sentence; "" for nothing. */
   'window:at-stake': (lost: string) => void;
@@ -268,7 +269,7 @@ export function ploveDesktop(connection: HostConnection, platform: string, launc
     onConnection: on('connection:state'),
     onServerFailure: on('server:failure'),
     onNavigate: on('navigate'),
-    reportActivePath: (path: string | null) => send('window:active-path', path),
+    reportActivePath: (path: string | null, shown?: string | null) => send('window:active-path', path, shown),
     reportTabs: (tabs: PersistedTabs) => send('window:tabs', tabs),
     reportAtStake: (lost: string) => send('window:at-stake', lost),
     /** Keeps what is being written until the browser has stored it. */

@@ -24,3 +24,6 @@ export const messageHref = (roomId: string, messageId: string): string => `/room
 
 /** Leads to an agent's chat. */
 export const agentHref = (roomId: string, agentId: string): string => `/room/${roomId}?agent=${agentId}`;
+
+/** Leads to what somebody has written to the person alone. */
+export const dmHref = (orgId: string, peerId: string): string => `/dashboard?org=${orgId}&dm=${peerId}`;

@@ -168,7 +168,8 @@ export function createHub(options: {
     const focused = shell.focusedWindow();
     const path = target?.split('?')[0];
     // The home itself shows nothing that a notice is about: it leads on to that.
-    const onScreen = focused && path !== undefined && path !== '/dashboard' && focused.path === path;
+    const isOnPage = path !== '/dashboard' && focused?.path === path;
+    const onScreen = focused && target !== undefined && (isOnPage || focused.shown === target);
     if (onScreen || (preference && !settings.getSettings()[preference])) return;
     void shell.notify({
       title: notice.title,

@@ -53,6 +53,8 @@ export interface ShellWindow {
   readonly focused: boolean;
   /** The address of the page that it shows, as the page reported it last. */
   readonly path: string | null;
+  /** The other address of what stands on that page, if it has one. */
+  readonly shown: string | null;
   /** Place and size as they are when the window is neither maximised nor full screen. */
   readonly normalBounds: Rect;
   on<K extends keyof WindowEvents>(event: K, listener: WindowEvents[K]): () => void;

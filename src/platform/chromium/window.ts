@@ -47,6 +47,7 @@ export class ChromiumWindow implements ShellWindow {
   fullscreen = false;
   focused = false;
   path: string | null = null;
+  shown: string | null = null;
   normalBounds: Rect;
 
   private readonly events = emitter<WindowEvents>();
@@ -149,8 +150,11 @@ export class ChromiumWindow implements ShellWindow {
       return;
     }
     if (message.type === 'message') {
-      const [reported] = message.args;
-      if (message.channel === 'window:active-path' && typeof reported === 'string') this.path = reported;
+      const [reported, shown] = message.args;
+      if (message.channel === 'window:active-path') {
+        if (typeof reported === 'string') this.path = reported;
+        this.shown = typeof shown === 'string' ? shown : null;
+      }
       if (message.channel === 'window:tabs') this.tabs = reported as PersistedTabs;
     }
     this.ports.onMessage(this, message);

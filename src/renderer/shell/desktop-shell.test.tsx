@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AuthState } from '../../common/desktop';
 import { installDesktop } from '../testing/desktop';
@@ -52,6 +52,7 @@ vi.mock('./routes', async (original) => {
 const started: string[] = [];
 
 const { AuthProvider } = await import('../state/auth');
+const { useShowsDm } = await import('../state/shown-dm');
 const { DesktopShell } = await import('./desktop-shell');
 const { ThemeProvider } = await import('../state/theme');
 
@@ -84,7 +85,11 @@ const tabs = () =>
 test('notices and tray entries lead the active tab, with a way back', async () => {
   await push('navigate', '/room/1?panel=files');
   expect(tabs()).toBe('[/room/1?panel=files]');
-  expect(host.reportActivePath).toHaveBeenLastCalledWith('/room/1');
+  expect(host.reportActivePath).toHaveBeenLastCalledWith('/room/1', null);
+  const dm = renderHook(() => useShowsDm('team', 'ann'));
+  expect(host.reportActivePath).toHaveBeenLastCalledWith('/room/1', '/dashboard?org=team&dm=ann');
+  dm.unmount();
+  expect(host.reportActivePath).toHaveBeenLastCalledWith('/room/1', null);
   await press('BracketLeft');
   expect(tabs()).toBe('[/dashboard]');
 });

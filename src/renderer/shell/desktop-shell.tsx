@@ -11,6 +11,7 @@ import { composeHref } from '../navigation/compose-href';
 import { type ShellActions, ShellActionsContext } from '../navigation/shell-actions';
 import { useAuth } from '../state/auth';
 import { scopeHandlerFor } from '../state/scope-handlers';
+import { useShownDm } from '../state/shown-dm';
 import { useTheme } from '../state/theme';
 import { useWorkerStatus } from '../state/worker-status';
 import { FindBar } from './find-bar';
@@ -175,7 +176,8 @@ function PersonShell({ userId, initialWorker, pendingPath }: Props & { userId?: 
 
   const tab = activeTab(state);
   const pathname = tab ? splitHref(tabHref(tab)).pathname : null;
-  useEffect(() => void desktop.reportActivePath(pathname), [pathname]);
+  const shownDm = useShownDm();
+  useEffect(() => void desktop.reportActivePath(pathname, shownDm), [pathname, shownDm]);
   useEffect(() => {
     if (!tab) desktop.closeWindow();
   }, [tab]);

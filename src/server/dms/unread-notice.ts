@@ -1,4 +1,5 @@
 import { notificationPreview } from '../../common/notification-preview';
+import { dmHref } from '../../common/room-link';
 import { perServer } from '../core/per-server';
 import { alarm } from '../core/timers';
 import { transaction } from '../core/transaction';
@@ -50,7 +51,7 @@ export const unreadClock = perServer((ctx) => {
       title: `${message.sender} wrote to you`,
       body: notificationPreview(message.content),
       roomName: message.team,
-      href: `/dashboard?org=${orgId}&dm=${peerId}`,
+      href: dmHref(orgId, peerId),
       orgId,
       subjectId,
     });
