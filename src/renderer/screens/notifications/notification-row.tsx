@@ -38,17 +38,18 @@ const OTHER_KIND = { icon: Bell, tone: NEUTRAL };
 
 const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
-/** One notice: a click marks it read and opens what it is about. */
+/** One notice: a click opens what it is about, and marks it read unless that waits for an answer. */
 export function NotificationRow({ notice }: { notice: UserNotification }) {
   const { id, kind, title, body, roomName, readAt, createdAt } = notice;
   const href = notificationHref(notice, opensSomething);
   const unread = !readAt;
   const context = roomName && !title.startsWith(roomName) ? roomName : '';
-  const preview = noticeTerms(kind).body === 'command' ? body : notificationPreview(body);
+  const { body: isWrittenAs, isReadByClick } = noticeTerms(kind);
+  const preview = isWrittenAs === 'command' ? body : notificationPreview(body);
   const { icon: Icon, tone } = NOTIFICATION_KIND[kind] ?? OTHER_KIND;
 
   const read = () => {
-    if (unread) void markNotificationsRead([id]);
+    if (unread && isReadByClick) void markNotificationsRead([id]);
   };
   const look = cn(
     'group relative flex w-full gap-3 px-4 py-3 text-left -outline-offset-2 transition-colors duration-(--time-hover)',

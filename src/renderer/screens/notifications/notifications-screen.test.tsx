@@ -80,3 +80,17 @@ test('a command that waits for approval is shown whole, while other texts lose t
   await screen.findByText('Ready now');
   expect(screen.queryByText(command)).not.toBeNull();
 });
+
+test('a question stays unread when it is opened, as its agent still waits', async () => {
+  const asked = { title: 'Bolt asks you something', body: '', roomName: '', readAt: null, createdAt: Date.now() };
+  const answer = vi.fn(async (_method?: string) => ({ items: [{ ...asked, id: 'q', kind: 'question' }], unread: 1 }));
+  inbox.answer = answer;
+  render(
+    <TabNavContext value={{ tabId: 'tab', search: '', navigate: vi.fn() } as never}>
+      <NotificationsScreen />
+    </TabNavContext>,
+  );
+  fireEvent.click(await screen.findByText(asked.title));
+  expect(answer).not.toHaveBeenCalledWith('POST');
+  screen.getByRole('img', { name: 'Unread' });
+});
