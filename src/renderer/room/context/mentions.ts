@@ -12,7 +12,7 @@ export interface MentionOption {
   label: string;
   /** "nuvra" is the memory assistant. */
   kind: 'nuvra' | 'agent' | 'person';
-  /** A word or two about what they are doing. */
+  /** A word or two about what they are doing, or the address that tells apart those of one name. */
   status?: string;
   face?: AgentFaceConfig;
   backend?: AgentBackendKind;
@@ -63,9 +63,17 @@ const LITERAL =
 /** Finds "@Label" where it stands for itself: not in an address, not as the beginning of a longer name. */
 const mentionPattern = (label: string) => new RegExp(`(^|[^\\w@])@${labelPattern(label.trim())}(?![\\w-])`, 'gi');
 
-/** Longer labels are looked for first, since they may begin with a shorter one. */
-const byLongestLabel = <T extends { label: string }>(targets: readonly T[]): T[] =>
-  targets.filter(({ label }) => label.trim()).sort((a, b) => b.label.length - a.label.length);
+/**
+ * Those whose label begins like something behind an at sign: a workspace has hundreds of names. Longer labels are looked for
+ * first, since they may begin with a shorter one.
+ */
+function possibleTargets<T extends MentionTarget>(text: string, targets: readonly T[]): T[] {
+  const initials = new Set([...text.matchAll(/@\\?./g)].flatMap(([said]) => said.slice(1).toUpperCase().split('')));
+  if (initials.size === 0) return [];
+  return targets
+    .filter(({ label }) => initials.has(label.trim().charAt(0).toUpperCase()))
+    .sort((a, b) => b.label.length - a.label.length);
+}
 
 interface Hit<T> {
   start: number;
@@ -75,7 +83,7 @@ interface Hit<T> {
 
 /** Every mention in the text, in the order in which they stand there. */
 function mentionsIn<T extends MentionTarget>(text: string, targets: readonly T[]): Hit<T>[] {
-  const sorted = byLongestLabel(targets);
+  const sorted = possibleTargets(text, targets);
   if (sorted.length === 0) return [];
   // A composer looks at each key, and much may have been pasted: only what leads up to the last name is read closely.
   const names = new RegExp(`@(?:${sorted.map(({ label }) => labelPattern(label.trim())).join('|')})`, 'gi');
