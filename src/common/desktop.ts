@@ -25,6 +25,8 @@ export interface LaunchConfig {
   linkUrl?: string;
   /** Whether the server is the one that this application brings itself. */
   isOwnServer?: boolean;
+  /** Somebody has worked on that one here before, and what they made is still there. */
+  hasLeftOwnServer?: boolean;
   isDev: boolean;
   version: string;
   /** Whether this build takes newer versions from a feed. */

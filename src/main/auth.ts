@@ -98,6 +98,9 @@ export function createAuth(options: {
       events.emit('changed', next);
     },
 
+    /** Whether somebody has signed in to the application's own server, while it goes to another one now. */
+    hasLeftOwnServer: () => !isOwnServer && savedSignIns().some((saved) => saved.isOwnServer === true),
+
     onAuthChange: (listener: (auth: AuthState | null) => void) => events.on('changed', listener),
   };
 }

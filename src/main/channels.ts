@@ -2,7 +2,6 @@ import { isAppPath } from '../common/app-path';
 import type { DesktopShell, MessageHandlers, RequestHandlers } from '../platform/shell';
 import type { Auth } from './auth';
 import type { Hub } from './hub';
-import { OWN_SERVER } from './last-server';
 import type { LocalWorker } from './local-worker';
 import type { SelectMenu } from './menu';
 import type { OfflineCache } from './offline/cache';
@@ -61,7 +60,7 @@ export function registerIpc(services: Services): void {
     },
     'auth:sign-in': signIn.beginSignIn,
     'auth:sign-out': signIn.signOut,
-    'server:use-own': () => services.restarts.changeServer(OWN_SERVER),
+    'server:use-own': () => services.restarts.useOwnServer(auth.getAuth() !== null),
     'settings:update': (_, patch) => settings.updateSettings(patch),
     'worker:status': localWorker.getWorkerStatus,
     'worker:logs': localWorker.getWorkerLogs,

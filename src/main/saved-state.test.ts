@@ -93,6 +93,7 @@ test('a sign-in waits while the app is at another server, and the own server may
   expect(team.restoreAuth()).toBeNull();
   const member = { token: 't2', user: { ...OWNER.user, id: 'u2' } };
   team.setAuth(member);
+  expect([team.hasLeftOwnServer(), own(SERVER).hasLeftOwnServer()]).toEqual([true, false]);
   expect(own('http://127.0.0.1:5000').restoreAuth()).toEqual(OWNER);
   expect(authFor('http://127.0.0.1:5000').restoreAuth()).toBeNull();
   own('http://127.0.0.1:5000').setAuth(null);

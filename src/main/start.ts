@@ -53,6 +53,7 @@ export function start(options: {
     config,
     files,
     shell,
+    hasLeftOwnServer: auth.hasLeftOwnServer,
     onFocus() {
       localWorker.wake();
       hub.wake();

@@ -29,7 +29,8 @@ const config = {
   updateUrl: '',
   version: '1.2.3',
 };
-const setUp = () => createWindows({ config, files: userFiles(folder), shell, onFocus: () => {} });
+const setUp = () =>
+  createWindows({ config, files: userFiles(folder), shell, hasLeftOwnServer: () => false, onFocus: () => {} });
 const stored = (name: string) => JSON.parse(readFileSync(join(folder, name), 'utf8'));
 const tabs = (...hrefs: string[]) => ({ hrefs, activeIndex: 0, pinned: hrefs.map(() => false) });
 

@@ -67,9 +67,10 @@ export function createWindows(options: {
   config: Pick<HostConfig, keyof Addresses | 'isDev' | 'isClone' | 'updateUrl' | 'version' | 'isOwnServer'>;
   files: UserFiles;
   shell: DesktopShell;
+  hasLeftOwnServer(): boolean;
   onFocus(): void;
 }) {
-  const { config, files, shell, onFocus } = options;
+  const { config, files, shell, hasLeftOwnServer, onFocus } = options;
   const tabsByWindow = new Map<string, PersistedTabs>();
   /** What each window would lose, for those that would lose something. */
   const atStake = new Map<string, string>();
@@ -110,6 +111,7 @@ export function createWindows(options: {
       webUrl: config.webUrl,
       linkUrl: config.linkUrl,
       isOwnServer: config.isOwnServer,
+      hasLeftOwnServer: hasLeftOwnServer(),
       isDev: config.isDev,
       version: config.version,
       hasUpdates: hasUpdates(config),

@@ -7,7 +7,7 @@ import { listedRoom, workingSeat } from '../../testing/listed-room';
 
 const remembered = vi.fn(async (): Promise<object[]> => []);
 const saveRooms = vi.fn(async () => {});
-installDesktop({ offline: { listRooms: remembered, saveRooms } as never });
+const desktop = installDesktop({ offline: { listRooms: remembered, saveRooms } as never });
 const [fetchRooms, fetchOrgs] = vi.hoisted(() => [vi.fn(), vi.fn(async (): Promise<object[]> => [])] as const);
 vi.mock('../../api/rooms', () => ({ fetchRooms, archiveRoom: async () => {} }));
 vi.mock('../../api/orgs', () => ({ fetchOrgs, fetchJoinableOrgs: async () => [] }));
@@ -100,6 +100,19 @@ it('says where a direct message is read while there is no session', async () => 
   const navigate = await act(async () => open('?org=team&dm=ann'));
   screen.getByText('Direct messages are read in a session. Open or create one.');
   expect(navigate).not.toHaveBeenCalled();
+});
+
+it('says where one’s own sessions are after a change of the server', async () => {
+  fetchRooms.mockResolvedValue([]);
+  await act(async () => open('?org=team'));
+  expect(screen.queryByText(/own server/)).toBeNull();
+  cleanup();
+  Object.assign(desktop.launch, { hasLeftOwnServer: true });
+  await act(async () => open('?org=team'));
+  screen.getByText(/What you made before is still on this computer’s own server/);
+  fireEvent.click(screen.getByRole('button', { name: 'Go back there' }));
+  await vi.waitFor(() => expect(desktop.switchToOwnServer).toHaveBeenCalled());
+  Object.assign(desktop.launch, { hasLeftOwnServer: false });
 });
 
 it('shows a failed load as a failure', async () => {

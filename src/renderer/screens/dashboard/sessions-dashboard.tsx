@@ -1,6 +1,7 @@
 import { Layers, LayoutGrid, List, Plus, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { RoomListItem } from '../../../common/rooms';
+import { desktop } from '../../api/platform';
 import { archiveRoom, fetchRoom } from '../../api/rooms';
 import { Banner } from '../../kit/banner';
 import { Button } from '../../kit/button';
@@ -17,7 +18,7 @@ import { useConfirm } from '../../kit/use-confirm';
 import { counted } from '../../lib/counted';
 import { readStored, writeStored } from '../../lib/page-storage';
 import type { Resource } from '../../lib/resource';
-import { useActions } from '../../lib/use-action';
+import { useAction, useActions } from '../../lib/use-action';
 import { roomHref } from '../../navigation/room-href';
 import { useRouter } from '../../navigation/router';
 import { isInSpace } from '../../room/spaces/unread';
@@ -174,7 +175,10 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
       <LeftInList kind="room" listed={sessions.data} ask={(id) => fetchRoom(id)} isMarkdown={isInSpace} />
       {sessions.loading && <Placeholders view={view} />}
       {sessions.data?.length === 0 && !sessions.error && (
-        <EmptyState icon={Layers} title="No sessions" action={<Button onClick={compose}>Create session</Button>} />
+        <>
+          <EmptyState icon={Layers} title="No sessions" action={<Button onClick={compose}>Create session</Button>} />
+          {desktop.launch.hasLeftOwnServer && <LeftServer />}
+        </>
       )}
       {rooms.length > 0 && view === 'list' && <SessionsGroupedList rooms={rooms} onArchive={archive.run} />}
       {rooms.length > 0 && view === 'grid' && (
@@ -183,6 +187,22 @@ function SessionsDashboardBody({ address, sessions, workspaceName }: BodyProps) 
         </PageGrid>
       )}
     </>
+  );
+}
+
+/** The same name and address stand on both servers, so it would look as if everything were gone. */
+function LeftServer() {
+  const { run, pending, error } = useAction();
+  const leave = (
+    <Button size="sm" busy={pending} onClick={() => run(desktop.switchToOwnServer)}>
+      Go back there
+    </Button>
+  );
+  return (
+    <Banner tone="info" className="mt-4" action={leave}>
+      {error ||
+        `This is ${new URL(desktop.launch.serverUrl).host}. What you made before is still on this computer’s own server.`}
+    </Banner>
   );
 }
 
