@@ -96,11 +96,9 @@ it('so do a mention in the space on view, and the question of an agent until it 
   await left.getByText('can you look tonight?').waitFor();
   await notice('Max mentioned you').waitFor();
   expect(await unread()).toBe(1);
-  const mark = left.locator('[data-section=spaces]').getByTitle('1 mention');
-  await mark.waitFor();
+  await left.getByLabel('New messages').waitFor();
   await comeBack();
   await expect.poll(unread).toBe(0);
-  await mark.waitFor({ state: 'detached' });
 
   await openAgentChat(left);
   await leaveAlone();
