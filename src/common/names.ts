@@ -23,3 +23,10 @@ export const plainLetters = (text: string): string =>
 /** The first names of a list, and how many more it has. */
 export const nameSome = (names: string[], max = 5): string =>
   names.slice(0, max).join(', ') + (names.length > max ? ` and ${names.length - max} more` : '');
+
+/** Whether several of these people have a name, also but for its marks: it alone doesn't say who is meant. */
+export function sharedNames(people: readonly { name: string }[]): (name: string) => boolean {
+  const [once, again] = [new Set<string>(), new Set<string>()];
+  for (const name of people.map(({ name }) => plainLetters(name.trim()))) (once.has(name) ? again : once).add(name);
+  return (name) => again.has(plainLetters(name.trim()));
+}

@@ -25,7 +25,9 @@ const mentionRow = (option: MentionOption): Suggestion => ({
     <>
       <MentionFace option={option} size={option.kind === 'nuvra' ? 22 : 24} />
       <span className="min-w-0 truncate">{option.label}</span>
-      {option.status && <span className="ml-auto shrink-0 pl-3 text-xs text-faint">{option.status}</span>}
+      {option.status && (
+        <span className="ml-auto max-w-1/2 shrink-0 truncate pl-3 text-xs text-faint">{option.status}</span>
+      )}
     </>
   ),
 });

@@ -1,4 +1,5 @@
 import { createContext, type RefObject, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { sharedNames } from '../../../common/names';
 import type { Space } from '../../../common/room-events';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { lightUp } from '../../chat/list/light-up';
@@ -77,17 +78,21 @@ function useActiveChannel(spaceId: string): string | null {
 
 function useMentionOptions(people: SpaceContextValue['people']): MentionOption[] {
   const room = useRoomContext();
+  const persons = useMemo(() => {
+    const others = people.filter(({ userId, isMe }) => userId && !isMe);
+    const isShared = sharedNames(others);
+    return others.map(({ key: id, name: label, email, avatarUrl, color, online }): MentionOption => {
+      const status = isShared(label) && email ? email : online ? 'Online' : undefined;
+      return { id, label, kind: 'person', avatarUrl, color, status };
+    });
+  }, [people]);
   return useMemo(
     () => [
       ARDIX_OPTION,
       ...room.agents.filter(({ status }) => status !== 'stopped').map((agent) => agentMentionOption(agent, room)),
-      ...people.flatMap(({ userId, isMe, name, avatarUrl, color, online }): MentionOption[] =>
-        userId && !isMe
-          ? [{ id: userId, label: name, kind: 'person', avatarUrl, color, status: online ? 'Online' : undefined }]
-          : [],
-      ),
+      ...persons,
     ],
-    [room, people],
+    [room, persons],
   );
 }
 
