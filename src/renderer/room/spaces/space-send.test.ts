@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { agent } from '../../testing/room-server';
 import type { TargetRoom } from '../context/handoff';
 import type { SpacePerson } from './space-context';
-import { messagesForPost, type SpaceSendInput } from './space-send';
+import { calledInVain, messagesForPost, type SpaceSendInput } from './space-send';
 
 const ROOM: TargetRoom = {
   agents: [agent('Bolt'), agent('Patch'), agent('Busy'), agent('Old', { status: 'stopped' }), agent('C*[1]')],
@@ -65,4 +65,20 @@ test.each<[string, Partial<SpaceSendInput>, string, object[]]>([
 ])('%j with %j in %s names its place', (text, more, spaceId, metas) => {
   const sent = send(text, more, ROOM, spaceId) as Exclude<ReturnType<typeof send>, string>;
   expect(sent.map(({ extras }) => extras.space)).toEqual(metas.map((meta) => ({ origin: 'space', ...meta })));
+});
+
+test.each([
+  ['Look, @Dora Meier', ['Dora Meier']],
+  ['Look, @dora, and @Ann', ['Ann Lee', 'Ann Roe', 'Dora Meier']],
+  ['Did you see it, @finn?', ['Finn Roe']],
+  ['@Finn Roe, did you see it? And you, @Finn?', []],
+  ['@Max and @Bolt know it, as `@Dora` and dora@example.com do', []],
+  ['@Ardix what did @Dora say?', []],
+])('%j calls %j in vain', (text, missed) => {
+  const options = ['Max', 'Finn Roe', 'Bolt'].map((label) => ({ id: label, label }));
+  const colleagues = ['Max', 'Max Berg', 'Dora Meier', 'Ann Lee', 'Ann Roe', 'Finn Roe', 'Bolt'].map((name) => ({
+    userId: name,
+    name,
+  }));
+  expect(calledInVain(text, options, colleagues).sort()).toEqual(missed);
 });

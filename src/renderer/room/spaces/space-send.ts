@@ -4,7 +4,7 @@ import { SPACE_CHANNEL_ID } from '../../../common/message-kinds';
 import type { PloveExtras } from '../../../common/room-events';
 import { GENERAL_SPACE_ID } from '../../../common/spaces';
 import { attachedOnlyText, saidTo, type TargetRoom, type Written, whyNotTo, whyUnclear } from '../context/handoff';
-import { findMentions, parseAgentMentions } from '../context/mentions';
+import { findMentions, type MentionTarget, parseAgentMentions } from '../context/mentions';
 import type { Outgoing } from '../live/room-state';
 import type { SpacePerson } from './space-context';
 
@@ -12,6 +12,27 @@ import type { SpacePerson } from './space-context';
 export interface SpaceSendInput extends Written {
   threadId?: string;
   memory?: PloveExtras['memory'];
+}
+
+/**
+ * The colleagues whom a text calls, be it by their first name alone, without mentioning them: they aren't among `options`, or
+ * weren't chosen there.
+ */
+export function calledInVain(
+  text: string,
+  options: readonly MentionTarget[],
+  colleagues: readonly { userId: string; name: string }[],
+): string[] {
+  // Ardix alone hears its questions.
+  if (!text.includes('@') || questionToArdix(text)) return [];
+  const labels = new Set(options.map(({ label }) => label.trim().toLowerCase()));
+  const called = colleagues.flatMap(({ userId, name }) =>
+    [name, name.trim().split(' ')[0]!].map((label) => ({ id: userId, label, name })),
+  );
+  const missed = called.filter(({ label }) => !labels.has(label.trim().toLowerCase()));
+  const named = findMentions<MentionTarget>(text, [...options, ...missed]);
+  const isTold = ({ id }: MentionTarget) => options.some((option) => option.id === id && named.includes(option));
+  return [...new Set(missed.flatMap((each) => (named.includes(each) && !isTold(each) ? each.name : [])))];
 }
 
 /**
