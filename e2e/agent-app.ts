@@ -2,7 +2,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
+import { io, type Socket } from 'socket.io-client';
 import type { PloveDesktop } from '../src/common/desktop';
+import { type PlayedMachine, playAgents } from '../src/server/testing/room';
+import type { TestPerson } from '../src/server/testing/server';
 import { linkAgentTools, useStubModel } from '../test/agent-tools';
 import { type DesktopApp, showSessions, startDesktopApp } from './desktop-app';
 
@@ -52,6 +55,18 @@ export async function callAsPerson(app: OpenApp, method: string, path: string, b
   });
   if (!response.ok) throw new Error(`${method} ${path}: ${await response.text()}`);
   return JSON.parse((await response.text()) || 'null');
+}
+
+/** A machine of theirs, whose agents the test plays. `serverUrl` is for an app whose own way there gets cut. */
+export async function playMachineOf(app: OpenApp, id: string, serverUrl = app.serverUrl): Promise<PlayedMachine> {
+  const token = await tokenOf(app);
+  const socket = async (query: object, namespace = '', prepare?: (socket: Socket) => void) => {
+    const socket = io(serverUrl + namespace, { query, auth: { token }, transports: ['websocket'] });
+    prepare?.(socket);
+    await new Promise<void>((connected) => socket.once('connect', connected));
+    return socket;
+  };
+  return playAgents({ socket } as unknown as TestPerson, id);
 }
 
 export async function onlineMachineId(app: OpenApp): Promise<string> {

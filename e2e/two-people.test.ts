@@ -1,11 +1,9 @@
 import type { Locator, Page } from 'playwright-core';
-import { io, type Socket } from 'socket.io-client';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { agentHref } from '../src/common/room-link';
-import { NEW_AGENT, type PlayedMachine, playAgents } from '../src/server/testing/room';
-import type { TestPerson } from '../src/server/testing/server';
+import { NEW_AGENT, type PlayedMachine } from '../src/server/testing/room';
 import { startCuttableLine } from '../test/cuttable-line';
-import { callAsPerson, tokenOf } from './agent-app';
+import { callAsPerson, playMachineOf } from './agent-app';
 import { type DesktopApp, showPage, showSessions, signIn, startDesktopApp } from './desktop-app';
 import { untilSaid } from './passing-text';
 import { withStore } from './teammate';
@@ -24,17 +22,7 @@ let writerId: string;
 
 const call = (method: string, path: string, body?: object) => callAsPerson(owner, method, path, body);
 
-/** A machine of the owner, whose agents the test plays. */
-async function playMachine(id = 'laptop'): Promise<PlayedMachine> {
-  const token = await tokenOf(owner);
-  const socket = async (query: object, namespace = '', prepare?: (socket: Socket) => void) => {
-    const socket = io(writer.serverUrl + namespace, { query, auth: { token }, transports: ['websocket'] });
-    prepare?.(socket);
-    await new Promise<void>((connected) => socket.once('connect', connected));
-    return socket;
-  };
-  return playAgents({ socket } as unknown as TestPerson, id);
-}
+const playMachine = (id = 'laptop') => playMachineOf(owner, id, writer.serverUrl);
 
 beforeAll(async () => {
   writer = await startDesktopApp({ env: { NUVRA_OPEN_SIGN_UP: '1' } });
