@@ -186,7 +186,7 @@ export interface HostRequests {
 
 /** One-way messages from a page to the host. */
 export interface HostMessages {
-  /** `shown` is the address to which notices lead of what stands on that page, where they name another one. */
+  /** `shown` is the address by which notices name what stands on that page, where it is another one. */
   'window:active-path': (path: string | null, shown?: string | null) => void;
   'window:tabs': (tabs: PersistedTabs) => void;
   /** What closing the window would lose, as a sentence; "" for nothing. */

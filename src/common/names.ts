@@ -24,7 +24,7 @@ export const plainLetters = (text: string): string =>
 export const nameSome = (names: string[], max = 5): string =>
   names.slice(0, max).join(', ') + (names.length > max ? ` and ${names.length - max} more` : '');
 
-/** Whether several of these people have a name, also but for its marks: it alone doesn't say who is meant. */
+/** Tells of a name whether several of these people have it, so that it alone doesn't say who is meant. */
 export function sharedNames(people: readonly { name: string }[]): (name: string) => boolean {
   const [once, again] = [new Set<string>(), new Set<string>()];
   for (const name of people.map(({ name }) => plainLetters(name.trim()))) (once.has(name) ? again : once).add(name);

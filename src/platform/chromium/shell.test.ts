@@ -353,9 +353,10 @@ test('twenty windows opened in a row all have their bridge before their first sc
 test('a killed browser comes back with the windows where people were', async () => {
   const second = await open('/second');
   await vi.waitFor(() => expect(reports.at(-1)?.path).toBe('/second'));
-  await page.evaluate("ploveDesktop.reportActivePath('/room/7')");
+  await page.evaluate("ploveDesktop.reportActivePath('/room/7', '/dashboard?dm=ann')");
   await vi.waitFor(() => expect(reports.at(-1)?.path).toBe('/room/7'));
   const [first] = shell.windows();
+  expect(first!.shown).toBe('/dashboard?dm=ann');
   const processes = execFileSync('ps', ['-eo', 'pid=,args=']).toString().split('\n');
   const ours = processes.filter((line) => line.includes(bench.options.userData));
   // Its helpers carry a type.
