@@ -107,11 +107,10 @@ export function broadcastPeople(ctx: ServerContext, roomId: string): void {
 export const broadcastColleagues = (ctx: ServerContext, roomId: string) =>
   afterCommit(ctx, () => toChannel(ctx, roomChannel(roomId)).emit('colleagues-updated'));
 
-/** The same for every room of a workspace that somebody looks at. */
+/** The same for every room of a workspace that somebody looks at, in turn: each page asks for hundreds of people then. */
 export function broadcastTeam(ctx: ServerContext, orgId: string): void {
-  for (const roomId of connected(ctx).keys()) {
-    if (roomById(ctx.db, roomId)?.org_id === orgId) broadcastColleagues(ctx, roomId);
-  }
+  const roomIds = [...connected(ctx).keys()].filter((id) => roomById(ctx.db, id)?.org_id === orgId);
+  for (const [at, id] of roomIds.entries()) setTimeout(() => broadcastColleagues(ctx, id), at * 50).unref();
 }
 
 /** Shows somebody's new name, picture or role wherever people look at a room of theirs or of their teams. */
