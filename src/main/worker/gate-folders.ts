@@ -12,8 +12,11 @@ import { RUN_FOLDER_PREFIX } from './run-folders';
 /** The folders that only whoever starts a worker knows of. */
 export type ExtraFolders = Partial<GateFolders>;
 
-/** The private folders of the app and the worker of this process's user. */
-export const userPrivateFolders = () => [resolve(userDataFolder(process.env)), getConfigDir()];
+/** The private folders of the app and the worker of this process's user. What the browser stores may lie elsewhere. */
+export function userPrivateFolders(): string[] {
+  const userData = resolve(userDataFolder(process.env));
+  return [userData, join(userData, 'browser'), getConfigDir()];
+}
 
 /** Claude Code names a project's folders after its path; a long name is cut and gets a hash. */
 function claudeProjectName(folder: string): string {
