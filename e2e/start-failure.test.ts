@@ -1,7 +1,7 @@
-/** Started from the menu entry, the app has no terminal on which to say why its server can't start. */
+/** Started from the menu entry, the app has no terminal on which to say why it can't start. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -57,4 +57,22 @@ it('says so too when the server fails after it has taken its port', async () => 
   // The window closes under the key.
   await page.keyboard.press('Escape').catch(() => {});
   expect(await exitCode).toBe(1);
+});
+
+it('says in a window of the system’s own that the browser can’t start', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'nuvra-failure-'));
+  onTestFinished(() => removeFolder(home));
+  writeFileSync(join(home, 'zenity'), `#!/bin/sh\necho "$*" > '${home}/shown'\n`, { mode: 0o755 });
+  writeFileSync(join(home, 'browser'), '#!/bin/sh\necho "No screen" >&2; exit 1\n', { mode: 0o755 });
+  const app = spawn(process.execPath, [resolve(import.meta.dirname, '../scripts/launch.mjs')], {
+    stdio: 'ignore',
+    env: {
+      ...{ PATH: `${home}:${process.env.PATH}`, HOME: home, SHELL: '/bin/sh', DISPLAY: 'none' },
+      ...{ NUVRA_BROWSER: join(home, 'browser'), NUVRA_SERVER_PORT: String(await freePort()) },
+    },
+  });
+  expect(await once(app, 'exit')).toEqual([1, null]);
+  await vi.waitFor(() =>
+    expect(readFileSync(join(home, 'shown'), 'utf8')).toMatch(/Install Google Chrome.*No screen/s),
+  );
 });

@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../src/platform/chromium/find-browser.mjs';
+import { showInSystemWindow } from '../src/platform/system-window.mjs';
 
 export const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 
@@ -154,6 +155,7 @@ export async function ensureVirtualScreen() {
 }
 
 /** What the tests with a recorded voice need. Without it they are reported as skipped. */
+    showInSystemWindow('Nuvra couldn’t start', error.message);
 export async function ensureSpeechRecogniser() {
   const parts = ['model/en-us', 'test/data'].map((part) => `/usr/share/pocketsphinx/${part}`);
   if (!['/usr/bin/pocketsphinx_continuous', ...parts].every(existsSync)) {

@@ -43,8 +43,9 @@ beforeEach(() => {
   for (const name of ['renderer', 'main/worker', 'server', 'bridge']) {
     mkdirSync(join(clone, 'src', name), { recursive: true });
   }
-  const browsers = 'src/platform/chromium/find-browser.mjs';
-  cpSync(resolve(import.meta.dirname, '..', browsers), join(clone, browsers), { recursive: true });
+  for (const file of ['src/platform/chromium/find-browser.mjs', 'src/platform/system-window.mjs']) {
+    cpSync(resolve(import.meta.dirname, '..', file), join(clone, file), { recursive: true });
+  }
   for (const name of readdirSync(import.meta.dirname).filter((name) => name.endsWith('.mjs'))) {
     cpSync(resolve(import.meta.dirname, name), join(clone, 'scripts', name));
   }

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { APP_NAME } from '../common/app-name';
 import { hasDisplay } from '../platform/chromium/browser';
 import { createShell } from '../platform/chromium/shell';
+import { showInSystemWindow } from '../platform/system-window.mjs';
 import { broadcastTo } from './broadcast';
 import {
   type Addresses,
@@ -45,7 +46,8 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
   const env = Object.assign(process.env, settingsFromArguments(process.argv.slice(2)));
   let quit = (): void => process.exit();
   /** Started from the menu entry, nobody reads the terminal. */
-  let reportFailure = async (_reason: string): Promise<void> => {};
+  const reportWithoutBrowser = async (reason: string) => showInSystemWindow('Nuvra couldn’t start', reason);
+  let reportFailure = reportWithoutBrowser;
   try {
     const files = userFiles(userDataFolder(env));
     // The server of `npm run dev` is no choice of the person's.
@@ -130,8 +132,8 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
     const reason = (error as Error).message;
     console.error(`Nuvra could not start. ${reason}`);
     process.exitCode = 1;
-    // Where the browser is what failed, there is nothing to tell it with.
-    if (hasDisplay()) await reportFailure(reason).catch(() => {});
+    // Maybe the browser is what failed.
+    if (hasDisplay()) await reportFailure(reason).catch(() => reportWithoutBrowser(reason));
     quit();
     return false;
   }

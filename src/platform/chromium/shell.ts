@@ -14,6 +14,7 @@ import { setLoginItem } from '../login-item';
 import { isExternalUrl, openExternal } from '../open-external';
 import { isSameOrigin } from '../same-origin';
 import type { DesktopShell, MessageHandlers, Rect, RequestHandlers, ShellEvents, ShellOptions } from '../shell';
+import { showInSystemWindow } from '../system-window.mjs';
 import { type Browser, hasDisplay, startBrowser } from './browser';
 import { createDialogs } from './dialogs';
 import { findBrowser } from './find-browser.mjs';
@@ -215,6 +216,12 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
     );
   }
 
+  function giveUp(reason: string): void {
+    console.error(reason);
+    showInSystemWindow(options.name, reason);
+    shell.quit();
+  }
+
   /** The browser ended by itself: another one takes over, with the windows as they were. */
   function replaceBrowser(inOrder: boolean): void {
     if (ending) return;
@@ -230,15 +237,11 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
     firstWindow = null;
     noticePage = null;
     if (crashes.length > MAX_CRASHES) {
-      console.error('The browser that draws the windows keeps ending. Nuvra quits.');
-      shell.quit();
+      giveUp('The browser that draws the windows keeps ending. Nuvra quits.');
       return;
     }
     browser = bringUpBrowser();
-    browser.catch((error) => {
-      console.error(sentenceOf(error));
-      shell.quit();
-    });
+    browser.catch((error) => giveUp(sentenceOf(error)));
     for (const window of windows.values()) show(window);
   }
 
