@@ -46,12 +46,13 @@ test('an unpacked application knows its feed; a clone of the sources knows that 
   expect(readHostConfig({ NUVRA_DEV: '1' }, folder, 'start.mjs').isDev).toBe(true);
 });
 
-test('the next start gets the addresses, port, folders and browser of this one, no secret, and nothing from a link', () => {
+test('the next start gets the addresses, port, folders, browser and certificates of this one, no secret, and nothing from a link', () => {
   const kept = {
     PLOVE_WEB_URL: 'https://web.example.com/team',
     NUVRA_SERVER_PORT: '5000',
     NUVRA_USER_DATA: '/my files',
     NUVRA_BROWSER: '/opt/my browser',
+    NODE_EXTRA_CA_CERTS: '/company.crt',
   };
   const env = {
     ...kept,

@@ -16,6 +16,7 @@ import {
 import { rememberServer, resumeLastServer } from './last-server';
 import { settingsFromArguments } from './start-settings';
 import { userFiles } from './user-files';
+import { trustSystem } from './worker/certificates';
 import { userDataFolder } from './worker/config-dir';
 
 interface LocalServer {
@@ -90,6 +91,7 @@ export async function runHost({ launcher, appFolder, startServer }: Launch): Pro
 
     // The browser takes longest, so it starts first; the server and the host's own code load beside it.
     await shell.launch();
+    if (named?.serverUrl.startsWith('https:')) trustSystem();
     if (!named) {
       localServer = startServer((reason) => {
         serverFailure = reason;

@@ -18,6 +18,7 @@ const SETTINGS: { flag: string; variable: string; clean?: (value: string) => str
   { flag: '--server-data=', variable: 'NUVRA_SERVER_DATA', clean: resolve },
   { flag: '--user-data=', variable: 'NUVRA_USER_DATA', clean: resolve },
   { flag: '--browser=', variable: 'NUVRA_BROWSER', clean: resolve },
+  { flag: '--certificates=', variable: 'NODE_EXTRA_CA_CERTS', clean: resolve },
 ];
 
 export function settingsAsArguments(env: NodeJS.ProcessEnv): string[] {

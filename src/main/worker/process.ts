@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import spawn from 'cross-spawn';
 import { CLAUDE_SIGN_INS, type KeyProvider } from '../../common/agent-tools';
+import { trustEnv } from './certificates';
 import { storedGithubCredentialEnv } from './git-credentials';
 
 const isWindows = () => process.platform === 'win32';
@@ -222,7 +223,8 @@ const SERVER_SECRETS = /^(ASK_)?NUVRA_(\w+_(KEY|SECRET)|SMTP_URL)$/;
 
 /** This program's variables, for agents and terminals: what they print can be read by everybody in a room. */
 export function ownEnv(): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !SERVER_SECRETS.test(name)));
+  const own = Object.entries(process.env).filter(([name]) => !SERVER_SECRETS.test(name));
+  return { ...Object.fromEntries(own), ...trustEnv };
 }
 
 /** Keys of the machine that a run takes away from its tool by sending them blank. */

@@ -16,6 +16,7 @@ import {
 } from '../../common/worker';
 import { detectAgentTools } from './agent-tools';
 import { restoreProjectFiles } from './backends/project-file';
+import { untrustedSentence } from './certificates';
 import type { ExtraFolders } from './gate-folders';
 import { githubTokens } from './git-credentials';
 import { collectMachineStats } from './machine-stats';
@@ -308,7 +309,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
   });
 
   socket.on('connect_error', (error: Error & { data?: { code?: unknown } }) => {
-    const { message } = error;
+    const message = untrustedSentence(error) ?? error.message;
     log.error(`Connection error: ${message}`);
     setState('error', message);
     const failure = { message, code: error.data?.code };

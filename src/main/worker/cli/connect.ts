@@ -1,5 +1,6 @@
 import { hostname } from 'node:os';
 import type { ConnectingMachine } from '../../../common/api/machines';
+import { trustSystem, untrustedSentence } from '../certificates';
 import { refusesRoot } from '../refuses-root';
 import { parseCredential, readCredential, saveCredential } from './credential';
 
@@ -13,6 +14,7 @@ export async function connect({ token, name, ...flags }: { token?: string; serve
     throw new Error("Give the server's address with --server, beginning with http:// or https://.");
   }
 
+  trustSystem();
   const machine: ConnectingMachine = { token, hostname: hostname(), os: process.platform, arch: process.arch, name };
   const response = await fetch(`${server}/api/machines/connect`, {
     method: 'POST',
@@ -22,7 +24,7 @@ export async function connect({ token, name, ...flags }: { token?: string; serve
     redirect: 'manual',
     signal: AbortSignal.timeout(TIMEOUT_MS),
   }).catch((error: Error & { cause?: { code?: string } }) => {
-    throw new Error(`${server} can't be reached (${error.cause?.code ?? error.message}).`);
+    throw new Error(untrustedSentence(error) ?? `${server} can't be reached (${error.cause?.code ?? error.message}).`);
   });
 
   const answer = Object(await response.json().catch(() => null));

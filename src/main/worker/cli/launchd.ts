@@ -14,12 +14,14 @@ export function launchd(): ServiceManager {
   const launchctl = async (...args: string[]) => void (await execCli('launchctl', args, { timeout: 60_000 }));
   return {
     file,
-    describe: ({ command, path, logFile, credentialFile }) => `<?xml version="1.0" encoding="UTF-8"?>
+    describe: ({ command, env, logFile, credentialFile }) => `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0">
 <dict>
   <key>Label</key>${string(LABEL)}
   <key>ProgramArguments</key><array>${command.map(string).join('')}</array>
-  <key>EnvironmentVariables</key><dict><key>PATH</key>${string(path)}</dict>
+  <key>EnvironmentVariables</key><dict>${Object.entries(env)
+    .map(([name, value]) => `<key>${name}</key>${string(value)}`)
+    .join('')}</dict>
   <key>KeepAlive</key><dict><key>PathState</key><dict><key>${escaped(credentialFile)}</key><true/></dict></dict>
   <key>StandardOutPath</key>${string(logFile)}
   <key>StandardErrorPath</key>${string(logFile)}

@@ -1,7 +1,8 @@
 /** What a service manager is told about the worker. */
 interface ServiceSpec {
   command: string[];
-  path: string;
+  /** The variables that it starts with. */
+  env: Record<string, string>;
   logFile: string;
   /** The worker is started only while this file exists. */
   credentialFile: string;

@@ -1,5 +1,5 @@
 import { closeSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { credentialFile, readCredential, requireCredential } from './credential';
 import { launchd } from './launchd';
@@ -30,7 +30,7 @@ async function stop(manager: ServiceManager): Promise<void> {
   await workerBecomes('stopped', STOP_TIMEOUT_MS);
 }
 
-/** Installing again restarts the worker, with this program and this PATH. */
+/** Installing again restarts the worker, with this program, this PATH and these certificates. */
 export async function installService(): Promise<void> {
   requireCredential();
   const manager = serviceManager();
@@ -40,8 +40,9 @@ export async function installService(): Promise<void> {
   if (pid) throw new Error(`A worker that was started by hand is running. End it first: kill ${pid}`);
 
   closeSync(openLog());
-  const path = process.env.PATH ?? '';
-  const spec = { command: startCommand(), path, logFile: logFile(), credentialFile: credentialFile() };
+  const { PATH = '', NODE_EXTRA_CA_CERTS: certificates } = process.env;
+  const env = { PATH, ...(certificates && { NODE_EXTRA_CA_CERTS: resolve(certificates) }) };
+  const spec = { command: startCommand(), env, logFile: logFile(), credentialFile: credentialFile() };
   mkdirSync(dirname(manager.file), { recursive: true });
   writeFileSync(manager.file, manager.describe(spec));
   await manager.enable();

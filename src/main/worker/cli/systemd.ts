@@ -20,13 +20,15 @@ async function systemctl(...args: string[]): Promise<void> {
 
 export const systemd = (): ServiceManager => ({
   file: join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'systemd', 'user', UNIT),
-  describe: ({ command, path, logFile, credentialFile }) => `[Unit]
+  describe: ({ command, env, logFile, credentialFile }) => `[Unit]
 Description=Nuvra worker
 ConditionPathExists=${literal(credentialFile)}
 
 [Service]
 ExecStart=${command.map((word) => quoted(word).replaceAll('$', () => '$$')).join(' ')}
-Environment=${quoted(`PATH=${path}`)}
+Environment=${Object.entries(env)
+    .map((variable) => quoted(variable.join('=')))
+    .join(' ')}
 StandardOutput=append:${literal(logFile)}
 StandardError=inherit
 # A build that runs out of memory must not take the worker and all other runs with it.
