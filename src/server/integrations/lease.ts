@@ -5,6 +5,7 @@ import type { Person, ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput, conflict, forbidden, notFound, sentenceFor } from '../core/failure';
 import { insertRow } from '../core/insert-row';
+import { jsonRecord } from '../core/json-record';
 import { perServer } from '../core/per-server';
 import { newId } from '../core/secrets';
 import { alarm } from '../core/timers';
@@ -19,11 +20,22 @@ import { policyOf } from './policy';
 
 const MAX_LISTED = 300;
 
-/** The patch leaves out what is null. */
-const AS_RECORD = `json_patch('{}', json_object('id', id, 'provider', provider, 'reason', nullif(reason, ''),
-  'ownerUserId', owner_id, 'ownerName', (SELECT name FROM people WHERE id = owner_id),
-  'requesterUserId', requester_id, 'requesterName', (SELECT name FROM people WHERE id = requester_id),
-  'roomId', room_id, 'ttlMinutes', ttl_minutes, 'expiresAt', expires_at, 'status', status, 'createdAt', created_at))`;
+const AS_RECORD = jsonRecord<ConnectionLease>({
+  id: 'id',
+  provider: 'provider',
+  ownerUserId: 'owner_id',
+  ownerName: '(SELECT name FROM people WHERE id = owner_id)',
+  requesterUserId: 'requester_id',
+  requesterName: '(SELECT name FROM people WHERE id = requester_id)',
+  reason: "nullif(reason, '')",
+  roomId: 'room_id',
+  // Only for those who may open the room.
+  roomName: null,
+  ttlMinutes: 'ttl_minutes',
+  expiresAt: 'expires_at',
+  status: 'status',
+  createdAt: 'created_at',
+});
 
 const leasesWhere = (db: Database, where: string, params: object = {}): ConnectionLease[] =>
   db

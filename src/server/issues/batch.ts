@@ -2,6 +2,7 @@ import type { OrchestrationBatch, OrchestrationBatchItem } from '../../common/is
 import type { Person } from '../core/app';
 import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
+import { jsonRecord } from '../core/json-record';
 import { requireRoomRole, roomAccess } from '../rooms/room';
 import { roleIn, workspaceOf } from '../workspaces/workspace-of';
 import { pickupSettings } from './settings';
@@ -17,6 +18,14 @@ export interface Batch {
 type NewItem = Omit<OrchestrationBatchItem, 'id'>;
 
 const MAX_BATCHES = 20;
+
+const ITEM = jsonRecord<OrchestrationBatchItem>({
+  id: 'CAST(id AS TEXT)',
+  issueId: 'issue_id',
+  externalIdentifier: 'identifier',
+  title: 'title',
+  outcome: 'outcome',
+});
 
 export function addBatchItem(db: Database, batch: Batch, item: NewItem): number {
   db.prepare(
@@ -61,10 +70,7 @@ export function batchesFor(
   const orgId = room?.org_id ?? workspace.id;
   // A room's guests don't see the workspace's issues.
   if (!roleIn(db, orgId, person.id)) return [];
-  const items = db.prepare<[string], string>(
-    `SELECT json_patch('{}', json_object('id', CAST(id AS TEXT), 'issueId', issue_id, 'externalIdentifier', identifier,
-       'title', title, 'outcome', outcome)) FROM issue_batch_items WHERE batch_id = ? ORDER BY id`,
-  );
+  const items = db.prepare<[string], string>(`SELECT ${ITEM} FROM issue_batch_items WHERE batch_id = ? ORDER BY id`);
   return db
     .prepare<[object], Batch>(
       `SELECT * FROM issue_batches WHERE org_id = @orgId ${room ? 'AND room_id = @roomId' : ''}

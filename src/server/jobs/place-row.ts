@@ -5,8 +5,7 @@ import { updateRow } from '../core/update-row';
 import { machineById, machineName } from '../machines/machine';
 import type { JobOrigin, JobRow } from './job';
 
-/** Where one agent of one owner works, from job to job. */
-export interface PlaceRow {
+interface NewPlace {
   id: string;
   origin: JobOrigin | '';
   owner_id: string;
@@ -15,12 +14,16 @@ export interface PlaceRow {
   org_id: string;
   machine_id: string;
   is_hosted: number;
-  folder: string | null;
   repo_url: string | null;
   branch: string | null;
   has_work: number;
-  is_unpushed: number;
   is_scratch: number;
+}
+
+/** Where one agent of one owner works, from job to job. */
+export interface PlaceRow extends NewPlace {
+  folder: string | null;
+  is_unpushed: number;
   session_id: string | null;
   session_backend: string | null;
   is_released: number;
@@ -69,7 +72,8 @@ export function isFromAfar(db: Database, job: JobRow): boolean {
 export const updatePlace = (db: Database, id: string, changes: Partial<PlaceRow>) =>
   updateRow(db, 'job_places', id, changes);
 
-export const insertPlace = (db: Database, place: Partial<PlaceRow>) => insertRow<PlaceRow>(db, 'job_places', place);
+export const insertPlace = (db: Database, place: NewPlace & Partial<PlaceRow>) =>
+  insertRow<PlaceRow>(db, 'job_places', place);
 
 export const deletePlaceRow = (db: Database, id: string): boolean =>
   db.prepare('DELETE FROM job_places WHERE id = ?').run(id).changes > 0;

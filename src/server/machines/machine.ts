@@ -284,7 +284,7 @@ export function changeMachine(
     terminal_enabled: terminalEnabled === undefined ? undefined : +terminalEnabled,
   });
   const changed = machineById(db, machine.id)!;
-  if (maxConcurrent !== undefined || allowedRoots) sendMachineSettings(ctx, changed);
+  sendMachineSettings(ctx, changed);
   ctx.events.emit('machine-changed', machine.id);
   return changed;
 }

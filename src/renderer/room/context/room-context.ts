@@ -33,7 +33,10 @@ function recordFor(room: OpenRoom) {
     if (!seen.has(field)) seen.set(field, read(room, field));
     return seen.get(field);
   };
-  return { room, seen, record: new Proxy({}, { get }) as RoomContextValue };
+  const ownKeys = () => {
+    throw new Error('Read each field of useRoomContext by its name. They can’t be listed or spread.');
+  };
+  return { room, seen, record: new Proxy({}, { get, ownKeys }) as RoomContextValue };
 }
 
 /** The open room. The caller is drawn again, with a new record, when a field changes that was read, and for nothing else. */
