@@ -34,8 +34,10 @@ export function openConnection(transmit: (text: string) => void) {
     receive(piece: string, isLast: boolean): void {
       received += piece;
       if (!isLast) return;
-      const message = JSON.parse(received) as ToPage;
+      const text = received;
+      // Before it is read, so that one without its end spoils none but the next.
       received = '';
+      const message = JSON.parse(text) as ToPage;
       if (message.type === 'task') {
         void runTask(message.id, message.name, message.args);
       } else if (message.type === 'push') {

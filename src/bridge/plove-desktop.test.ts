@@ -45,6 +45,17 @@ test('the host sees the arguments that the page gave and no others', () => {
   ]);
 });
 
+test('a message without its end spoils none but the next', () => {
+  const heard: unknown[] = [];
+  const connection = openConnection(() => {});
+  connection.subscribe('navigate', (path) => heard.push(path));
+  const push = JSON.stringify({ type: 'push', channel: 'navigate', payload: '/a' });
+  connection.receive(push.slice(0, 20), false);
+  expect(() => connection.receive(push, true)).toThrow();
+  connection.receive(push, true);
+  expect(heard).toEqual(['/a']);
+});
+
 test('answers find their question in any order', async () => {
   const { sent, receive, desktop } = bridge();
   const [first, second] = [desktop.isFullscreen(), desktop.offline.touchRoom('room')];

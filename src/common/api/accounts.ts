@@ -15,6 +15,8 @@ export interface VoiceApprovalSettings {
   callingConfigured: boolean;
 }
 
+export const PHONE_HINT = 'Write the number with its country code, for example +1 555 010 0199.';
+
 export const personName = nameText
   .min(1, 'Your name can’t be empty.')
   .max(80, 'Your name can have at most 80 characters.');
@@ -36,7 +38,7 @@ export const accountEndpoints = {
 
   'GET /auth/voice-approval': { answer: answer<VoiceApprovalSettings>() },
   'PUT /auth/voice-approval': {
-    body: z.object({ phoneE164: z.string().max(40), optIn: z.boolean() }),
+    body: z.object({ phoneE164: z.string().max(40, PHONE_HINT), optIn: z.boolean() }),
     answer: answer<VoiceApprovalSettings>(),
   },
 

@@ -19,6 +19,8 @@ interface Props<Row> {
   drawnAtOnce?: number;
   /** Rows that arrive above the view don't move what is being read. */
   keepsPlace?: boolean;
+  /** What a list of such rows is called, for those who hear the page. */
+  label?: string;
   children: (row: Row) => ReactNode;
 }
 
@@ -49,6 +51,7 @@ export function PageRows<Row>({
   exactHeight,
   drawnAtOnce,
   keepsPlace = false,
+  label,
   children,
 }: Props<Row>) {
   const box = useRef<HTMLDivElement>(null);
@@ -111,22 +114,27 @@ export function PageRows<Row>({
     anchor.current = first ? { rows, key: first.key, offset: first.start - place.top } : null;
   });
 
+  const list = label ? { role: 'list', 'aria-label': label } : {};
+  const item = label ? { role: 'listitem' } : {};
   if (!isLong) {
     return (
-      <div ref={box}>
+      <div ref={box} {...list}>
         {rows.map((row) => (
-          <div key={rowKey(row)}>{children(row)}</div>
+          <div key={rowKey(row)} {...item}>
+            {children(row)}
+          </div>
         ))}
       </div>
     );
   }
   return (
-    <div ref={box} className="relative" style={{ height: virtual.getTotalSize() || rows.length * rowHeight }}>
+    <div ref={box} {...list} className="relative" style={{ height: virtual.getTotalSize() || rows.length * rowHeight }}>
       {items.map(({ key, index, start }) => (
         <div
           key={key}
           ref={exactHeight ? undefined : virtual.measureElement}
           data-index={index}
+          {...item}
           // On its own, a row that stays isn't painted again when others come and go.
           className="absolute inset-x-0 isolate"
           style={{ top: start - (place?.top ?? 0) }}

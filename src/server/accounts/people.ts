@@ -1,4 +1,4 @@
-import type { Profile, VoiceApprovalSettings } from '../../common/api/accounts';
+import { PHONE_HINT, type Profile, type VoiceApprovalSettings } from '../../common/api/accounts';
 import type { ServerContext } from '../core/app';
 import type { Database } from '../core/database';
 import { badInput } from '../core/failure';
@@ -66,8 +66,7 @@ const PHONE = /^\+[1-9]\d{6,14}$/;
 
 export function saveVoiceApproval(db: Database, personId: string, input: { phoneE164: string; optIn: boolean }): void {
   const phone = input.phoneE164.replace(/[\s().\-/]/g, '').replace(/^00/, '+');
-  if (phone && !PHONE.test(phone))
-    throw badInput('Write the number with its country code, for example +1 555 010 0199.');
+  if (phone && !PHONE.test(phone)) throw badInput(PHONE_HINT);
   const optIn = phone !== '' && input.optIn;
   db.prepare('UPDATE people SET phone = ?, phone_opt_in = ? WHERE id = ?').run(phone, +optIn, personId);
 }

@@ -198,4 +198,6 @@ export function requeueRuns(ctx: ServerContext, automationId: string): void {
   for (const run of liveRunsOf(ctx.db, automationId)) {
     if (isQueued(run) && run.job_id) leaveAgent(ctx, run, { step: 'waiting' });
   }
+  // A higher limit lets those begin that waited for it.
+  wakeClock(ctx);
 }

@@ -1,4 +1,5 @@
 import { typedText } from '../../../common/markdown-escapes';
+import { rowsOf } from '../../content/code/in-pieces';
 import { plainText } from '../../content/markdown/plain-words';
 import { cardsHeight, cardWords } from '../message/message-cards';
 import { spawnedBatches, spawnedCardHeight } from '../message/tools/spawned-issues';
@@ -41,9 +42,7 @@ const CHARACTERS_PER_LINE = 115;
 
 /** About how high a message's text will be, in pixels. */
 export function textHeight(text: string): number {
-  let lines = Math.ceil(text.length / CHARACTERS_PER_LINE);
-  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lines++;
-  return 21 * lines;
+  return 21 * (Math.ceil(text.length / CHARACTERS_PER_LINE) + rowsOf(text));
 }
 
 /** About how high a row will be, in pixels. */

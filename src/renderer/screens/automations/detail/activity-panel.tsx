@@ -31,7 +31,7 @@ export function ActivityPanel({ automationId, newest }: { automationId: string; 
       {events.length === 0 && <EmptyHint icon={Activity} title="No activity" />}
       {events.length > 0 && (
         <div className="rounded-lg border border-line bg-surface p-4">
-          <PageRows rows={events} rowKey={idOf} rowHeight={46}>
+          <PageRows label="Activity" rows={events} rowKey={idOf} rowHeight={46}>
             {(event) => <Entry event={event} isLast={event === events.at(-1)} />}
           </PageRows>
         </div>

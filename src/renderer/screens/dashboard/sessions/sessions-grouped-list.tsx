@@ -109,7 +109,7 @@ function MemberStack({ room: { memberPreview, memberCount } }: { room: RoomListI
   return (
     <span className="flex min-w-22 shrink-0 justify-end @max-3xl:hidden">
       {faces.length > 0 && (
-        <span role="img" aria-label={`${memberCount} people`} className="flex items-center">
+        <span role="img" aria-label={counted(memberCount, 'person', 'people')} className="flex items-center">
           {faces.map((member) => (
             <SeatFace key={member.userId} person={member} size={24} className="ring-2 ring-surface not-first:-ml-1.5" />
           ))}

@@ -86,7 +86,7 @@ function AuditLog({ orgId, refreshKey }: Props) {
       {entries?.length === 0 && <EmptyHint title="No activity" />}
       {!!entries?.length && (
         <Panel>
-          <PageRows rows={entries} rowKey={idOf} rowHeight={37}>
+          <PageRows label="Activity" rows={entries} rowKey={idOf} rowHeight={37}>
             {(entry) => <AuditRow entry={entry} isFirst={entry === entries[0]} />}
           </PageRows>
         </Panel>

@@ -33,7 +33,7 @@ const eventId = ({ id }: SwarmEvent) => id;
 export function SwarmActivity({ events, agents }: { events: SwarmEvent[]; agents: SwarmAgent[] }) {
   if (events.length === 0) return <EmptyHint icon={Activity} title="No activity" />;
   return (
-    <PageRows rows={events} rowKey={eventId} rowHeight={ROW_HEIGHT} keepsPlace>
+    <PageRows label="Activity" rows={events} rowKey={eventId} rowHeight={ROW_HEIGHT} keepsPlace>
       {(event) => {
         const { kind, message, agentId, createdAt } = event;
         const agent = message.includes('@') ? '' : labelFor(agents, agentId);
