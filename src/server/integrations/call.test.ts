@@ -597,6 +597,9 @@ test('a lease is asked for once, decided by its owner, and holds only in its roo
     { leases: [] },
     { teammates: [] },
   ]);
+  expect((await owner.call('GET', '/notifications')).body.items[0].title).toBe(
+    'Lender’s Linear isn’t lent to you any more',
+  );
 });
 
 test('a request pings Slack once, where the policy says so, and stands when Slack refuses', async () => {

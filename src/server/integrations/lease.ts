@@ -37,6 +37,8 @@ const AS_RECORD = jsonRecord<ConnectionLease>({
   createdAt: 'created_at',
 });
 
+const hrefIn = (orgId: string) => `/integrations?org=${encodeURIComponent(orgId)}&tab=access`;
+
 const leasesWhere = (db: Database, where: string, params: object = {}): ConnectionLease[] =>
   db
     .prepare<[object], string>(`SELECT ${AS_RECORD} FROM connection_leases WHERE ${where}`)
@@ -93,7 +95,7 @@ export function requestLease(
   const { provider, person_id: owner_id } = connection;
   const id = newId('lease_');
   const title = `${person.name} wants your ${providerName(provider)}`;
-  const href = `/integrations?org=${encodeURIComponent(workspace.id)}&tab=access`;
+  const href = hrefIn(workspace.id);
   transaction(ctx, () => {
     const lent = { org_id: workspace.id, connection_id: connectionId, provider, owner_id };
     const asked = { requester_id: person.id, reason, room_id: roomId || null, ttl_minutes: policy.leaseTtlMinutes };
@@ -151,7 +153,19 @@ export function revokeLeasesOf(ctx: ServerContext, connectionId: string): void {
   for (const lease of leasesWhere(ctx.db, open, { connectionId })) setStatus(ctx, lease, 'revoked');
 }
 
+/** For somebody who has left. Whoever works with an account of theirs is told that it is gone. */
 export function deleteLeasesOf(ctx: ServerContext, orgId: string, personId: string): void {
+  const lent = "org_id = @orgId AND owner_id = @personId AND status = 'approved'";
+  for (const { requesterUserId, ownerName, provider } of leasesWhere(ctx.db, lent, { orgId, personId })) {
+    const title = `${ownerName}’s ${providerName(provider)} isn’t lent to you any more`;
+    notify(ctx, [requesterUserId], {
+      kind: 'event',
+      title,
+      body: 'They have left the workspace.',
+      href: hrefIn(orgId),
+      orgId,
+    });
+  }
   const ids = ctx.db
     .prepare<string[], string>(
       'DELETE FROM connection_leases WHERE org_id = ? AND ? IN (owner_id, requester_id) RETURNING id',
