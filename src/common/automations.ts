@@ -241,6 +241,8 @@ export interface AutomationSnapshot extends Omit<AutomationListItem, 'openDrafts
   lostSkills?: string;
   /** Why the runs have nobody's own accounts and private docs; absent where they have their person's. */
   sharedOnly?: string;
+  /** That writes of an "Automatic" one wait for approval all the same; absent where they don't. */
+  heldWrites?: string;
 }
 
 export type EventNotificationRule = Pick<AutomationListItem, 'automation' | 'triggers'>;

@@ -1,5 +1,7 @@
 import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
+import { policyOf } from '../integrations/policy';
+import { isManager, roleIn } from '../workspaces/workspace-of';
 import { type AutomationRow, updateAutomation } from './automation';
 import { claimPins, pinsOf } from './pinned-skills';
 
@@ -29,6 +31,14 @@ export function sharedOnlyNote(db: Database, automation: AutomationRow): string 
   const nameOf = (id: string) => (id === '' ? 'an agent' : (personById(db, id)?.name ?? 'somebody else'));
   const reasons = parts.map(({ done, by }) => `${nameOf(by)} ${done}`).join(', ');
   return `Runs act as ${nameOf(automation.actor_id)}, but use only what the team shares, since ${reasons}.`;
+}
+
+/** Whoever set it to "Automatic" expects it to write by itself. */
+export function heldWritesNote(db: Database, automation: AutomationRow): string | undefined {
+  const { mode, org_id, actor_id } = automation;
+  if (mode !== 'auto' || !policyOf(db, org_id).holdsAutomations) return undefined;
+  if (isManager({ role: roleIn(db, org_id, actor_id) }) && othersParts(db, automation).length === 0) return undefined;
+  return 'What runs write to outside services waits for approval, as an admin of this workspace has chosen.';
 }
 
 /** The person has read it and answers for it: for all, or only for what an agent made and nobody has read yet. */

@@ -29,7 +29,7 @@ import { pendingApprovalOf } from './approval';
 import { type AutomationRow, automationsIn } from './automation';
 import { type DraftHead, draftRecords, draftsOfRuns, unsentDraftsIn } from './drafts';
 import { lostSkillsNote } from './lost-skills';
-import { othersParts, sharedOnlyNote } from './others-parts';
+import { heldWritesNote, othersParts, sharedOnlyNote } from './others-parts';
 import { pinnedSkills } from './pinned-skills';
 import { docsOfRuns } from './prompt';
 import { mayManage, seesRun } from './rights';
@@ -234,6 +234,7 @@ export function snapshotOf(ctx: ServerContext, person: Person, automation: Autom
     skills: pinnedSkills(db, person, automation),
     lostSkills: lostSkillsNote(db, automation),
     sharedOnly: sharedOnlyNote(db, automation),
+    heldWrites: heldWritesNote(db, automation),
   };
 }
 

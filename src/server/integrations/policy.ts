@@ -1,6 +1,7 @@
 import { isHostOfApp } from '../../common/integration-catalog';
 import type { IntegrationPolicy } from '../../common/integrations';
 import type { ServerContext } from '../core/app';
+import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
 import { storedOptions } from '../core/stored-options';
 import { transaction } from '../core/transaction';
@@ -8,7 +9,7 @@ import { broadcast, type ConnectionRow } from './connection';
 
 export const NO_HOSTED_TOOLS = 'This server offers no hosted tools.';
 
-const stored = storedOptions<IntegrationPolicy>('integration_policies', 'body', {
+const stored = storedOptions<Omit<IntegrationPolicy, 'holdsAutomations'>>('integration_policies', 'body', {
   instantEnabled: false,
   externalWrites: 'approval',
   allowLeasing: true,
@@ -19,20 +20,27 @@ const stored = storedOptions<IntegrationPolicy>('integration_policies', 'body', 
   blockedTools: [],
   customMcpHosts: [],
 });
-export const policyOf = stored.read;
+
+/**
+ * Whoever sets an automation to "Automatic" has chosen that, and a default that nobody chose doesn't undo it. Earlier
+ * versions stored the whole policy with any change, which counts as a choice: a write can't be taken back.
+ */
+export const policyOf = (db: Database, orgId: string): IntegrationPolicy => ({
+  ...stored.read(db, orgId),
+  holdsAutomations: stored.chosen(db, orgId).externalWrites === 'approval',
+});
 
 export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<IntegrationPolicy>): IntegrationPolicy {
   if (patch.instantEnabled) throw conflict(NO_HOSTED_TOOLS);
   if (patch.leaseSlackNotify && !ctx.config.slackWebhookUrl) {
     throw conflict('This server has no Slack webhook. Ask whoever runs it to set one.');
   }
-  const policy = { ...policyOf(ctx.db, orgId), ...patch };
   transaction(ctx, () => {
-    stored.save(ctx.db, orgId, policy);
+    stored.save(ctx.db, orgId, { ...stored.chosen(ctx.db, orgId), ...patch });
     ctx.events.emit('tools-withdrawn', orgId);
     broadcast(ctx, orgId, 'integration-status');
   });
-  return policy;
+  return policyOf(ctx.db, orgId);
 }
 
 /** A line of the list may also be a whole address, or name a port. */

@@ -21,7 +21,14 @@ import { ActivityPanel } from './detail/activity-panel';
 import { ApprovalsPanel } from './detail/approvals-panel';
 import { AutomationHeader } from './detail/automation-header';
 import { DraftsPanel } from './detail/drafts-panel';
-import { LatestResult, LostSkills, SharedOnlyNote, SkillUpdates, TrackingDocCard } from './detail/overview-cards';
+import {
+  HeldWrites,
+  LatestResult,
+  LostSkills,
+  SharedOnlyNote,
+  SkillUpdates,
+  TrackingDocCard,
+} from './detail/overview-cards';
 import { RunsPanel } from './detail/runs-panel';
 import { AutomationSettingsPanel } from './detail/settings-panel';
 import { TriggersPanel } from './detail/triggers-panel';
@@ -108,6 +115,7 @@ function Details({ snapshot, controls }: DetailsProps) {
       <div className="mt-4 flex flex-col gap-6">
         {view.tab === 'overview' && (
           <>
+            <HeldWrites {...panel} />
             <SharedOnlyNote {...panel} />
             <LostSkills {...panel} />
             <SkillUpdates {...panel} />

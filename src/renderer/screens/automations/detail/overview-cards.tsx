@@ -1,4 +1,4 @@
-import { BookOpen, Users } from 'lucide-react';
+import { BookOpen, ShieldCheck, Users } from 'lucide-react';
 import { Fragment } from 'react';
 import type { Automation, AutomationRun, AutomationSnapshot, NamedSkill } from '../../../../common/automations';
 import { takeOverAutomation, updateAutomationSkill } from '../../../api/automations';
@@ -53,6 +53,13 @@ export const LostSkills = ({ snapshot: { lostSkills } }: PanelProps) =>
   lostSkills && (
     <Banner tone="warning" icon={BookOpen}>
       {lostSkills}
+    </Banner>
+  );
+
+export const HeldWrites = ({ snapshot: { heldWrites } }: PanelProps) =>
+  heldWrites && (
+    <Banner tone="info" icon={ShieldCheck}>
+      {heldWrites}
     </Banner>
   );
 
