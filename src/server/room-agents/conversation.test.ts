@@ -349,6 +349,15 @@ test('what somebody else wrote and the agent was stopped before reading gives no
   expect(prompt).not.toContain('Before this the person wrote');
 });
 
+test('whoever stops a colleague’s work can have the agent go on with it', async () => {
+  const [window, other] = await Promise.all([enter(owner, roomId), enter(editor, roomId)]);
+  machine.say(await instruct(other, 'Sort the imports'), { kind: 'session', sessionId: 's' }, reply('Hm'));
+  await vi.waitFor(() => expect(window.chat().at(-1)).toContain('Hm'));
+  await owner.call('POST', `/rooms/${roomId}/abort`);
+  await idle(window);
+  expect((await instruct(window, 'Go on')).prompt).toMatch(/^Go on\n.*Somebody else.*as far as this message wants it/s);
+});
+
 test('what an agent was stopped before it had read goes along with the next message', async () => {
   const window = await enter(owner, roomId);
   const stop = async () => {

@@ -247,7 +247,8 @@ export function writeText(block: Node): string {
     from = to;
   }
   return out
-    .replace(/^\s*\n|\s+$/g, '')
+    .replace(/^\s*\n/, '')
+    .trimEnd()
     .split('\n')
     .map(escapeLine)
     .join('\n')

@@ -24,6 +24,7 @@ test.each([
   ['rows into a block of code', 'a\t1\nb\t2', '<table>', 'a\t1\nb\t2', '```\n'],
   ['Markdown from a page', '# One\n\n- two\nthree', '<p>', '# One\n\n- two\nthree'],
   ['code', 'if (a) {\n\tb();\n\tc();\n}\n\n\n"d\ne"', '', 'if (a) {\n\tb();\n\tc();\n}\n\n\n"d\ne"'],
+  ['a long line of tabs', `a${'\t'.repeat(50_000)}b`, '', `a${'\t'.repeat(50_000)}b`],
 ])('what is pasted into a doc reads as it did: %s', (_, text, html, markdown, before = '') => {
   expect(pastedMarkdown(text, html, before)).toBe(markdown);
 });

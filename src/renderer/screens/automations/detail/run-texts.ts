@@ -1,14 +1,9 @@
 import { type AutomationEvent, type AutomationRun, quotesEvent } from '../../../../common/automations';
-import { withoutEscapes } from '../../../../common/markdown-escapes';
+import { notificationPreview } from '../../../../common/notification-preview';
 
 /** A run's error or summary as one line without Markdown. */
 export const runPreview = ({ error, summary }: Pick<AutomationRun, 'error' | 'summary'>): string =>
-  withoutEscapes(error || summary || '')
-    .replace(/```.*?```/gs, ' ')
-    .replace(/[*_`#>]/g, '')
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/\s+/g, ' ')
-    .trim();
+  notificationPreview(error || summary || '');
 
 /** What a run waits for: if it hasn't begun, what its newest event says. That it is a person stands beside it as its status. */
 export const waitOf = ({ id, status }: Pick<AutomationRun, 'id' | 'status'>, events: readonly AutomationEvent[]) => {
