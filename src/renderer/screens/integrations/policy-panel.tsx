@@ -106,9 +106,9 @@ export function PolicyPanel({ orgId, policy, canManage, connections, onSaved }: 
         <SettingsRow
           title="External writes"
           description={`Approval holds each create, update or delete until a person in the session allows it. Sessions with approvals on always hold them. ${
-            policy.holdsAutomations
-              ? 'Automations on Automatic wait too, unless they are an admin’s own.'
-              : 'Automations on Automatic wait only once an admin has pressed “Require approval” here.'
+            policy.externalWrites === 'approval' && !policy.holdsAutomations
+              ? 'Automations on Automatic don’t wait yet: an admin can press “Require approval” again to hold those too.'
+              : 'Automations on Automatic wait too, unless they are an admin’s own.'
           }`}
         >
           <Segmented
