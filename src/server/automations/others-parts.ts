@@ -38,7 +38,7 @@ export function heldWritesNote(db: Database, automation: AutomationRow): string 
   const { mode, org_id, actor_id } = automation;
   if (mode !== 'auto' || !policyOf(db, org_id).holdsAutomations) return undefined;
   if (isManager({ role: roleIn(db, org_id, actor_id) }) && othersParts(db, automation).length === 0) return undefined;
-  return 'What runs write to outside services waits for approval, as an admin of this workspace has chosen.';
+  return 'What runs write to outside services waits for approval, by this workspace’s policy for external writes.';
 }
 
 /** The person has read it and answers for it: for all, or only for what an agent made and nobody has read yet. */

@@ -9,7 +9,7 @@ import { broadcast, type ConnectionRow } from './connection';
 
 export const NO_HOSTED_TOOLS = 'This server offers no hosted tools.';
 
-const stored = storedOptions<Omit<IntegrationPolicy, 'holdsAutomations'>>('integration_policies', 'body', {
+const DEFAULTS: Omit<IntegrationPolicy, 'holdsAutomations'> = {
   instantEnabled: false,
   externalWrites: 'approval',
   allowLeasing: true,
@@ -19,16 +19,17 @@ const stored = storedOptions<Omit<IntegrationPolicy, 'holdsAutomations'>>('integ
   toolAllowlist: [],
   blockedTools: [],
   customMcpHosts: [],
-});
+};
+const stored = storedOptions('integration_policies', 'body', DEFAULTS);
 
 /**
  * Whoever sets an automation to "Automatic" has chosen that, and a default that nobody chose doesn't undo it. Earlier
  * versions stored the whole policy with any change, which counts as a choice: a write can't be taken back.
  */
-export const policyOf = (db: Database, orgId: string): IntegrationPolicy => ({
-  ...stored.read(db, orgId),
-  holdsAutomations: stored.chosen(db, orgId).externalWrites === 'approval',
-});
+export function policyOf(db: Database, orgId: string): IntegrationPolicy {
+  const chosen = stored.chosen(db, orgId);
+  return { ...DEFAULTS, ...chosen, holdsAutomations: chosen.externalWrites === 'approval' };
+}
 
 export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<IntegrationPolicy>): IntegrationPolicy {
   if (patch.instantEnabled) throw conflict(NO_HOSTED_TOOLS);

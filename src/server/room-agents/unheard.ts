@@ -28,7 +28,7 @@ const hasAnswered = (db: Database, runId: string): boolean =>
 /** Whether the prompt is what somebody wrote. For a merge, or a command, this server writes one of its own. */
 export function isAsWritten(db: Database, { room_id, prompt, details }: RunRow): boolean {
   const written = messageIn(db, room_id, JSON.parse(details ?? '{}').messageId ?? '')?.message.content;
-  return written !== undefined && [written, withoutEscapes(written)].includes(prompt);
+  return written !== undefined && (written === prompt || withoutEscapes(written) === prompt);
 }
 
 /** The order of a merge or a command is given anew if it is still wanted. */
