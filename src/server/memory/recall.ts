@@ -10,7 +10,7 @@ import { areOfConversation } from '../runs/conversation';
 import { type RunRow, runById } from '../runs/run';
 import { type AgentText, joinTexts, ownText } from '../runs/voices';
 import { type Question, questionOf } from '../search/question';
-import { counted } from '../search/search-index';
+import { counted, MAX_READ } from '../search/search-index';
 import { wasAccepted } from './audit';
 import { asReference, type Entry, entryOf, HOW_TO_READ, headOf, wholeEntry } from './block';
 import { broadcastReceipt } from './broadcast';
@@ -90,7 +90,7 @@ export async function findForRun(
   const staysHere = receipt.is_off_record || isPrivate(db, receipt.place);
   const outside = staysHere ? [] : await searchOutside(ctx, orgId, tags, text);
   const { searchLimit: limit, searchThreshold: threshold, rerank } = optionsOf(db, orgId);
-  const asked = withoutFunctionWords(text);
+  const asked = withoutFunctionWords(text.slice(0, MAX_READ));
   const question = questionOf(await counted(memoryIndex(db, orgId), [asked]), asked);
   const own = await searchMemories(db, orgId, tags, question, { limit, threshold, rerank, limitBy: 'm.tag' });
   const run = runById(db, receipt.run_id)!;
