@@ -165,6 +165,30 @@ it(
   }),
 );
 
+it('OpenCode’s plan mode lets through what agents read with, and nothing by which that acts', async () => {
+  const { folder, say, sent } = await openSession('opencode', 'off', { planMode: true });
+  const passes = [
+    `git -C '${folder}' log --oneline`,
+    `cd '${folder}' && git diff --stat HEAD`,
+    "[ -f README.md ] && printf -- '-- %s\\n' README.md",
+    "for f in README.md Makefile; do echo $f; sed -n '1,5p' $f; done",
+    "find . -name '*.md' -not -path './old/*' | xargs grep -n One",
+  ];
+  const acts = [
+    "sed -n '1e touch made' README.md",
+    "git grep --open='touch made #' One",
+    "find . -name README.md -exec sort + -o made {} ';'",
+  ];
+  model.play([...[...passes, ...acts].map((shell) => ({ shell })), 'My plan.']);
+  await say('Plan');
+  const results = sent().at(-1)!.results;
+  expect(results.map(({ text }) => text.includes('In plan mode nothing is changed'))).toEqual([
+    ...passes.map(() => false),
+    ...acts.map(() => true),
+  ]);
+  expect(runGit(folder, 'status', '--porcelain')).toBe('');
+});
+
 it(
   'a call to the person’s own tool server waits like any other',
   withEachTool(async (tool) => {

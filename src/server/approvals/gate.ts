@@ -9,7 +9,7 @@ import { roomById } from '../rooms/room';
 import { automationOf } from '../runs/automation-terms';
 import type { RunRow } from '../runs/run';
 import { isAllowedForSession } from './allowed-tools';
-import { onlyReads } from './commands/reading';
+import { onlyRead } from './commands/reading';
 import { isDangerous, type LocalCall, readCall, withinTimeLimit } from './danger';
 import { staysInOwnFolders, touchesPrivate } from './folders';
 import type { GateRequest } from './gate-request';
@@ -66,9 +66,9 @@ function onlyReadsOwn(tool: string, call: LocalCall, folders: GateFolders, realP
 }
 
 /** Whether a call surely changes nothing. Nobody knows that of what another server offers. */
-function changesNothing(tool: string, { command, commands, place }: LocalCall): boolean {
+function changesNothing(tool: string, { command, commands, place }: LocalCall, { own }: GateFolders): boolean {
   if (!command || isServerTool(tool)) return READING_TOOL.test(tool);
-  return withinTimeLimit(() => commands?.every((each) => onlyReads(each, place))) ?? false;
+  return (commands && withinTimeLimit(() => onlyRead(commands, place, own))) ?? false;
 }
 
 /** Whether a call of a run's tool goes on, is refused, or waits for a person. `host` is the name it reached us by. */
@@ -96,7 +96,7 @@ export async function judgeCall(
   const named = readCall(input, tool, place);
   const call = { ...named, paths: [...new Set([...named.paths, ...(machine?.paths ?? [])])] };
 
-  if (isPlan && !changesNothing(tool, call)) return { allow: false, reason: ONLY_PLANS };
+  if (isPlan && !changesNothing(tool, call, folders)) return { allow: false, reason: ONLY_PLANS };
   const isPrivate = touchesPrivate(call, folders, [ctx.serverUrl(), ctx.webUrl(), `http://${host}`]);
   // An automation's mode refuses what nobody is there to decide; the room's own approvals hold for the rest.
   if (mode === 'suggest_only' && (isPrivate || !onlyReadsOwn(tool, call, folders, machine?.reads))) {

@@ -10,7 +10,7 @@ export const FOREIGN_SERVER =
   'This automation can’t use the tool servers of this computer. Look for the service with search_tools.';
 
 export const ONLY_PLANS =
-  'In plan mode nothing is changed, so that wasn’t done. Commands that only read, such as grep or git log, go through. Say in your plan what you would change.';
+  'In plan mode nothing is changed, so that wasn’t done. Commands that only read go through, such as grep, or git log in the project’s own folder. Say in your plan what you would change.';
 
 /** OpenCode’s plan mode holds back no commands, and nothing of its helpers: the other tools see to that by themselves. */
 export const isHeldToPlan = ({ mode, backend }: RunRow) => mode === 'plan' && backend === 'opencode';

@@ -27,6 +27,25 @@ const BRINGS_UNREAD = names('curl wget base64');
 const SETS_VARIABLES = names('read mapfile readarray getopts');
 /** They run a file in the same shell, which may set any. */
 const SOURCES = names('source .');
+const IN_QUOTES = names('Literal SingleQuoted DoubleQuoted AnsiCQuoted LocaleString');
+const PATTERNS = names('Glob BraceExpansion');
+
+/** Those of a word’s values that the shell may split or replace, so that options come of them. */
+function unsettledIn({ parts = [] }: Word, values: string[]): string[] {
+  const open = parts.filter(({ type }) => !IN_QUOTES.has(type));
+  if (open.length === 0) return [];
+  // What a pattern finds stays one word, and begins as it does.
+  const isSettled = open.every(({ type }) => PATTERNS.has(type)) ? /^[\w./~]/ : /^[\w./~][\w./:@+-]*$/;
+  return values.filter((value) => !isSettled.test(value));
+}
+
+/** Of all others, shells run what a variable or a pattern holds: they calculate with it, or choose files by it. */
+const isPlainExpansion = (node: WordPart) =>
+  node.type === 'ParameterExpansion'
+    ? node.text === `\${${node.parameter}}`
+    : !/^(ExtendedGlob|Arithmetic)/.test(node.type);
+/** To zsh it is one without braces too. */
+const INDEX = /\$\w+\[/;
 
 /** Every simple command of a shell text in order, with those that wrappers and nested shells run. Throws on bad syntax. */
 export function splitCommand(text: string, place: Place): SimpleCommand[] {
@@ -45,7 +64,8 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
   const resolve = (path: string, { cwd }: { cwd: string }) => resolvePath(path, { cwd, home });
 
   function add(scope: Scope, fields: Partial<SimpleCommand>): SimpleCommand {
-    const command = { path: '', program: '', args: [], reads: [], writes: [], cwd: scope.cwd, ...fields };
+    const empty = { path: '', program: '', args: [], unsettled: [], reads: [], writes: [] };
+    const command = { ...empty, cwd: scope.cwd, ...fields };
     commands.push(command);
     return command;
   }
@@ -71,6 +91,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     const variable = (name: string) => (name === 'PWD' ? scope.cwd : variables.get(name));
     switch (node.type) {
       case 'Word':
+        if (INDEX.test(node.text)) add(scope, { args: [node.text] });
         return node.parts ? node.parts.map((part) => expand(part, scope)).join('') : node.value;
       case 'DoubleQuoted':
       case 'LocaleString':
@@ -83,6 +104,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
         return variable(node.text.slice(1)) ?? RUNTIME;
     }
     const output = visitChildren(node, { ...scope });
+    if (!isPlainExpansion(node)) add(scope, { args: [node.text] });
     if (node.type === 'CommandExpansion' && output.length <= MAX_VARIABLE_LENGTH) return output.replace(/\n+$/, '');
     if (node.type === 'Glob' || node.type === 'ExtendedGlob' || node.type === 'BraceExpansion') return node.text;
     if (node.type !== 'ParameterExpansion' || (node.operation && node.operation.type !== 'Default')) return RUNTIME;
@@ -131,14 +153,19 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
   /** Answers what the command prints, where its words tell that. */
   function visitCommand(node: Command, scope: Scope): string {
     for (const each of node.prefix) if (each.type === 'Assignment') visit(each, scope);
+    const unsettled: string[] = [];
     const args = node.args.flatMap((arg) => {
-      if (arg.type === 'Word') return expandToWords(arg, scope);
+      if (arg.type === 'Word') {
+        const words = expandToWords(arg, scope);
+        unsettled.push(...unsettledIn(arg, words));
+        return words;
+      }
       visit(arg, scope);
       return `${arg.name}=${variables.get(arg.name) ?? RUNTIME}`;
     });
     const { stdin, reads, writes } = redirect(node.redirects, scope);
     const command = programsNamed(node.name, scope)
-      .map((words) => run([...words, ...args], { ...scope, stdin }, { reads, writes }))
+      .map((words) => run([...words, ...args], { ...scope, stdin }, { unsettled, reads, writes }))
       .at(-1)!;
 
     if (command.program === 'cd' || command.program === 'pushd' || command.program === 'popd') {
@@ -245,8 +272,10 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
       case 'Subshell':
         return visit(node.body, { ...scope });
       case 'For': {
-        const words = node.wordlist?.map((word) => expand(word, scope)) ?? [];
-        add(scope, { args: words });
+        const list = node.wordlist ?? [];
+        const words = list.map((word) => expand(word, scope));
+        const unsettled = list.flatMap((word, index) => unsettledIn(word, [words[index]!]));
+        add(scope, { program: 'for', args: [node.name.value, ...words], unsettled });
         // Loops within loops would multiply the work.
         const isFollowed = !scope.isInLoop && words.length > 0 && words.length <= MAX_LOOP_WORDS;
         for (const value of isFollowed ? words : [RUNTIME]) {
@@ -257,6 +286,14 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
       }
       case 'Select':
         assign(node.name.value, RUNTIME);
+        break;
+      case 'Function':
+        // It may have the name of a program.
+        add(scope, { args: [node.name.value] });
+        break;
+      case 'ArithmeticCommand':
+      case 'ArithmeticFor':
+        add(scope, {});
         break;
       case 'Script':
         // The parser forgives, and each nested script has errors of its own.

@@ -97,27 +97,39 @@ const xargs: Wrapper = (args, stdin = RUNTIME) => {
   const options = leading(args, '-a -d -E -I -J -L -n -P -s -j --max-args --max-procs --delimiter --arg-file --jobs');
   const [mark] = options.values('-I -J');
   if (options.operands.length === 0) return [];
-  const given = stdin.length > 1000 ? RUNTIME : stdin.trim();
+  // It takes quotes away, and what prints may have read a backslash.
+  const given = stdin.length > 1000 || stdin.includes('\\') ? RUNTIME : stdin.trim().replace(/['"]/g, '');
   if (!mark) return command([...options.operands, ...given.split(/\s+/)]);
   return given.split('\n').flatMap((line) => command(options.operands.map((word) => word.replaceAll(mark, line))));
 };
 
 const FIND_ACTIONS = names('-exec -execdir -ok -okdir -x -X --exec --exec-batch');
 
+/** What `find` is told to start, and its other words. */
+export function splitFind(args: string[]): { own: string[]; started: string[][] } {
+  const own: string[] = [];
+  const started: string[][] = [];
+  let open: string[] | undefined;
+  for (const arg of args) {
+    if (open && (arg === ';' || (arg === '+' && open.at(-1) === '{}'))) open = undefined;
+    else if (open) open.push(arg);
+    else {
+      own.push(arg);
+      if (FIND_ACTIONS.has(arg)) {
+        open = [];
+        started.push(open);
+      }
+    }
+  }
+  return { own, started };
+}
+
 const find: Wrapper = (args) => {
   const name = args.indexOf('-name');
   const found = `${args[0]}/${name < 0 ? RUNTIME : args[name + 1]}`;
-  const commands: string[][] = [];
-  let open: string[] | undefined;
-  for (const arg of args) {
-    if (open && (arg === ';' || arg === '+')) open = undefined;
-    else if (open) open.push(open.length === 0 && arg === '{}' ? RUNTIME : arg.replaceAll('{}', found));
-    else if (FIND_ACTIONS.has(arg)) {
-      open = [];
-      commands.push(open);
-    }
-  }
-  return commands.flatMap((words) => command(words));
+  return splitFind(args).started.flatMap(([program = '', ...words]) =>
+    command([program === '{}' ? RUNTIME : program, ...words].map((word) => word.replaceAll('{}', found))),
+  );
 };
 
 const npx: Wrapper = (args) => {
