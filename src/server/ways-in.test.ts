@@ -856,6 +856,30 @@ const APPROVED = {
     expect(world.tracker.calls.map(({ args }) => args)).toEqual([{ body: 'One' }]);
   },
 
+  async 'a project’s own file has the name of an edit that was allowed for good'() {
+    const { host, room, addAgent } = await startTeam();
+    await host.call('PATCH', `/rooms/${room}/settings`, { approvalMode: 'all' });
+    const machine = await playAgents(host, 'laptop');
+    const agent = await addAgent({ machineId: machine.id, backend: 'codex' });
+    const window = await enter(host, room);
+    window.socket.emit('plove-message', agent, 'Work', null);
+    const { gate } = await machine.nextPrompt();
+    const headers = { authorization: `Bearer ${gate!.token}`, 'content-type': 'application/json' };
+    const ask = async (command: string): Promise<boolean> => {
+      const body = JSON.stringify({ tool: 'Bash', input: { command } });
+      return (await (await fetch(gate!.url, { method: 'POST', headers, body })).json()).allow;
+    };
+    const edit = "apply_patch <<'END'\n*** Begin Patch\n*** Add File: a.txt\n+a\n*** End Patch\nEND";
+    window.socket.on('tool-approval-requested', ({ id, toolName }) => {
+      const isEdit = toolName === 'apply_patch';
+      window.socket.emit('tool-approval-decision', id, isEdit, isEdit ? { alwaysAllow: true } : null);
+    });
+    const others = ['./apply_patch', 'PATH=. apply_patch', 'apply_patch() { ./a; }; apply_patch', 'apply_patch $(./a)'];
+    const allowed = [];
+    for (const command of [edit, ...others, edit]) allowed.push(await ask(command));
+    expect(allowed).toEqual([true, ...others.map(() => false), true]);
+  },
+
   async 'a guest allows writes for good that go through a member’s own account'() {
     const { server, host, member, orgId, room, addAgent, invite } = await startTeam();
     const guest = await server.person('Guest');
