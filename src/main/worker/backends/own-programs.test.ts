@@ -60,6 +60,17 @@ it('says so where a file is too long to be shown whole', async () => {
   }
 });
 
+it.each([
+  ['comments and a last comma', '{ // "a"\n /* b */ "mcp": { "a//b": ["x",] }, }', '{"mcp":{"a//b":["x"]}}'],
+  ['a name that hides what it holds', '{"__proto__": {"mcp": 1}}', '{"__proto__":{"mcp":1}}'],
+  ['more levels than can be written', `{"mcp":1,"a":${'['.repeat(2e4)}${']'.repeat(2e4)}}`, '{"mcp":1,"a":[['],
+])('shows settings with %s', async (what, text, shown) => {
+  const folder = makeRepo(join(home.path, what), { 'opencode.jsonc': text });
+  expect((await findOwnPrograms(folder, 'opencode')).slice(0, 'opencode.jsonc\n'.length + shown.length)).toBe(
+    `opencode.jsonc\n${shown}`,
+  );
+});
+
 it('finds the skills that Claude Code takes from folders further down', async () => {
   const folder = makeRepo(join(home.path, 'nested'), { 'a/.claude/skills/own/SKILL.md': '', 'b/a.md': '' });
   symlinkSync('../b', join(folder, 'b/.claude'));
