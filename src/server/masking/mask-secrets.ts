@@ -1,6 +1,6 @@
 // Every pattern begins at a fixed mark or at the start of a word, so that a long text costs no more than its length.
 
-const MASK = '[redacted]';
+export const MASK = '[redacted]';
 
 const PRIVATE_KEY =
   /-----BEGIN [A-Z0-9 ]{0,30}PRIVATE KEY(?: BLOCK)?-----[\s\S]*?(?:-----END [A-Z0-9 ]{0,30}PRIVATE KEY(?: BLOCK)?-----|$)/g;
