@@ -168,6 +168,7 @@ it(
 it('OpenCode’s plan mode lets through what agents read with, and nothing by which that acts', async () => {
   const { folder, say, sent } = await openSession('opencode', 'off', { planMode: true });
   const passes = [
+    "echo 'a $(touch made) `touch made`'",
     `git -C '${folder}' log --oneline`,
     `cd '${folder}' && git diff --stat HEAD`,
     "[ -f README.md ] && printf -- '-- %s\\n' README.md",
