@@ -55,9 +55,10 @@ const FIND_TESTS = `-H -L -P -a -and -cmin -ctime -daystart -depth -empty -exec 
   -print0 -printf -prune -quit -readable -regex -regextype -samefile -size -true -type -user -writable -xdev`;
 const hasOnlyTests = withOptions(/^-$/, FIND_TESTS);
 
-/** What these start is judged as a command of its own. */
+/** What `find` and `xargs` start is judged as a command of its own. */
 const find: Rule = (command) =>
   command.unsettled.length === 0 && hasOnlyTests({ ...command, args: splitFind(command.args).own });
+
 const hasXargsOptions = withOptions(/^-([0rtx]+|[ILnP].*)$/s);
 const xargs: Rule = (command) => {
   const { operands } = parseOptions(command.args, '-I -L -n -P', { untilOperand: true });
@@ -81,13 +82,15 @@ const sed: Rule = (command) => {
   );
 };
 
-/** It writes by `print >`, and starts others by `|`, `system` and what a library adds. */
 const hasAwkOptions = withOptions(/^-[Fv]/);
+
+/** It writes by `print >`, and starts others by `|`, `system` and what a library adds. */
 const awk: Rule = (command) => {
   const [script = ''] = parseOptions(command.args, '-F -v').operands;
   return hasAwkOptions(command) && !/[|@]|system|print[\s\S]*>/.test(script);
 };
 
+/** Whatever isn't here counts as one that writes. */
 const TABLE: [programs: string, rule: Rule][] = [
   [
     `{ basename cat cd cksum comm cut df diff dirname du echo egrep false fgrep fold grep head jq ls md5sum nl paste pwd
@@ -106,6 +109,7 @@ const TABLE: [programs: string, rule: Rule][] = [
       /^[a-z]\w*$/.test(name) && !name.endsWith('path') && unsettled.every((word) => word.includes(RUNTIME)),
   ],
   ['git', git],
+  ['node npm python', ({ args }) => args.join(' ') === '--version'],
   [
     'printf',
     // With other signs than "%s" zsh calculates.
@@ -128,7 +132,6 @@ const TABLE: [programs: string, rule: Rule][] = [
        --with-filename --word-regexp`,
     ),
   ],
-  ['node npm python', ({ args }) => args.join(' ') === '--version'],
   ['sed', sed],
   ['sort', withOptions(/^-[^-oT]*$/, '--ignore-case --key --numeric-sort --reverse --unique')],
   // With -R, -t and -v it runs what stands in the brackets of a variable.
