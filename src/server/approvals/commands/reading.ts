@@ -35,7 +35,7 @@ const GIT_READS =
   name-rev rev-list rev-parse shortlog show show-ref status`);
 /** These also change something when they are given a name. */
 const GIT_LISTS =
-  /^(branch( -[avr]+| --(all|list|remotes|show-current))*|config (-l|--list|--get [\w.-]+)|reflog( -\d+)?|remote( -v)?|stash list|tag( -l| --list| --sort=\S+)*|worktree list)$/;
+  /^(branch( -[avr]+| --(all|list|merged|no-merged|remotes|show-current))*|config (-l|--list|(--get )?\w+\.[\w.-]+)|reflog( -\d+)?|remote( -v)?|stash list|tag( -l| --list| --sort=\S+)*|tag (-l|--list) [^\s-]\S*|worktree list)$/;
 const hasGitOptions = withOptions(/^-[^-]*$/, GIT_OPTIONS);
 
 const git: Rule = (command) => {
