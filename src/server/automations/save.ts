@@ -4,7 +4,6 @@ import { DEFAULT_AUTOMATION_POLICY } from '../../common/automations';
 import { nameText } from '../../common/name-text';
 import { notificationPreview } from '../../common/notification-preview';
 import type { Person, ServerContext } from '../core/app';
-import type { Database } from '../core/database';
 import { conflict } from '../core/failure';
 import { insertRow } from '../core/insert-row';
 import { newId } from '../core/secrets';
@@ -31,9 +30,7 @@ function firstWords(prompt: string): string {
   return notificationPreview(words, 60).replace(/[.,:;]$/, '') || 'Automation';
 }
 
-function noteTimeZone(db: Database, id: string, { timezone }: { timezone?: string }): void {
-  if (isTimeZone(timezone)) updateAutomation(db, id, { timezone });
-}
+const timeZoneIn = ({ timezone }: { timezone?: string }) => (isTimeZone(timezone) ? timezone : undefined);
 
 /** The settings with what a request says of them. */
 function withChanges(before: Settings, patch: ParsedAutomationPatch): Settings {
@@ -92,12 +89,20 @@ export function createAutomation(ctx: ServerContext, person: Person, input: Pars
   return transaction(ctx, () => {
     // Nobody has read what an agent wrote.
     const writer = agent ? '' : person.id;
-    const people = { owner_id: person.id, actor_id: person.id };
-    const writers = { prompt_by: writer, settings_by: writer, actions_by: writer };
-    const made = { id: newId('auto_'), org_id: orgId, enabled: +!agent, updated_at: Date.now() };
-    const automation = insertRow<AutomationRow>(db, 'automations', { ...settings, ...people, ...writers, ...made });
+    const automation = insertRow<AutomationRow>(db, 'automations', {
+      ...settings,
+      id: newId('auto_'),
+      org_id: orgId,
+      owner_id: person.id,
+      actor_id: person.id,
+      prompt_by: writer,
+      settings_by: writer,
+      actions_by: writer,
+      enabled: +!agent,
+      timezone: timeZoneIn(input),
+      updated_at: Date.now(),
+    });
     const { id, name } = automation;
-    noteTimeZone(db, id, input);
     nameFiles(db, person.id, id, settings.prompt);
     pinNamedSkills(db, person, automation, { chosenBy: writer });
     for (const [index, trigger] of triggers.entries()) insertTrigger(db, id, trigger, input.triggers[index]!.enabled);
@@ -151,12 +156,12 @@ function changeSettings(ctx: ServerContext, person: Person, before: AutomationRo
     ...settings,
     prompt_version: before.prompt_version + +hasNewPrompt,
     // They had the settings before them too, and with new instructions the whole text.
-    ...(hasNewPrompt && { prompt_by: person.id }),
-    ...((hasNewPrompt || runsOtherwise) && { settings_by: person.id }),
-    ...(changed.some((key) => WHAT_POSTS_SAY.includes(key)) && { actions_by: person.id }),
+    prompt_by: hasNewPrompt ? person.id : undefined,
+    settings_by: hasNewPrompt || runsOtherwise ? person.id : undefined,
+    actions_by: changed.some((key) => WHAT_POSTS_SAY.includes(key)) ? person.id : undefined,
+    timezone: timeZoneIn(patch),
     updated_at: Math.max(Date.now(), before.updated_at + 1),
   });
-  noteTimeZone(db, id, patch);
   if (hasNewPrompt) pinNamedSkills(db, person, { ...before, ...settings }, { before: before.prompt });
   addActivity(db, id, 'updated', `${person.name} changed the settings.`);
   if (hasNewPrompt || runsOtherwise) actAs(ctx, person, { ...before, ...settings });
@@ -222,7 +227,7 @@ export function changeAutomation(
   transaction(ctx, () => {
     changeSettings(ctx, person, automation, patch);
     // One that an agent made has none until a person resumes it.
-    if (!automation.timezone) noteTimeZone(ctx.db, automation.id, patch);
+    if (!automation.timezone) updateAutomation(ctx.db, automation.id, { timezone: timeZoneIn(patch) });
     if (patch.enabled !== undefined) setEnabled(ctx, person, automation.id, patch.enabled);
   });
 }
