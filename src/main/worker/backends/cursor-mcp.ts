@@ -14,17 +14,17 @@ import { holdProjectFile } from './project-file';
 export async function mountCursorProjectMcp(run: Pick<BackendBuildOptions, 'cwd' | 'mcpServers' | 'gate' | 'runDir'>) {
   const { cwd, mcpServers = {}, gate, runDir } = run;
   const env: Record<string, string> = {};
-  const releases: (() => void)[] = [];
+  const releases: (() => Promise<void>)[] = [];
   const restore = async () => {
-    for (const release of releases.splice(0)) release();
+    for (const release of releases.splice(0)) await release();
   };
   const exclude = gate || Object.keys(mcpServers).length > 0 ? await excludeFileOf(cwd) : null;
-  const hold = (name: string, change: (text: string | null) => string) => {
-    releases.push(holdProjectFile(join(cwd, '.cursor', name), change, exclude));
+  const hold = async (name: string, change: (text: string | null) => string) => {
+    releases.push(await holdProjectFile(join(cwd, '.cursor', name), change, exclude));
   };
   try {
     if (Object.keys(mcpServers).length > 0) {
-      hold('mcp.json', (text) => {
+      await hold('mcp.json', (text) => {
         const config = cursorMcpEnvConfig(text, mcpServers);
         Object.assign(env, config.env);
         return config.json;
@@ -33,7 +33,7 @@ export async function mountCursorProjectMcp(run: Pick<BackendBuildOptions, 'cwd'
     if (gate) {
       const asking = cursorGate(runDir, gate);
       Object.assign(env, asking.env);
-      hold('hooks.json', (text) => cursorHooksConfig(text, asking.command));
+      await hold('hooks.json', (text) => cursorHooksConfig(text, asking.command));
     }
   } catch (error) {
     await restore();
