@@ -35,9 +35,9 @@ export function toolInfo(record: unknown): ToolCallInfo {
     keys.find((name) => !BOOKKEEPING_KEYS.has(name) && typeof call[name] === 'object');
   const held = asRecord(key && call[key]) ?? {};
   const given = coerceArgsObject(firstPresent(held, ARGS_KEYS));
-  // An update of a to-do list names only what changes: what comes of it is the whole list.
+  // An update of a to-do list may name only what it merges into it: what comes of that is the whole list.
   const todos = unwrapToolResultPayload(held.result)?.todos;
-  const args = Array.isArray(todos) ? { ...given, todos } : given;
+  const args = Array.isArray(todos) ? { ...given, todos, merge: false } : given;
   const name = key?.replace(/ToolCall$/, '') || 'tool';
   const path = toolPath(args) ?? pathFromToolResult(held.result);
   return { name, detail: args ? startDetail(name, args, path) : '', path, args, result: held.result };

@@ -117,6 +117,8 @@ it('shows a to-do list whole, also where an update names only what changes', () 
     update('completed', first, { success: first }),
     update('started', change),
     update('completed', change, { success }),
+    update('started', change),
+    update('completed', change, { error: { error: 'No such step' } }),
   ) as Extract<AgentEvent, { kind: 'tool_start' }>[];
   expect(events.map(({ kind, todos }) => [kind, ...todos!.map(({ id, status }) => `${id} ${status}`)])).toEqual([
     ['tool_start', 'a in_progress', 'b pending'],

@@ -157,10 +157,10 @@ function toolCallEvents(line: JsonRecord, context: StreamParseContext): AgentEve
     ...(integration && { integration }),
   };
 
+  if (line.subtype === 'started') context.thinkingBuf.value = '';
+  // The list that people see stays until there is another whole one.
+  if (isTodo && args?.merge) return [];
   if (line.subtype === 'started') {
-    context.thinkingBuf.value = '';
-    // Its end tells the whole list, in place of the one that people see.
-    if (isTodo && args?.merge) return [];
     return [{ kind: 'tool_start', callId, name: shown, detail: detail || shown, ...(path && { path }), ...extras }];
   }
   if (line.subtype !== 'completed') return [];
