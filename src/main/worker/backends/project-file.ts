@@ -104,7 +104,8 @@ function* hold(
   const notedAt = notePath(file);
   const marks = yield* gitMarks(file);
   const known = readNote(notedAt) ?? { file, before: readState(file), ours: '', isPutBack: true, holders: [] };
-  const isSkipped = known.isSkipped || marks.startsWith('H');
+  // Nobody else sets both marks: an older version may have put the file back without taking them off.
+  const isSkipped = known.isSkipped || /^[Hs]/.test(marks);
   writeNote({ ...known, exclude, isSkipped, holders: [...known.holders, holder] });
   // Before there is anything that it could commit. Where others hold the file, it was told.
   if (isSkipped && (known.isPutBack || !known.isSkipped)) yield* tellGit(notedAt);
