@@ -145,9 +145,13 @@ describe('the real Claude Code', () => {
     const run: Partial<AgentRunOptions> = { cwd: folder, prompt: 'Work', modelId: 'auto', backend: 'claude-code' };
     const program = `import { runAgentWithHandle } from './src/main/worker/run-driver.ts';
       runAgentWithHandle({ ...${JSON.stringify(run)}, onEvent() {} });`;
-    const worker = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program], {
-      stdio: 'ignore',
-    });
+    const worker = spawn(
+      process.execPath,
+      ['--import', './scripts/sources.mjs', '--input-type=module', '-e', program],
+      {
+        stdio: 'ignore',
+      },
+    );
     const runFolders = () => readdirSync(join(home.path, 'tmp')).filter((name) => name.startsWith('nuvra-run-'));
     try {
       await vi.waitUntil(() => existsSync(join(folder, 'pids')) && read(folder, 'pids'));

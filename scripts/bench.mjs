@@ -23,9 +23,13 @@ for (const name of names) {
       console.log(\`\${ok === false ? '✗' : ok ? '✓' : ' '} \${name.padEnd(72)} \${value}\${limit ? \`  (at most \${limit})\` : ''}\`);
     process.exit(figures.some(({ ok }) => ok === false) ? 1 : 0);`;
   console.log(`\n${name}`);
-  const { code: exit } = await run(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code], {
-    show: true,
-    env: { NUVRA_BROWSER: browser },
-  });
+  const { code: exit } = await run(
+    process.execPath,
+    ['--import', './scripts/sources.mjs', '--input-type=module', '-e', code],
+    {
+      show: true,
+      env: { NUVRA_BROWSER: browser },
+    },
+  );
   if (exit !== 0) process.exitCode = 1;
 }

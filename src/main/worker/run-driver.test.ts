@@ -327,9 +327,9 @@ describe('abort', () => {
       const { runAgentWithHandle } = await import(${JSON.stringify(new URL('./run-driver.ts', import.meta.url).href)});
       runAgentWithHandle({ cwd: '.', prompt: 'Hi', modelId: 'auto', backend: 'claude-code', onEvent() {} });
       setInterval(() => existsSync('pid') && process.exit(), 20);`;
-    const tsx = import.meta.resolve('tsx');
+    const sources = new URL('../../../scripts/sources.mjs', import.meta.url).href;
     const env = { ...process.env, TMPDIR: home.path };
-    execFileSync(process.execPath, ['--import', tsx, '--input-type=module', '-e', script], { cwd: folder, env });
+    execFileSync(process.execPath, ['--import', sources, '--input-type=module', '-e', script], { cwd: folder, env });
     const pid = readFileSync(join(folder, 'pid'), 'utf8').trim();
     await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
     expect(readdirSync(home.path).filter((name) => name.startsWith('nuvra-run-'))).toEqual([]);

@@ -61,7 +61,7 @@ const endWorker = (how: string) => {
     import { mountCursorProjectMcp } from ${JSON.stringify(join(import.meta.dirname, 'cursor-mcp.ts'))};
     await mountCursorProjectMcp(${JSON.stringify({ cwd: project, runDir: root, mcpServers: server('other') })});
     ${how};`;
-  spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', code]);
+  spawnSync(process.execPath, ['--import', './scripts/sources.mjs', '--input-type=module', '-e', code]);
   return readFileSync(file, 'utf8');
 };
 const crash = "process.kill(process.pid, 'SIGKILL')";
