@@ -182,6 +182,8 @@ export const workerReports = {
     unanswered: texts.optional(),
     /** Another one after each start of the worker. Older workers don't say. */
     startId: optionalText,
+    /** Tells computers apart that go by one host name. Only apps send it, and older ones don't. */
+    computerId: optionalText,
     /** Only older servers read these two. */
     activeRoomId: text.nullable(),
     busy: flag,

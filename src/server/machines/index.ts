@@ -3,13 +3,14 @@ import { machineLink } from './link';
 import { lastPresence } from './lost-time';
 import { dropFromSelected, removeTeamMachines } from './machine';
 import { machineRoutes } from './routes';
-import { machineMigrations } from './schema';
+import { machineAdditions, machineMigrations } from './schema';
 import { deleteSetupTokensOf } from './setup-tokens';
 import { serveWorkerDownload } from './worker-download';
 
 export const machines: Feature = {
   name: 'machines',
   migrations: machineMigrations,
+  additions: machineAdditions,
   register(api, ctx, site) {
     const { db, events } = ctx;
     // Opens the workers' door.

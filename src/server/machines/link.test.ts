@@ -154,6 +154,19 @@ test('a copied machine is sent away as soon as the first one is back, and doesnâ
   await playMachine(owner, 'copied', { startId: 'first, after an update' });
 });
 
+test('two computers of one host name are two machines, though they are never on at once', async () => {
+  // As an earlier app has left it.
+  (await playMachine(owner, 'fedora')).disconnect();
+  const desk = await playMachine(owner, 'fedora', { computerId: 'desk' });
+  desk.disconnect();
+  await vi.waitUntil(() => !link.online('fedora'));
+  const laptop = await owner.socket({}, '/worker');
+  const revoked = nextEvent(laptop, 'worker:revoked');
+  laptop.emit('worker:ready', workerReady('fedora', { computerId: 'laptop' }));
+  expect(await revoked).toMatchObject({ code: 'machine_doubled' });
+  await playMachine(owner, 'fedora', { computerId: 'desk' });
+});
+
 const listing = { path: '/', parent: null, roots: [], entries: [] };
 
 test('an answer reaches whoever asked, or a sentence does', async () => {

@@ -60,3 +60,8 @@ export const machineMigrations = [
   // When a server last noted that it is there, in one row.
   'CREATE TABLE server_presence (id INTEGER PRIMARY KEY CHECK (id = 1), seen_at INTEGER NOT NULL) STRICT;',
 ];
+
+export const machineAdditions = [
+  `-- Which computer it is, of several with the host name that its id was made of.
+   ALTER TABLE machines ADD COLUMN computer_id TEXT;`,
+];
