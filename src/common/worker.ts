@@ -66,6 +66,8 @@ export interface RunPromptPayload {
   attachments?: { relPath: string; data: string }[];
   mcpServers?: Record<string, McpServerSpec>;
   env?: Record<string, string>;
+  /** Signs the agent's own git in to GitHub. It stays on the machine for later git commands. */
+  githubToken?: string;
   gate?: RunGate;
   /**
    * Gives, by a POST, the prompt for a new conversation, should the tool have lost the one that this prompt goes on with.

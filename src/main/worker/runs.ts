@@ -10,6 +10,7 @@ import { writeWorkerAttachments } from './attachments';
 import { editId } from './edits/edit-store';
 import { type RunEdits, trackEdits } from './edits/run-edits';
 import type { ExtraFolders } from './gate-folders';
+import { rememberGithubToken } from './git-credentials';
 import { ATTACHMENT_DIR } from './git-exclude';
 import type { Outgoing } from './outgoing-queue';
 import { promptDelivery } from './prompt-delivery';
@@ -52,6 +53,7 @@ const runPrompt = z.object({
     )
     .default({}),
   env: z.record(z.string(), z.string()).default({}),
+  githubToken: z.string().optional().catch(undefined),
   wholePrompt: z.object({ url: z.string(), token: z.string() }).optional().catch(undefined),
   gate: z
     .object({
@@ -165,6 +167,9 @@ export function createRuns(options: {
       leave(run);
       return refuse(seat, message);
     }
+    await rememberGithubToken(request.githubToken).catch((error) =>
+      log.warn(`  The GitHub token could not be stored: ${messageOf(error)}`),
+    );
     await options.toolsFound;
     if (!run.aborted) await runTool(run, request, cwd, given);
   }

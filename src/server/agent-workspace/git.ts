@@ -11,11 +11,11 @@ import { baseOf } from '../rooms/base-of';
 import { followBranch } from '../rooms/follow-branch';
 import { broadcastAgents } from '../rooms/info';
 import { pullOwnerOf, seatFolder, seatOf, seatsBeside, setBranchPullRequest } from '../rooms/seat';
+import { githubTokenOn } from '../runs/github-token-on';
 import { roomChannel, toChannel } from '../runs/messages';
 import type { AgentFolder } from './agent-folder';
 import { confirmAction } from './confirm-action';
 import { termsOf } from './git-actions';
-import { githubTokenOn } from './github-token-on';
 import { readableDiff } from './secret-files';
 
 /** The panel doesn't wait longer for GitHub. */

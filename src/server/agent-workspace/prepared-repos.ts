@@ -4,7 +4,7 @@ import { newId } from '../core/secrets';
 import { startIfKnown } from '../github/check-base';
 import { machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
-import { githubTokenOn } from './github-token-on';
+import { githubTokenOn } from '../runs/github-token-on';
 
 export const preparedRepoMigration = `CREATE TABLE prepared_repos (
   machine_id TEXT NOT NULL REFERENCES machines (id) ON DELETE CASCADE,

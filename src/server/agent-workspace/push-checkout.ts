@@ -7,7 +7,7 @@ import { pullRequestsOf } from '../github/pull-requests';
 import { workspaceRepository } from '../github/repository';
 import { machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
-import { githubTokenOn } from './github-token-on';
+import { githubTokenOn } from '../runs/github-token-on';
 
 /** An agent's clone. */
 export interface Checkout {

@@ -1,4 +1,3 @@
-import { githubTokenOn } from '../agent-workspace/github-token-on';
 import { untilGithubHas } from '../agent-workspace/push-checkout';
 import type { ServerContext } from '../core/app';
 import { conflict } from '../core/failure';
@@ -6,6 +5,7 @@ import { workspaceRepository } from '../github/repository';
 import { endWorker, startHosted } from '../hosted/hosted';
 import { machineLink } from '../machines/link';
 import { machineById } from '../machines/machine';
+import { githubTokenOn } from '../runs/github-token-on';
 import type { PlaceRow } from './place-row';
 
 /** Pushes what only a place on this server has to branches of their own, and answers their names. */

@@ -1,4 +1,3 @@
-import { githubTokenOn } from '../agent-workspace/github-token-on';
 import type { ServerContext } from '../core/app';
 import { Failure } from '../core/failure';
 import { afterCommit, transaction } from '../core/transaction';
@@ -7,6 +6,7 @@ import { whyNotHosted } from '../hosted/backends';
 import { MachineAway, machineLink } from '../machines/link';
 import type { MachineRow } from '../machines/machine';
 import { runEngine } from '../runs/engine';
+import { githubTokenOn } from '../runs/github-token-on';
 import { latestRunOf } from '../runs/run';
 import { noteVoices, voicesOf } from '../runs/voices';
 import { explainGitFailure } from './git-failure';

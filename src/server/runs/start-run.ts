@@ -4,6 +4,7 @@ import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { MachineAway, machineLink } from '../machines/link';
 import { type MachineRow, machineById, machineName, ownerOf, runBooks } from '../machines/machine';
+import { githubTokenOn } from './github-token-on';
 import { type LiveRun, liveRuns, resumeRun } from './live-run';
 import { liveRunOf, type NewRun, type RunEnd, type RunRow, runById, runOrigins } from './run';
 import { endRun } from './save-run';
@@ -92,6 +93,7 @@ async function launch(ctx: ServerContext, run: LiveRun): Promise<void> {
       backend: row.backend,
       mode: row.mode,
       sessionId: row.session_id,
+      githubToken: githubTokenOn(ctx, machineById(ctx.db, row.machine_id)!, row.org_id).token,
       ...extras,
     });
   } catch (error) {
