@@ -1369,7 +1369,7 @@ test('people are told who else can use their accounts while an agent works for t
   expect(await toldTo(host)).toMatch(/Bolt in “Theirs” works on Member’s own computer/);
   shareMachines({ server }, orgId);
   expect(await toldTo(host)).not.toMatch(/terminal/);
-  expect(await toldTo(member)).toMatch(/On laptop, a machine of the team, Host can open a terminal/);
+  expect(await toldTo(member)).toMatch(/On box, a machine of the team, Host can open a terminal/);
   server.ctx.db.prepare('UPDATE machines SET terminal_enabled = 1').run();
   expect(await toldTo(host)).toMatch(/Member can open a terminal/);
   server.ctx.db.prepare("UPDATE seats SET runtime = 'cloud' WHERE room_id = ?").run(room);

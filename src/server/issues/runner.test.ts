@@ -400,7 +400,7 @@ test('five issues on a machine with one slot, which a room’s run holds at firs
   const issues = [];
   for (let count = 0; count < 5; count++) issues.push(await world.file(repository, { machineId: 'small' }));
   expect(issues.map(({ status, events }) => `${status}: ${events![0]!.message}`)).toEqual(
-    Array(5).fill('queued: Waiting for a free slot on laptop.'),
+    Array(5).fill('queued: Waiting for a free slot on small.'),
   );
   inRoom.end();
   for (const [index, issue] of issues.entries()) {

@@ -165,6 +165,8 @@ test('two computers of one host name are two machines, though they are never on 
   laptop.emit('worker:ready', workerReady('fedora', { computerId: 'laptop' }));
   expect(await revoked).toMatchObject({ code: 'machine_doubled' });
   await playMachine(owner, 'fedora', { computerId: 'desk' });
+  await playMachine(owner, 'own', { computerId: 'laptop', machineName: 'fedora' });
+  expect([await machine('fedora'), await machine('own')]).toMatchObject([{ name: 'fedora' }, { name: 'fedora 2' }]);
 });
 
 const listing = { path: '/', parent: null, roots: [], entries: [] };

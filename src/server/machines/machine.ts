@@ -193,9 +193,13 @@ export function saveMachine(
   const computer = ready.computerId ?? null;
   if (computer && known?.computer_id && known.computer_id !== computer) throw sameComputer();
   const now = Date.now();
+  // Of several with one host name, the further ones are numbered.
   db.prepare(
-    `INSERT INTO machines (id, person_id, hostname, os, arch, client, max_concurrent, agents, stats, last_seen_at, created_at, computer_id)
-     VALUES (@id, @person, @hostname, @os, @arch, @client, @maxConcurrent, ifnull(@agents, '[]'), @stats, @now, @now, @computer)
+    `INSERT INTO machines (id, person_id, name, hostname, os, arch, client, max_concurrent, agents, stats, last_seen_at, created_at, computer_id)
+     VALUES (@id, @person,
+       (SELECT @hostname || ' ' || (count(*) + 1) FROM machines
+        WHERE person_id = @person AND org_id IS NULL AND hostname = @hostname HAVING count(*) > 0),
+       @hostname, @os, @arch, @client, @maxConcurrent, ifnull(@agents, '[]'), @stats, @now, @now, @computer)
      ON CONFLICT DO UPDATE SET hostname = @hostname, os = @os, arch = @arch, client = @client, last_seen_at = @now,
        agents = ifnull(@agents, agents), stats = ifnull(@stats, stats), computer_id = ifnull(computer_id, @computer)`,
   ).run({

@@ -151,8 +151,8 @@ test('what an agent can’t take on is refused before anything is stored', async
   for (const [window, to, text, sentence] of [
     [host, agentId, 'More', 'Bolt is still working. Wait for it, or stop it first.'],
     [host, stopped, 'More', 'Dash was stopped. Add a new agent to go on.'],
-    [host, offline, 'More', 'laptop is offline. Start Nuvra there and send it again.'],
-    [colleague, offline, 'More', 'Owner’s computer (laptop) is offline. Start Nuvra there and send it again.'],
+    [host, offline, 'More', 'away is offline. Start Nuvra there and send it again.'],
+    [colleague, offline, 'More', 'Owner’s computer (away) is offline. Start Nuvra there and send it again.'],
     [host, agentId, '/clear', 'Bolt is still working. Wait for it, or stop it first.'],
     [host, offline, '  ', 'Write something first.'],
     [host, offline, '/remember', 'Write the fact after /remember.'],
@@ -175,7 +175,7 @@ test('a message waits for a machine that was just there, unless its sender has g
   returnPatience(server.ctx).ms = WAIT_MS;
   await vi.waitUntil(() => !machineLink(server.ctx).online(laptop.id));
   window.socket.emit('plove-message', seat, 'Go on', null);
-  await vi.waitFor(() => expect(window.statuses[seat]).toBe('running: Waiting for laptop to connect'));
+  await vi.waitFor(() => expect(window.statuses[seat]).toBe('running: Waiting for back-soon to connect'));
   const gone = await enter(owner, roomId);
   gone.socket.emit('plove-message', seat, 'From the train', null);
   gone.socket.emit('typing', seat);
@@ -199,7 +199,7 @@ test('a message that comes again over a new line is made once, also while it wai
   returnPatience(server.ctx).ms = WAIT_MS;
   await vi.waitUntil(() => !machineLink(server.ctx).online(laptop.id));
   const answers = [send(), send()];
-  await vi.waitFor(() => expect(window.statuses[seat]).toBe('running: Waiting for laptop to connect'));
+  await vi.waitFor(() => expect(window.statuses[seat]).toBe('running: Waiting for comes-and-goes to connect'));
   const back = await playAgents(owner, 'comes-and-goes');
   // The agent is busy by the last.
   expect(await Promise.all([...answers, send()])).toEqual([null, null, null]);

@@ -3,7 +3,7 @@ import type { WorkerReadyPayload } from '../../common/worker';
 /** What a new worker tells about itself. */
 export const workerReady = (workerId: string, more: Partial<WorkerReadyPayload> = {}): WorkerReadyPayload => ({
   workerId,
-  machineName: 'laptop',
+  machineName: workerId,
   os: 'linux',
   arch: 'x64',
   client: 'desktop',
