@@ -108,7 +108,7 @@ test('a guest is reached like the others, and learns of nobody who hasn’t been
   // Without the addresses of the workspace's members.
   expect(await listed(people.Guest)).toBe('Ann! Guest! Host!');
   expect(await listed(people.Host)).toBe('Ann Ben Cleo Dan Eve Finn Guest! Host');
-  expect([await mentionAll(guest), await ask(guest, 'Ann')]).toEqual(['Ann Host', 'Ann']);
+  expect([await mentionAll(guest), await ask(guest), await ask(guest, 'Ann')]).toEqual(['Ann Host', 'Ann Host', 'Ann']);
   expect(await ask(guest, 'Ben')).toBe('Only people of this session can be asked.');
   // Earlier apps ask for nobody so.
   expect(await listed(people.Host, '?ids=')).toBe('');
