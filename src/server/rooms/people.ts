@@ -175,16 +175,16 @@ export const reachableBy = (ctx: ServerContext, personId: string | undefined, ro
     : membersOfRoom(ctx, room.id).map(({ userId }) => userId);
 
 /**
- * Names and pictures of those among `ids` who have to do with the room. Whoever wrote there may have left since. Members of
- * the workspace also get each other's addresses, as some have the same name.
+ * Names and pictures of those among `ids` who are or were in the room: whoever wrote there may have left since. Members of the
+ * workspace find each other too, with their addresses, as some have the same name.
  */
 export function peopleKnownTo(ctx: ServerContext, personId: string, room: RoomRow, ids: string[]): RoomPerson[] {
   return ctx.db
     .prepare<unknown[], { userId: string; name: string; picture: string | null; email: string | null }>(
-      `SELECT p.id AS userId, p.name, p.picture_id AS picture, iif(m.org_id IS NULL OR me.org_id IS NULL, NULL, p.email) AS email
+      `SELECT p.id AS userId, p.name, p.picture_id AS picture, iif(m.org_id IS NULL, NULL, p.email) AS email
        FROM people p
-         LEFT JOIN members m ON m.org_id = @org AND m.person_id = p.id
          LEFT JOIN members me ON me.org_id = @org AND me.person_id = @personId
+         LEFT JOIN members m ON m.org_id = me.org_id AND m.person_id = p.id
        WHERE p.id IN (SELECT value FROM json_each(@ids)) AND (
          m.org_id IS NOT NULL
          OR EXISTS (SELECT 1 FROM room_members m WHERE m.room_id = @room AND m.person_id = p.id)

@@ -107,6 +107,7 @@ test('a guest is reached like the others, and learns of nobody who hasn’t been
   expect([await mentionAll(host), await ask(host, 'Guest')]).toEqual(['Ann Ben Cleo Dan Eve Finn Guest', 'Guest']);
   // Without the addresses of the workspace's members.
   expect(await listed(people.Guest)).toBe('Ann! Guest! Host!');
+  expect(await listed(people.Guest, `?ids=${everybody()}`)).toBe('Ann! Guest! Host!');
   expect(await listed(people.Host)).toBe('Ann Ben Cleo Dan Eve Finn Guest! Host');
   expect([await mentionAll(guest), await ask(guest), await ask(guest, 'Ann')]).toEqual(['Ann Host', 'Ann Host', 'Ann']);
   expect(await ask(guest, 'Ben')).toBe('Only people of this session can be asked.');
