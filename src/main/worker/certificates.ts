@@ -1,3 +1,4 @@
+import { X509Certificate } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import tls from 'node:tls';
@@ -11,36 +12,67 @@ const CERTIFICATE = /-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g
 /** Has all agents and terminals that this process starts trust the same as it does. */
 export const trustEnv: { NODE_EXTRA_CA_CERTS?: string } = {};
 
-const certificatesIn = (file = '') => (existsSync(file) ? (readFileSync(file, 'utf8').match(CERTIFICATE) ?? []) : []);
-
-function trustedBySystem(): string[] {
-  // Node 20 can't ask the system, and its types don't know that others can.
-  const { getCACertificates } = tls as { getCACertificates?: (store: 'system') => string[] };
-  return (
-    getCACertificates?.('system') ?? certificatesIn([process.env.SSL_CERT_FILE ?? '', ...ON_LINUX].find(existsSync))
-  );
+/** As with Node itself, a file that isn't there or can't be read keeps nothing from starting. */
+function certificatesIn(file = ''): string[] {
+  try {
+    return readFileSync(file, 'utf8').match(CERTIFICATE) ?? [];
+  } catch {
+    return [];
+  }
 }
+
+/** Programs read a file of certificates only as far as the first one that is damaged. */
+function isWhole(certificate: string): boolean {
+  try {
+    return Boolean(new X509Certificate(certificate));
+  } catch {
+    return false;
+  }
+}
+
+/** Types of Node 20 don't know what newer versions can do. */
+const newer = tls as {
+  getCACertificates?: (store: 'system') => string[];
+  setDefaultCACertificates?: (certificates: string[]) => void;
+};
+
+const trustedBySystem = () =>
+  newer.getCACertificates?.('system') ??
+  certificatesIn([process.env.SSL_CERT_FILE ?? '', ...ON_LINUX].find(existsSync));
+
+/** Has each connection trust these besides Node's own, whichever library makes it. */
+function trust(further: string[]): void {
+  if (newer.setDefaultCACertificates) {
+    newer.setDefaultCACertificates([...tls.rootCertificates, ...further]);
+    return;
+  }
+  const { createSecureContext } = tls;
+  tls.createSecureContext = (options) => {
+    const secure = createSecureContext(options);
+    if (!options?.ca) for (const certificate of further) secure.context.addCACert(certificate);
+    return secure;
+  };
+}
+
+const withoutBlanks = (text: string) => text.replace(/\s/g, '');
 
 /**
  * Node trusts a list of its own. From now on it also trusts what the system does, as a company's own authority, and what
  * NODE_EXTRA_CA_CERTS names, which Node itself reads only where it is set before the start.
  */
 export function trustSystem(): void {
-  const known = new Set(tls.rootCertificates.map((certificate) => certificate.replace(/\s/g, '')));
   const all = [...trustedBySystem(), ...certificatesIn(process.env.NODE_EXTRA_CA_CERTS)];
-  const further = all.filter((certificate) => !known.has(certificate.replace(/\s/g, '')));
+  const unknown = new Map(all.map((certificate) => [withoutBlanks(certificate), certificate]));
+  for (const known of tls.rootCertificates) unknown.delete(withoutBlanks(known));
+  const further = [...unknown.values()].filter(isWhole);
   if (further.length === 0) return;
-  const { createSecureContext } = tls;
-  // Each connection takes its certificates from here, whichever library makes it.
-  tls.createSecureContext = (options) => {
-    const secure = createSecureContext(options);
-    if (!options?.ca) for (const certificate of further) secure.context.addCACert(certificate);
-    return secure;
-  };
+  trust(further);
   const file = join(getConfigDir(), 'certificates.pem');
   mkdirSync(getConfigDir(), { recursive: true, mode: 0o700 });
-  writeFileSync(`${file}.tmp`, further.join('\n'));
-  renameSync(`${file}.tmp`, file);
+  // The app and a machine's worker may start at the same moment.
+  const unfinished = `${file}.${process.pid}`;
+  writeFileSync(unfinished, further.join('\n'));
+  renameSync(unfinished, file);
   trustEnv.NODE_EXTRA_CA_CERTS = file;
 }
 
