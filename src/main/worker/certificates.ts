@@ -85,6 +85,6 @@ export function untrustedSentence(error: unknown): string | undefined {
   // After a semicolon newer versions of Node say how to start them.
   const reason = reasons.map((text) => /^[^;]*certificate[^;]*/.exec(text)?.[0]).find(Boolean);
   if (!reason) return undefined;
-  const advice = 'set NODE_EXTRA_CA_CERTS to the file of its authority and start Nuvra again.';
+  const advice = 'quit Nuvra and start it with NODE_EXTRA_CA_CERTS set to the file of its authority.';
   return `This computer doesn't trust the server (${reason}). If your company issued its certificate, ${advice}`;
 }
