@@ -3,6 +3,7 @@ import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
 import type { AgentBackendKind } from '../../common/agent-tools';
+import { OPEN_FOLDER } from '../../common/app-name';
 import type { GateFolders, RunGate } from '../../common/worker';
 import type { LocalGate } from './backend';
 import { claudeFolder, getConfigDir, userDataFolder } from './config-dir';
@@ -12,11 +13,12 @@ import { RUN_FOLDER_PREFIX } from './run-folders';
 /** The folders that only whoever starts a worker knows of. */
 export type ExtraFolders = Partial<GateFolders>;
 
-/** The private folders of the app and the worker of this process's user. What the browser stores may lie elsewhere. */
-export function userPrivateFolders(): string[] {
-  const userData = resolve(userDataFolder(process.env));
-  return [userData, join(userData, 'browser'), getConfigDir()];
-}
+/** The private folders of the app and the worker of this process's user. */
+export const userPrivateFolders = () => [
+  resolve(userDataFolder(process.env)),
+  join(homedir(), OPEN_FOLDER),
+  getConfigDir(),
+];
 
 /** Claude Code names a project's folders after its path; a long name is cut and gets a hash. */
 function claudeProjectName(folder: string): string {
