@@ -6,14 +6,17 @@ import { cpuTimeOf } from '../../../../test/cpu-time';
 import type { ChatMessage, MessageCards } from '../../../common/chat';
 import type { TabNav } from '../../api/tab-nav';
 import { installDesktop } from '../../testing/desktop';
+import type { AnswerQuestions } from './clarifying-questions-card';
 
 installDesktop();
-const { LastAskedContext } = await import('./clarifying-questions-card');
+const { answersPlace, LastAskedContext, NO_ANSWERS } = await import('./clarifying-questions-card');
 const { MessageBubble } = await import('./message-bubble');
 const { rowText } = await import('../list/row-text');
 const { applyChatDelta } = await import('../timeline/stream-store');
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
+const { getDraft } = await import('../../state/drafts');
+const { holdSent } = await import('../../state/stored-drafts');
 setTokenGetter(async () => 'token');
 
 afterEach(() => {
@@ -126,7 +129,11 @@ describe('questions', () => {
   test('are sent together once each has an answer, and stay sent after a look at another chat', async () => {
     const user = userEvent.setup();
     const asking = ask();
-    const answer = vi.fn();
+    const place = `:${answersPlace(asking.roomId, asking.id)}`;
+    let written = NO_ANSWERS;
+    const answer = vi.fn((..._: Parameters<AnswerQuestions>) => {
+      written = getDraft(place, NO_ANSWERS);
+    });
     render(<MessageBubble message={asking} onAnswerQuestions={answer} />);
     const press = (name: string) => user.click(screen.getByRole('button', { name }));
     const send = screen.getByRole<HTMLButtonElement>('button', { name: 'Send answers' });
@@ -155,7 +162,13 @@ describe('questions', () => {
     expect(screen.getByText('Answers sent')).toBeTruthy();
 
     // Refused or lost on the way, they can be sent again as they were.
-    act(() => answer.mock.calls[0]![2]({}));
+    const comeBack = () => act(() => holdSent(place, written)(written));
+    comeBack();
+    act(() => answer.mock.calls[0]![2]!());
+    // As when others were begun before they come back: those wait.
+    comeBack();
+    expect(screen.getByRole('list', { name: 'Unsent texts' }).textContent).toContain('but C only in May');
+    await press('Discard');
     await press('Send answers');
     expect(answer.mock.calls[1]![1]).toEqual(answer.mock.calls[0]![1]);
     cleanup();

@@ -64,7 +64,7 @@ import { useTypingNotice } from './use-typing-notice';
 import { FILE_ACCEPT, IMAGE_ACCEPT, useUploads } from './use-uploads';
 import { useDictation } from './voice/use-dictation';
 import { VoiceRecordingBar } from './voice/voice-recording-bar';
-import { WaitingTexts } from './waiting-texts';
+import { WaitingMessages } from './waiting-messages';
 
 export interface PloveInputHandle {
   focus: () => void;
@@ -183,7 +183,7 @@ export const PloveInput = memo(function PloveInput({
   const keyOf = (of: string) => draftKey(user?.id ?? '', roomId ?? '', of);
   const key = keyOf(chat);
   const draft = useRoomDraft(key);
-  const { text, attachments, docs, meant, quotes, waiting } = draft.value;
+  const { text, attachments, docs, meant, quotes } = draft.value;
   const beforeAgents = keyOf('');
   const isForAgent = agentId !== undefined && agentId !== SPACE_CHANNEL_ID;
   useEffect(() => {
@@ -345,11 +345,9 @@ export const PloveInput = memo(function PloveInput({
           onClose={closePanel}
         />
       )}
-      <WaitingTexts
+      <WaitingMessages
         key={`waiting ${key}`}
         draftKey={key}
-        texts={waiting}
-        written={text}
         options={mentionOptions}
         isMarkdown={enableFormatting}
         onTaken={() => prompt.current?.focus()}

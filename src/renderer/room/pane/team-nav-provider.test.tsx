@@ -47,6 +47,7 @@ const { isWorkspaceUnchosen, readSelectedWorkspace, writeSelectedWorkspace } = a
 const { clearOrgs, setOrgs } = await import('../../state/orgs-store');
 const { changeRoomDraft, clearRoomDraft, draftKey, getRoomDraft } = await import('../context/drafts');
 const { besideDraft, refusalAt } = await import('../context/refusals');
+const { textsAt } = await import('../../state/stored-drafts');
 const { useRoomContext } = await import('../context/room-context');
 const { RoomProvider } = await import('../context/room-provider');
 const { RoomSpacesProvider } = await import('../spaces/room-spaces-provider');
@@ -316,7 +317,8 @@ test('a text in a space that is removed moves to the default one', async () => {
   changeRoomDraft(draftKey('me', roomId, 'space:s'), () => ({ text: 'Half a thought', offRecord: true, handoff }));
   server.io.emit('spaces-updated', [GENERAL]);
   const moved = { text: 'Half a thought', offRecord: true, handoff: null };
-  await waitFor(() => expect(getRoomDraft(key)).toMatchObject({ text: 'For all', offRecord: false, waiting: [moved] }));
+  const found = () => textsAt(key).map(getRoomDraft);
+  await waitFor(() => expect(found()).toMatchObject([{ text: 'For all', offRecord: false }, moved]));
 });
 
 test('what was written in a thread of a removed space, also in an earlier version, is sent elsewhere only knowingly', async () => {
@@ -349,7 +351,8 @@ test('posts that are refused once their space is removed are all found in the de
   server.io.emit('spaces-updated', [GENERAL]);
   await waitFor(() => expect(now.space.spaceId).toBe('general'));
   for (const _ of ['First', 'Second']) server.io.emit('error', 'That space is gone.', 'space-message');
-  await waitFor(() => expect(getRoomDraft(to!)).toMatchObject({ text: 'First', waiting: [{ text: 'Second' }] }));
+  const found = () => textsAt(to!).map((place) => getRoomDraft(place).text);
+  await waitFor(() => expect(found()).toEqual(['First', 'Second']));
   expect(getRoomDraft(from!).text).toBe('');
 });
 

@@ -1,0 +1,47 @@
+import { withoutEscapes } from '../../../common/markdown-escapes';
+import { WAITING_TEXT_CLASS, WaitingTexts } from '../../widgets/drafts/waiting-texts';
+import { useRoomDraft, writtenIn } from '../context/drafts';
+import { type MentionOption, recipientsOf } from '../context/mentions';
+import { ReturnNotes } from '../context/refusal-note';
+import { TaggedChips } from './tagged-chips';
+
+interface Props extends Pick<TextProps, 'options' | 'isMarkdown'> {
+  draftKey: string;
+  onTaken: () => void;
+}
+
+/** The messages that have come back to a composer in which another one was begun. */
+export const WaitingMessages = ({ draftKey, onTaken, ...props }: Props) => (
+  <WaitingTexts
+    draftKey={draftKey}
+    onTaken={onTaken}
+    reasonAt={(place) => <Reasons place={place} />}
+    textAt={(place) => <Text place={place} {...props} />}
+  />
+);
+
+function Reasons({ place }: { place: string }) {
+  const { value, change } = useRoomDraft(place);
+  return <ReturnNotes notes={value.notes} onRead={(notes) => change({ notes })} />;
+}
+
+interface TextProps {
+  place: string;
+  /** Whom a text may mention. */
+  options?: readonly MentionOption[];
+  isMarkdown?: boolean;
+}
+
+const NOBODY: readonly MentionOption[] = [];
+
+function Text({ place, options = NOBODY, isMarkdown }: TextProps) {
+  const { value } = useRoomDraft(place);
+  const { text } = writtenIn(value);
+  const tagged = recipientsOf(value.text, options, value.meant);
+  return (
+    <>
+      {tagged.length > 0 && <TaggedChips tagged={tagged} />}
+      <p className={WAITING_TEXT_CLASS}>{isMarkdown ? withoutEscapes(text) : text}</p>
+    </>
+  );
+}
