@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -53,5 +53,16 @@ describe.skipIf(!canRecogniseLocally)('with a recorded voice as the microphone',
     await bar.getByRole('button', { name: 'Send' }).click();
     await bar.waitFor({ state: 'detached' });
     await page.locator('main p:not([contenteditable] *)', { hasText: 'go forward' }).first().waitFor();
+  });
+
+  test('what was said when the application is killed stands in the composer at its next start', async () => {
+    const room = await callAsPerson(app, 'POST', '/rooms', { name: 'Another session' });
+    await showPage(page, `/room/${room.id}`);
+    await page.getByRole('button', { name: 'Voice typing' }).click();
+    await expect.poll(() => readFileSync(join(app.home, 'app', 'unsent.json'), 'utf8')).toContain('go forward');
+    await app.crash();
+    page = await app.page();
+    await showPage(page, `/room/${room.id}`);
+    await page.locator('[contenteditable]', { hasText: 'go forward' }).waitFor();
   });
 });
