@@ -113,7 +113,8 @@ test('pages read the workspace server without its help, piece by piece, and no o
   expect(await read(`${origin.replace('127.0.0.1', 'localhost')}/api`)).toBe('refused');
 });
 
-test('our pages may use the microphone, the clipboard and notices, and nothing else that takes permission', async () => {
+test('our pages may use the microphone, the clipboard and notices, keep what they store, and nothing else that takes permission', async () => {
+  expect(await page.evaluate('navigator.storage.persist()')).toBe(true);
   const states = await page.evaluate(`Promise.all(
     ['microphone', 'clipboard-read', 'clipboard-write', 'camera', 'geolocation', 'notifications'].map((name) =>
       navigator.permissions.query({ name }).then(({ state }) => state)))`);

@@ -197,7 +197,13 @@ export function createShell(options: ShellOptions, platform: NodeJS.Platform = p
     await Promise.all([
       pipe.send('Browser.grantPermissions', {
         origin: PAGE_ORIGIN,
-        permissions: ['audioCapture', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'],
+        permissions: [
+          'audioCapture',
+          'clipboardReadWrite',
+          'clipboardSanitizedWrite',
+          'durableStorage',
+          'notifications',
+        ],
       }),
       pipe.send('Target.setAutoAttach', {
         autoAttach: true,

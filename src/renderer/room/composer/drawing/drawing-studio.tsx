@@ -66,6 +66,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
   const attach = async () => {
     if (!board.current) return;
     if (board.current.isEmpty()) throw new Error('Draw something first, then attach it.');
+    await scene.whole();
     await onAttach(drawingFileFromBlob(await board.current.image()));
     onClose();
   };
