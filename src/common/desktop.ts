@@ -14,6 +14,8 @@ export interface PersistedTabs {
   pinned: boolean[];
   /** Whose tabs they are; older sets don't say. */
   userId?: string;
+  /** What the window remembers for itself. */
+  remembered?: object;
 }
 
 /** What a window is started with. */

@@ -35,12 +35,13 @@ function restorableTabs(saved: unknown): PersistedTabs[] {
   return saved.flatMap((entry: Partial<PersistedTabs> | null) => {
     const hrefs = entry?.hrefs;
     if (!Array.isArray(hrefs) || !hrefs.every(isAppPath)) return [];
-    const { activeIndex, pinned, userId } = entry as Partial<PersistedTabs>;
+    const { activeIndex, pinned, userId, remembered } = entry as Partial<PersistedTabs>;
     return {
       hrefs,
       activeIndex: Number.isInteger(activeIndex) ? activeIndex! : 0,
       pinned: hrefs.map((_, i) => Array.isArray(pinned) && pinned[i] === true),
       ...(typeof userId === 'string' && { userId }),
+      ...(remembered && { remembered }),
     };
   });
 }

@@ -1,4 +1,5 @@
 import { readStored, removeStored, storedKeys, writeStored } from '../lib/page-storage';
+import { ownInWindow, readInWindow, remember } from '../lib/window-memory';
 
 /** "personal", or the id of a team workspace. */
 export type WorkspaceScope = string;
@@ -23,10 +24,9 @@ const CHOICES = [SELECTED_WORKSPACE_KEY, BOARD_ROOM_IDS_KEY, BOARD_FOCUS_ROOM_ID
 
 /** What this window's person has chosen in it, or before it came to them; null until somebody has. */
 let own: string | null = null;
-/** Whether what is stored may be the choice of another window: this one goes on in its own workspace. */
-let isShared = false;
+// What is stored may be the choice of another window by then: this one goes on in its own workspace.
 window.addEventListener('storage', ({ key }) => {
-  if (key === SELECTED_WORKSPACE_KEY) isShared = true;
+  if (key === SELECTED_WORKSPACE_KEY) remember(key, ownInWindow(key) ?? own ?? '');
 });
 
 function move(from: string, to: string): void {
@@ -62,12 +62,11 @@ export function enterWorkspacesOf(userId: string): void {
   }
   writeStored(CHOOSER_KEY, userId);
   own = readStored(SELECTED_WORKSPACE_KEY);
-  isShared = false;
+  remember(SELECTED_WORKSPACE_KEY);
 }
 
 /** Read from page storage each time, so that two readers never disagree. */
-export const readSelectedWorkspace = (): WorkspaceScope =>
-  (isShared ? own : readStored(SELECTED_WORKSPACE_KEY))?.trim() || 'personal';
+export const readSelectedWorkspace = (): WorkspaceScope => readInWindow(SELECTED_WORKSPACE_KEY)?.trim() || 'personal';
 
 /** Whether this person had never chosen a workspace in this app when the window came to them. */
 export const isWorkspaceUnchosen = (): boolean => !own;
@@ -75,7 +74,7 @@ export const isWorkspaceUnchosen = (): boolean => !own;
 /** Announced even when it could not be stored: the open page follows the choice all the same. */
 export function writeSelectedWorkspace(scope: WorkspaceScope): void {
   own = scope;
-  isShared = false;
+  remember(SELECTED_WORKSPACE_KEY);
   writeStored(SELECTED_WORKSPACE_KEY, scope);
   window.dispatchEvent(new CustomEvent<WorkspaceScope>(WORKSPACE_CHANGE_EVENT, { detail: scope }));
 }

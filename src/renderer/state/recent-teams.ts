@@ -1,16 +1,17 @@
-import { readStoredJson, writeStored } from '../lib/page-storage';
+import { parseJson } from '../lib/page-storage';
+import { readInWindow, writeInWindow } from '../lib/window-memory';
 
 /** The rooms that this person opened last, newest first; people know rooms as teams too. */
 const KEY = 'plove:recentTeams';
 const MAX = 30;
 
 export function readRecentTeams(): string[] {
-  const stored = readStoredJson(KEY);
+  const stored = parseJson(readInWindow(KEY));
   return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
 }
 
 function write(roomIds: string[]): void {
-  writeStored(KEY, JSON.stringify(roomIds.slice(0, MAX)));
+  writeInWindow(KEY, JSON.stringify(roomIds.slice(0, MAX)));
 }
 
 export function rememberTeam(roomId: string): void {

@@ -4,6 +4,7 @@ import { ackRoomPing, fetchRoom, fetchRoomModels } from '../../api/rooms';
 import { useSearchParams } from '../../api/tab-nav';
 import { useConfirm } from '../../kit/use-confirm';
 import { identifyGroup, trackRoomEntered } from '../../lib/analytics';
+import { useTabActive } from '../../lib/on-view';
 import { failureText } from '../../lib/resource';
 import { roomHref } from '../../navigation/room-href';
 import { useReadSearch, useRouter } from '../../navigation/router';
@@ -65,6 +66,11 @@ function Upkeep({ store }: { store: RoomStore }) {
   useDoubts();
   useLinkedPing();
   useActivityTracking(store);
+  const isActive = useTabActive();
+  // Other windows and tabs may have shown something else in the room meanwhile.
+  useEffect(() => {
+    if (isActive) store.remember();
+  }, [isActive, store]);
   return (
     <>
       {agents

@@ -1,0 +1,41 @@
+/**
+ * What each window remembers for itself, such as the chat that a session shows. A reload leaves it, and a restart finds it
+ * with the window's tabs. A new window begins with what was remembered last in any.
+ */
+import { readStored, readStoredRecord, writeStored } from './page-storage';
+import { createStore } from './store';
+
+const KEY = 'nuvra.window';
+const MAX_ENTRIES = 30;
+
+const changes = createStore({});
+
+/** By key, the latest last. */
+export const windowMemory = {
+  get: (): Record<string, unknown> => readStoredRecord(KEY, 'session') ?? {},
+  set(entries: object): void {
+    writeStored(KEY, JSON.stringify(entries), 'session');
+    changes.set({});
+  },
+  subscribe: changes.subscribe,
+};
+
+/** What this window alone remembers; null for nothing. */
+export function ownInWindow(key: string): string | null {
+  const value = windowMemory.get()[key];
+  return typeof value === 'string' ? value : null;
+}
+
+export const readInWindow = (key: string): string | null => ownInWindow(key) ?? readStored(key);
+
+/** In this window alone. Without a value it is forgotten. */
+export function remember(key: string, value?: string): void {
+  const { [key]: former, ...others } = windowMemory.get();
+  if (former === value) return;
+  windowMemory.set({ ...Object.fromEntries(Object.entries(others).slice(1 - MAX_ENTRIES)), [key]: value });
+}
+
+export function writeInWindow(key: string, value: string): void {
+  remember(key, value);
+  writeStored(key, value);
+}
