@@ -15,6 +15,7 @@ import { IconButton } from '../../kit/icon-button';
 import { cn } from '../../lib/cn';
 import { listen } from '../../lib/listen';
 import { usePoll } from '../../lib/on-view';
+import { askHref } from '../../navigation/ask-href';
 import { useShellActions } from '../../navigation/shell-actions';
 import { useAuth } from '../../state/auth';
 import { startNotifications, useNotifications } from '../../state/notifications';
@@ -173,7 +174,8 @@ export function Sidebar({ width, collapsed, onResize, onToggle, activeTabId, act
           collapsed={collapsed}
           active={isAskPath(activePathname)}
           className="mb-2.5"
-          onClick={open('/ask')}
+          // From a conversation to a new one.
+          onClick={open(isAskPath(activePathname) ? '/ask' : askHref(roomsOrgId(scope, orgs)))}
         />
         {NAV_ITEMS.map((item) => (
           <NavButton
