@@ -29,7 +29,8 @@ export function IssueChips({ orgId, choices }: { orgId?: string; choices: IssueC
   const { mode, priority, pick } = choices;
   const { icon: ModeIcon, label } = MODES[mode];
   return (
-    <div className="flex flex-wrap gap-1.5">
+    // Else the agent's name would push the repository aside once it is known.
+    <div data-whole className="flex flex-wrap gap-1.5">
       <Popover label="Pickup" trigger={<Chip mark={<ModeIcon size={14} />}>{label}</Chip>}>
         {(Object.keys(MODES) as PickupMode[]).map((each) => (
           <MenuItem key={each} checked={each === mode} onSelect={() => pick({ mode: each })}>
@@ -83,7 +84,7 @@ function IssueAgentChip({ choices }: { choices: IssueChoices }) {
   const { agent, options, machineId, machines, unready, blockedBy, pick } = choices;
   if (!agent) {
     return (
-      <Chip disabled mark={<span className="size-1.5 animate-live rounded-full bg-line-strong" />}>
+      <Chip disabled aria-busy mark={<span className="size-1.5 animate-live rounded-full bg-line-strong" />}>
         Agent
       </Chip>
     );

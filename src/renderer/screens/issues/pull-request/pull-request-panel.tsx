@@ -6,6 +6,7 @@ import { Banner } from '../../../kit/banner';
 import { LoadError } from '../../../kit/load-error';
 import { Tabs } from '../../../kit/tabs';
 import type { Resource } from '../../../lib/resource';
+import { useChoice } from '../../../lib/use-choice';
 import { useRefreshed } from '../../../lib/use-refreshed';
 import { ChecksTab } from './checks-tab';
 import { cleanBody } from './clean-body';
@@ -65,9 +66,9 @@ interface ViewProps {
 
 function PullRequestView({ bundle, pull, refresh, review }: ViewProps) {
   const { detail, files, checks, checkRollup } = bundle;
-  const [tab, setTab] = useState<'files' | 'conversation' | 'checks'>('files');
+  const [tab, setTab] = useChoice<'files' | 'conversation' | 'checks'>('tab', 'files');
   // A push may put another file in front of the one that is being read.
-  const [selectedPath, setSelectedPath] = useState(files[0]?.path ?? null);
+  const [selectedPath, setSelectedPath] = useChoice('file', files[0]?.path ?? null);
   const [openedOn] = useState(detail.headSha);
   const description = useMemo(() => cleanBody(detail.body), [detail.body]);
   const timeline = useMemo(() => buildTimeline(bundle), [bundle]);
