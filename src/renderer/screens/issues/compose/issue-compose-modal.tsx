@@ -121,7 +121,8 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
         <DraftNote draft={draft} />
         <Input
           ref={titleField}
-          autoFocus
+          // Whoever has begun the description goes on there.
+          autoFocus={description === ''}
           aria-label="Issue title"
           placeholder="Issue title"
           className="h-9 text-md font-medium"
@@ -131,6 +132,7 @@ export function IssueComposeModal({ orgId, workspaceName, onClose, onCreated }: 
         />
         <Textarea
           rows={5}
+          autoFocus={description !== ''}
           aria-label="Description"
           placeholder="Add description..."
           className="text-base"
