@@ -100,7 +100,7 @@ export const MAX_LEASE_MINUTES = 1440;
 export interface IntegrationPolicy {
   instantEnabled: boolean;
   externalWrites: 'allow' | 'approval' | 'disabled';
-  /** Whether approval was chosen, and isn't the default: then writes of "Automatic" runs wait too, but for admins' own. */
+  /** Whether approval is also for "Automatic" automations, but for admins' own. */
   holdsAutomations: boolean;
   allowLeasing: boolean;
   leaseTtlMinutes: number;

@@ -61,6 +61,7 @@ const policyPatch = z
   .object({
     instantEnabled: z.boolean(),
     externalWrites: z.enum(['allow', 'approval', 'disabled']),
+    holdsAutomations: z.boolean(),
     allowLeasing: z.boolean(),
     leaseTtlMinutes: z.int(DURATION).min(MIN_LEASE_MINUTES, DURATION).max(MAX_LEASE_MINUTES, DURATION),
     leaseSlackNotify: z.boolean(),

@@ -13,7 +13,7 @@ import { newId } from '../core/secrets';
 import { afterCommit, transaction } from '../core/transaction';
 import { routeOfConnection } from '../integrations/connection';
 import type { OriginRules } from '../integrations/hub';
-import { policyOf } from '../integrations/policy';
+import { holdsAutomations } from '../integrations/policy';
 import { automationOf } from '../runs/automation-terms';
 import { addMessage, changeMessage } from '../runs/messages';
 import type { RunRow } from '../runs/run';
@@ -26,10 +26,10 @@ import { type AutomationRunRow, automationRunById, settingsOfRun, updateRun } fr
 import { endAutomationRun, leaveAgent, notifyOwners, undecided } from './transitions';
 import { reportFault, runErrand, wakeClock } from './wake';
 
-/** Where an admin has chosen that writes wait for approval, only admins decide that their automations need none. */
+/** Where the workspace holds automations too, only admins decide that theirs need no approval. */
 function mayWriteUnasked(db: Database, agentRun: RunRow): boolean {
   const { org_id, person_id } = agentRun;
-  if (!policyOf(db, org_id).holdsAutomations) return true;
+  if (!holdsAutomations(db, org_id)) return true;
   return isManager({ role: roleIn(db, org_id, person_id ?? '') }) && hasOwnOrders(db, agentRun);
 }
 

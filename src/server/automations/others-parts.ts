@@ -1,6 +1,6 @@
 import { personById } from '../accounts/people';
 import type { Database } from '../core/database';
-import { policyOf } from '../integrations/policy';
+import { holdsAutomations } from '../integrations/policy';
 import { isManager, roleIn } from '../workspaces/workspace-of';
 import { type AutomationRow, updateAutomation } from './automation';
 import { claimPins, pinsOf } from './pinned-skills';
@@ -36,9 +36,9 @@ export function sharedOnlyNote(db: Database, automation: AutomationRow): string 
 /** Whoever set it to "Automatic" expects it to write by itself. */
 export function heldWritesNote(db: Database, automation: AutomationRow): string | undefined {
   const { mode, org_id, actor_id } = automation;
-  if (mode !== 'auto' || !policyOf(db, org_id).holdsAutomations) return undefined;
+  if (mode !== 'auto' || !holdsAutomations(db, org_id)) return undefined;
   if (isManager({ role: roleIn(db, org_id, actor_id) }) && othersParts(db, automation).length === 0) return undefined;
-  return 'What runs write to outside services waits for approval, by this workspace’s policy for external writes.';
+  return 'What runs write to outside services waits for approval, by this workspace’s policy. An admin can change that for all automations, under Integrations → Policy.';
 }
 
 /** The person has read it and answers for it: for all, or only for what an agent made and nobody has read yet. */

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startStubLinear } from '../../../test/stub-linear';
 import { HOUR_MS, MINUTE_MS } from '../../common/durations';
+import { integrationAdditions } from '../integrations/schema';
 import { returnPatience } from '../machines/link';
 import { workEnded } from '../room-agents/agent-runs';
 import { seatOf, updateSeat } from '../rooms/seat';
@@ -300,7 +301,7 @@ test('what an agent has asked people stays open while an automation has it work'
   expect(seatOf(db, seat.roomId, seat.roomAgentId).asks).toBe(1);
 });
 
-test('a member’s automatic automation writes by itself until an admin chooses that writes wait', async () => {
+test('a member’s automatic automation writes by itself until the workspace holds automations too', async () => {
   const seat = await world.seat();
   const automation = await world.create(seat, world.member);
   await connectApp(world.member, world.orgId, world.tracker.url, { scope: 'personal' });
@@ -312,15 +313,18 @@ test('a member’s automatic automation writes by itself until an admin chooses 
     agent.end();
     return calls().length;
   };
-  await setPolicy({ allowLeasing: false });
+  await setPolicy({ allowLeasing: false, externalWrites: 'approval' });
   expect(await deletes()).toBe(1);
   expect((await world.read(automation)).heldWrites).toBeUndefined();
-  await setPolicy({ externalWrites: 'approval' });
+  // Where they were held before that could be chosen, they still are.
+  const { db } = world.server.ctx;
+  db.prepare("UPDATE integration_policies SET body = json_remove(body, '$.holdsAutomations')").run();
+  db.exec(integrationAdditions[0]!);
   expect(await deletes()).toBe(1);
   const { approvals, heldWrites } = await world.read(automation, world.member);
   expect(heldWrites).toContain('waits for approval');
   await post(`approvals/${approvals[0]!.id}/decision`, { decision: 'deny' });
-  await setPolicy({ externalWrites: 'allow' });
+  await setPolicy({ holdsAutomations: false });
   expect(await deletes()).toBe(2);
 });
 

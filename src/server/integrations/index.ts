@@ -8,7 +8,7 @@ import { connectionIdsIn, connectionsFor } from './connection';
 import { connectionHub, endWithdrawn } from './hub';
 import { deleteLeasesOf, leaseClock } from './lease';
 import { integrationRoutes } from './routes';
-import { integrationMigrations } from './schema';
+import { integrationAdditions, integrationMigrations } from './schema';
 import { closeSessions, retireSessions } from './sessions';
 import { serveSignInCallback } from './sign-in';
 
@@ -16,6 +16,7 @@ import { serveSignInCallback } from './sign-in';
 export const integrations: Feature = {
   name: 'integrations',
   migrations: integrationMigrations,
+  additions: integrationAdditions,
   register(api, ctx, site) {
     const { db } = ctx;
     integrationRoutes(api, ctx);

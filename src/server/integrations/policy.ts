@@ -9,9 +9,10 @@ import { broadcast, type ConnectionRow } from './connection';
 
 export const NO_HOSTED_TOOLS = 'This server offers no hosted tools.';
 
-const DEFAULTS: Omit<IntegrationPolicy, 'holdsAutomations'> = {
+const stored = storedOptions<IntegrationPolicy>('integration_policies', 'body', {
   instantEnabled: false,
   externalWrites: 'approval',
+  holdsAutomations: false,
   allowLeasing: true,
   leaseTtlMinutes: 60,
   leaseSlackNotify: false,
@@ -19,16 +20,13 @@ const DEFAULTS: Omit<IntegrationPolicy, 'holdsAutomations'> = {
   toolAllowlist: [],
   blockedTools: [],
   customMcpHosts: [],
-};
-const stored = storedOptions('integration_policies', 'body', DEFAULTS);
+});
+export const policyOf = stored.read;
 
-/**
- * Whoever sets an automation to "Automatic" has chosen that, and a default that nobody chose doesn't undo it. Earlier
- * versions stored the whole policy with any change, which counts as a choice: a write can't be taken back.
- */
-export function policyOf(db: Database, orgId: string): IntegrationPolicy {
-  const chosen = stored.chosen(db, orgId);
-  return { ...DEFAULTS, ...chosen, holdsAutomations: chosen.externalWrites === 'approval' };
+/** Whether writes of "Automatic" automations wait for approval too. */
+export function holdsAutomations(db: Database, orgId: string): boolean {
+  const policy = policyOf(db, orgId);
+  return policy.externalWrites === 'approval' && policy.holdsAutomations;
 }
 
 export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<IntegrationPolicy>): IntegrationPolicy {
@@ -36,12 +34,13 @@ export function changePolicy(ctx: ServerContext, orgId: string, patch: Partial<I
   if (patch.leaseSlackNotify && !ctx.config.slackWebhookUrl) {
     throw conflict('This server has no Slack webhook. Ask whoever runs it to set one.');
   }
+  const policy = { ...policyOf(ctx.db, orgId), ...patch };
   transaction(ctx, () => {
-    stored.save(ctx.db, orgId, { ...stored.chosen(ctx.db, orgId), ...patch });
+    stored.save(ctx.db, orgId, policy);
     ctx.events.emit('tools-withdrawn', orgId);
     broadcast(ctx, orgId, 'integration-status');
   });
-  return policyOf(ctx.db, orgId);
+  return policy;
 }
 
 /** A line of the list may also be a whole address, or name a port. */

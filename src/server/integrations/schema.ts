@@ -111,3 +111,10 @@ export const integrationMigrations = [
   allowHostsOf(`connections JOIN members USING (org_id, person_id)
      WHERE scope <> 'org' AND role IN ('owner', 'admin')`),
 ];
+
+export const integrationAdditions = [
+  `-- Who had writes approved had those of automations approved with them. Any change stored the whole policy, so some never
+   -- chose that, and can switch it off.
+   UPDATE integration_policies SET body = json_set(body, '$.holdsAutomations', json('true'))
+   WHERE body ->> 'externalWrites' = 'approval';`,
+];

@@ -113,9 +113,9 @@ function Details({ snapshot, controls }: DetailsProps) {
         ]}
       />
       <div className="mt-4 flex flex-col gap-6">
+        {(view.tab === 'overview' || view.tab === 'approvals') && <HeldWrites {...panel} />}
         {view.tab === 'overview' && (
           <>
-            <HeldWrites {...panel} />
             <SharedOnlyNote {...panel} />
             <LostSkills {...panel} />
             <SkillUpdates {...panel} />

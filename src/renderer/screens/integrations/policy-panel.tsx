@@ -76,9 +76,10 @@ export function PolicyPanel({ orgId, policy, canManage, connections, onSaved }: 
     if (isSaved) setMinutes((now) => (now === minutes ? null : now));
   };
 
-  const toggle = (field: 'instantEnabled' | 'allowLeasing' | 'leaseSlackNotify' | 'allowCustomMcp', label: string) => (
-    <Toggle label={label} checked={policy[field]} disabled={!canManage} onChange={(on) => save({ [field]: on })} />
-  );
+  const toggle = (
+    field: 'instantEnabled' | 'holdsAutomations' | 'allowLeasing' | 'leaseSlackNotify' | 'allowCustomMcp',
+    label: string,
+  ) => <Toggle label={label} checked={policy[field]} disabled={!canManage} onChange={(on) => save({ [field]: on })} />;
 
   return (
     <div className="-mt-5">
@@ -105,11 +106,7 @@ export function PolicyPanel({ orgId, policy, canManage, connections, onSaved }: 
         </SettingsRow>
         <SettingsRow
           title="External writes"
-          description={`Approval holds each create, update or delete until a person in the session allows it. Sessions with approvals on always hold them. ${
-            policy.externalWrites === 'approval' && !policy.holdsAutomations
-              ? 'Automations on Automatic don’t wait yet: an admin can press “Require approval” again to hold those too.'
-              : 'Automations on Automatic wait too, unless they are an admin’s own.'
-          }`}
+          description="Approval holds each create, update or delete until a person in the session allows it. Sessions with approvals on always hold them."
         >
           <Segmented
             label="External writes"
@@ -118,6 +115,12 @@ export function PolicyPanel({ orgId, policy, canManage, connections, onSaved }: 
             disabled={!canManage}
             onChange={(externalWrites) => save({ externalWrites })}
           />
+        </SettingsRow>
+        <SettingsRow
+          title="Approval for automations"
+          description="Automations on Automatic write by themselves. Switched on, all but admins’ own wait too where external writes require approval."
+        >
+          {toggle('holdsAutomations', 'Approval for automations')}
         </SettingsRow>
         <SettingsRow
           title="Connection leasing"
