@@ -161,6 +161,8 @@ test.each([
   'x=ls; while read -r x; do $x; done < a.txt',
   'x=ls; . ./env.sh; $x -rf src',
   'x=ls; command source env.sh; $x -rf src',
+  "printf '%s\\n' 'echo a' 'rm -rf src' | sh",
+  "printf %s r 'm -rf src' | sh",
   'x=ls; printf -v x %s rm; $x -rf src',
   'x=; : ${x:=rm}; $x -rf src',
   'x=ls; x=(rm); $x -rf src',
