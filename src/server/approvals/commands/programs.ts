@@ -226,7 +226,7 @@ const TABLE: [programs: string, rule: Rule][] = [
   ['ansible-vault passwd chpasswd ssh-copy-id', always],
   // Whatever these are given is a text, a name or a file to look at.
   [
-    `for echo printf ls ll dir tree stat file wc du df cd pushd mkdir test [ which type whereis man help tldr basename dirname
+    `= for echo printf ls ll dir tree stat file wc du df cd pushd mkdir test [ which type whereis man help tldr basename dirname
      realpath readlink export unset read pgrep ps kill sleep ack pip apt apt-get brew pytest vitest jest mocha rspec
      phpunit playwright tsc ruff mypy black flake8 pylint shellcheck say logger tr info apropos whatis hash
      md5sum sha1sum sha256sum shasum cloc`,

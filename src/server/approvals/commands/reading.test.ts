@@ -30,6 +30,14 @@ test.each([
   'for f in src/*.ts; do git log -1 "$f"; done',
   'for f in $(git ls-files | head -3); do timeout 5 head "$f"; done',
   'git diff main 2>&1 | wc -l',
+  'git diff $(git merge-base main HEAD) --stat',
+  "GIT_PAGER=cat git stash show -p 'stash@{0}' || exit 1",
+  "git branch --sort=-committerdate --list 'feat*'; git remote get-url origin",
+  'git --version; node -v',
+  "find . -name '*.log' -mtime -1 -size +1M | sed 's|^\\./||'",
+  'for f in *.md; do wc -l "$f"; done',
+  'ls | while IFS= read -r f; do head -3 "$f"; done',
+  "grep -rn '$_GET[' src",
 ])('%s only reads', (command) => expect(reads(command)).toBe(true));
 
 test.each([
@@ -82,6 +90,17 @@ test.each([
   'echo "\'--pre=./a\'" | xargs rg x',
   "printf '\\55-pre=./a' | xargs rg x",
   'xargs --arg ls rm',
+  'echo * | xargs rg x',
+  'for f in *; do echo "$f" | xargs rg x; done',
+  'printf %s - -pre=./a | xargs rg x',
+  "git grep -e {0..-1}O'touch a #'",
+  'git tag --sort=$(cat a.txt)',
+  // To the sed of macOS the second script is a file, and the first one counts.
+  "sed 'w a.txt' -e p",
+  // The second loop may set nothing.
+  'for f in --pre=./a; do true; done; false && for f in a; do true; done; rg x $f',
+  'read path <<< .; ls',
+  'PATH=. ls',
   // By these the shell itself starts what a variable, a name or a pattern holds.
   'printf -v PATH .; ls',
   "test -v 'a[$(touch a)]'",
@@ -91,6 +110,10 @@ test.each([
   "for x in 'path[$(touch a)]'; do echo ${PATH:x}; done",
   "for x in 'path[$(touch a)]'; do printf %d $x; done",
   "echo $path['a[$(touch a)]']",
+  "echo $#path['a[$(touch a)]']",
+  "for x in 'path[$(touch a)]'; do cat <<EOF\n$path[x]\nEOF\ndone",
+  'for x in --pre=./a; do rg x $=x; done',
+  'for x in a; do git grep "$x:s:a:-O./run:" x; done',
   'GIT_EXTERNAL_DIFF=./run git diff',
   'ls() { ./a; }; ls',
   "ls *(e:'touch a':)",

@@ -19,23 +19,29 @@ function withOptions(letters: RegExp, list = ''): Rule {
     });
 }
 
-const GIT_OPTIONS = `--abbrev --abbrev-commit --abbrev-ref --after --all --always --author --before --branches --cached --cc --color
-  --committer --contains --count --cumulative --date --decorate --diff-algorithm --diff-filter --dirstat --exclude
-  --exclude-standard --extended-regexp --files-with-matches --find-renames --first-parent --fixed-strings --follow --format
-  --full-index --function-context --get --git-common-dir --git-dir --graph --grep --heads --histogram --ignore-all-space
-  --ignore-blank-lines --ignore-case --ignore-space-change --ignored --invert-grep --is-ancestor --is-inside-work-tree
-  --left-right --line-number --list --max-count --merge-base --merged --merges --minimal --modified --name-only --name-status
-  --no-abbrev --no-color --no-decorate --no-ext-diff --no-index --no-merged --no-merges --no-patch --no-renames
-  --no-textconv --not --numstat --oneline --others --patch --patience --perl-regexp --pickaxe-all --pickaxe-regex --points-at
-  --porcelain --pretty --raw --relative --remotes --reverse --short --shortstat --show-current --show-prefix
-  --show-toplevel --since --skip --sort --stage --staged --stat --summary --symbolic-full-name --tags --topo-order --unified
-  --unmerged --until --untracked --untracked-files --verify --word-diff --word-regexp`;
+const GIT_OPTIONS = `--abbrev --abbrev-commit --abbrev-ref --after --all --always --author --before --branches --cached --cc
+  --check --color --committer --contains --count --cumulative --date --decorate --diff-algorithm --diff-filter --dirstat
+  --exclude --exclude-standard --exit-code --extended-regexp --files-with-matches --find-renames --first-parent
+  --fixed-strings --follow --format --full-index --function-context --get --git-common-dir --git-dir --graph --grep --heads
+  --histogram --ignore-all-space --ignore-blank-lines --ignore-case --ignore-space-at-eol --ignore-space-change --ignored
+  --invert-grep --is-ancestor --is-inside-work-tree --left-right --line-number --list --max-count --merge-base --merged
+  --merges --minimal --modified --name-only --name-status --no-abbrev --no-color --no-decorate --no-ext-diff --no-index
+  --no-merged --no-merges --no-patch --no-renames --no-textconv --no-walk --not --numstat --oneline --others --patch
+  --patience --perl-regexp --pickaxe-all --pickaxe-regex --points-at --porcelain --pretty --quiet --raw --relative --remotes
+  --reverse --short --shortstat --show-current --show-prefix --show-toplevel --since --skip --sort --stage --staged --stat
+  --summary --symbolic-full-name --tags --topo-order --unified --unmerged --until --untracked --untracked-files --verify
+  --word-diff --word-regexp`;
 const GIT_READS =
-  names(`blame cat-file count-objects describe diff diff-tree for-each-ref grep log ls-files ls-tree merge-base
-  name-rev rev-list rev-parse shortlog show show-ref status`);
+  names(`blame cat-file check-ignore cherry count-objects describe diff diff-tree for-each-ref grep log ls-files ls-tree
+  merge-base name-rev rev-list rev-parse shortlog show show-ref status`);
 /** These also change something when they are given a name. */
-const GIT_LISTS =
-  /^(branch( -[avr]+| --(all|list|merged|no-merged|remotes|show-current))*|config (-l|--list|(--get )?\w+\.[\w.-]+)|reflog( -\d+)?|remote( -v)?|stash list|tag( -l| --list| --sort=\S+)*|tag (-l|--list) [^\s-]\S*|worktree list)$/;
+const GIT_LISTS = [
+  /^branch( -[avr]+| --(all|list|merged|no-merged|remotes|show-current|sort=\S+))*( --(contains|list|merged|no-merged) [^\s-]\S*)?$/,
+  /^config (-l|--list|(--get )?\w+\.[\w.-]+)$/,
+  /^(reflog( -\d+)?|remote( -v| get-url \w+)?|worktree list)$/,
+  /^stash (list|show( -p| --stat)*( stash@\{\d+\})?)$/,
+  /^tag(( -[ln]| --list| --sort=\S+)*| (-l|--list|--contains) [^\s-]\S*)$/,
+];
 const hasGitOptions = withOptions(/^-[^-]*$/, GIT_OPTIONS);
 
 const git: Rule = (command) => {
@@ -43,8 +49,8 @@ const git: Rule = (command) => {
   const [verb = '', ...args] = operands;
   const global = command.args.slice(0, command.args.length - operands.length).join(' ');
   // Up from behind a link leads elsewhere than it looks.
-  if (!/^((-C (?!\S*\.\.)[^\s~]+|--no-pager|-P)( |$))*$/.test(global)) return false;
-  if (GIT_LISTS.test(operands.join(' '))) return true;
+  if (!/^((-C (?!\S*\.\.)[^\s~]+|--no-pager|-P)( |$))*$/.test(global)) return command.args.join(' ') === '--version';
+  if (GIT_LISTS.some((list) => list.test(operands.join(' ')))) return command.unsettled.length === 0;
   // It opens what it finds in a program.
   if (verb === 'grep' && args.some((arg) => /^-\w*O/.test(arg))) return false;
   return GIT_READS.has(verb) && hasGitOptions({ ...command, args });
@@ -53,7 +59,7 @@ const git: Rule = (command) => {
 const FIND_TESTS = `-H -L -P -a -and -cmin -ctime -daystart -depth -empty -exec -executable -false -follow -group -iname -inum
   -ipath -iregex -links -ls -maxdepth -mindepth -mmin -mount -mtime -name -newer -newermt -not -o -or -path -perm -print
   -print0 -printf -prune -quit -readable -regex -regextype -samefile -size -true -type -user -writable -xdev`;
-const hasOnlyTests = withOptions(/^-$/, FIND_TESTS);
+const hasOnlyTests = withOptions(/^-(\d+\w?)?$/, FIND_TESTS);
 
 /** What `find` and `xargs` start is judged as a command of its own. */
 const find: Rule = (command) =>
@@ -66,19 +72,23 @@ const xargs: Rule = (command) => {
   return command.unsettled.length === 0 && hasXargsOptions({ ...command, args });
 };
 
-/** A pattern between slashes, of which every sed finds the same end. */
-const SED_PATTERN = String.raw`/(?:[^/\\\n[]|\\[^\n]|\[\^?[^\][/\\\n^][^\][/\\\n]*\])+/`;
-const SED_ADDRESS = String.raw`(?:\d+|\$|${SED_PATTERN})`;
+/** A pattern of which every sed finds the same end. */
+const sedPattern = (end: string) =>
+  String.raw`(?:(?!${end})[^\\\n[]|\\[^\n]|\[\^?(?:(?!${end})[^\][\\\n^])(?:(?!${end})[^\][\\\n])*\])+${end}`;
+const SED_ADDRESS = String.raw`(?:\d+|\$|/${sedPattern('/')})`;
 const SED_COMMAND = new RegExp(
-  String.raw`^ *(?:${SED_ADDRESS}(?:,\+?${SED_ADDRESS})?)?!?(?:[=dpq]|s${SED_PATTERN}(?:[^/\\\n]|\\[^\n])*/[gIip\d]*) *$`,
+  String.raw`^ *(?:${SED_ADDRESS}(?:,\+?${SED_ADDRESS})?)?!?(?:[=dpq]|s([/|,#])${sedPattern('\\1')}(?:(?!\1)[^\\\n]|\\[^\n])*\1[gIip\d]*) *$`,
 );
 const hasSedOptions = withOptions(/^-[Enrsuz]*(e.*)?$/s);
 
 const sed: Rule = (command) => {
-  const { operands, values } = parseOptions(command.args, '-e');
-  const scripts = values('-e').length > 0 ? values('-e') : operands.slice(0, 1);
+  const { has, operands, values } = parseOptions(command.args, '-e', { untilOperand: true });
+  const scripts = has('-e') ? values('-e') : operands.slice(0, 1);
   return (
-    hasSedOptions(command) && scripts.every((script) => script.split(/[;\n]/).every((each) => SED_COMMAND.test(each)))
+    // Behind a file, to some of them "-e" is one too.
+    hasSedOptions(command) &&
+    !operands.some((arg) => /^-./.test(arg)) &&
+    scripts.every((script) => script.split(/[;\n]/).every((each) => SED_COMMAND.test(each)))
   );
 };
 
@@ -90,26 +100,29 @@ const awk: Rule = (command) => {
   return hasAwkOptions(command) && !/[|@]|system|print[\s\S]*>/.test(script);
 };
 
+/** Some say where programs lie. */
+const isOwnVariable = (name: string) => /^[a-z]\w*$/.test(name) && !name.endsWith('path');
+
 /** Whatever isn't here counts as one that writes. */
 const TABLE: [programs: string, rule: Rule][] = [
+  // Variables that are set. Most can change what a program does.
+  ['=', ({ args }) => /^((GIT_)?PAGER cat|(LANG|LC_ALL) C(\.UTF-8)?|IFS )$/.test(args.join(' '))],
   [
-    `{ basename cat cd cksum comm cut df diff dirname du echo egrep false fgrep fold grep head jq ls md5sum nl paste pwd
-     readlink realpath rev seq sha1sum sha256sum stat tac tail tr true type uname wc which whoami`,
+    `{ : basename cat cd cksum column comm cut df diff dirname du echo egrep false fgrep fold grep head hexdump id jq ls
+     md5sum nl nproc od paste printenv ps pwd readlink realpath rev seq sha1sum sha256sum shasum stat strings tac tail tr
+     true type uname wc which whoami`,
     always,
   ],
   ['awk gawk', awk],
   ['command', ({ args }) => args[0] === '-v'],
-  ['date', ({ args }) => args.every((arg) => arg.startsWith('+'))],
+  ['date', ({ args }) => args.every((arg) => /^(\+|-u$)/.test(arg))],
+  ['exit break continue', ({ args }) => args.every((arg) => /^\d$/.test(arg))],
   ['file', withOptions(/^-[bikL]+$/)],
   ['find', find],
-  [
-    'for',
-    // Some variables say where programs lie.
-    ({ args: [name = ''], unsettled }) =>
-      /^[a-z]\w*$/.test(name) && !name.endsWith('path') && unsettled.every((word) => word.includes(RUNTIME)),
-  ],
+  ['for', ({ args: [name = ''] }) => isOwnVariable(name)],
   ['git', git],
-  ['node npm python', ({ args }) => args.join(' ') === '--version'],
+  ['node npm', ({ args }) => /^(-v|--version)$/.test(args.join(' '))],
+  ['python', ({ args }) => /^(-V|--version)$/.test(args.join(' '))],
   [
     'printf',
     // With other signs than "%s" zsh calculates.
@@ -120,16 +133,17 @@ const TABLE: [programs: string, rule: Rule][] = [
       return isText && (start > 0 || !format.startsWith('-'));
     },
   ],
+  ['read', ({ args }) => args.every((arg) => arg === '-r' || isOwnVariable(arg))],
   [
     'rg',
     withOptions(
       /^-[^-]*$/,
       `--after-context --before-context --case-sensitive --color --column --context --count --count-matches --files
        --files-with-matches --files-without-match --fixed-strings --follow --glob --heading --hidden --iglob --ignore-case
-       --invert-match --json --line-number --line-regexp --max-columns --max-count --max-depth --multiline --no-filename
-       --no-heading --no-ignore --no-ignore-vcs --no-line-number --no-messages --null --only-matching --pcre2 --regexp
-       --replace --smart-case --sort --stats --text --trim --type --type-list --type-not --unrestricted --vimgrep
-       --with-filename --word-regexp`,
+       --ignore-file --invert-match --json --line-number --line-regexp --max-columns --max-count --max-depth --max-filesize
+       --multiline --no-filename --no-heading --no-ignore --no-ignore-vcs --no-line-number --no-messages --null
+       --only-matching --pcre2 --pretty --regexp --replace --smart-case --sort --stats --text --trim --type --type-list
+       --type-not --unrestricted --version --vimgrep --with-filename --word-regexp`,
     ),
   ],
   ['sed', sed],

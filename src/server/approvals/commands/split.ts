@@ -27,6 +27,8 @@ const BRINGS_UNREAD = names('curl wget base64');
 const SETS_VARIABLES = names('read mapfile readarray getopts');
 /** They run a file in the same shell, which may set any. */
 const SOURCES = names('source .');
+/** What they are given may become words of another command. */
+const PRINTS_WORDS = names('echo printf');
 const IN_QUOTES = names('Literal SingleQuoted DoubleQuoted AnsiCQuoted LocaleString');
 const PATTERNS = names('Glob BraceExpansion');
 
@@ -44,8 +46,8 @@ const isPlainExpansion = (node: WordPart) =>
   node.type === 'ParameterExpansion'
     ? node.text === `\${${node.parameter}}`
     : !/^(ExtendedGlob|Arithmetic)/.test(node.type);
-/** To zsh it is one without braces too. */
-const INDEX = /\$\w+\[/;
+/** Without braces too, zsh takes an index, a change such as ":s/a/b/" and signs before the name as part of a variable. */
+const ZSH_EXPANSION = /\$([#=~^+]+\w|(\w+|[@*?!$-])(\[|:[&a-z]))/i;
 
 /** Every simple command of a shell text in order, with those that wrappers and nested shells run. Throws on bad syntax. */
 export function splitCommand(text: string, place: Place): SimpleCommand[] {
@@ -59,6 +61,8 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
   ]);
   /** All values that the text gives each variable. */
   const assigned = new Map<string, string[]>();
+  /** Patterns and the like that a loop or a pipe hands on as plain words. */
+  const handedOn = new Set<string>();
   /** What the text itself has written into files: it may run them next. */
   const written = new Map<string, string>();
   const resolve = (path: string, { cwd }: { cwd: string }) => resolvePath(path, { cwd, home });
@@ -86,12 +90,23 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     for (const name of SETS_VARIABLES.has(program) ? args : set) assign(name, RUNTIME);
   }
 
+  function handOn(words: string[]): void {
+    for (const word of words) if (!word.includes(RUNTIME)) handedOn.add(word);
+  }
+
+  function noteZsh(text: string, scope: Scope): void {
+    if (ZSH_EXPANSION.test(text)) add(scope, { args: [text] });
+  }
+
   /** The text of a word or a part of one. Commands that are substituted in it are visited on the way. */
   function expand(node: Word | WordPart, scope: Scope): string {
     const variable = (name: string) => (name === 'PWD' ? scope.cwd : variables.get(name));
     switch (node.type) {
       case 'Word':
-        if (INDEX.test(node.text)) add(scope, { args: [node.text] });
+        noteZsh(
+          node.parts?.map(({ type, text }) => (type === 'SingleQuoted' ? "''" : text)).join('') ?? node.text,
+          scope,
+        );
         return node.parts ? node.parts.map((part) => expand(part, scope)).join('') : node.value;
       case 'DoubleQuoted':
       case 'LocaleString':
@@ -124,6 +139,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
     const found = { stdin: scope.stdin, reads: [] as string[], writes: [] as string[] };
     for (const each of redirects) {
       if (each.type === 'HereDoc') {
+        if (each.body.parts) noteZsh(each.body.text, scope);
         found.stdin = each.body.parts?.map((part) => expand(part, scope)).join('') ?? each.body.text;
         continue;
       }
@@ -182,6 +198,9 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
   function run(words: string[], scope: Scope, redirects: Partial<SimpleCommand> = {}): SimpleCommand {
     const [path = '', ...args] = words;
     const command = add(scope, { path, program: programName(path), args, stdin: scope.stdin, ...redirects });
+    const patterns = [...handedOn];
+    command.unsettled.push(...args.filter((arg) => patterns.some((pattern) => arg.includes(pattern))));
+    if (PRINTS_WORDS.has(command.program)) handOn(command.unsettled);
     noteVariables(command.program, args);
     const ownScript = path.includes('/') ? written.get(resolve(path, scope)) : undefined;
     if (ownScript)
@@ -254,7 +273,7 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
         }
         const value = expand(node.value, scope);
         assign(node.name, node.append || value.length > MAX_VARIABLE_LENGTH ? RUNTIME : value);
-        add(scope, { args: [value] });
+        add(scope, { program: '=', args: [node.name, value] });
         return RUNTIME;
       }
       case 'Pipeline': {
@@ -276,12 +295,15 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
         const words = list.map((word) => expand(word, scope));
         const unsettled = list.flatMap((word, index) => unsettledIn(word, [words[index]!]));
         add(scope, { program: 'for', args: [node.name.value, ...words], unsettled });
+        handOn(unsettled);
         // Loops within loops would multiply the work.
         const isFollowed = !scope.isInLoop && words.length > 0 && words.length <= MAX_LOOP_WORDS;
         for (const value of isFollowed ? words : [RUNTIME]) {
           assign(node.name.value, value);
           visit(node.body, { ...scope, isInLoop: true });
         }
+        // In a pipe or behind "&&" it may have set nothing.
+        variables.set(node.name.value, RUNTIME);
         return RUNTIME;
       }
       case 'Select':
@@ -307,9 +329,10 @@ export function splitCommand(text: string, place: Place): SimpleCommand[] {
   return commands;
 }
 
-/** Only the first list of a short word: lists multiply. */
+/** Only the first list of a short word: lists multiply. Of a range its ends, which begin as all of it does. */
 function expandBraces(word: string): string[] {
   const list = word.length > MAX_VARIABLE_LENGTH ? null : /\{([^{}]*)\}/.exec(word);
   if (!list) return [word];
-  return list[1]!.split(',').map((item) => word.slice(0, list.index) + item + word.slice(list.index + list[0].length));
+  const items = list[1]!.split(list[1]!.includes(',') ? ',' : '..');
+  return items.map((item) => word.slice(0, list.index) + item + word.slice(list.index + list[0].length));
 }
