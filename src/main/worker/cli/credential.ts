@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writePrivateFile } from '../backends/private-file';
 import { getConfigDir } from '../config-dir';
@@ -18,7 +18,8 @@ export class NotConnected extends Error {
   override message = "This machine isn't connected. Get a setup command from Nuvra → Machines → Add machine.";
 }
 
-export const credentialFile = () => join(getConfigDir(), 'machine.json');
+const CREDENTIAL = 'machine.json';
+export const credentialFile = () => join(getConfigDir(), CREDENTIAL);
 
 export function parseCredential(value: unknown): MachineCredential | null {
   const { server, machineId, credential } = Object(value);
@@ -34,10 +35,8 @@ export function requireCredential(): MachineCredential {
   return stored;
 }
 
-/** By renaming, so that a full disk leaves the former credential and a former file's mode doesn't carry over. */
 export function saveCredential(credential: MachineCredential): void {
-  const written = writePrivateFile(getConfigDir(), `machine.${process.pid}.json`, JSON.stringify(credential, null, 2));
-  renameSync(written, credentialFile());
+  writePrivateFile(getConfigDir(), CREDENTIAL, JSON.stringify(credential, null, 2));
 }
 
 /** Leaves a newer credential alone: the machine may have been connected again while the worker ran. */
