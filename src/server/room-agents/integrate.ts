@@ -348,7 +348,10 @@ async function takeStep(ctx: ServerContext, room: RoomRow, job: Merge, step: typ
   let isOver = true;
   busy(ctx).add(room.id);
   try {
-    return await step(ctx, room, job);
+    const prUrl = await step(ctx, room, job);
+    // Without one the integrator is at it.
+    isOver = prUrl !== undefined;
+    return prUrl;
   } catch (error) {
     // People have an agent go on while GitHub takes its time. The end of its run has this looked at again.
     isOver = !isFailure(error, 'agent_busy');
@@ -357,10 +360,9 @@ async function takeStep(ctx: ServerContext, room: RoomRow, job: Merge, step: typ
   } finally {
     busy(ctx).delete(room.id);
     // What a server cuts off as it stops is left to the next one.
-    const now = ctx.isOpen() && roomById(ctx.db, room.id);
-    const [current, ...queue] = now ? integrationOf(now).merges : [];
-    // Without a new run this work has come to its end, whichever that is.
-    if (current && isOver && current.runId === job.runId) save(ctx, room.id, { merges: queue });
+    if (isOver && ctx.isOpen() && roomById(ctx.db, room.id)) {
+      save(ctx, room.id, { merges: integrationIn(ctx, room.id).merges.slice(1) });
+    }
   }
 }
 

@@ -1,7 +1,10 @@
 import type { IntegrationJob } from '../../common/rooms';
 import type { RoomRow } from './room';
 
-/** One agent's work on its way into the integration branch. */
+/**
+ * One agent's work on its way into the integration branch. Its optional fields tell how far it is: it waits without any,
+ * has a commit once it is pushed, and a run from when the integrator is told to merge it until it is in or left out.
+ */
 export interface Merge {
   sourceAgentId: string;
   sourceLabel: string;
