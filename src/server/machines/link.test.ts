@@ -169,6 +169,17 @@ test('two computers of one host name are two machines, though they are never on 
   expect([await machine('fedora'), await machine('own')]).toMatchObject([{ name: 'fedora' }, { name: 'fedora 2' }]);
 });
 
+test('whoever stays a machine that two computers shared keeps it after an update, too', async () => {
+  await playMachine(owner, 'shared', { startId: 'desk, not updated yet' });
+  const laptop = await playMachine(owner, 'shared', { startId: 'laptop', computerId: 'laptop' });
+  const revoked = nextEvent(laptop, 'worker:revoked');
+  const desk = await playMachine(owner, 'shared', { startId: 'desk, not updated yet' });
+  expect(await revoked).toMatchObject({ code: 'machine_doubled' });
+  desk.disconnect();
+  await vi.waitUntil(() => !link.online('shared'));
+  await playMachine(owner, 'shared', { startId: 'desk, updated', computerId: 'desk' });
+});
+
 const listing = { path: '/', parent: null, roots: [], entries: [] };
 
 test('an answer reaches whoever asked, or a sentence does', async () => {

@@ -27,6 +27,7 @@ import { orHangUp } from '../core/server';
 import { failureOn } from './git-words';
 import {
   isOnline,
+  keepComputer,
   machineName,
   machineRoom,
   outdatedMachines,
@@ -208,8 +209,10 @@ export const machineLink = perServer((ctx): MachineLink => {
       // If it was here before, it lives, and the one in its place isn't its next start. Taking turns, each would end the
       // other's work.
       const isBack = ready.startId !== undefined && ready.startId === displaced.get(machine.id);
-      if (isBack) revoke(earlier, machine.credential_hash ? conflict(COPIED) : sameComputer());
-      else displaced.set(machine.id, present);
+      if (isBack) {
+        revoke(earlier, machine.credential_hash ? conflict(COPIED) : sameComputer());
+        keepComputer(ctx.db, machine.id, ready.computerId);
+      } else displaced.set(machine.id, present);
     }
     // Mostly a dead connection that nobody has noticed yet.
     earlier.disconnectSockets(true);

@@ -218,6 +218,11 @@ export function saveMachine(
   return machineById(db, ready.workerId)!;
 }
 
+/** The machine is this computer’s from now on, whichever has claimed it. Earlier apps don’t say which one they are on. */
+export function keepComputer(db: Database, machineId: string, computerId: string | undefined): void {
+  db.prepare('UPDATE machines SET computer_id = ? WHERE id = ?').run(computerId ?? null, machineId);
+}
+
 /** Saves what a connected worker reports now and then: its tools, its load, that it lives. */
 export function saveReport(db: Database, machineId: string, { agents, stats }: WorkerInfo): void {
   db.prepare(
