@@ -42,6 +42,16 @@ test('where another computer has its key it gets a new one for good, and keeps i
   expect([keyIn('home', 'https://other.example.com'), keyIn('home', TEAM, true)]).toEqual([before, before]);
 });
 
+test('of two that shared a host name, the one sent away is the same machine at every address of the server', () => {
+  userFiles(join(folder, 'earlier')).writeJson('windows.json', []);
+  const keys = [TEAM, 'http://10.0.0.7:4100'].map((address) => {
+    start('earlier', address).changeKey();
+    return keyIn('earlier', address);
+  });
+  expect(keys[0]).not.toBe(hostname());
+  expect(keys[1]).toBe(keys[0]);
+});
+
 test('a key that can’t be saved is none', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   writeFileSync(join(folder, 'full'), '');

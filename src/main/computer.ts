@@ -36,14 +36,20 @@ export function createComputer(files: UserFiles, config: Pick<HostConfig, 'serve
     }
   }
 
-  return {
-    /** One that isn't saved would be another computer's at the next start. */
-    key(): ComputerKey {
-      const key = keys[server] ?? keys[''];
-      if (!key) throw new Error('Nuvra can’t write to its folder. Mend that, then start it again.');
-      return key;
-    },
+  /** One that isn't saved would be another computer's at the next start. */
+  function key(): ComputerKey {
+    const current = keys[server] ?? keys[''];
+    if (!current) throw new Error('Nuvra can’t write to its folder. Mend that, then start it again.');
+    return current;
+  }
 
-    changeKey: () => save(server, { id: randomUUID() }),
+  return {
+    key,
+
+    /** Without the host name first: so it is the same machine again where this server has another address. */
+    changeKey(): void {
+      const { id, hostName } = key();
+      save(server, { id: hostName ? id : randomUUID() });
+    },
   };
 }
