@@ -167,6 +167,10 @@ test('two computers of one host name are two machines, though they are never on 
   await playMachine(owner, 'fedora', { computerId: 'desk' });
   await playMachine(owner, 'own', { computerId: 'laptop', machineName: 'fedora' });
   expect([await machine('fedora'), await machine('own')]).toMatchObject([{ name: 'fedora' }, { name: 'fedora 2' }]);
+  await playMachine(owner, 'third', { machineName: 'fedora' });
+  await owner.call('DELETE', '/machines/own');
+  await playMachine(owner, 'fourth', { machineName: 'fedora' });
+  expect([await machine('third'), await machine('fourth')]).toMatchObject([{ name: 'fedora 3' }, { name: 'fedora 2' }]);
 });
 
 test('whoever stays a machine that two computers shared keeps it after an update, too', async () => {

@@ -193,18 +193,16 @@ export function saveMachine(
   const computer = ready.computerId ?? null;
   if (computer && known?.computer_id && known.computer_id !== computer) throw sameComputer();
   const now = Date.now();
-  // Of several with one host name, the further ones are numbered.
+  const personId = 'personId' in signedIn ? signedIn.personId : known!.person_id;
   db.prepare(
     `INSERT INTO machines (id, person_id, name, hostname, os, arch, client, max_concurrent, agents, stats, last_seen_at, created_at, computer_id)
-     VALUES (@id, @person,
-       (SELECT @hostname || ' ' || (count(*) + 1) FROM machines
-        WHERE person_id = @person AND org_id IS NULL AND hostname = @hostname HAVING count(*) > 0),
-       @hostname, @os, @arch, @client, @maxConcurrent, ifnull(@agents, '[]'), @stats, @now, @now, @computer)
+     VALUES (@id, @person, @name, @hostname, @os, @arch, @client, @maxConcurrent, ifnull(@agents, '[]'), @stats, @now, @now, @computer)
      ON CONFLICT DO UPDATE SET hostname = @hostname, os = @os, arch = @arch, client = @client, last_seen_at = @now,
        agents = ifnull(@agents, agents), stats = ifnull(@stats, stats), computer_id = ifnull(computer_id, @computer)`,
   ).run({
     id: ready.workerId,
-    person: 'personId' in signedIn ? signedIn.personId : known!.person_id,
+    person: personId,
+    name: known ? null : numberedName(db, personId, ready.machineName),
     hostname: ready.machineName,
     os: ready.os,
     arch: ready.arch,
@@ -216,6 +214,18 @@ export function saveMachine(
     computer,
   });
   return machineById(db, ready.workerId)!;
+}
+
+/** Of several computers with one host name the further ones are numbered. Null where the host name is enough. */
+function numberedName(db: Database, personId: string, hostname: string): string | null {
+  const taken = db
+    .prepare<[string], string>('SELECT ifnull(name, hostname) FROM machines WHERE person_id = ? AND org_id IS NULL')
+    .pluck()
+    .all(personId);
+  if (!taken.includes(hostname)) return null;
+  let number = 2;
+  while (taken.includes(`${hostname} ${number}`)) number += 1;
+  return `${hostname} ${number}`;
 }
 
 /** The machine is this computer’s from now on, whichever has claimed it. Earlier apps don’t say which one they are on. */
