@@ -184,6 +184,8 @@ export const workerReports = {
     startId: optionalText,
     /** Tells computers apart that go by one host name. Only apps send it, and older ones don't. */
     computerId: optionalText,
+    /** The machine that earlier versions took this computer for under its present host name. */
+    earlierId: optionalText,
     /** Only older servers read these two. */
     activeRoomId: text.nullable(),
     busy: flag,

@@ -298,6 +298,7 @@ export function createWorker(options: WorkerOptions): WorkerHandle {
       unanswered: [...outgoing.unanswered],
       startId,
       computerId: options.computer?.id,
+      earlierId: options.computer?.hostName && generateWorkerId(options.email),
       activeRoomId: activeRuns[0]?.roomId ?? null,
       busy: activeRuns.length > 0,
     });

@@ -6,9 +6,12 @@ import { io as openSocket } from 'socket.io-client';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createStandInHome, type StandInHome } from '../../../test/stand-in-home';
 import { isFailure } from '../../common/failure-codes';
-import type { AgentEvent } from '../../common/worker';
+import type { AgentEvent, MachineStats } from '../../common/worker';
 import { makeRepo, runGit } from '../../main/worker/testing/git-fixture';
+import type { ComputerKey } from '../../main/worker/worker';
+import { seatOf } from '../rooms/seat';
 import { playMachine, startTestMachine } from '../testing/machine';
+import { enter, NEW_AGENT } from '../testing/room';
 import { nextEvent, startTestServer, type TestPerson, type TestServer } from '../testing/server';
 import { workerReady } from '../testing/worker-ready';
 import { type MachineLink, machineLink } from './link';
@@ -298,6 +301,43 @@ test('a real worker keeps to its settings as they change, and comes back when it
   await vi.waitFor(async () =>
     expect(await own()).toEqual([expect.objectContaining({ id: computer.id, online: true, allowedRoots: [] })]),
   );
+});
+
+test('agents of a computer whose host name has changed go on once it has their name again', async () => {
+  const traveller = await server.person('Traveller');
+  const roomId = (await traveller.call('POST', '/rooms', { name: 'Payouts' })).body.id;
+  const machines = async () => (await traveller.call('GET', '/machines')).body.machines;
+  async function start(computer?: ComputerKey) {
+    const started = await startTestMachine(server, traveller, { computer });
+    await vi.waitFor(async () =>
+      expect(await machines()).toContainEqual(
+        expect.objectContaining({ id: started.id, stats: expect.objectContaining({ cpuCount: expect.any(Number) }) }),
+      ),
+    );
+    // Now it tells its load at once, as at every later start.
+    await started.reconnect();
+    return started;
+  }
+
+  const office = await start();
+  const wanted = { ...NEW_AGENT, machineId: office.id, repoPath: home.path };
+  const agentId = (await traveller.call('POST', `/rooms/${roomId}/agents`, wanted)).body.id;
+  await office.stop();
+  // Another computer that has the same name today.
+  await playMachine(traveller, 'desk', { computerId: 'desk', earlierId: office.id, stats: statsOf(7) });
+  const seat = () => seatOf(server.ctx.db, roomId, agentId);
+  expect(seat()).toMatchObject({ machine_id: office.id });
+  const window = await enter(traveller, roomId);
+  const updated = await start({ id: 'laptop', hostName: 'laptop.home' });
+  await vi.waitFor(() => expect(window.agents).toMatchObject([{ machineId: updated.id }]));
+  expect(seat()).toMatchObject({ machine_id: updated.id, repo_path: home.path });
+  expect((await machines()).map(({ id }: { id: string }) => id)).toEqual(['desk', updated.id]);
+  await updated.stop();
+});
+
+const statsOf = (totalBytes: number): MachineStats => ({
+  disk: { path: '/', totalBytes, freeBytes: 1, usedBytes: 1 },
+  ...{ memoryTotalBytes: 1, memoryFreeBytes: 1, cpuCount: 1, uptimeSec: 1, reportedAt: 1 },
 });
 
 const say = (value: unknown) => `printf '%s\\n' '${JSON.stringify(value)}'`;

@@ -35,6 +35,7 @@ import {
   saveMachine,
   saveReport,
   sendMachineSettings,
+  takeIn,
   workers,
 } from './machine';
 import { isMachineCredential, machineByCredential } from './setup-tokens';
@@ -225,6 +226,7 @@ export const machineLink = perServer((ctx): MachineLink => {
     listen(socket, machine.id, ready.unanswered !== undefined);
     socket.join(machineRoom(machine.id));
     startIds.set(machine.id, ready.startId);
+    if (ready.earlierId) takeIn(ctx, machine, ready.earlierId);
     // Until the settings come, a new worker knows no limits: nothing may be sent before them.
     sendMachineSettings(ctx, machine);
     events.emit(

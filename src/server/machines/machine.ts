@@ -1,7 +1,7 @@
 import type { Namespace } from 'socket.io';
 import type { NothingLeft } from '../../common/api/endpoint';
 import type { MachinePatch } from '../../common/api/machines';
-import type { ServerToWorker, WorkerReadyPayload, WorkerToServer } from '../../common/worker';
+import type { MachineStats, ServerToWorker, WorkerReadyPayload, WorkerToServer } from '../../common/worker';
 import type { Machine } from '../../common/workspaces';
 import { personById } from '../accounts/people';
 import type { ServerContext } from '../core/app';
@@ -254,15 +254,18 @@ export const sendMachineSettings = (ctx: ServerContext, machine: MachineRow) =>
 
 /**
  * Forgets a machine and ends its connection. One with a sign-in of its own needs a new setup token to come back; a
- * person's own computer, which may have come online just now, connects again and is listed anew.
+ * person's own computer, which may have come online just now, connects again and is listed anew. All that was on it goes
+ * to its heir, if it has one.
  */
-export function removeMachine(ctx: ServerContext, machine: MachineRow): void {
+export function removeMachine(ctx: ServerContext, machine: MachineRow, heir?: MachineRow): void {
   transaction(ctx, () => {
+    // First, as its rooms are found by it. They are told once all is stored.
+    ctx.events.emit('machine-removed', machine.id);
+    if (heir) handOver(ctx.db, machine.id, heir.id);
     ctx.db.prepare('DELETE FROM machines WHERE id = ?').run(machine.id);
     ctx.db
       .prepare('INSERT OR IGNORE INTO removed_machines (id, person_id) VALUES (?, ?)')
       .run(machine.id, machine.person_id);
-    ctx.events.emit('machine-removed', machine.id);
   });
   afterCommit(ctx, () => {
     const connection = workers(ctx).in(machineRoom(machine.id));
@@ -273,6 +276,35 @@ export function removeMachine(ctx: ServerContext, machine: MachineRow): void {
     }
     connection.disconnectSockets(true);
   });
+}
+
+const diskOf = ({ stats }: MachineRow): number | undefined =>
+  (stats ? (JSON.parse(stats) as MachineStats) : undefined)?.disk?.totalBytes;
+
+/**
+ * Earlier versions took a computer for another one whenever its host name had changed. What they left on that machine,
+ * such as its agents, goes on here. It stays if it may be another computer with that name, which a different disk or a
+ * claim tells, and as long as its runs may still be heard of.
+ */
+export function takeIn(ctx: ServerContext, machine: MachineRow, earlierId: string): void {
+  const { db } = ctx;
+  const earlier = earlierId === machine.id ? undefined : machineById(db, earlierId);
+  if (!earlier || earlier.person_id !== machine.person_id || earlier.org_id || earlier.credential_hash) return;
+  if (earlier.computer_id || !diskOf(earlier) || diskOf(earlier) !== diskOf(machine)) return;
+  if (isOnline(ctx, earlierId) || runBooks(ctx).some((book) => book.countOn(earlierId))) return;
+  removeMachine(ctx, earlier, machine);
+}
+
+function handOver(db: Database, from: string, to: string): void {
+  const tables = db
+    .prepare<[], string>(
+      `SELECT t.name FROM sqlite_schema t JOIN pragma_table_info(t.name) c
+       WHERE t.type = 'table' AND c.name = 'machine_id'`,
+    )
+    .pluck()
+    .all();
+  for (const table of tables)
+    db.prepare(`UPDATE OR IGNORE ${table} SET machine_id = ? WHERE machine_id = ?`).run(to, from);
 }
 
 export function removeTeamMachines(ctx: ServerContext, orgId: string): void {
