@@ -124,6 +124,8 @@ export interface PloveInputProps {
   banner?: ReactNode;
   /** Below the banner. In a compact box it comes with the text. */
   note?: ReactNode;
+  /** Why its text didn't go out. It stands by that text, below those that wait with reasons of their own. */
+  refusals?: ReactNode;
 }
 
 const NONE: readonly never[] = [];
@@ -178,6 +180,7 @@ export const PloveInput = memo(function PloveInput({
   enableFormatting = false,
   banner,
   note,
+  refusals,
 }: PloveInputProps) {
   const { user } = useAuth();
   const keyOf = (of: string) => draftKey(user?.id ?? '', roomId ?? '', of);
@@ -352,6 +355,7 @@ export const PloveInput = memo(function PloveInput({
         isMarkdown={enableFormatting}
         onTaken={() => prompt.current?.focus()}
       />
+      <div className="pb-1 empty:hidden">{refusals}</div>
       <DraftNote key={key} draft={draft} what={whatIsBack(draft.value.notes[0])} className="px-3 pb-1" />
       {dictation.listening && (
         <VoiceRecordingBar

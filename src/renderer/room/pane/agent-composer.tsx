@@ -76,42 +76,44 @@ export function AgentComposer({ ref, agent, onSend, placeholder, ...look }: Prop
 
   const known = useMemo(() => offeredModels(agent, models), [agent, models]);
   return (
-    <>
-      {failure && <ErrorNote text={failure} />}
-      <ComposerRefusals chat={agentId ?? ''} />
-      <PloveInput
-        ref={ref}
-        {...look}
-        onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
-        roomId={room.roomId}
-        orgId={room.roomInfo?.orgId}
-        agentId={agentId}
-        connected={room.connected}
-        refusal={room.refusal}
-        canPlove={agent !== null && closed === null}
-        ploveLockReason={closed ?? undefined}
-        isClosed={Boolean(stopped) || room.isArchived || room.myRole === 'viewer'}
-        placeholder={closed ?? placeholder}
-        planMode={agent?.planMode}
-        agentBusy={isBusy}
-        stopping={isBusy && stop.pending}
-        onStop={isBusy && locked === null ? () => stop.run(() => room.handleAbortRun(agentId)) : undefined}
-        hideModelPicker={!agent}
-        models={known}
-        toolProvider={agent ? resolveAgentBackendProvider(agent.backend) : undefined}
-        modelId={agent?.modelId || known[0]?.id}
-        onModelChange={(modelId) => agentId && modelChange.run(() => room.handleModelChangeForAgent(agentId, modelId))}
-        modelDisabled={!room.isRoleKnown || !room.canWork || Boolean(stopped) || modelChange.pending}
-        modelLockReason={
-          stopped ? stopped : room.canWork ? undefined : locked === ARCHIVED ? locked : "Viewers can't change the model"
-        }
-        slashCommands={slashCommands}
-        mentionOptions={mentionOptions}
-        enableSkills
-        onTyping={closed === null ? room.notifyTyping : undefined}
-        onTypingStop={closed === null ? room.notifyTypingStop : undefined}
-        typingIndicator={typingIndicator}
-      />
-    </>
+    <PloveInput
+      ref={ref}
+      {...look}
+      onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
+      roomId={room.roomId}
+      orgId={room.roomInfo?.orgId}
+      agentId={agentId}
+      connected={room.connected}
+      refusal={room.refusal}
+      canPlove={agent !== null && closed === null}
+      ploveLockReason={closed ?? undefined}
+      isClosed={Boolean(stopped) || room.isArchived || room.myRole === 'viewer'}
+      placeholder={closed ?? placeholder}
+      planMode={agent?.planMode}
+      agentBusy={isBusy}
+      stopping={isBusy && stop.pending}
+      onStop={isBusy && locked === null ? () => stop.run(() => room.handleAbortRun(agentId)) : undefined}
+      hideModelPicker={!agent}
+      models={known}
+      toolProvider={agent ? resolveAgentBackendProvider(agent.backend) : undefined}
+      modelId={agent?.modelId || known[0]?.id}
+      onModelChange={(modelId) => agentId && modelChange.run(() => room.handleModelChangeForAgent(agentId, modelId))}
+      modelDisabled={!room.isRoleKnown || !room.canWork || Boolean(stopped) || modelChange.pending}
+      modelLockReason={
+        stopped ? stopped : room.canWork ? undefined : locked === ARCHIVED ? locked : "Viewers can't change the model"
+      }
+      slashCommands={slashCommands}
+      mentionOptions={mentionOptions}
+      enableSkills
+      onTyping={closed === null ? room.notifyTyping : undefined}
+      onTypingStop={closed === null ? room.notifyTypingStop : undefined}
+      typingIndicator={typingIndicator}
+      refusals={
+        <>
+          {failure && <ErrorNote text={failure} />}
+          <ComposerRefusals chat={agentId ?? ''} />
+        </>
+      }
+    />
   );
 }

@@ -15,26 +15,24 @@ interface Props
 export function SpaceInput({ threadId, placeholder, onSend, ...rest }: Props) {
   const { roomId, roomInfo, connected, refusal, isArchived, notifySpaceTyping } = useRoomContext();
   return (
-    <>
-      <ComposerRefusals chat={rest.chat ?? SPACE_CHANNEL_ID} />
-      <PloveInput
-        {...rest}
-        roomId={roomId}
-        orgId={threadId ? undefined : roomInfo?.orgId}
-        agentId={SPACE_CHANNEL_ID}
-        connected={connected}
-        refusal={refusal}
-        canPlove={!isArchived}
-        isClosed={isArchived}
-        ploveLockReason={isArchived ? ARCHIVED : undefined}
-        placeholder={isArchived ? ARCHIVED : placeholder}
-        hideModelPicker
-        enableSkills={false}
-        enableFormatting
-        onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
-        onTyping={() => notifySpaceTyping(true, threadId)}
-        onTypingStop={() => notifySpaceTyping(false, threadId)}
-      />
-    </>
+    <PloveInput
+      {...rest}
+      roomId={roomId}
+      orgId={threadId ? undefined : roomInfo?.orgId}
+      agentId={SPACE_CHANNEL_ID}
+      connected={connected}
+      refusal={refusal}
+      canPlove={!isArchived}
+      isClosed={isArchived}
+      ploveLockReason={isArchived ? ARCHIVED : undefined}
+      placeholder={isArchived ? ARCHIVED : placeholder}
+      hideModelPicker
+      enableSkills={false}
+      enableFormatting
+      onSend={(text, attachmentIds, docIds, meant) => onSend({ text, attachmentIds, docIds, meant })}
+      onTyping={() => notifySpaceTyping(true, threadId)}
+      onTypingStop={() => notifySpaceTyping(false, threadId)}
+      refusals={<ComposerRefusals chat={rest.chat ?? SPACE_CHANNEL_ID} />}
+    />
   );
 }
