@@ -152,8 +152,10 @@ export function ClarifyingQuestionsCard({ message, onAnswerQuestions }: Props) {
         <CircleHelp size={14} className="text-warning" />
         Clarifying questions
       </h3>
+      <div className="mt-2 empty:hidden">
+        <WaitingTexts draftKey={key} />
+      </div>
       <DraftNote draft={draft} what={whatIsBack(notes[0])} className="mt-2" />
-      <WaitingTexts draftKey={key} />
       {questions.map((question, index) => (
         <Question
           key={question.id || index}

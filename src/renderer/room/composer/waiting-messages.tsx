@@ -2,7 +2,6 @@ import { withoutEscapes } from '../../../common/markdown-escapes';
 import { WAITING_TEXT_CLASS, WaitingTexts } from '../../widgets/drafts/waiting-texts';
 import { useRoomDraft, writtenIn } from '../context/drafts';
 import { type MentionOption, recipientsOf } from '../context/mentions';
-import { ReturnNotes } from '../context/refusal-note';
 import { TaggedChips } from './tagged-chips';
 
 interface Props extends Pick<TextProps, 'options' | 'isMarkdown'> {
@@ -12,18 +11,8 @@ interface Props extends Pick<TextProps, 'options' | 'isMarkdown'> {
 
 /** The messages that have come back to a composer in which another one was begun. */
 export const WaitingMessages = ({ draftKey, onTaken, ...props }: Props) => (
-  <WaitingTexts
-    draftKey={draftKey}
-    onTaken={onTaken}
-    reasonAt={(place) => <Reasons place={place} />}
-    textAt={(place) => <Text place={place} {...props} />}
-  />
+  <WaitingTexts draftKey={draftKey} onTaken={onTaken} textAt={(place) => <Text place={place} {...props} />} />
 );
-
-function Reasons({ place }: { place: string }) {
-  const { value, change } = useRoomDraft(place);
-  return <ReturnNotes notes={value.notes} onRead={(notes) => change({ notes })} />;
-}
 
 interface TextProps {
   place: string;

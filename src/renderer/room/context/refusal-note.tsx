@@ -109,7 +109,14 @@ export function ReturnNotes({ notes, onRead, className }: NotesProps) {
   return <Reason refusal={refusal} onOver={() => onRead(withRead(notes, note?.sentence))} className={className} />;
 }
 
-/** Above the composer of that chat: why its text didn't go out, and what else was refused there. */
+function ReasonAt({ place }: { place: string }) {
+  const { value, change } = useRoomDraft(place);
+  return <ReturnNotes notes={value.notes} onRead={(notes) => change({ notes })} />;
+}
+/** Of any text that waits in a room, whatever it was written into. */
+export const drawReason = (place: string) => <ReasonAt place={place} />;
+
+/** At the composer of that chat: why its text didn't go out, and what else was refused there. */
 export function ComposerRefusals({ chat, className }: { chat: string; className?: string }) {
   const { roomId, userId = '' } = useRoomContext();
   const key = draftKey(userId, roomId, chat);

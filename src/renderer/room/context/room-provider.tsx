@@ -11,9 +11,11 @@ import { useReadSearch, useRouter } from '../../navigation/router';
 import { useAuth } from '../../state/auth';
 import { useCanManageOrg } from '../../state/orgs-store';
 import { settleDoubts, useIdsInDoubt } from '../../state/sent-texts';
+import { ReasonContext } from '../../widgets/drafts/waiting-texts';
 import type { OnKicked } from '../live/live-room';
 import { useSocket } from '../live/use-socket';
 import { askInTurn, getCachedModels, setCachedModels } from './model-lists';
+import { drawReason } from './refusal-note';
 import { createRoomCommands } from './room-commands';
 import { RoomContext, useRoomContext, useRoomValue } from './room-context';
 import { createRoomStore, type RoomStore } from './room-store';
@@ -52,7 +54,7 @@ function OpenRoom({ variant = 'page', homeHref = '/dashboard?all=1', onKicked, c
   return (
     <RoomContext value={open}>
       <Upkeep store={store} />
-      {children}
+      <ReasonContext value={drawReason}>{children}</ReasonContext>
     </RoomContext>
   );
 }

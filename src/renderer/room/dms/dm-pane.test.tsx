@@ -31,6 +31,8 @@ const { NoAnswer } = await import('../../lib/no-answer');
 const { settleDoubts } = await import('../../state/sent-texts');
 const { textsAt, waitingAt } = await import('../../state/stored-drafts');
 const { changeRoomDraft, clearRoomDraft, draftKey, getRoomDraft } = await import('../context/drafts');
+const { drawReason } = await import('../context/refusal-note');
+const { ReasonContext } = await import('../../widgets/drafts/waiting-texts');
 const { RoomDmView } = await import('./dm-pane');
 
 const draft = draftKey('me', 'team', 'dm:ann');
@@ -47,7 +49,11 @@ afterEach(cleanup);
 
 /** Opens the conversation, and sends these one right after the other. */
 function write(...texts: string[]) {
-  render(<RoomDmView />);
+  render(
+    <ReasonContext value={drawReason}>
+      <RoomDmView />
+    </ReasonContext>,
+  );
   const field = screen.getByLabelText<HTMLTextAreaElement>('Message Ann');
   for (const value of texts) {
     fireEvent.change(field, { target: { value } });

@@ -34,6 +34,7 @@ vi.mock('../composer/voice/waveform', () => ({ Waveform: () => null }));
 const { TabNavContext } = await import('../../api/tab-nav');
 const { setTokenGetter } = await import('../../api/token');
 const { setArdixContext } = await import('../../chat/ardix/ardix-context');
+const { answersPlace } = await import('../../chat/message/clarifying-questions-card');
 const { Toasts } = await import('../../kit/toast');
 const { changeRoomDraft, draftKey, getRoomDraft } = await import('../context/drafts');
 const { holdSent, waitingAt } = await import('../../state/stored-drafts');
@@ -412,6 +413,27 @@ test('a text that waits can be discarded, and is there again with Undo until its
   press('Discard');
   fireEvent.change(screen.getByLabelText('Message the agent'), { target: { value: 'Now this too' } });
   expect([left(), screen.queryByText('Undo')]).toEqual([['Second'], null]);
+});
+
+test('each text that is back says why: those that wait, then the one that stands there, also on a card', async () => {
+  const because = (sentence: string) => [{ id: sentence, sentence, agentIds: [], passes: false }];
+  const comeBack = (key: string, fields: object) => holdSent(key, {})(fields);
+  const composer = draftKey('me', roomId, 'Bolt');
+  comeBack(composer, { text: 'Own', notes: because('Why own') });
+  comeBack(composer, { text: 'Other', notes: because('Why other') });
+  const questions = [{ id: 'q', question: 'Which?' }];
+  const asks = message('asks', 1, { roomId, agentId: 'Bolt', questions });
+  enter({ agents: [mine('Bolt'), mine('Scout')], messages: [asks] });
+  await screen.findAllByLabelText('Open Bolt');
+  turnTo('Bolt');
+  await screen.findByDisplayValue('Own');
+  const card = `me:${answersPlace(roomId, 'asks')}`;
+  act(() => comeBack(card, { typed: ['Euro'] }));
+  act(() => comeBack(card, { typed: ['Dollar'], notes: because('Why dollar') }));
+  const inOrder = [...document.querySelectorAll('body *')].flatMap(({ childElementCount, textContent }) =>
+    childElementCount === 0 && /^(Why (own|other|dollar)|Own|Other|Dollar)$/.test(textContent) ? textContent : [],
+  );
+  expect(inOrder).toEqual(['Why dollar', 'Dollar', 'Why other', 'Other', 'Why own', 'Own']);
 });
 
 test('each agent’s failure stands in its own chat', async () => {

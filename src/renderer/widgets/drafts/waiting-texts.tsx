@@ -1,15 +1,16 @@
-import { type ReactNode, useState, useSyncExternalStore } from 'react';
+import { createContext, type ReactNode, useContext, useState, useSyncExternalStore } from 'react';
 import { Button } from '../../kit/button';
 import { discardAt, useWaiting, wordsAt } from '../../state/drafts';
 import { entryOf, subscribeToDrafts, takeUp } from '../../state/stored-drafts';
+
+/** Draws why the text at a place is back. An open room says so, which knows whether it still holds. */
+export const ReasonContext = createContext<(place: string) => ReactNode>(() => null);
 
 interface Props {
   /** Beside whose text they wait. */
   draftKey: string;
   /** Shows the text at a place, where that is more than its words. */
   textAt?: (place: string) => ReactNode;
-  /** Says why it is back. */
-  reasonAt?: (place: string) => ReactNode;
   /** One of them stands there now. */
   onTaken?: () => void;
 }
@@ -17,7 +18,8 @@ interface Props {
 export const WAITING_TEXT_CLASS = 'min-w-0 flex-1 truncate text-secondary';
 
 /** What has come back while another text was begun, with the ways to send it after all or to be rid of it. */
-export function WaitingTexts({ draftKey, textAt, reasonAt, onTaken }: Props) {
+export function WaitingTexts({ draftKey, textAt, onTaken }: Props) {
+  const reasonAt = useContext(ReasonContext);
   const places = useWaiting(draftKey);
   const written = useSyncExternalStore(subscribeToDrafts, () => entryOf(draftKey));
   const [discarded, setDiscarded] = useState<{ restore: () => void; beside: typeof written } | null>(null);
@@ -37,7 +39,7 @@ export function WaitingTexts({ draftKey, textAt, reasonAt, onTaken }: Props) {
         <ul aria-label="Unsent texts" className="mb-2 flex max-h-[22vh] flex-col gap-2 overflow-y-auto">
           {places.map((place) => (
             <li key={place} className="flex shrink-0 flex-col gap-1">
-              {reasonAt?.(place)}
+              {reasonAt(place)}
               <div className="flex items-center gap-2 rounded-md border border-line bg-surface py-1.5 pr-1.5 pl-2.5 text-sm">
                 {textAt ? textAt(place) : <p className={WAITING_TEXT_CLASS}>{wordsAt(place)}</p>}
                 <Button
