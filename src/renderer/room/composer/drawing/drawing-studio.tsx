@@ -63,6 +63,9 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
     };
   }, [scene, save]);
 
+  /** Or one step would take back a picture together with what is drawn on it. */
+  const notePictures = () => board.current?.notePictures();
+
   const attach = async () => {
     if (!board.current) return;
     if (board.current.isEmpty()) throw new Error('Draw something first, then attach it.');
@@ -102,7 +105,7 @@ function OpenStudio({ roomId, canAttach = true, onClose, onAttach }: Omit<Props,
           </Button>
           <IconButton icon={X} label="Close whiteboard" onClick={onClose} />
         </header>
-        <div className="min-h-0 flex-1">
+        <div className="min-h-0 flex-1" onKeyDownCapture={notePictures} onPointerDownCapture={notePictures}>
           <WhiteboardCanvas
             load={scene.load}
             theme={resolvedTheme}
