@@ -1,4 +1,5 @@
 import { withoutEscapes } from '../../../common/markdown-escapes';
+import { counted } from '../../lib/counted';
 import { WAITING_TEXT_CLASS, WaitingTexts } from '../../widgets/drafts/waiting-texts';
 import { useRoomDraft, writtenIn } from '../context/drafts';
 import { type MentionOption, recipientsOf } from '../context/mentions';
@@ -25,12 +26,14 @@ const NOBODY: readonly MentionOption[] = [];
 
 function Text({ place, options = NOBODY, isMarkdown }: TextProps) {
   const { value } = useRoomDraft(place);
-  const { text } = writtenIn(value);
+  const { text, attachmentIds, docIds } = writtenIn(value);
+  const attached = attachmentIds.length + docIds.length;
   const tagged = recipientsOf(value.text, options, value.meant);
   return (
     <>
       {tagged.length > 0 && <TaggedChips tagged={tagged} />}
       <p className={WAITING_TEXT_CLASS}>{isMarkdown ? withoutEscapes(text) : text}</p>
+      {attached > 0 && <span className="shrink-0 text-xs text-muted">{counted(attached, 'attachment')}</span>}
     </>
   );
 }

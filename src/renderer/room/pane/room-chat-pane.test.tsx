@@ -420,7 +420,7 @@ test('each text that is back says why: those that wait, then the one that stands
   const comeBack = (key: string, fields: object) => holdSent(key, {})(fields);
   const composer = draftKey('me', roomId, 'Bolt');
   comeBack(composer, { text: 'Own', notes: because('Why own') });
-  comeBack(composer, { text: 'Other', notes: because('Why other') });
+  comeBack(composer, { text: 'Other', docs: [{ id: 'd', title: 'Note' }], notes: because('Why other') });
   const questions = [{ id: 'q', question: 'Which?' }];
   const asks = message('asks', 1, { roomId, agentId: 'Bolt', questions });
   enter({ agents: [mine('Bolt'), mine('Scout')], messages: [asks] });
@@ -431,9 +431,11 @@ test('each text that is back says why: those that wait, then the one that stands
   act(() => comeBack(card, { typed: ['Euro'] }));
   act(() => comeBack(card, { typed: ['Dollar'], notes: because('Why dollar') }));
   const inOrder = [...document.querySelectorAll('body *')].flatMap(({ childElementCount, textContent }) =>
-    childElementCount === 0 && /^(Why (own|other|dollar)|Own|Other|Dollar)$/.test(textContent) ? textContent : [],
+    childElementCount === 0 && /^(Why (own|other|dollar)|Own|Other|Dollar|1 attachment)$/.test(textContent)
+      ? textContent
+      : [],
   );
-  expect(inOrder).toEqual(['Why dollar', 'Dollar', 'Why other', 'Other', 'Why own', 'Own']);
+  expect(inOrder).toEqual(['Why dollar', 'Dollar', 'Why other', 'Other', '1 attachment', 'Why own', 'Own']);
 });
 
 test('each agent’s failure stands in its own chat', async () => {
